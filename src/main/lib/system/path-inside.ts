@@ -1,0 +1,38 @@
+import { lstat, realpath } from 'node:fs/promises';
+import path from 'node:path';
+import { CodedError, errorCode } from '#shared/errors.ts';
+
+/** Whether the path is the root or lies below it, by its text alone. */
+export function isPathInside(root: string, target: string): boolean {
+  const relative = path.relative(root, target);
+  return relative === '' || (!isOutwards(relative) && !path.isAbsolute(relative));
+}
+
+/**
+ * The absolute path of `relative` below the root. Refuses whatever leads out of it: "..", an absolute
+ * path, or a link anywhere between the root and the target. The target itself may not exist yet.
+ */
+export async function resolveInside(root: string, relative: string): Promise<string> {
+  const realRoot = await realpath(root);
+  const target = path.resolve(realRoot, relative);
+  if (relative.includes('\0') || !isPathInside(realRoot, target)) throw outside(relative);
+  let current = realRoot;
+  for (const segment of path.relative(realRoot, target).split(path.sep).filter(Boolean)) {
+    current = path.join(current, segment);
+    try {
+      if ((await lstat(current)).isSymbolicLink()) throw outside(relative);
+    } catch (error) {
+      if (errorCode(error) === 'ENOENT') break;
+      throw error;
+    }
+  }
+  return target;
+}
+
+function isOutwards(relative: string): boolean {
+  return relative === '..' || relative.startsWith(`..${path.sep}`);
+}
+
+function outside(relative: string): CodedError {
+  return new CodedError('PATH_OUTSIDE_ROOT', { details: { kind: 'path', path: relative } });
+}

@@ -1,0 +1,116 @@
+import { spawn } from 'node:child_process';
+import { errorMessage } from '#shared/errors.ts';
+
+export interface RunOptions {
+  cwd?: string;
+  env?: NodeJS.ProcessEnv;
+  input?: string | Uint8Array;
+  signal?: AbortSignal;
+  /** Milliseconds after which the program and its children are killed. */
+  timeout?: number;
+  /** Bytes kept of each stream; the rest is read and dropped. */
+  maxOutput?: number;
+}
+
+export interface RunResult {
+  /** Null when a signal ended it or it could not be started. */
+  exitCode: number | null;
+  stdout: string;
+  stderr: string;
+  timedOut: boolean;
+  truncated: boolean;
+}
+
+export type RunProgram = (file: string, args: string[], options?: RunOptions) => Promise<RunResult>;
+
+const defaultTimeout = 30_000;
+const defaultMaxOutput = 1024 * 1024;
+
+/**
+ * Runs a program to its end, without a shell: arguments are never interpreted. A program that fails or
+ * does not exist is an answer, not an exception; only an abort throws.
+ */
+export const runProgram: RunProgram = (file, args, options = {}) => {
+  const { signal, maxOutput = defaultMaxOutput } = options;
+  return new Promise((resolve, reject) => {
+    signal?.throwIfAborted();
+    const child = spawn(file, args, {
+      cwd: options.cwd,
+      env: options.env,
+      windowsHide: true,
+      // An own group, so that the children of the program go with it.
+      detached: process.platform !== 'win32',
+      stdio: ['pipe', 'pipe', 'pipe'],
+    });
+    const stdout = new BoundedOutput(maxOutput);
+    const stderr = new BoundedOutput(maxOutput);
+    child.stdout.on('data', (chunk: Buffer) => stdout.add(chunk));
+    child.stderr.on('data', (chunk: Buffer) => stderr.add(chunk));
+    // A program that does not read its input closes the pipe early; its exit code tells the rest.
+    child.stdin.on('error', () => {});
+    child.stdin.end(options.input);
+
+    let timedOut = false;
+    const timer = setTimeout(() => {
+      timedOut = true;
+      killProcessTree(child.pid);
+    }, options.timeout ?? defaultTimeout);
+    const stop = (): void => killProcessTree(child.pid);
+    signal?.addEventListener('abort', stop, { once: true });
+
+    const finish = (exitCode: number | null, failure = ''): void => {
+      clearTimeout(timer);
+      signal?.removeEventListener('abort', stop);
+      if (signal?.aborted) {
+        reject(signal.reason);
+        return;
+      }
+      const truncated = stdout.truncated || stderr.truncated;
+      resolve({
+        exitCode,
+        stdout: stdout.text(),
+        stderr: stderr.text() + failure,
+        timedOut,
+        truncated,
+      });
+    };
+    child.once('error', (error) => finish(null, errorMessage(error)));
+    child.once('close', (exitCode) => finish(exitCode));
+  });
+};
+
+/** Ends the program and everything it started. Nothing happens when it has ended already. */
+export function killProcessTree(pid: number | undefined, signal: NodeJS.Signals = 'SIGKILL'): void {
+  if (pid === undefined) return;
+  if (process.platform === 'win32') {
+    spawn('taskkill', ['/pid', String(pid), '/t', '/f'], { windowsHide: true, stdio: 'ignore' });
+    return;
+  }
+  try {
+    process.kill(-pid, signal);
+  } catch {
+    // No such group any more.
+  }
+}
+
+class BoundedOutput {
+  truncated = false;
+  readonly #chunks: Buffer[] = [];
+  #left: number;
+
+  constructor(limit: number) {
+    this.#left = limit;
+  }
+
+  add(chunk: Buffer): void {
+    if (chunk.length > this.#left) this.truncated = true;
+    if (this.#left === 0) return;
+    const kept = chunk.subarray(0, this.#left);
+    this.#chunks.push(kept);
+    this.#left -= kept.length;
+  }
+
+  text(): string {
+    return Buffer.concat(this.#chunks).toString('utf8');
+  }
+}

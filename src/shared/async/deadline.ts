@@ -1,0 +1,26 @@
+import { linkedAbort, untilAborted } from './abort.ts';
+
+export class DeadlineError extends Error {
+  override readonly name = 'DeadlineError';
+  readonly code = 'DEADLINE_EXCEEDED';
+}
+
+/**
+ * Gives the work so long and no longer: its signal fires and the caller gets a `DeadlineError`, even
+ * when the work ignores the signal.
+ */
+export async function withDeadline<Value>(
+  milliseconds: number,
+  work: (signal: AbortSignal) => Promise<Value>,
+  options: { signal?: AbortSignal; what?: string } = {},
+): Promise<Value> {
+  const { signal, abort } = linkedAbort(options.signal);
+  const timer = setTimeout(() => {
+    abort(new DeadlineError(`${options.what ?? 'Operation'} took longer than ${milliseconds} ms`));
+  }, milliseconds);
+  try {
+    return await untilAborted(work(signal), signal);
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,11 @@
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { onTestFinished } from 'vitest';
+
+/** A new empty directory that is gone after the test. */
+export function temporaryDirectory(): string {
+  const directory = mkdtempSync(path.join(realpathSync(tmpdir()), 'nuvikwork-test-'));
+  onTestFinished(() => rmSync(directory, { recursive: true, force: true }));
+  return directory;
+}

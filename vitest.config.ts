@@ -1,0 +1,26 @@
+import { defineConfig } from 'vitest/config';
+
+const shared = { isolate: false, setupFiles: ['src/test/setup.ts'] };
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          ...shared,
+          name: 'main',
+          include: ['src/{main,shared,platform}/**/*.test.ts', 'services/**/*.test.ts'],
+        },
+      },
+      {
+        test: {
+          ...shared,
+          name: 'pages',
+          include: ['src/{renderer,page-bridge}/**/*.test.{ts,tsx}'],
+          environment: 'happy-dom',
+        },
+      },
+      { test: { name: 'e2e', include: ['e2e/**/*.e2e.ts'], testTimeout: 60_000 } },
+    ],
+  },
+});
