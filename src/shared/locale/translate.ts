@@ -1,0 +1,17 @@
+import { commonTexts } from './texts/common.ts';
+
+const texts = {
+  ...commonTexts,
+};
+
+export type TextKey = keyof typeof texts;
+
+/** The text in the language of the interface; every language but Chinese reads English so far. */
+export function translate(
+  language: string,
+  key: TextKey,
+  values: Record<string, string | number> = {},
+): string {
+  const text = texts[key][language.toLowerCase().startsWith('zh') ? 'zh' : 'en'];
+  return text.replaceAll(/\{(\w+)\}/g, (whole, name: string) => String(values[name] ?? whole));
+}
