@@ -1,0 +1,14 @@
+import { z } from 'zod';
+
+/** Names the file with the address map; absent in production. */
+export const addressMapVariable = 'NUVIKWORK_ADDRESS_MAP';
+
+/** Leads the hosts of the service origins to servers on this machine. */
+export const addressMapSchema = z.object({
+  /** Host name to loopback port; the servers speak TLS. */
+  hosts: z.record(z.string(), z.int().min(1).max(65535)),
+  /** The certificate authority that signed the servers' certificates, as PEM text. */
+  certificateAuthority: z.string(),
+});
+
+export type AddressMap = z.infer<typeof addressMapSchema>;
