@@ -1,7 +1,17 @@
+import { apiErrorTexts } from './texts/api-errors.ts';
+import { authTexts } from './texts/auth.ts';
 import { commonTexts } from './texts/common.ts';
+import { localServicesTexts } from './texts/local-services.ts';
+import { pagesTexts } from './texts/pages.ts';
+import { shellTexts } from './texts/shell.ts';
 
 const texts = {
+  ...apiErrorTexts,
+  ...authTexts,
   ...commonTexts,
+  ...localServicesTexts,
+  ...pagesTexts,
+  ...shellTexts,
 };
 
 export type TextKey = keyof typeof texts;

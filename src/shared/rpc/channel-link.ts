@@ -3,9 +3,12 @@ import type { AnyTRPCRouter } from '@trpc/server';
 import { observable } from '@trpc/server/observable';
 import type { Channel, RpcReply } from '#shared/rpc/channel.ts';
 
+const closedError = { message: 'RPC_CHANNEL_CLOSED', code: -32603 };
+
 /** A tRPC link that sends every call over one channel. */
 export function channelLink<Router extends AnyTRPCRouter>(channel: Channel): TRPCLink<Router> {
   let lastId = 0;
+  let isClosed = false;
   const waiting = new Map<number, (reply: RpcReply) => void>();
   channel.listen(
     (message) => {
@@ -13,13 +16,17 @@ export function channelLink<Router extends AnyTRPCRouter>(channel: Channel): TRP
       waiting.get(reply.id)?.(reply);
     },
     () => {
-      for (const [id, settle] of waiting)
-        settle({ id, error: { message: 'closed', code: -32603 } });
+      isClosed = true;
+      for (const [id, settle] of waiting) settle({ id, error: closedError });
     },
   );
   return () =>
     ({ op }) =>
       observable((observer) => {
+        if (isClosed) {
+          observer.error(TRPCClientError.from({ error: closedError } as never));
+          return;
+        }
         const id = ++lastId;
         waiting.set(id, (reply) => {
           if ('error' in reply) {
@@ -35,9 +42,10 @@ export function channelLink<Router extends AnyTRPCRouter>(channel: Channel): TRP
             observer.complete();
           }
         });
-        channel.post({ id, type: op.type, path: op.path, input: op.input });
+        const { expectedScope } = op.context;
+        channel.post({ id, type: op.type, path: op.path, input: op.input, expectedScope });
         return () => {
-          if (waiting.delete(id)) channel.post({ id, type: 'stop', path: op.path });
+          if (waiting.delete(id)) channel.post({ id, type: 'stop' });
         };
       });
 }

@@ -1,0 +1,137 @@
+import { type ChildProcessByStdio, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { connect } from 'node:net';
+import type { Readable } from 'node:stream';
+import { fileURLToPath } from 'node:url';
+import { expect, onTestFinished, test } from 'vitest';
+import { serviceOrigins } from '#shared/profile/origins.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { readAddressMap } from './backend.ts';
+import { startTestBackend, type TestBackend } from './test-backend.ts';
+
+async function open(folder = temporaryDirectory()): Promise<TestBackend> {
+  const backend = await startTestBackend({ folder });
+  onTestFinished(() => backend.close());
+  return backend;
+}
+
+function readUser({ fetch }: TestBackend, accessToken: string): Promise<Response> {
+  const headers = { authorization: `Bearer ${accessToken}` };
+  return fetch(`${serviceOrigins.account}/user/info`, { headers });
+}
+
+test('a restart keeps the address, the certificates and the sessions', async () => {
+  const folder = temporaryDirectory();
+  const first = await startTestBackend({ folder });
+  const { accessToken } = first.signIn();
+  await first.close();
+  const second = await open(folder);
+  expect(second.addressMap).toEqual(first.addressMap);
+  expect((await readUser(second, accessToken)).status).toBe(200);
+});
+
+test('garbage on the port is refused and harms nobody', async () => {
+  const backend = await open();
+  const port = Object.values(backend.addressMap.hosts)[0] ?? 0;
+  const garbage = [
+    '\u0000\u0001\u0002',
+    '\u0016\u0003\u0001 no handshake',
+    'GET nowhere HTTP/1.1\r\nHost: [::\r\n\r\n',
+    'POST /oauth2/auth HTTP/1.1\r\nHost: a\r\nContent-Length: 100\r\n\r\ntoo short',
+  ];
+  for (const text of garbage) {
+    const socket = connect(port, '127.0.0.1');
+    socket.on('error', () => {});
+    socket.end(text);
+    await once(socket.resume(), 'close');
+  }
+  for (const path of ['/v1/messages', '/auth/oauth/token', '/control/faults']) {
+    const answer = await backend.fetch(serviceOrigins.api + path, { method: 'POST', body: '{"' });
+    expect(answer.status).toBeGreaterThanOrEqual(400);
+    expect(answer.status).toBeLessThan(500);
+  }
+  expect((await readUser(backend, backend.signIn().accessToken)).status).toBe(200);
+});
+
+test('without TLS only the pages for the browser are there', async () => {
+  const backend = await open();
+  const port = Object.values(backend.addressMap.hosts)[0];
+  const { accessToken } = backend.signIn();
+  const headers = { authorization: `Bearer ${accessToken}` };
+  expect((await fetch(`http://127.0.0.1:${port}/user/info`, { headers })).status).toBe(404);
+});
+
+test('a service fails as arranged, then answers as usual', async () => {
+  const backend = await open();
+  const path = '/user/info';
+  backend.rehearsal.arrange([
+    { path, status: 500 },
+    { path, body: '<html>' },
+    { path, end: 'cut' },
+  ]);
+  const { accessToken } = backend.signIn();
+  expect((await readUser(backend, accessToken)).status).toBe(500);
+  expect(await (await readUser(backend, accessToken)).text()).toBe('<html>');
+  await expect(readUser(backend, accessToken)).rejects.toThrow('fetch failed');
+  expect((await readUser(backend, accessToken)).status).toBe(200);
+  expect(backend.rehearsal.received.filter((request) => request.path === path)).toHaveLength(4);
+});
+
+test('a test in another process arranges answers with the token it has set', async () => {
+  const backend = await open();
+  const control = async (path: string, body: unknown, token = 'test') => {
+    const answer = await backend.fetch(`${serviceOrigins.api}/control/${path}`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${token}` },
+      body: JSON.stringify(body),
+    });
+    return answer.status === 200 ? answer.json() : answer.status;
+  };
+  const path = '/user/info';
+  expect(await control('faults', [{ path, status: 500 }], 'guess')).toBe(401);
+  await control('faults', [{ path, status: 503 }]);
+  expect((await readUser(backend, '')).status).toBe(503);
+  expect(await control('requests', { path })).toMatchObject([{ method: 'GET', path }]);
+});
+
+test('configuration reaches the application, and each change is announced', async () => {
+  const { configuration, fetch, signIn } = await open();
+  const headers = { authorization: `Bearer ${signIn().accessToken}` };
+  const changes = await fetch(`${serviceOrigins.config}/config/v1/changes`, { headers });
+  configuration.set('gates', 'referral', true);
+  const events = changes.body?.pipeThrough(new TextDecoderStream() as TransformStream);
+  for await (const text of events ?? []) if (String(text).includes('"referral"')) break;
+
+  const url = `${serviceOrigins.config}/config/v1/values?namespace=gates`;
+  const read = async () => (await fetch(url, { headers })).json();
+  expect(await read()).toEqual({ namespaces: { gates: { referral: { value: true } } } });
+  configuration.set('gates', 'referral');
+  expect(await read()).toEqual({ namespaces: { gates: {} } });
+});
+
+/** Starts the program below a shell, which stands for `npm start`, and waits until it is ready. */
+async function startProgram(folder: string): Promise<ChildProcessByStdio<null, Readable, null>> {
+  const entry = fileURLToPath(new URL('index.ts', import.meta.url));
+  const command = `"${process.execPath}" --import tsx "${entry}" --folder "${folder}"; true`;
+  const shell = spawn('sh', ['-c', command], { stdio: ['ignore', 'pipe', 'inherit'] });
+  onTestFinished(() => void shell.kill('SIGKILL'));
+  expect(String(await once(shell.stdout, 'data'))).toContain('address-map.json');
+  return shell;
+}
+
+test(
+  'the program ends with its parent, and a second one steps in',
+  { timeout: 20_000 },
+  async () => {
+    const folder = temporaryDirectory();
+    const first = await startProgram(folder);
+    const port = Object.values(readAddressMap(folder)?.hosts ?? {})[0];
+    await startProgram(folder);
+    first.kill('SIGKILL');
+    // The pipe closes when the last one who could write to it has ended: the program, not the shell.
+    await once(first.stdout, 'close');
+    await expect
+      .poll(() => fetch(`http://127.0.0.1:${port}/`).then(({ status }) => status))
+      .toBe(404);
+  },
+);

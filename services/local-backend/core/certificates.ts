@@ -1,0 +1,83 @@
+import { X509Certificate } from 'node:crypto';
+import path from 'node:path';
+import type * as X509 from '@peculiar/x509';
+import { readJsonFile, writePrivateFile } from './private-file.ts';
+
+/** All as PEM text. */
+export interface Certificates {
+  authority: string;
+  certificate: string;
+  key: string;
+}
+
+const day = 24 * 60 * 60 * 1000;
+
+/** The certificates of the folder; new ones when it has none for these hosts, or they expire soon. */
+export async function loadCertificates(folder: string, hosts: string[]): Promise<Certificates> {
+  const file = path.join(folder, 'certificates.json');
+  const kept = readJsonFile(file) as Certificates | undefined;
+  if (kept && isUsable(kept, hosts)) return kept;
+  const made = await makeCertificates(hosts);
+  writePrivateFile(file, JSON.stringify(made));
+  return made;
+}
+
+function isUsable({ certificate }: Certificates, hosts: string[]): boolean {
+  const parsed = new X509Certificate(certificate);
+  const lasts = Date.parse(parsed.validTo) > Date.now() + 30 * day;
+  return lasts && hosts.every((host) => parsed.checkHost(host) !== undefined);
+}
+
+/** The authority signs this one certificate; its private key is then forgotten, so it can sign no other. */
+async function makeCertificates(hosts: string[]): Promise<Certificates> {
+  const x509 = await importX509();
+  const signingAlgorithm = { name: 'ECDSA', namedCurve: 'P-256', hash: 'SHA-256' };
+  const authorityKeys = await crypto.subtle.generateKey(signingAlgorithm, true, ['sign', 'verify']);
+  const keys = await crypto.subtle.generateKey(signingAlgorithm, true, ['sign', 'verify']);
+  const validity = {
+    notBefore: new Date(Date.now() - day),
+    notAfter: new Date(Date.now() + 800 * day),
+  };
+  const authority = await x509.X509CertificateGenerator.createSelfSigned({
+    ...validity,
+    name: 'CN=NuvikWork local services on this computer',
+    signingAlgorithm,
+    keys: authorityKeys,
+    extensions: [
+      new x509.BasicConstraintsExtension(true, 0, true),
+      new x509.KeyUsagesExtension(x509.KeyUsageFlags.keyCertSign, true),
+    ],
+  });
+  const certificate = await x509.X509CertificateGenerator.create({
+    ...validity,
+    subject: 'CN=NuvikWork local services',
+    issuer: authority.subject,
+    signingAlgorithm,
+    signingKey: authorityKeys.privateKey,
+    publicKey: keys.publicKey,
+    extensions: [
+      new x509.BasicConstraintsExtension(false, undefined, true),
+      new x509.SubjectAlternativeNameExtension(
+        hosts.map((value) => ({ type: 'dns' as const, value })),
+      ),
+    ],
+  });
+  const key = await crypto.subtle.exportKey('pkcs8', keys.privateKey);
+  return {
+    authority: authority.toString('pem'),
+    certificate: certificate.toString('pem'),
+    key: x509.PemConverter.encode(key, 'PRIVATE KEY'),
+  };
+}
+
+/** The library refuses to load without a polyfill for decorator metadata, which it never asks for. */
+async function importX509(): Promise<typeof X509> {
+  const names = ['getMetadata', 'getOwnMetadata', 'defineMetadata'];
+  const missing = names.filter((name) => !(name in Reflect));
+  for (const name of missing) Reflect.set(Reflect, name, () => {});
+  try {
+    return await import('@peculiar/x509');
+  } finally {
+    for (const name of missing) Reflect.deleteProperty(Reflect, name);
+  }
+}

@@ -1,0 +1,77 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { type Answer, type Call, json, Refusal, type Route } from './call.ts';
+import type { Rehearsal } from './rehearsal.ts';
+
+const maximumBodyBytes = 64 * 1024 * 1024;
+
+export class Router {
+  readonly #routes: Map<string, Route>;
+  readonly #rehearsal: Rehearsal | undefined;
+
+  constructor(routes: Route[], rehearsal?: Rehearsal) {
+    this.#routes = new Map(routes.map((route) => [`${route.method} ${route.path}`, route]));
+    this.#rehearsal = rehearsal;
+  }
+
+  async handle(request: IncomingMessage, response: ServerResponse, isSecure: boolean) {
+    const gone = new AbortController();
+    response.once('close', () => gone.abort());
+    try {
+      const answer = await this.#answer(request, response, isSecure, gone.signal);
+      if (answer) send(response, answer);
+    } catch (error) {
+      if (gone.signal.aborted) return;
+      if (error instanceof Refusal) return send(response, error.answer);
+      console.error(
+        `Local services: ${request.method} ${request.url?.split('?')[0]} failed.`,
+        error,
+      );
+      if (response.headersSent) response.destroy();
+      else send(response, json({ error: 'server_error' }, 500));
+    }
+  }
+
+  async #answer(
+    request: IncomingMessage,
+    response: ServerResponse,
+    isSecure: boolean,
+    signal: AbortSignal,
+  ): Promise<Answer | undefined> {
+    const { method, headers } = request;
+    const url = readAddress(request, isSecure);
+    const body = await readBody(request);
+    const call: Call = { url, headers, body, response, signal };
+    if (this.#rehearsal && !url.pathname.startsWith('/control/')) {
+      call.received = this.#rehearsal.record(method ?? '', call);
+      const fault = await this.#rehearsal.answer(call);
+      if (fault) return fault;
+    }
+    const route = this.#routes.get(`${method} ${url.pathname}`);
+    if (!route || !(isSecure || route.isPage)) return json({ error: 'not_found' }, 404);
+    return route.handle(call);
+  }
+}
+
+function readAddress(request: IncomingMessage, isSecure: boolean): URL {
+  const scheme = isSecure ? 'https' : 'http';
+  const address = `${scheme}://${request.headers.host}${request.url}`;
+  if (URL.canParse(address)) return new URL(address);
+  throw new Refusal('INVALID_ADDRESS', json({ error: 'invalid_request' }, 400));
+}
+
+async function readBody(request: IncomingMessage): Promise<Buffer> {
+  const pieces: Buffer[] = [];
+  let size = 0;
+  for await (const piece of request as AsyncIterable<Buffer>) {
+    size += piece.length;
+    if (size > maximumBodyBytes) {
+      throw new Refusal('BODY_TOO_LARGE', json({ error: 'request_too_large' }, 413));
+    }
+    pieces.push(piece);
+  }
+  return Buffer.concat(pieces);
+}
+
+function send(response: ServerResponse, { status = 200, headers, body }: Answer): void {
+  response.writeHead(status, headers).end(body);
+}

@@ -1,0 +1,68 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
+import { createServer as createEntrance, type AddressInfo, type Socket } from 'node:net';
+import { errorCode } from '#shared/errors.ts';
+import type { Certificates } from './certificates.ts';
+
+export interface ServerOptions {
+  certificates: Certificates;
+  /** Taken if it is free; any other one else. */
+  preferredPort: number;
+  handle: (request: IncomingMessage, response: ServerResponse, isSecure: boolean) => Promise<void>;
+}
+
+export interface RunningServer {
+  port: number;
+  close: () => Promise<void>;
+}
+
+const tlsHandshake = 0x16;
+
+/**
+ * One loopback port that speaks TLS to the application and plain HTTP to the user's own browser, which
+ * does not know our certificate authority. The first byte tells them apart.
+ */
+export async function listen(options: ServerOptions): Promise<RunningServer> {
+  const { certificate: cert, key } = options.certificates;
+  const secure = createSecureServer({ cert, key }, (request, response) => {
+    void options.handle(request, response, true);
+  });
+  const plain = createServer((request, response) => {
+    void options.handle(request, response, false);
+  });
+  const sockets = new Set<Socket>();
+
+  const entrance = createEntrance((socket) => {
+    sockets.add(socket);
+    socket.once('close', () => sockets.delete(socket));
+    socket.on('error', () => socket.destroy());
+    socket.once('readable', () => {
+      const firstByte = socket.read(1) as Buffer | null;
+      if (!firstByte) return;
+      socket.unshift(firstByte);
+      (firstByte[0] === tlsHandshake ? secure : plain).emit('connection', socket);
+    });
+  });
+
+  const open = (port: number): Promise<void> =>
+    new Promise((resolve, reject) => {
+      entrance.once('error', reject);
+      entrance.listen(port, '127.0.0.1', () => {
+        entrance.off('error', reject);
+        resolve();
+      });
+    });
+  await open(options.preferredPort).catch((error: unknown) => {
+    if (errorCode(error) !== 'EADDRINUSE') throw error;
+    return open(0);
+  });
+
+  return {
+    port: (entrance.address() as AddressInfo).port,
+    close: () =>
+      new Promise((resolve) => {
+        entrance.close(() => resolve());
+        for (const socket of sockets) socket.destroy();
+      }),
+  };
+}

@@ -1,0 +1,61 @@
+import type { ContentBlock, MessagesRequest, ModelMessage } from '#shared/model-api/messages.ts';
+
+export interface ToolOutcome {
+  input: Record<string, unknown>;
+  text: string;
+  isError: boolean;
+}
+
+/** What the practice model understands of a request. */
+export interface Conversation {
+  /** What the person wrote last. */
+  question: string;
+  /** Nothing has been said before the question. */
+  isFirst: boolean;
+  /** What came of the tools that were called since the question, in order. */
+  outcomes: ToolOutcome[];
+}
+
+export function readConversation({ messages }: MessagesRequest): Conversation {
+  const asked = messages.findLastIndex((message) => message.role === 'user' && questionOf(message));
+  const question = messages[asked];
+  return {
+    question: question ? questionOf(question) : '',
+    isFirst: messages.slice(0, asked).every(({ role }) => role === 'user'),
+    outcomes: readOutcomes(messages.slice(asked + 1)),
+  };
+}
+
+/**
+ * The last text of the message, without the notes that the application adds for the model. Before it can
+ * stand questions that got no answer.
+ */
+function questionOf({ content }: ModelMessage): string {
+  const texts = typeof content === 'string' ? [content] : content.map(textOf);
+  return (
+    texts
+      .map((text) => text.replaceAll(/<system-reminder>[^]*?<\/system-reminder>/g, '').trim())
+      .findLast(Boolean) ?? ''
+  );
+}
+
+function readOutcomes(messages: ModelMessage[]): ToolOutcome[] {
+  const blocks = messages.flatMap(({ content }) => (typeof content === 'string' ? [] : content));
+  return blocks
+    .filter((block) => block.type === 'tool_result')
+    .map((result) => {
+      const call = blocks.find(
+        (block) => block.type === 'tool_use' && block.id === result.tool_use_id,
+      );
+      const { content = '' } = result;
+      return {
+        input: call?.type === 'tool_use' ? call.input : {},
+        text: typeof content === 'string' ? content : content.map(textOf).join('\n'),
+        isError: result.is_error === true,
+      };
+    });
+}
+
+function textOf(block: ContentBlock): string {
+  return block.type === 'text' ? block.text : '';
+}

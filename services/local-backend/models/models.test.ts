@@ -1,0 +1,186 @@
+import { writeFileSync } from 'node:fs';
+import {
+  createServer,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type ServerResponse,
+} from 'node:http';
+import type { AddressInfo } from 'node:net';
+import path from 'node:path';
+import { text } from 'node:stream/consumers';
+import { createParser } from 'eventsource-parser';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { messageStreamEventSchema } from '#shared/model-api/messages.ts';
+import { serviceOrigins } from '#shared/profile/origins.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { startTestBackend, type TestBackend } from '../test-backend.ts';
+import type { ModelAnswerInput } from './model-answer.ts';
+
+let backend: TestBackend;
+beforeAll(async () => {
+  backend = await startTestBackend();
+});
+afterAll(() => backend.close());
+
+interface SendOptions {
+  to?: TestBackend;
+  signal?: AbortSignal;
+}
+
+function send(body: object, { to = backend, signal }: SendOptions = {}): Promise<Response> {
+  return to.fetch(`${serviceOrigins.models}/v1/messages`, {
+    method: 'POST',
+    headers: { 'x-api-key': to.signIn().modelKey, 'content-type': 'application/json' },
+    body: JSON.stringify({ model: 'nuvik-standard', max_tokens: 1000, ...body }),
+    signal,
+  });
+}
+
+/** What a reader of the streamed answer saw, and how the stream ended. */
+async function follow(question: string, signal?: AbortSignal) {
+  const answer = await send(
+    { stream: true, messages: [{ role: 'user', content: question }] },
+    { signal },
+  );
+  const seen = { text: '', events: [] as string[], end: 'closed' };
+  const parser = createParser({
+    onEvent({ data }) {
+      const event = messageStreamEventSchema.parse(JSON.parse(data));
+      seen.events.push(event.type);
+      if (event.type === 'content_block_delta' && event.delta.type === 'text_delta') {
+        seen.text += event.delta.text;
+      }
+    },
+  });
+  const decoder = new TextDecoder();
+  try {
+    for await (const piece of answer.body as ReadableStream<Uint8Array>) {
+      parser.feed(decoder.decode(piece, { stream: true }));
+    }
+  } catch {
+    seen.end = signal?.aborted ? 'silent' : 'broken';
+  }
+  return seen;
+}
+
+test('the practice model says what it is and how to connect a real one', async () => {
+  const { text: answer } = await follow('Good morning');
+  expect(answer).toMatch(/practice model[^]*MODEL_URL/);
+});
+
+test('a title is no answer in the conversation and takes none away', async () => {
+  backend.models.arrange([{ text: 'Arranged' }]);
+  const title = await send({
+    system: 'Write a short title for the request.',
+    messages: [{ role: 'user', content: 'Compare the offers\nof three suppliers' }],
+  });
+  expect(await title.json()).toMatchObject({ content: [{ text: 'Compare the offers' }] });
+  expect(await follow('Hello')).toMatchObject({ text: 'Arranged' });
+});
+
+test('a stream is complete and in order', async () => {
+  backend.models.arrange([
+    {
+      thinking: 'Hm',
+      text: ['One ', 'two'],
+      toolCalls: [{ name: 'Bash', input: { command: 'ls' } }],
+    },
+  ]);
+  const seen = await follow('Count');
+  expect(seen.text).toBe('One two');
+  const block = (deltas: number) => [
+    'content_block_start',
+    ...Array.from({ length: deltas }, () => 'content_block_delta'),
+    'content_block_stop',
+  ];
+  expect(seen.events).toEqual([
+    'message_start',
+    'ping',
+    ...block(1),
+    ...block(2),
+    ...block(1),
+    'message_delta',
+    'message_stop',
+  ]);
+});
+
+test.for<[ModelAnswerInput, { text: string; end: string; last: string }]>([
+  [
+    { text: 'Half', end: 'cut' },
+    { text: 'Half', end: 'broken', last: 'content_block_delta' },
+  ],
+  [
+    { text: 'Half', end: 'hang' },
+    { text: 'Half', end: 'silent', last: 'content_block_delta' },
+  ],
+  [
+    { text: 'Half', end: 'error' },
+    { text: 'Half', end: 'closed', last: 'error' },
+  ],
+])('a stream that ends with %o', async ([answer, expected]) => {
+  backend.models.arrange([answer]);
+  const patience = answer.end === 'hang' ? AbortSignal.timeout(1000) : undefined;
+  const seen = await follow('Go on', patience);
+  expect({ text: seen.text, end: seen.end, last: seen.events.at(-1) }).toEqual(expected);
+});
+
+test.for([401, 402, 429, 500, 529])('the gateway fails with %i on request', async (status) => {
+  backend.models.arrange([{ error: { status, retryAfterSeconds: 2 } }]);
+  const answer = await send({ messages: [{ role: 'user', content: 'Hello' }] });
+  expect(answer.status).toBe(status);
+  expect(answer.headers.get('retry-after')).toBe('2');
+  expect(await answer.json()).toMatchObject({ type: 'error' });
+});
+
+test('without a key of its own nobody gets an answer', async () => {
+  const { accessToken, modelKey } = backend.signIn();
+  backend.accounts.expireTokens();
+  for (const key of ['', 'nonsense', accessToken, modelKey]) {
+    const answer = await backend.fetch(`${serviceOrigins.models}/v1/messages`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${key}` },
+      body: '{}',
+    });
+    expect(answer.status).toBe(401);
+  }
+});
+
+test('a server named in the environment file answers from the next message on', async () => {
+  const received: { headers: IncomingHttpHeaders; body: string }[] = [];
+  let status = 200;
+  const respond = async (request: IncomingMessage, response: ServerResponse) => {
+    received.push({ headers: request.headers, body: await text(request) });
+    response.writeHead(status, { 'content-type': 'text/plain' }).end('event: made-up\n\n\u{1F600}');
+  };
+  const server = createServer((request, response) => void respond(request, response));
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void server.close());
+
+  const folder = temporaryDirectory();
+  vi.stubEnv('HTTP_PROXY', 'http://127.0.0.1:9');
+  const to = await startTestBackend({ folder });
+  onTestFinished(() => to.close());
+  const messages = [{ role: 'user', content: 'Hello' }];
+  expect(await (await send({ messages }, { to })).text()).toContain('practice model');
+
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1/`;
+  writeFileSync(
+    path.join(folder, '.env'),
+    `NUVIKWORK_MODEL_URL=${url}\nNUVIKWORK_MODEL_KEY=real-key\nNUVIKWORK_MODEL_NAME=big-model\n`,
+  );
+  expect(await (await send({ messages }, { to })).text()).toBe('event: made-up\n\n\u{1F600}');
+  await send({ messages, model: 'another' }, { to });
+  expect(received.map(({ body }) => JSON.parse(body).model)).toEqual(['big-model', 'another']);
+  expect(received[0]?.headers).toMatchObject({ 'x-api-key': 'real-key' });
+
+  status = 401;
+  const refused = await send({ messages }, { to });
+  expect([refused.status, await refused.text()]).toEqual([
+    403,
+    expect.stringContaining('MODEL_KEY'),
+  ]);
+
+  server.close();
+  server.closeAllConnections();
+  expect((await send({ messages }, { to })).status).toBe(502);
+});

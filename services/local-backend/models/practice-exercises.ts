@@ -1,0 +1,121 @@
+import type { TextKey } from '#shared/locale/translate.ts';
+import type { Conversation } from './conversation.ts';
+import type { ModelAnswerInput } from './model-answer.ts';
+
+export interface Practice extends Conversation {
+  text: (key: TextKey, values?: Record<string, string | number>) => string;
+}
+
+interface Exercise {
+  /** What the person writes to start it. */
+  pattern: RegExp;
+  /** The next step, told from what came of the tools so far. */
+  answer: (practice: Practice) => ModelAnswerInput;
+}
+
+const runPattern = /^(?:please )?(?:run|execute|运行|执行)\s*/i;
+
+export const exercises: Exercise[] = [
+  {
+    pattern: /^fail\b|^失败/i,
+    answer: ({ text, question }) => {
+      const status = Number(/[45]\d\d/.exec(question)?.[0] ?? 500);
+      return { error: { status, message: text('practiceModel.failure', { status }) } };
+    },
+  },
+  {
+    pattern: runPattern,
+    answer: ({ text, question, outcomes: [outcome] }) => {
+      if (outcome)
+        return { text: text('practiceModel.commandDone', { result: quote(outcome.text) }) };
+      const command = question.replace(runPattern, '').replaceAll('`', '');
+      return callTool('Bash', { command, description: command });
+    },
+  },
+  {
+    pattern: /\breport\b|报告/i,
+    answer: ({ text, outcomes: [listing, written] }) => {
+      if (!listing) return listFolder();
+      if (written) {
+        const file = String(written.input.file_path);
+        return { text: text('practiceModel.reportWritten', { file }) };
+      }
+      const { folder, entries } = readListing(listing.text);
+      const earlier = entries.filter((name) => name.startsWith('practice-report')).length;
+      const name = earlier > 0 ? `practice-report-${earlier + 1}.md` : 'practice-report.md';
+      const content = [
+        `# ${text('practiceModel.reportTitle', { folder })}`,
+        text('practiceModel.reportBody', { count: entries.length }),
+        entries.map((entry) => `- ${entry}`).join('\n'),
+      ];
+      return callTool('Write', {
+        file_path: `${folder}/${name}`,
+        content: `${content.join('\n\n')}\n`,
+      });
+    },
+  },
+  {
+    pattern: /\b(?:list|files|folder)\b|列出|文件/i,
+    answer: ({ text, outcomes: [listing] }) => {
+      if (!listing) return listFolder();
+      const { entries } = readListing(listing.text);
+      const result = quote(entries.join('\n'));
+      return { text: text('practiceModel.filesListed', { count: entries.length, result }) };
+    },
+  },
+  {
+    pattern: /\bask me\b|\bquestion\b|问我|提问/i,
+    answer: ({ text, outcomes: [outcome] }) => {
+      if (outcome) return { text: text('practiceModel.answered', { result: quote(outcome.text) }) };
+      const question = {
+        question: text('practiceModel.question'),
+        header: text('practiceModel.questionHeader'),
+        options: [
+          {
+            label: text('practiceModel.optionReport'),
+            description: text('practiceModel.optionReportDetail'),
+          },
+          {
+            label: text('practiceModel.optionNothing'),
+            description: text('practiceModel.optionNothingDetail'),
+          },
+        ],
+        multiSelect: false,
+      };
+      return callTool('AskUserQuestion', { questions: [question] });
+    },
+  },
+  {
+    pattern: /\bthink\b|思考/i,
+    answer: ({ text }) => ({
+      thinking: text('practiceModel.thinking'),
+      text: text('practiceModel.thought'),
+    }),
+  },
+  {
+    pattern: /\bmarkdown\b|\btable\b|表格/i,
+    answer: ({ text }) => ({ text: text('practiceModel.markdown') }),
+  },
+  {
+    pattern: /\bslow(?:ly)?\b|慢慢/i,
+    answer: ({ text }) => ({ text: Array.from(text('practiceModel.slow')), pause: 40 }),
+  },
+];
+
+function callTool(name: string, input: Record<string, unknown>): ModelAnswerInput {
+  return { toolCalls: [{ name, input }] };
+}
+
+function listFolder(): ModelAnswerInput {
+  return callTool('Bash', { command: 'pwd && ls -1A', description: 'List the folder' });
+}
+
+function readListing(text: string): { folder: string; entries: string[] } {
+  const [folder = '.', ...entries] = text.split('\n');
+  return { folder, entries };
+}
+
+/** Four characters, so that a fence in the text does not end it. */
+export function quote(text: string): string {
+  return `\`\`\`\`\n${text}\n\`\`\`\``;
+}

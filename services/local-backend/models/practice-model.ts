@@ -1,0 +1,56 @@
+import { translate } from '#shared/locale/translate.ts';
+import type { MessagesRequest } from '#shared/model-api/messages.ts';
+import { readConversation } from './conversation.ts';
+import type { ModelAnswerInput } from './model-answer.ts';
+import { exercises, type Practice, quote } from './practice-exercises.ts';
+
+/**
+ * What the practice model says next. Like a real model it knows only the request, and so goes on after
+ * tools, refusals and restarts. `environmentFile` is where the person can connect a real one.
+ */
+export function practiceAnswer(
+  request: MessagesRequest,
+  environmentFile: string,
+): ModelAnswerInput {
+  const conversation = readConversation(request);
+  const { question, isFirst, outcomes } = conversation;
+  if (isTitleRequest(request)) return { text: titleOf(question) };
+
+  const language = /\p{Script=Han}/u.test(question) ? 'zh' : 'en';
+  const practice: Practice = {
+    ...conversation,
+    text: (key, values) => translate(language, key, { file: environmentFile, ...values }),
+  };
+  const failed = outcomes.find(({ isError }) => isError);
+  if (failed) {
+    return { text: practice.text('practiceModel.toolFailed', { result: quote(failed.text) }) };
+  }
+
+  // A long text only happens to contain the words.
+  const exercise = question.length < 200 && exercises.find(({ pattern }) => pattern.test(question));
+  if (!exercise) {
+    const asksForHelp = isFirst || /^(?:(?:hello|hi|hey|help)\b|你好|帮助)/i.test(question);
+    if (!asksForHelp) return { text: practice.text('practiceModel.notUnderstood') };
+    const connect = practice.text('practiceModel.connect');
+    return { text: practice.text('practiceModel.introduction', { connect }) };
+  }
+  const answer = exercise.answer(practice);
+  const missing = answer.toolCalls?.find(
+    ({ name }) => !request.tools?.some((tool) => tool.name === name),
+  );
+  if (missing) return { text: practice.text('practiceModel.toolMissing', { tool: missing.name }) };
+  if (!isFirst || answer.text === undefined) return answer;
+  const note = `\n\n${practice.text('practiceModel.note')}`;
+  const { text } = answer;
+  return { ...answer, text: typeof text === 'string' ? text + note : [...text, note] };
+}
+
+/** The application asks for titles beside the conversation, without tools. */
+export function isTitleRequest({ system, tools = [] }: MessagesRequest): boolean {
+  return tools.length === 0 && /\btitle\b|标题/i.test(JSON.stringify(system ?? ''));
+}
+
+function titleOf(description: string): string {
+  const [firstLine = ''] = description.split('\n');
+  return Array.from(firstLine).slice(0, 40).join('').trim();
+}

@@ -1,0 +1,32 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { openSession } from '#platform/agent-sdk/test/open-session.ts';
+import { serviceOrigins } from '#shared/profile/origins.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { startTestBackend } from '../test-backend.ts';
+
+test('the practice model and the agent work through whole turns', async () => {
+  const backend = await startTestBackend();
+  onTestFinished(() => backend.close());
+  const { modelKey } = backend.signIn();
+  let isAllowed = true;
+  const session = await openSession(temporaryDirectory(), serviceOrigins.models, {
+    transport: { fetch: backend.fetch, baseUrl: serviceOrigins.models },
+    auth: () => ({ authorization: `Bearer ${modelKey}` }),
+    canUseTool: async () =>
+      isAllowed ? { behavior: 'allow' } : { behavior: 'deny', message: 'Alex said no.' },
+  });
+  writeFileSync(path.join(session.cwd, 'budget.xlsx'), '');
+
+  const report = path.join(session.cwd, 'practice-report.md');
+  const { result } = await session.turn('Please write a report about this folder');
+  expect(result).toContain(report);
+  expect(result, 'the first answer says how to connect a real model').toContain('MODEL_URL');
+  expect(readFileSync(report, 'utf8')).toContain('- budget.xlsx');
+
+  expect(await session.turn('fail with 402')).toMatchObject({ error_code: 402 });
+  isAllowed = false;
+  const refused = await session.turn('run date');
+  expect(refused.result).toContain('Alex said no.');
+});

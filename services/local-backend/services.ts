@@ -1,0 +1,90 @@
+import { timingSafeEqual } from 'node:crypto';
+import * as z from 'zod';
+import { parseJson } from '#shared/json.ts';
+import { ConfigurationService } from './configuration/configuration-service.ts';
+import { json, Refusal, type Route } from './core/call.ts';
+import { faultSchema, Rehearsal } from './core/rehearsal.ts';
+import { Router } from './core/router.ts';
+import { modelAnswerSchema } from './models/model-answer.ts';
+import { ModelGateway } from './models/model-gateway.ts';
+import type { ModelSettings } from './models/model-server.ts';
+import { Accounts, bearerOf } from './sign-in/accounts.ts';
+import { SignInService } from './sign-in/sign-in-service.ts';
+
+export interface ServicesOptions extends ModelSettings {
+  folder: string;
+  localName: string;
+  accessTokenSeconds: number;
+  /** Opens the control routes to whoever knows it, and keeps a record of all requests. */
+  controlToken?: string;
+}
+
+export interface Services {
+  router: Router;
+  accounts: Accounts;
+  configuration: ConfigurationService;
+  models: ModelGateway;
+  rehearsal: Rehearsal;
+}
+
+/** One more service is one more module and its routes here. */
+export function createServices(options: ServicesOptions): Services {
+  const accounts = new Accounts(options);
+  const configuration = new ConfigurationService({ ...options, accounts });
+  const models = new ModelGateway({ ...options, accounts });
+  const rehearsal = new Rehearsal();
+  const services = { accounts, configuration, models, rehearsal };
+  const routes: Route[] = [
+    { method: 'HEAD', path: '/algo/api/v1/ping', handle: () => ({}) },
+    ...new SignInService(accounts).routes,
+    ...configuration.routes,
+    ...models.routes,
+  ];
+  const { controlToken } = options;
+  const router = controlToken
+    ? new Router([...routes, ...controlRoutes(services, controlToken)], rehearsal)
+    : new Router(routes);
+  return { ...services, router };
+}
+
+const configurationValueSchema = z.strictObject({
+  namespace: z.string(),
+  key: z.string(),
+  value: z.unknown(),
+});
+
+/** What tests in other processes do; tests in this one call the services themselves. */
+function controlRoutes(services: Omit<Services, 'router'>, token: string): Route[] {
+  const control = <Input>(
+    path: string,
+    schema: z.ZodType<Input>,
+    act: (input: Input) => unknown,
+  ): Route => ({
+    method: 'POST',
+    path: `/control/${path}`,
+    handle: (call) => {
+      if (!isSame(bearerOf(call), token)) {
+        throw new Refusal('UNAUTHORIZED', json({ error: 'invalid_token' }, 401));
+      }
+      const input = schema.safeParse(parseJson(call.body.toString()));
+      if (!input.success) return json({ error: input.error.message }, 400);
+      return json(act(input.data) ?? {});
+    },
+  });
+  return [
+    control('answers', z.array(modelAnswerSchema), (answers) => services.models.arrange(answers)),
+    control('faults', z.array(faultSchema), (faults) => services.rehearsal.arrange(faults)),
+    control('requests', z.strictObject({ path: z.string() }), ({ path }) =>
+      services.rehearsal.received.filter((request) => request.path === path),
+    ),
+    control('expire-tokens', z.strictObject({}), () => services.accounts.expireTokens()),
+    control('configuration', configurationValueSchema, ({ namespace, key, value }) =>
+      services.configuration.set(namespace, key, value),
+    ),
+  ];
+}
+
+function isSame(given: string, token: string): boolean {
+  const [a, b] = [Buffer.from(given), Buffer.from(token)];
+  return a.length === b.length && timingSafeEqual(a, b);
+}

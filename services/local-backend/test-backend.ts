@@ -1,0 +1,68 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { Agent, buildConnector } from 'undici';
+import type { AddressMap } from '#shared/address-map.ts';
+import { addressMapFile, type Backend, startBackend } from './backend.ts';
+import type { Services, ServicesOptions } from './services.ts';
+import type { Tokens } from './sign-in/accounts.ts';
+import type { Identity } from './sign-in/identities.ts';
+
+export interface TestBackend extends Omit<Backend, 'services'>, Omit<Services, 'router'> {
+  /** What a program under test finds in its environment. */
+  addressMapFile: string;
+  /** Reaches the service origins, as the application does in development. */
+  fetch: typeof fetch;
+  /** Tokens as after a sign-in of the local user, or of another of `accounts.identities`. */
+  signIn: (identity?: Identity) => Tokens & { modelKey: string };
+}
+
+/** The local back end in this process, on a port of its own. Close it at the end. */
+export async function startTestBackend(
+  options: Partial<ServicesOptions> = {},
+): Promise<TestBackend> {
+  const temporary = options.folder ? undefined : mkdtempSync(path.join(tmpdir(), 'local-backend-'));
+  const folder = options.folder ?? temporary ?? '';
+  const backend = await startBackend({
+    folder,
+    environment: {},
+    environmentFile: path.join(folder, '.env'),
+    localName: 'Alex',
+    accessTokenSeconds: 60 * 60,
+    controlToken: 'test',
+    ...options,
+  });
+  const services = await backend.services();
+  const { accounts } = services;
+  return {
+    ...services,
+    addressMap: backend.addressMap,
+    addressMapFile: addressMapFile(folder),
+    fetch: createMappedFetch(backend.addressMap),
+    signIn(identity = accounts.identities[0]) {
+      const tokens = accounts.signIn(identity);
+      return { ...tokens, modelKey: accounts.issueModelKey(tokens).token };
+    },
+    async close() {
+      await backend.close();
+      if (temporary) rmSync(temporary, { recursive: true, force: true });
+    },
+  };
+}
+
+function createMappedFetch({ hosts, certificateAuthority }: AddressMap): typeof fetch {
+  const connect = buildConnector({ ca: certificateAuthority });
+  const dispatcher = new Agent({
+    connect: (target, done) =>
+      connect(
+        {
+          ...target,
+          hostname: '127.0.0.1',
+          port: String(hosts[target.hostname]),
+          servername: target.hostname,
+        },
+        done,
+      ),
+  });
+  return (input, init) => fetch(input, { ...init, dispatcher } as RequestInit);
+}

@@ -1,0 +1,153 @@
+import { expect, test } from 'vitest';
+import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
+import type { MessagePatch } from '#shared/messages/message-patch.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
+import { type SessionEvent, sessionEventSchema } from '#shared/messages/session-events.ts';
+import type { SdkMessage, SdkResultMessage } from '#shared/model-api/sdk-messages.ts';
+import { recordedTurn } from './test/recorded-turn.ts';
+import { SdkMessageToSessionEventAdapter } from './sdk-message-adapter.ts';
+import { persistSdkToolImages } from './tool-results.ts';
+
+const store = { persist: async () => ({ path: '/uploads/a.png' }) };
+
+async function toEvents(messages: readonly SdkMessage[]): Promise<SessionEvent[]> {
+  const adapter = new SdkMessageToSessionEventAdapter();
+  const events = messages.flatMap((message) => adapter.convert(message));
+  return persistSdkToolImages(events, 'chat', store);
+}
+
+/** A reader who knows the message only by its patches. */
+class Mirror {
+  parts: MessagePart[] = [];
+  text = '';
+  metadata = {};
+
+  apply(patch: MessagePatch | null): void {
+    for (const operation of patch?.operations ?? []) {
+      if (operation.type === 'replace-parts') this.parts = [...operation.parts];
+      if (operation.type === 'append-parts') this.parts.push(...operation.parts);
+      if (operation.type === 'upsert-part') this.parts[operation.index] = operation.part;
+      if (operation.type === 'set-current-text') this.text = operation.currentTextAcc;
+      if (operation.type === 'merge-metadata') {
+        this.metadata = { ...this.metadata, ...operation.messageMetadata };
+      }
+    }
+  }
+}
+
+test('a recorded turn becomes the parts of a message', async () => {
+  const accumulator = new MessagePartProjectionAccumulator();
+  for (const event of await toEvents(recordedTurn)) accumulator.apply(event);
+
+  const tool = (toolName: string, toolCallId: string, fields: object): object => ({
+    type: `tool-${toolName}`,
+    toolName,
+    toolCallId,
+    state: 'output-available',
+    ...fields,
+  });
+  const output = { completed: true };
+  const parentToolUseId = 't3';
+  expect(accumulator.getPartsSnapshot()).toEqual([
+    tool('Thinking', 'm1-0', { input: { text: 'Let me look.' }, output }),
+    { type: 'text', id: 'm1-1', text: 'I read the file.' },
+    tool('Read', 't1', {
+      input: { file_path: '/a.png' },
+      output: [{ type: 'text', text: 'Image of 1 x 1 pixels' }],
+      imagePaths: [{ path: '/uploads/a.png', mediaType: 'image/png' }],
+    }),
+    tool('Bash', 't2', {
+      input: { command: 'false' },
+      state: 'output-error',
+      errorText: 'Exit code 1',
+    }),
+    tool('Agent', 't3', { input: { prompt: 'Count the lines' }, output: 'Seven lines.' }),
+    tool('TaskText', 't3:s1-0', { parentToolUseId, input: { text: 'Counting.' }, output }),
+    tool('Bash', 't3:t1', {
+      parentToolUseId,
+      input: { command: 'wc -l /a' },
+      output: { stdout: '7 /a', exitCode: 0 },
+    }),
+    tool('TaskText', 't3:s2-0', { parentToolUseId, input: { text: 'Seven lines.' }, output }),
+    { type: 'text', id: 'm3-0', text: 'It has seven' },
+    expect.objectContaining({ type: 'api-error', errorCode: 10605, retryable: true }),
+  ]);
+  expect(accumulator.getMetadata()).toEqual({
+    sdkMessageUuid: 'uuid-m3',
+    sdkMessageUuids: ['uuid-m1', 'uuid-m2', 'uuid-m3'],
+  });
+});
+
+test('who follows by patches, or comes in the middle, sees the same message', async () => {
+  const accumulator = new MessagePartProjectionAccumulator();
+  const mirror = new Mirror();
+  const events = await toEvents(recordedTurn);
+  const late: MessagePartProjectionAccumulator[] = [];
+  for (const event of events) {
+    // The events cross to the pages, where the schema is what they may be.
+    expect(sessionEventSchema.parse(event)).toEqual(event);
+    mirror.apply(accumulator.applyWithPatch(event));
+    for (const follower of late) follower.apply(event);
+    expect(mirror.parts).toEqual(accumulator.getPartsSnapshot());
+    expect(mirror.text).toBe(accumulator.getCurrentTextAcc());
+    late.push(
+      new MessagePartProjectionAccumulator({
+        type: 'message-parts-snapshot',
+        parts: accumulator.getPartsSnapshot(),
+        currentTextAcc: accumulator.getCurrentTextAcc(),
+        messageMetadata: accumulator.getMetadata(),
+      }),
+    );
+  }
+  expect(mirror.metadata).toEqual(accumulator.getMetadata());
+  for (const follower of late) {
+    expect(follower.getPartsSnapshot()).toEqual(accumulator.getPartsSnapshot());
+  }
+});
+
+test('an answer that was not streamed is shown, one that was is not shown twice', async () => {
+  const whole = recordedTurn.filter((message) => message.type !== 'stream_event');
+  const texts = (events: SessionEvent[]): string =>
+    events.map((event) => (event.type === 'text-delta' ? event.delta : '')).join('');
+  expect(texts(await toEvents(whole))).toBe('I read the file.It has seven');
+  expect(texts(await toEvents([...recordedTurn, ...whole.slice(0, 1)]))).toBe(
+    'I read the file.It has sevenI read the file.',
+  );
+});
+
+test('a compaction ends with its turn, however that ends', () => {
+  const start: SdkMessage = {
+    type: 'system',
+    subtype: 'compaction',
+    compaction_id: 'c',
+    status: 'in-progress',
+  };
+  const result = (fields: Partial<SdkResultMessage>): SdkResultMessage => ({
+    type: 'result',
+    subtype: 'success',
+    is_error: false,
+    duration_ms: 1,
+    num_turns: 1,
+    ...fields,
+  });
+  const endings: [(adapter: SdkMessageToSessionEventAdapter) => SessionEvent[], ...object[]][] = [
+    [(adapter) => adapter.convert(result({})), { status: 'completed' }, { type: 'finish' }],
+    [
+      (adapter) => adapter.convert(result({ is_error: true, terminal_reason: 'interrupted' })),
+      { status: 'cancelled' },
+      { type: 'finish' },
+    ],
+    [
+      (adapter) => adapter.settleInterruptedCompaction('failed'),
+      { status: 'failed' },
+      { type: 'api-error', failureReason: 'compaction-failed', retryable: true },
+    ],
+    [(adapter) => adapter.settleInterruptedCompaction('cancelled'), { status: 'cancelled' }],
+  ];
+  for (const [end, ...events] of endings) {
+    const adapter = new SdkMessageToSessionEventAdapter();
+    adapter.convert(start);
+    expect(end(adapter)).toMatchObject(events);
+    expect(adapter.settleInterruptedCompaction('failed')).toEqual([]);
+  }
+});

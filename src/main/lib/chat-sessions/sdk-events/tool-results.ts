@@ -1,0 +1,106 @@
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { isRecord } from '#shared/json.ts';
+import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
+import type { ToolResultBlock } from '#shared/model-api/messages.ts';
+
+const log = createCategoryLogger('SdkToolImages');
+
+type ToolImageEvent = SessionEventOf<'tool-image-available'>;
+
+/** The images of a tool's result, be they files, addresses or data inside the result. */
+export function extractMcpToolImages(result: unknown, toolCallId: string): ToolImageEvent[] {
+  const meta = isRecord(result) && isRecord(result._meta) ? result._meta : {};
+  const hostScreenshotPath = readText(meta['nuvikwork/hostScreenshotPath']);
+  return contentOf(result)
+    .filter(isImageBlock)
+    .flatMap((block): ToolImageEvent[] => {
+      const source = isRecord(block.source) ? block.source : {};
+      const imagePath = readText(block._savedImagePath) ?? hostScreenshotPath;
+      const imageUrl = source.type === 'url' ? readText(source.url) : undefined;
+      const sourceData = source.type === 'base64' ? readText(source.data) : undefined;
+      const ownData = readText(block.data);
+      const base64Data = sourceData ?? ownData;
+      if (!imagePath && !imageUrl && !base64Data) return [];
+      return [
+        {
+          type: 'tool-image-available',
+          toolCallId,
+          ...(imagePath && { imagePath }),
+          ...(imageUrl && { imageUrl }),
+          mediaType:
+            readText(block.mimeType) ??
+            readText(source.media_type) ??
+            (ownData ? 'image/jpeg' : 'image/png'),
+          ...(!imagePath && !imageUrl && { base64Data }),
+        },
+      ];
+    });
+}
+
+/** The same result without its images, which are stored as files and not in the message. */
+export function withoutImages(result: unknown): unknown {
+  if (!contentOf(result).some(isImageBlock)) return result;
+  const rest = contentOf(result).filter((block) => !isImageBlock(block));
+  return isRecord(result) ? { ...result, content: rest } : rest;
+}
+
+export function textOfToolResult(content: ToolResultBlock['content']): string {
+  if (typeof content === 'string') return content;
+  return (content ?? []).flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n');
+}
+
+interface MediaAsset {
+  chatId: string;
+  assetId: string;
+  mediaType: 'image';
+  mimeType: string;
+  base64Data: string;
+  filenamePrefix: string;
+}
+
+/** Moves images out of the events into files. An image that cannot be written is left out. */
+export async function persistSdkToolImages(
+  events: readonly SessionEvent[],
+  chatId: string,
+  store: { persist(asset: MediaAsset): Promise<{ path: string }> },
+): Promise<SessionEvent[]> {
+  const persisted: SessionEvent[] = [];
+  for (const event of events) {
+    if (event.type !== 'tool-image-available' || !event.base64Data) {
+      persisted.push(event);
+      continue;
+    }
+    const { base64Data, ...rest } = event;
+    try {
+      const { path: imagePath } = await store.persist({
+        chatId,
+        assetId: event.toolCallId,
+        mediaType: 'image',
+        mimeType: event.mediaType,
+        base64Data,
+        filenamePrefix: 'mcp_image',
+      });
+      persisted.push({ ...rest, imagePath });
+    } catch (error) {
+      log.warn('Failed to save SDK tool image', {
+        toolCallId: event.toolCallId,
+        error: errorMessage(error),
+      });
+    }
+  }
+  return persisted;
+}
+
+function contentOf(result: unknown): unknown[] {
+  const content = isRecord(result) ? result.content : result;
+  return Array.isArray(content) ? content : [];
+}
+
+function isImageBlock(block: unknown): block is Record<string, unknown> {
+  return isRecord(block) && block.type === 'image';
+}
+
+function readText(value: unknown): string | undefined {
+  return typeof value === 'string' && value !== '' ? value : undefined;
+}

@@ -1,0 +1,54 @@
+import { chmod, mkdir, readFile, stat } from 'node:fs/promises';
+import path from 'node:path';
+import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+
+/** The certificates in a PEM text; a text without any is an error. */
+export function parseCaCertBlocks(pem: string): string[] {
+  const blocks = pem.match(/-----BEGIN CERTIFICATE-----[^]+?-----END CERTIFICATE-----/g);
+  if (!blocks) throw new Error('No PEM certificate found');
+  return blocks;
+}
+
+/** The certificates that a user names in `NODE_EXTRA_CA_CERTS`; undefined, with a warning, if it is no good. */
+export async function readOptionalCaCertFile(
+  filePath: string,
+  log: CategoryLogger,
+): Promise<{ filePath: string; blocks: string[] } | undefined> {
+  let stage = 'path';
+  try {
+    if (!path.isAbsolute(filePath)) throw new Error('NODE_EXTRA_CA_CERTS must be an absolute path');
+    if (!(await stat(filePath)).isFile()) {
+      throw new Error('NODE_EXTRA_CA_CERTS must point to a regular file');
+    }
+    stage = 'read';
+    const pem = await readFile(filePath, 'utf8');
+    stage = 'parse';
+    return { filePath, blocks: parseCaCertBlocks(pem) };
+  } catch (error) {
+    log.warn('Ignoring invalid local extra CA certificate for SDK runtime', {
+      caCertsPath: filePath,
+      stage,
+      error: errorMessage(error),
+      code: errorCode(error),
+    });
+    return undefined;
+  }
+}
+
+/** Keeps the profile's certificates in a file named after its content, for programs that want a path. */
+export async function persistProfileCaCertFile(
+  directory: string,
+  pem: string,
+  first: readonly string[] = [],
+): Promise<string> {
+  const bundle = `${[...first, ...parseCaCertBlocks(pem)].join('\n')}\n`;
+  const file = path.join(directory, `ca-${sha256Hex(bundle.trimEnd()).slice(0, 16)}.pem`);
+  await mkdir(directory, { recursive: true, mode: 0o700 });
+  const existing = await readFile(file, 'utf8').catch(() => undefined);
+  if (existing === bundle) await chmod(file, 0o600);
+  else await writeFileAtomic(file, bundle);
+  return file;
+}

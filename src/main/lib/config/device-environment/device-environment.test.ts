@@ -1,0 +1,105 @@
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readFile, stat, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { silentLogger } from '#shared/logger.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { persistProfileCaCertFile } from './certificates.ts';
+import { DeviceEnvironment } from './device-environment.ts';
+import { resolveExplicitEnv } from './model-gateway.ts';
+import { parseEnvContent } from './parse-environment.ts';
+
+const certificate = (name: string): string =>
+  `-----BEGIN CERTIFICATE-----\n${name}\n-----END CERTIFICATE-----`;
+
+test('reads assignments and leaves notes out', () => {
+  const content = [
+    '# A=comment',
+    ' A = 1 ',
+    'B=two # a note',
+    'C="three # no note"',
+    'D=https://a.example/#top',
+    'E=',
+    '=lost',
+    'F="open',
+    'A=last',
+  ];
+  expect(parseEnvContent(content.join('\r\n'))).toEqual({
+    A: 'last',
+    B: 'two',
+    C: 'three # no note',
+    D: 'https://a.example/#top',
+    E: '',
+    F: '"open',
+  });
+});
+
+describe('the file of the device', () => {
+  const opened: DeviceEnvironment[] = [];
+  afterEach(() => opened.splice(0).forEach((environment) => environment.dispose()));
+  const open = (file: string): DeviceEnvironment => {
+    const environment = new DeviceEnvironment(file);
+    opened.push(environment);
+    return environment;
+  };
+
+  test('is read again after it was made, edited, replaced or deleted', async () => {
+    const directory = temporaryDirectory();
+    const file = path.join(directory, '.env');
+    const environment = open(file);
+    const seesValue = (value: string | undefined) =>
+      vi.waitFor(() => expect(environment.read().A).toBe(value));
+
+    expect(environment.read()).toEqual({});
+    writeFileSync(file, 'A=1');
+    await seesValue('1');
+    expect(environment.read()).toBe(environment.read());
+    writeFileSync(`${file}.new`, 'A=2');
+    renameSync(`${file}.new`, file);
+    await seesValue('2');
+    rmSync(file);
+    await seesValue(undefined);
+  });
+
+  test('is noticed when its directory comes later', async () => {
+    const directory = path.join(temporaryDirectory(), 'data');
+    const environment = open(path.join(directory, '.env'));
+    expect(environment.read()).toEqual({});
+    mkdirSync(directory);
+    writeFileSync(path.join(directory, '.env'), 'A=1');
+    await vi.waitFor(() => expect(environment.read().A).toBe('1'), { timeout: 3000 });
+  });
+});
+
+describe('a model gateway of the user', () => {
+  const resolve = (variables: Record<string, string>) =>
+    resolveExplicitEnv(variables, undefined, silentLogger);
+
+  test('is followed with its certificates, if they are any', async () => {
+    const file = path.join(temporaryDirectory(), 'ca.pem');
+    await writeFile(file, certificate('a'));
+    const endpoint = { ROZEDEV_SERVER_ENDPOINT: 'https://models.example' };
+    const set = async (certificates: string) =>
+      (await resolve({ ...endpoint, NODE_EXTRA_CA_CERTS: certificates }))?.set;
+    expect(await set(file)).toEqual({ ...endpoint, NODE_EXTRA_CA_CERTS: file });
+    expect(await set('ca.pem')).toEqual({ ...endpoint, NODE_EXTRA_CA_CERTS: '' });
+    expect(await resolve({ NODE_EXTRA_CA_CERTS: file })).toBeUndefined();
+  });
+
+  test('is never replaced by another when its address is no good', async () => {
+    await expect(resolve({ ROZEDEV_SERVER_ENDPOINT: 'http://models.example' })).rejects.toThrow(
+      'Explicit direct model gateway environment is incomplete or invalid',
+    );
+  });
+
+  test('certificates of the profile are kept by content, and a damaged file is mended', async () => {
+    const directory = path.join(temporaryDirectory(), 'certificates');
+    const persist = () => persistProfileCaCertFile(directory, certificate('a'), [certificate('b')]);
+    const file = await persist();
+    await writeFile(file, 'half');
+    expect(await persist()).toBe(file);
+    expect(await readFile(file, 'utf8')).toBe(`${certificate('b')}\n${certificate('a')}\n`);
+    expect((await stat(file)).mode & 0o777).toBe(0o600);
+    expect(await persistProfileCaCertFile(directory, certificate('a'))).not.toBe(file);
+  });
+});

@@ -1,0 +1,66 @@
+import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
+import {
+  CHANNEL,
+  getApplicationVersion,
+  getRuntimeReleaseVersion,
+} from '#main/lib/config/release.ts';
+import { getDeviceEnvironment } from '#main/lib/config/device-environment/device-environment.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { getBuildNumberFromUpgradeVersion } from '#shared/profile/release-version.ts';
+
+/** What a client of the product's API needs to know. Make one for each request or short-lived client. */
+export interface NuvikWorkApiConfig {
+  readonly baseUrl: string;
+  /** Asked for each request, because the mode may have changed. */
+  readonly getDefaultHeaders: () => Record<string, string>;
+  readonly timeoutMs: number;
+  readonly readRetry: ReadRetry;
+}
+
+/** When a read is worth another try. */
+export interface ReadRetry {
+  /** The first one included. */
+  readonly maxAttempts: number;
+  readonly statuses: readonly number[];
+  readonly maxDelayMs: number;
+}
+
+/** Throws when the configured address is no good, so that nothing goes to another one. */
+export function createNuvikWorkApiConfig(
+  resolveBaseUrl = () => getServiceEndpoints().resolveBaseUrl(),
+): NuvikWorkApiConfig {
+  return {
+    baseUrl: resolveBaseUrl(),
+    getDefaultHeaders: () => ({ Accept: 'application/json', ...getNuvikWorkClientHeaders() }),
+    timeoutMs: 15_000,
+    readRetry: { maxAttempts: 2, statuses: [408, 429, 502, 503, 504], maxDelayMs: 1000 },
+  };
+}
+
+/** For those who keep something that was made with a configuration. */
+export function onNuvikWorkApiConfigChanged(listener: () => void): Dispose {
+  const subscriptions = [
+    getDeviceEnvironment().onChange(listener),
+    getServiceEndpoints().onSessionOriginChange(listener),
+  ];
+  return () => subscriptions.forEach((dispose) => dispose());
+}
+
+/** Tells the server which build asks, on which machine and in which mode. */
+export function getNuvikWorkClientHeaders(
+  options: { appModeId?: string; projectEnv?: string } = {},
+): Record<string, string> {
+  const release = getRuntimeReleaseVersion();
+  const projectEnvironment = process.env.DOVRI_ENV === 'test' && options.projectEnv?.trim();
+  return {
+    'X-NuvikWork-Version': getApplicationVersion(),
+    'X-NuvikWork-Release-Version': release,
+    'X-NuvikWork-Build': getBuildNumberFromUpgradeVersion(release),
+    'X-NuvikWork-Platform': process.platform,
+    'X-NuvikWork-Arch': process.arch,
+    'X-NuvikWork-Channel': CHANNEL,
+    'X-NuvikWork-App-Mode': options.appModeId || AppProfile.appModeId,
+    ...(projectEnvironment && { 'X-NuvikWork-Project-Env': projectEnvironment }),
+  };
+}

@@ -1,0 +1,167 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { describe, expect, it, vi } from 'vitest';
+import type { IdentityStartupRoots } from '#main/lib/system/identity-startup/startup-roots.ts';
+import { OFF_POLICY, buildIdentityPolicy } from '#shared/identity-phase.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { identityConnectorConfigPath, identityMcpConfigPaths } from './data-locations.ts';
+import { toLocalFileUrl } from './local-file-url.ts';
+import {
+  identityHash,
+  identityResourceDirectory,
+  isNumberedJobRoot,
+  jobRoots,
+  shortIdentityDirectoryName,
+} from './path-layout.ts';
+import { getChatWorkspacePath, getDevizovevPath, PathManager } from './path-manager.ts';
+
+const digest = identityHash('abc');
+const source = { userData: '/u', sdkRoot: '/h/.zevudazevud' };
+
+function managerFor(
+  startup: Partial<IdentityStartupRoots> | null,
+  identityPolicy = buildIdentityPolicy,
+) {
+  return new PathManager({
+    homeDirectory: () => '/h',
+    applicationUserData: () => '/app',
+    identityPolicy,
+    startupRoots: () => startup && { source, roots: source, sdkLayout: 'identities', ...startup },
+  });
+}
+
+function everyPath(paths: PathManager, key?: string) {
+  return {
+    skills: paths.getPersonalSkillsDir(key),
+    awareness: paths.getSdkResourceDir('awareness', key),
+    dashboards: paths.getProfileResourceDir('dashboards', key),
+    imported: paths.getImportedWorkspacesDir(key),
+    channels: paths.getChannelAuthRoot(key),
+    apps: paths.getHostDataRoot(key),
+    wecom: paths.getWecomCliOwnerDir(key),
+    keychain: paths.getKpwCliPaths(key)?.keychain,
+    chat: paths.getChatWorkspacePath(key, 'chat'),
+    database: paths.getDatabaseLocation().path,
+  };
+}
+
+describe('the directories of an identity', () => {
+  it('are its own', () => {
+    const own = `/h/.zevudazevud/identities/${digest}`;
+    const paths = managerFor({});
+    expect(everyPath(paths, 'abc')).toEqual({
+      skills: `${own}/skills`,
+      awareness: `${own}/awareness`,
+      dashboards: `${own}/profile/dashboards`,
+      imported: `${own}/imported-workspaces`,
+      channels: `${own}/channel-auth`,
+      apps: `${own}/nkapp`,
+      wecom: `${own}/providers/wecom-cli`,
+      keychain: `${own}/kpw/keychain`,
+      chat: `${own}/workspace/chat`,
+      database: '/u/data/agents.identity-v2.db',
+    });
+    expect(paths.getIdentityWorkbenchRoots('abc').userDataPath).toBe(`${own}/vadavor-data`);
+    expect(() => paths.getSdkResourceDir('awareness', '')).toThrow('IDENTITY_REQUIRED');
+    expect(() => paths.getPersonalSkillsDir(undefined)).toThrow('SKILL_IDENTITY_REQUIRED');
+    expect(paths.getManagedSkillsDir()).toBe('/h/.zevudazevud/skills');
+  });
+
+  it('stay where the first layout had them', () => {
+    const own = `/h/.zevudazevud/identity-data/v1/${digest}`;
+    const paths = managerFor({ sdkLayout: 'legacy-v1' });
+    expect(everyPath(paths, 'abc')).toMatchObject({
+      skills: `${own}/skills`,
+      imported: `/h/.zevudazevud/identities/${digest}/imported-workspaces`,
+      channels: `/u/data/channel-identities/${digest}`,
+      apps: `/h/.zevudazevud/nkapp-identities/${digest}`,
+      wecom: `/u/identities/${digest}/providers/wecom-cli`,
+    });
+    expect(paths.getIdentityWorkbenchRoots('abc')).toEqual({
+      dataRootPath: own,
+      userDataPath: `/u/identity-data/v1/${digest}`,
+    });
+  });
+
+  it('are those of the device where accounts share them', () => {
+    const paths = managerFor(null, OFF_POLICY);
+    expect(everyPath(paths)).toMatchObject({
+      skills: '/h/.zevudazevud/skills',
+      chat: '/h/.zevudazevud/workspace/chat',
+      channels: '/app/data/channel',
+      keychain: undefined,
+      database: '/app/data/agents.db',
+    });
+  });
+
+  it('are not known before start-up has decided them', () => {
+    expect(() => managerFor(null).getSdkResourceDir('awareness', 'abc')).toThrow(
+      'IDENTITY_STARTUP_REQUIRED',
+    );
+  });
+
+  it('follow the identity that an operation acts for', () => {
+    const home = temporaryDirectory();
+    vi.stubEnv('HOME', home);
+    expect(getDevizovevPath('bin')).toBe(path.join(home, '.zevudazevud/bin'));
+    expect(() => getChatWorkspacePath()).toThrow('IDENTITY_REQUIRED');
+    expect(() => runWithTestIdentity(() => getChatWorkspacePath())).toThrow(
+      'IDENTITY_STARTUP_REQUIRED',
+    );
+  });
+});
+
+describe('migration jobs', () => {
+  it('have agent data of their own and the shared database', () => {
+    const roots = jobRoots(source, '7');
+    expect(roots).toEqual({ userData: '/u', sdkRoot: '/h/.zevudazevud/v2/7' });
+    const paths = managerFor({ roots, databaseKind: 'migration' });
+    const short = shortIdentityDirectoryName(digest);
+    expect(paths.getPersonalSkillsDir('abc')).toBe(`${roots.sdkRoot}/identities/${short}/skills`);
+    expect(paths.getDatabaseLocation('/elsewhere').path).toBe('/u/data/agents.db');
+  });
+
+  it.each(['0', '07', '-1', '7a', '7\n'])('are never numbered %j', (jobId) => {
+    expect(() => jobRoots(source, jobId)).toThrow('SELECTIVE_JOB_DIRECTORY_INVALID');
+    expect(isNumberedJobRoot(`/x/v2/${jobId}`)).toBe(false);
+  });
+
+  it('name identities shortly unless the long name is there', () => {
+    const root = path.join(temporaryDirectory(), 'v2/1');
+    const long = path.join(root, 'identities', digest);
+    expect(path.basename(identityResourceDirectory(root, 'abc'))).toBe('uwhpd9km3vt5as31');
+    mkdirSync(long, { recursive: true });
+    expect(identityResourceDirectory(root, 'abc')).toBe(long);
+    writeFileSync(path.join(root, 'identities', identityHash('file')), '');
+    expect(() => identityResourceDirectory(root, 'file')).toThrow('IDENTITY_DIRECTORY_INVALID');
+    expect(shortIdentityDirectoryName((36n ** 16n * 5n).toString(16))).toBe('0'.repeat(16));
+  });
+});
+
+it('finds the connector configuration of a generation', () => {
+  const generation = 'a'.repeat(64);
+  const first = identityMcpConfigPaths('/s', 'abc');
+  expect(first).toEqual({
+    custom: `/s/identities/${digest}/mcp.json`,
+    builtin: `/s/identities/${digest}/connectors/builtin/mcp.json`,
+    copyManifest: `/s/identities/${digest}/connectors/mcp-copy.json`,
+    sdkRoot: '/s',
+  });
+  expect(identityMcpConfigPaths('/s', 'abc', false, `base:${generation}`)).toEqual(first);
+  expect(identityMcpConfigPaths('/s', 'abc', false, generation).builtin).toBe(
+    `/s/identities/${digest}/connectors/configs/${generation}/builtin/mcp.json`,
+  );
+  for (const invalid of ['A'.repeat(64), '../x', '']) {
+    expect(() => identityMcpConfigPaths('/s', 'abc', false, invalid)).toThrow(
+      'MCP_CONFIG_GENERATION_INVALID',
+    );
+  }
+  expect(identityConnectorConfigPath('/u', 'abc')).toBe(
+    `/u/identities/${digest}/connectors/config.enc`,
+  );
+});
+
+it('addresses a file for pages', () => {
+  expect(toLocalFileUrl('/a b/50%#.png')).toBe('local-file:///a%20b/50%25%23.png');
+});

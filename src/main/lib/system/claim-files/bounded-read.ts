@@ -1,0 +1,69 @@
+import { closeSync, constants, fstatSync, openSync, readSync, type Stats } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { CodedError } from '#shared/errors.ts';
+import type { AssertCurrent } from './source-root.ts';
+
+const defaultCap = 4 * 1024 * 1024;
+const chunkSize = 64 * 1024;
+/** Without it, opening a named pipe would wait for somebody who writes to it. */
+const openFlags = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
+
+/**
+ * The whole file, if it is a regular one of at most `cap` bytes (null: of any size) and nobody changes it
+ * meanwhile. Links are followed: where they must not be, look with `readClaimRegularFileStat` first.
+ */
+export async function readBoundedFile(
+  file: string,
+  cap: number | null = defaultCap,
+  assertCurrent: AssertCurrent = () => {},
+): Promise<Buffer> {
+  assertCurrent();
+  const handle = await open(file, openFlags);
+  try {
+    const before = await handle.stat();
+    const content = reserve(before, cap);
+    for (let filled = 0; filled < content.length;) {
+      assertCurrent();
+      const length = Math.min(chunkSize, content.length - filled);
+      const { bytesRead } = await handle.read(content, filled, length);
+      if (bytesRead === 0) throw new CodedError('BATCH_SOURCE_CHANGED');
+      filled += bytesRead;
+    }
+    const after = await handle.stat();
+    const { bytesRead } = await handle.read(Buffer.alloc(1), 0, 1);
+    assertUnchanged(before, after, bytesRead);
+    assertCurrent();
+    return content;
+  } finally {
+    await handle.close();
+  }
+}
+
+export function readBoundedFileSync(file: string, cap: number | null = defaultCap): Buffer {
+  const descriptor = openSync(file, openFlags);
+  try {
+    const before = fstatSync(descriptor);
+    const content = reserve(before, cap);
+    for (let filled = 0; filled < content.length;) {
+      const bytesRead = readSync(descriptor, content, filled, content.length - filled, null);
+      if (bytesRead === 0) throw new CodedError('BATCH_SOURCE_CHANGED');
+      filled += bytesRead;
+    }
+    const after = fstatSync(descriptor);
+    assertUnchanged(before, after, readSync(descriptor, Buffer.alloc(1)));
+    return content;
+  } finally {
+    closeSync(descriptor);
+  }
+}
+
+function reserve(stat: Stats, cap: number | null): Buffer {
+  const isTooLarge = cap !== null && stat.size > cap;
+  if (!stat.isFile() || isTooLarge) throw new CodedError('BATCH_ITEM_TOO_LARGE');
+  return Buffer.alloc(stat.size);
+}
+
+function assertUnchanged(before: Stats, after: Stats, bytesBeyondEnd: number): void {
+  const isSame = before.size === after.size && before.mtimeMs === after.mtimeMs;
+  if (!isSame || bytesBeyondEnd > 0) throw new CodedError('BATCH_SOURCE_CHANGED');
+}

@@ -1,0 +1,218 @@
+import {
+  appendFileSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { runProgram } from '#main/lib/system/run-program.ts';
+import { delay } from '#shared/async/abort.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { readBoundedFile, readBoundedFileSync } from './bounded-read.ts';
+import { withClaimReadTimeout } from './read-timeout.ts';
+import {
+  assertClaimPhysicalDirectoryAsync,
+  readClaimPhysicalStat,
+  readClaimRegularFileStat,
+  readClaimRegularFileStatAsync,
+  readDirectoryBounded,
+} from './regular-file.ts';
+import {
+  assertClaimPhysicalDirectory,
+  bindClaimSourceRoot,
+  resolveClaimSourcePath,
+} from './source-root.ts';
+import { writeClaimFileSync } from './write-file.ts';
+
+const always = () => {};
+
+describe('a root behind a link', () => {
+  /** `link/root` leads to `real/root`. */
+  function linkedRoot() {
+    const directory = temporaryDirectory();
+    const [real, link] = [path.join(directory, 'real'), path.join(directory, 'link')];
+    mkdirSync(path.join(real, 'root/data'), { recursive: true });
+    symlinkSync(real, link);
+    return { directory, physical: path.join(real, 'root'), logical: path.join(link, 'root') };
+  }
+
+  it('counts as a plain directory once it is bound', async () => {
+    const { logical, physical } = linkedRoot();
+    const data = path.join(logical, 'data');
+    expect(() => assertClaimPhysicalDirectory(data)).toThrow('contains a symlink');
+    await expect(assertClaimPhysicalDirectoryAsync(data, always)).rejects.toThrow('symlink');
+
+    expect(bindClaimSourceRoot(logical)).toMatchObject({ logical, physical });
+    assertClaimPhysicalDirectory(data);
+    await assertClaimPhysicalDirectoryAsync(path.join(data, 'new/deeper'), always);
+    expect(resolveClaimSourcePath(path.join(data, 'x'))).toBe(path.join(physical, 'data/x'));
+    expect(resolveClaimSourcePath(logical)).toBe(physical);
+    expect(resolveClaimSourcePath(`${logical}2/x`)).toBe(`${logical}2/x`);
+    writeClaimFileSync(path.join(data, 'file'), 'text', { assertCurrent: always });
+    expect(readClaimRegularFileStat(path.join(data, 'file'))?.size).toBe(4);
+    expect(await readDirectoryBounded(data, always)).toMatchObject([{ name: 'file' }]);
+
+    symlinkSync(physical, path.join(data, 'inner'));
+    expect(() => assertClaimPhysicalDirectory(path.join(data, 'inner'))).toThrow('symlink');
+  });
+
+  it('stops the work when the link leads elsewhere', async () => {
+    const { directory, logical, physical } = linkedRoot();
+    bindClaimSourceRoot(logical);
+    renameSync(physical, path.join(directory, 'old'));
+    mkdirSync(physical);
+    expect(() => resolveClaimSourcePath(logical)).toThrow('CLAIM_SOURCE_ROOT_CHANGED');
+    expect(() => bindClaimSourceRoot(logical)).toThrow('CLAIM_SOURCE_ROOT_CHANGED');
+    await expect(readClaimPhysicalStat(logical, always)).rejects.toThrow(
+      'CLAIM_SOURCE_ROOT_CHANGED',
+    );
+  });
+
+  it('is bound only where there is a directory', () => {
+    const { directory, physical } = linkedRoot();
+    expect(bindClaimSourceRoot(physical)).toBeNull();
+    expect(bindClaimSourceRoot(path.join(directory, 'missing'))).toBeNull();
+    expect(() => bindClaimSourceRoot('relative')).toThrow('CLAIM_SOURCE_ROOT_INVALID');
+    expect(() => bindClaimSourceRoot('/')).toThrow('CLAIM_SOURCE_ROOT_INVALID');
+    writeFileSync(path.join(directory, 'file'), '');
+    expect(() => bindClaimSourceRoot(path.join(directory, 'file'))).toThrow(
+      'CLAIM_SOURCE_ROOT_INVALID',
+    );
+  });
+});
+
+it('accepts only files that have one name', async () => {
+  const directory = temporaryDirectory();
+  const file = (name: string) => path.join(directory, name);
+  writeFileSync(file('plain'), 'x');
+  writeFileSync(file('shared'), 'x');
+  linkSync(file('shared'), file('other-name'));
+  symlinkSync(file('plain'), file('link'));
+  const cases = [
+    ['shared', { code: 'CLAIM_UNSAFE_FILE', entryType: 'file', linkCount: 2 }],
+    ['link', { code: 'CLAIM_UNSAFE_FILE', entryType: 'symlink', path: file('link') }],
+    ['missing', { code: 'ENOENT' }],
+  ] as const;
+  for (const [name, failure] of cases) {
+    expect(() => readClaimRegularFileStat(file(name))).toThrow(expect.objectContaining(failure));
+    await expect(readClaimRegularFileStatAsync(file(name), always)).rejects.toMatchObject(failure);
+  }
+  expect(readClaimRegularFileStat(file('missing'), true)).toBeNull();
+  expect(await readClaimRegularFileStatAsync(file('missing'), always, true)).toBeNull();
+  expect((await readClaimRegularFileStatAsync(file('plain'), always))?.size).toBe(1);
+});
+
+describe('bounded reads', () => {
+  it('take a file up to the limit and nothing that is no file', async () => {
+    const directory = temporaryDirectory();
+    const file = path.join(directory, 'file');
+    writeFileSync(file, 'x'.repeat(100_000));
+    expect((await readBoundedFile(file, 100_000)).length).toBe(100_000);
+    expect(readBoundedFileSync(file, null).length).toBe(100_000);
+    const pipe = path.join(directory, 'pipe');
+    expect(await runProgram('mkfifo', [pipe])).toMatchObject({ exitCode: 0 });
+    for (const [what, cap] of [
+      [file, 99_999],
+      [directory, null],
+      [pipe, null],
+    ] as const) {
+      await expect(readBoundedFile(what, cap)).rejects.toThrow('BATCH_ITEM_TOO_LARGE');
+      expect(() => readBoundedFileSync(what, cap)).toThrow('BATCH_ITEM_TOO_LARGE');
+    }
+  });
+
+  it.each([
+    ['grows', (file: string) => appendFileSync(file, 'more')],
+    ['is cut', (file: string) => writeFileSync(file, '')],
+  ])('notice that the file %s meanwhile', async (_what, change) => {
+    const file = path.join(temporaryDirectory(), 'file');
+    writeFileSync(file, 'x'.repeat(200_000));
+    let checks = 0;
+    const read = readBoundedFile(file, null, () => {
+      checks += 1;
+      if (checks === 3) change(file);
+    });
+    await expect(read).rejects.toThrow('BATCH_SOURCE_CHANGED');
+  });
+});
+
+it('publishes a file only while its writer may, and never over a link', () => {
+  const directory = path.join(temporaryDirectory(), 'new');
+  const file = path.join(directory, 'file');
+  const published = vi.fn<() => void>();
+  writeClaimFileSync(file, 'one', { assertCurrent: always, onPublished: published });
+  expect(published).toHaveBeenCalledOnce();
+  expect([directory, file].map((item) => statSync(item).mode & 0o777)).toEqual([0o700, 0o600]);
+
+  let checks = 0;
+  const assertCurrent = () => {
+    checks += 1;
+    if (checks === 2) throw new Error('lock lost');
+  };
+  expect(() => writeClaimFileSync(file, 'two', { assertCurrent })).toThrow('lock lost');
+  expect(readFileSync(file, 'utf8')).toBe('one');
+
+  rmSync(file);
+  symlinkSync('/etc/hostname', file);
+  expect(() => writeClaimFileSync(file, 'three', { assertCurrent: always })).toThrow(
+    'CLAIM_UNSAFE_FILE',
+  );
+  expect(readdirSync(directory)).toEqual(['file']);
+});
+
+describe('a read that may hang', () => {
+  beforeEach(() => void vi.useFakeTimers());
+  afterEach(() => void vi.useRealTimers());
+
+  const never = () => new Promise<never>(() => {});
+
+  it('fails after a minute without progress', async () => {
+    const read = withClaimReadTimeout(never, { path: '/x', syscall: 'lstat' });
+    const [failure] = await Promise.all([
+      read.catch((error: unknown) => error),
+      vi.advanceTimersByTimeAsync(60_000),
+    ]);
+    expect(failure).toMatchObject({
+      message: 'CLAIM_FILE_STAT_TIMEOUT',
+      code: 'ETIMEDOUT',
+      path: '/x',
+      syscall: 'lstat',
+    });
+  });
+
+  it('goes on as long as it makes progress, and not after its answer', async () => {
+    let report = always;
+    const read = withClaimReadTimeout(
+      async (reportProgress) => {
+        report = reportProgress;
+        for (let step = 0; step < 10; step += 1) {
+          await delay(50_000);
+          reportProgress();
+        }
+        return 'done';
+      },
+      { path: '/x', syscall: 'scandir' },
+    );
+    await vi.advanceTimersByTimeAsync(500_000);
+    expect(await read).toBe('done');
+    expect(report).toThrow('CLAIM_INTERRUPTED');
+  });
+
+  it('ends with its caller', async () => {
+    const cancelled = new AbortController();
+    const options = { path: '/x', syscall: 'read', signal: cancelled.signal };
+    const read = withClaimReadTimeout(never, options);
+    cancelled.abort('enough');
+    await expect(read).rejects.toThrow('CLAIM_INTERRUPTED');
+    const later = vi.fn<() => Promise<never>>(never);
+    await expect(withClaimReadTimeout(later, options)).rejects.toThrow('CLAIM_INTERRUPTED');
+    expect(later).not.toHaveBeenCalled();
+  });
+});

@@ -1,0 +1,19 @@
+import { mkdirSync } from 'node:fs';
+import { CodedError } from '#shared/errors.ts';
+import { bindClaimSourceRoot } from '../claim-files/source-root.ts';
+import type { SelectiveRoots } from './startup-roots.ts';
+
+/**
+ * The first thing that start-up does with the device's directories: from here on a linked home or `~/.config`
+ * is no obstacle to the checks that refuse links. Only what exists can be bound, so both are created.
+ */
+export function bindSourceRoots(source: SelectiveRoots): void {
+  for (const directory of [source.userData, source.sdkRoot]) {
+    try {
+      mkdirSync(directory, { recursive: true, mode: 0o700 });
+    } catch (error) {
+      throw new CodedError('CLAIM_SOURCE_ROOT_UNAVAILABLE', { cause: error });
+    }
+    bindClaimSourceRoot(directory);
+  }
+}

@@ -1,0 +1,25 @@
+import { CodedError } from '#shared/errors.ts';
+
+/** What start-up decides once and nobody changes as long as the process lives. */
+export class FixedValue<Value extends object> {
+  #value: Value | null = null;
+
+  read(): Value | null {
+    return this.#value;
+  }
+
+  /** Installing an equal value again is harmless; another one is refused. */
+  install(value: Value): void {
+    if (!this.#value) this.#value = deepFreeze(value);
+    else if (JSON.stringify(this.#value) !== JSON.stringify(value)) {
+      throw new CodedError('IDENTITY_STARTUP_ALREADY_FIXED');
+    }
+  }
+}
+
+export function deepFreeze<Value extends object>(value: Value): Value {
+  for (const member of Object.values(value)) {
+    if (typeof member === 'object' && member !== null) deepFreeze(member);
+  }
+  return Object.freeze(value);
+}

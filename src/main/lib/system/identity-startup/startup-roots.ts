@@ -1,0 +1,52 @@
+import path from 'node:path';
+import { CodedError } from '#shared/errors.ts';
+import { FixedValue } from './fixed-value.ts';
+
+/** The two absolute directories that hold everything: the application's data and the agent's. */
+export type SelectiveRoots = Readonly<{ userData: string; sdkRoot: string }>;
+
+/** Which directories and which database this launch uses. */
+export type IdentityStartupRoots = Readonly<{
+  /** Those of the device. */
+  source: SelectiveRoots;
+  /** Those of this launch's business data: the same, or the agent data of a migration job. */
+  roots: SelectiveRoots;
+  /** "legacy-v1" where the first release with identities left its data in place. */
+  sdkLayout: 'identities' | 'legacy-v1';
+  /** Present when the device's shared database is the main one. */
+  databaseKind?: 'shared' | 'migration';
+}>;
+
+const installed = new FixedValue<IdentityStartupRoots>();
+
+export function readIdentityStartupRoots(): IdentityStartupRoots | null {
+  return installed.read();
+}
+
+export function installIdentityStartupRoots(
+  source: SelectiveRoots,
+  roots: SelectiveRoots,
+  layout: Partial<Pick<IdentityStartupRoots, 'sdkLayout' | 'databaseKind'>> = {},
+): void {
+  const record = {
+    source: resolveRoots(source),
+    roots: resolveRoots(roots),
+    sdkLayout: layout.sdkLayout ?? 'identities',
+    ...(layout.databaseKind && { databaseKind: layout.databaseKind }),
+  };
+  const isMoved = record.source.sdkRoot !== record.roots.sdkRoot;
+  if (
+    record.source.userData !== record.roots.userData ||
+    (record.sdkLayout === 'legacy-v1' && isMoved)
+  ) {
+    throw new CodedError('IDENTITY_STARTUP_INVALID');
+  }
+  installed.install(record);
+}
+
+function resolveRoots({ userData, sdkRoot }: SelectiveRoots): SelectiveRoots {
+  if (!path.isAbsolute(userData) || !path.isAbsolute(sdkRoot)) {
+    throw new CodedError('IDENTITY_STARTUP_INVALID');
+  }
+  return { userData: path.resolve(userData), sdkRoot: path.resolve(sdkRoot) };
+}

@@ -1,0 +1,284 @@
+import { randomUUID } from 'node:crypto';
+import { DisposableStore } from '#shared/async/disposable.ts';
+import { CodedError, errorCode } from '#shared/errors.ts';
+import { silentLogger } from '#shared/logger.ts';
+import type { SdkMessage } from '#shared/model-api/sdk-messages.ts';
+import { AgentLoop, type AgentRun, overheadOf } from './agent-loop.ts';
+import { ContextMeter } from './context-meter.ts';
+import { type ContextUsage, describeContext } from './context-usage.ts';
+import { HookRunner } from './hooks.ts';
+import { ModelClient } from './model/model-client.ts';
+import { failureReason } from './model/model-failure.ts';
+import { toBlocks } from './model/request.ts';
+import type { PromptMessage, QueryOptions } from './options.ts';
+import { asReminder, splitReminders } from './reminder.ts';
+import { type PluginReload, SessionTools } from './session-tools.ts';
+import { MemoryConversation, interruptedResults } from './session/conversation.ts';
+import { OutputStore, toolOutputDirectory } from './session/output-store.ts';
+import { AgentRuntimeError, INVALID_SESSION_EXIT_CODE } from './session/runtime-error.ts';
+import { mainSessionTranscriptPath } from './session/transcript-paths.ts';
+import { Transcript } from './session/transcript.ts';
+import { ToolRunner } from './tool-runner.ts';
+import type { AgentRequest } from './tools/agent.ts';
+import { type BackgroundTask, BackgroundTasks } from './tools/background-tasks.ts';
+import { FileAccess } from './tools/file-access.ts';
+import { type ToolCall, ToolError, type ToolOutput, TurnStopped } from './tools/tool.ts';
+import { type TurnEnd, endOf, nothingToCompact } from './turn-result.ts';
+
+const defaultLimits = {
+  maxAttempts: 6,
+  retryDelay: 500,
+  maxRetryDelay: 60_000,
+  silenceLimit: 120_000,
+};
+
+export interface InitializationResult extends PluginReload {
+  session_id: string;
+  tools: string[];
+}
+
+export interface TurnInput {
+  message: PromptMessage;
+  signal: AbortSignal;
+  /** Messages that have come in for the running turn. */
+  takeWaiting: () => PromptMessage[];
+}
+
+/** One conversation with everything it needs, while it is open. */
+export class AgentSession {
+  readonly #options: QueryOptions;
+  readonly #emit: (message: SdkMessage) => void;
+  readonly #file: string;
+  readonly #files: FileAccess;
+  readonly #outputs: OutputStore;
+  readonly #tasks: BackgroundTasks;
+  readonly #tools: SessionTools;
+  readonly #hooks: HookRunner;
+  readonly #loop: AgentLoop;
+  readonly #meter = new ContextMeter();
+  /** Reminders that wait for the next message. */
+  #waitingReminders: string[] = [];
+  #transcript: Transcript | undefined;
+
+  constructor(
+    options: QueryOptions,
+    events: { emit: (message: SdkMessage) => void; onTaskEnd: (task: BackgroundTask) => void },
+  ) {
+    const { sessionId, cwd, temporaryDirectory, hooks = {}, log = silentLogger } = options;
+    this.#options = options;
+    this.#emit = events.emit;
+    // Now, and not at the first write: it depends on who calls.
+    this.#file = mainSessionTranscriptPath(cwd, sessionId);
+    this.#files = new FileAccess(cwd);
+    this.#outputs = new OutputStore(toolOutputDirectory(temporaryDirectory, cwd, sessionId));
+    this.#tasks = new BackgroundTasks({
+      outputs: this.#outputs,
+      onStart: ({ id }) => events.emit({ type: 'system', subtype: 'task_started', task_id: id }),
+      onEnd: events.onTaskEnd,
+    });
+    this.#tools = new SessionTools({
+      options,
+      files: this.#files,
+      outputs: this.#outputs,
+      tasks: this.#tasks,
+      startAgent: (request, call) => this.#runSubAgent(request, call),
+    });
+    this.#hooks = new HookRunner({
+      hooks,
+      session: () => ({
+        session_id: sessionId,
+        cwd,
+        model: options.model().id,
+        permission_mode: options.permissionMode?.(),
+      }),
+      log,
+    });
+    this.#loop = new AgentLoop({
+      client: new ModelClient({
+        transport: options.transport,
+        limits: { ...defaultLimits, ...options.requestLimits },
+        headers: async (turnId) => (await options.auth?.({ sessionId, turnId })) ?? {},
+        onRetry: options.onModelRetry,
+      }),
+      runner: new ToolRunner({
+        hooks: this.#hooks,
+        outputs: this.#outputs,
+        canUseTool: options.canUseTool,
+      }),
+      hooks: this.#hooks,
+      emit: events.emit,
+    });
+  }
+
+  async open(signal: AbortSignal): Promise<InitializationResult> {
+    const { sessionId, cwd, resume = false, additionalDirectories = [] } = this.#options;
+    if (!(await this.#files.allow(cwd))) throw new CodedError('WORKING_DIRECTORY_MISSING');
+    await this.addDirectories(additionalDirectories);
+    await this.#files.allowReading(this.#outputs.directory);
+    try {
+      this.#transcript = await Transcript.open(this.#file, { sessionId, cwd, mustExist: resume });
+    } catch (error) {
+      if (errorCode(error) !== 'ENOENT') throw error;
+      throw new AgentRuntimeError(INVALID_SESSION_EXIT_CODE, { cause: error });
+    }
+    const loaded = await this.#tools.load();
+    const source = resume ? 'resume' : 'startup';
+    const started = await this.#hooks.run({ hook_event_name: 'SessionStart', source }, signal);
+    this.#waitingReminders = started.context.map(asReminder);
+    const tools = this.#tools.forMainAgent().map((tool) => tool.name);
+    return { session_id: sessionId, tools, ...loaded };
+  }
+
+  async runTurn(turn: TurnInput): Promise<TurnEnd> {
+    const transcript = this.#openTranscript();
+    const { said, reminders } = splitReminders(textOf(turn.message));
+    const run = this.#mainRun(turn, said);
+    const results = interruptedResults(transcript.messages);
+    if (results)
+      await transcript.append({ type: 'user', parent_tool_use_id: null, message: results });
+    const compaction = /^\/compact(?:\s+([^]*))?$/.exec(said);
+    if (compaction) {
+      this.#waitingReminders.push(...reminders);
+      return this.#compactByHand(run, compaction[1]);
+    }
+    const content = [
+      ...toBlocks(turn.message.message.content),
+      ...this.#waitingReminders.splice(0).map((text) => ({ type: 'text' as const, text })),
+    ];
+    await transcript.append({ ...turn.message, message: { role: 'user', content } });
+    return endOf(await this.#loop.run(run));
+  }
+
+  /** Back to before that message. Answers like `Transcript.rewind`. */
+  async rewind(userMessageId: string): Promise<string | null | undefined> {
+    this.#meter.reset();
+    return this.#openTranscript().rewind(userMessageId);
+  }
+
+  contextUsage(): ContextUsage {
+    const system = this.#systemPrompt ?? '';
+    const tools = this.#tools.forMainAgent();
+    const overhead = overheadOf({ system, tools: () => tools });
+    const { agents, skills } = this.#tools;
+    return describeContext({
+      total: this.#meter.measure(this.#openTranscript().messages, overhead),
+      model: this.#options.model(),
+      system,
+      tools,
+      agents,
+      skills,
+    });
+  }
+
+  async addDirectories(paths: string[]): Promise<{
+    added: string[];
+    failed: { path: string; error: string }[];
+    directories: string[];
+  }> {
+    const added: string[] = [];
+    const failed: { path: string; error: string }[] = [];
+    for (const path of paths) {
+      if (await this.#files.allow(path)) added.push(path);
+      else failed.push({ path, error: 'There is no such directory' });
+    }
+    return { added, failed, directories: this.#files.directories };
+  }
+
+  reloadPlugins(): Promise<PluginReload> {
+    return this.#tools.load();
+  }
+
+  /** Ends whatever still runs, background tasks first. */
+  async close(): Promise<void> {
+    const opened = new DisposableStore();
+    opened.add(() => this.#transcript?.close());
+    opened.add(() => this.#tools.close());
+    opened.add(async () => {
+      const event = { hook_event_name: 'SessionEnd', reason: 'closed' } as const;
+      await this.#hooks.run(event, new AbortController().signal);
+    });
+    opened.add(() => this.#tasks.stopAll());
+    await opened.dispose();
+  }
+
+  get #systemPrompt(): string | undefined {
+    return this.#tools.mainAgent?.prompt ?? this.#options.systemPrompt;
+  }
+
+  #mainRun({ message, signal, takeWaiting }: TurnInput, request: string): AgentRun {
+    return {
+      conversation: this.#openTranscript(),
+      meter: this.#meter,
+      model: this.#options.model(),
+      system: this.#systemPrompt,
+      tools: () => this.#tools.forMainAgent(),
+      request,
+      signal,
+      parentToolUseId: null,
+      turnId: message.request_set_id,
+      maxTurns: this.#options.maxTurns,
+      join: async () => {
+        const waiting = takeWaiting();
+        for (const joining of waiting) await this.#join(joining);
+        return waiting.length > 0;
+      },
+    };
+  }
+
+  async #join(message: PromptMessage): Promise<void> {
+    await this.#openTranscript().append(message);
+    const { uuid, steering } = message;
+    if (!steering || uuid === undefined) return;
+    this.#emit({ type: 'command_lifecycle', command_uuid: uuid, state: 'started' });
+    this.#emit({ type: 'command_lifecycle', command_uuid: uuid, state: 'completed' });
+  }
+
+  async #compactByHand(run: AgentRun, wish: string | undefined): Promise<TurnEnd> {
+    const { conversation, meter } = run;
+    if (conversation.messages.length < 2) return nothingToCompact;
+    const before = meter.measure(conversation.messages, overheadOf(run));
+    const id = randomUUID();
+    this.#emit({ type: 'system', subtype: 'compaction', compaction_id: id, status: 'in-progress' });
+    const result = await this.#loop.compact({ ...run, request: '' }, wish);
+    const after = meter.measure(conversation.messages, overheadOf(run));
+    const usage = { input_tokens: before, output_tokens: after };
+    return { subtype: 'success', is_error: false, num_turns: 1, result, usage };
+  }
+
+  async #runSubAgent({ definition, prompt }: AgentRequest, call: ToolCall): Promise<ToolOutput> {
+    const model = this.#options.model();
+    const id = definition?.model && definition.model !== 'inherit' ? definition.model : model.id;
+    const conversation = new MemoryConversation();
+    conversation.messages.push({ role: 'user', content: prompt });
+    try {
+      const outcome = await this.#loop.run({
+        conversation,
+        meter: new ContextMeter(),
+        model: { ...model, id },
+        system: definition?.prompt ?? this.#systemPrompt,
+        tools: this.#tools.forSubAgent(definition),
+        request: prompt,
+        signal: call.signal,
+        parentToolUseId: call.id,
+        maxTurns: definition?.maxTurns,
+      });
+      if (outcome.end === 'stopped') throw new TurnStopped(outcome.text);
+      if (outcome.end === 'completed') return { content: outcome.text };
+      return { content: `${outcome.text}\n[The agent had to stop before it was done.]` };
+    } catch (error) {
+      if (error instanceof TurnStopped) throw error;
+      throw new ToolError(failureReason(error), { cause: error });
+    }
+  }
+
+  #openTranscript(): Transcript {
+    if (!this.#transcript) throw new CodedError('SESSION_NOT_OPEN');
+    return this.#transcript;
+  }
+}
+
+function textOf({ message }: PromptMessage): string {
+  return toBlocks(message.content)
+    .map((block) => (block.type === 'text' ? block.text : ''))
+    .join('\n');
+}

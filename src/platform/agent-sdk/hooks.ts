@@ -1,0 +1,148 @@
+import { withDeadline } from '#shared/async/deadline.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+
+export type HookEventName =
+  | 'PreToolUse'
+  | 'PostToolUse'
+  | 'PostToolUseFailure'
+  | 'SessionStart'
+  | 'Stop'
+  | 'SessionEnd';
+
+export interface HookInput {
+  hook_event_name: HookEventName;
+  session_id: string;
+  cwd: string;
+  model: string;
+  permission_mode?: string;
+  tool_name?: string;
+  tool_input?: unknown;
+  tool_use_id?: string;
+  tool_response?: unknown;
+  error?: string;
+  is_interrupt?: boolean;
+  source?: 'startup' | 'resume' | 'compact';
+  reason?: string;
+  stop_hook_active?: boolean;
+  last_assistant_message?: string;
+}
+
+export interface HookOutput {
+  /** False ends the turn. */
+  continue?: boolean;
+  decision?: 'block';
+  reason?: string;
+  stopReason?: string;
+  systemMessage?: string;
+  hookSpecificOutput?: {
+    hookEventName?: string;
+    permissionDecision?: 'deny';
+    permissionDecisionReason?: string;
+    updatedInput?: Record<string, unknown>;
+    additionalContext?: string;
+    updatedMCPToolOutput?: unknown;
+  };
+}
+
+export type HookCallback = (
+  input: HookInput,
+  toolUseId: string | undefined,
+  options: { signal: AbortSignal },
+) => Promise<HookOutput>;
+
+export interface HookCallbackMatcher {
+  /** A regular expression for the whole tool name, or for the source of a session start. */
+  matcher?: string;
+  hooks: HookCallback[];
+  /** Seconds. */
+  timeout?: number;
+}
+
+/** What all hooks of one event together want. */
+export interface HookVerdict {
+  /** Why the call or the end of the turn was refused. */
+  blocked?: string;
+  /** Why the whole turn shall end. */
+  stopped?: string;
+  updatedInput?: Record<string, unknown>;
+  updatedOutput?: unknown;
+  context: string[];
+}
+
+export type HookFacts = Omit<HookInput, 'session_id' | 'cwd' | 'model' | 'permission_mode'>;
+
+const defaultTimeout = 60;
+
+export class HookRunner {
+  readonly #hooks: Partial<Record<HookEventName, HookCallbackMatcher[]>>;
+  readonly #session: () => Pick<HookInput, 'session_id' | 'cwd' | 'model' | 'permission_mode'>;
+  readonly #log: CategoryLogger;
+
+  constructor(options: {
+    hooks: Partial<Record<HookEventName, HookCallbackMatcher[]>>;
+    session: () => Pick<HookInput, 'session_id' | 'cwd' | 'model' | 'permission_mode'>;
+    log: CategoryLogger;
+  }) {
+    this.#hooks = options.hooks;
+    this.#session = options.session;
+    this.#log = options.log;
+  }
+
+  /** One hook after another, each seeing what the ones before it changed; the first refusal ends the row. */
+  async run(facts: HookFacts, signal: AbortSignal): Promise<HookVerdict> {
+    const verdict: HookVerdict = { context: [] };
+    const subject = facts.tool_name ?? facts.source ?? '';
+    for (const entry of this.#hooks[facts.hook_event_name] ?? []) {
+      if (!matches(entry.matcher, subject)) continue;
+      for (const hook of entry.hooks) {
+        const input: HookInput = { ...this.#session(), ...facts };
+        if (verdict.updatedInput) input.tool_input = verdict.updatedInput;
+        const output = await this.#call(hook, input, entry.timeout ?? defaultTimeout, signal);
+        merge(verdict, output);
+        if (verdict.blocked !== undefined || verdict.stopped !== undefined) return verdict;
+      }
+    }
+    return verdict;
+  }
+
+  async #call(
+    hook: HookCallback,
+    input: HookInput,
+    timeout: number,
+    signal: AbortSignal,
+  ): Promise<HookOutput> {
+    const event = input.hook_event_name;
+    try {
+      return await withDeadline(
+        timeout * 1000,
+        (deadline) => hook(input, input.tool_use_id, { signal: deadline }),
+        { signal, what: `${event} hook` },
+      );
+    } catch (error) {
+      signal.throwIfAborted();
+      this.#log.warn('Hook failed', { event, error: errorMessage(error) });
+      // A guard that is broken must not wave calls through.
+      if (event !== 'PreToolUse') return {};
+      return { decision: 'block', reason: 'A check before this call failed, so it was not run.' };
+    }
+  }
+}
+
+function matches(matcher: string | undefined, subject: string): boolean {
+  if (matcher === undefined || matcher === '' || matcher === '*') return true;
+  return new RegExp(`^(?:${matcher})$`).test(subject);
+}
+
+function merge(verdict: HookVerdict, output: HookOutput): void {
+  const specific = output.hookSpecificOutput;
+  if (output.continue === false) verdict.stopped = output.stopReason ?? output.reason ?? '';
+  if (output.decision === 'block' || specific?.permissionDecision === 'deny') {
+    verdict.blocked = specific?.permissionDecisionReason ?? output.reason ?? 'Refused by a hook.';
+  }
+  if (specific?.updatedInput) verdict.updatedInput = specific.updatedInput;
+  if (specific?.updatedMCPToolOutput !== undefined) {
+    verdict.updatedOutput = specific.updatedMCPToolOutput;
+  }
+  if (specific?.additionalContext) verdict.context.push(specific.additionalContext);
+}

@@ -1,0 +1,134 @@
+import {
+  Client,
+  InMemoryTransport,
+  StreamableHTTPClientTransport,
+  type CallToolResult,
+  type Tool as McpTool,
+  type Transport,
+} from '@modelcontextprotocol/client';
+import { StdioClientTransport } from '@modelcontextprotocol/client/stdio';
+import { errorMessage } from '#shared/errors.ts';
+import type { QueryOptions } from '../options.ts';
+import type { McpServerConfig, McpServerStatus } from './mcp-config.ts';
+
+export type McpEnvironment = Pick<QueryOptions, 'cwd' | 'env' | 'transport' | 'onElicitation'>;
+
+const connectLimit = 15_000;
+/** A tool may wait for a person; only the end of the turn ends such a call. */
+const callLimit = 2 ** 31 - 1;
+
+/** One server, connected again when it is needed after it went away. */
+export class McpConnection {
+  readonly name: string;
+  readonly config: McpServerConfig;
+  tools: McpTool[] = [];
+  #client: Client | undefined;
+  #connecting: Promise<void> | undefined;
+  #error: string | undefined;
+  readonly #environment: McpEnvironment;
+
+  constructor(name: string, config: McpServerConfig, environment: McpEnvironment) {
+    this.name = name;
+    this.config = config;
+    this.#environment = environment;
+  }
+
+  get status(): McpServerStatus {
+    if (this.#client) return { name: this.name, status: 'connected' };
+    return { name: this.name, status: 'failed', error: this.#error };
+  }
+
+  /** A server that cannot be reached is a status and not an exception: the session works without it. */
+  async connect(): Promise<void> {
+    if (this.#client) return;
+    this.#connecting ??= this.#open().finally(() => (this.#connecting = undefined));
+    await this.#connecting;
+  }
+
+  async #open(): Promise<void> {
+    const client = this.#createClient();
+    try {
+      await client.connect(await this.#openTransport(), { timeout: connectLimit });
+      if (client.getServerCapabilities()?.tools) {
+        this.tools = (await client.listTools(undefined, { timeout: connectLimit })).tools;
+      }
+      client.onclose = () => {
+        if (this.#client === client) this.#client = undefined;
+      };
+      this.#client = client;
+      this.#error = undefined;
+    } catch (error) {
+      this.#error = errorMessage(error);
+      await client.close();
+    }
+  }
+
+  async callTool(
+    name: string,
+    input: Record<string, unknown>,
+    signal: AbortSignal,
+  ): Promise<CallToolResult> {
+    await this.connect();
+    if (!this.#client) throw new Error(`The server ${this.name} cannot be reached: ${this.#error}`);
+    return this.#client.callTool({ name, arguments: input }, { signal, timeout: callLimit });
+  }
+
+  async close(): Promise<void> {
+    const client = this.#client;
+    this.#client = undefined;
+    await client?.close();
+  }
+
+  #createClient(): Client {
+    const { onElicitation } = this.#environment;
+    const client = new Client(
+      { name: 'nuvikwork-agent', version: '1.0.0' },
+      {
+        capabilities: onElicitation ? { elicitation: { form: {}, url: {} } } : {},
+        listChanged: {
+          tools: {
+            onChanged: (_error, tools) => {
+              if (tools) this.tools = tools;
+            },
+          },
+        },
+      },
+    );
+    if (!onElicitation) return client;
+    client.setRequestHandler('elicitation/create', async ({ params }, { mcpReq }) => {
+      const { message } = params;
+      const about = { serverName: this.name, message };
+      if (params.mode === 'url') {
+        const { url, elicitationId } = params;
+        return onElicitation({ ...about, mode: 'url', url, elicitationId }, mcpReq);
+      }
+      const { requestedSchema } = params;
+      return onElicitation({ ...about, mode: 'form', requestedSchema }, mcpReq);
+    });
+    return client;
+  }
+
+  async #openTransport(): Promise<Transport> {
+    const { config } = this;
+    const { cwd, env, transport } = this.#environment;
+    if (config.type === 'http') {
+      return new StreamableHTTPClientTransport(new URL(config.url), {
+        fetch: transport.fetch,
+        requestInit: { headers: config.headers },
+      });
+    }
+    if (config.type === 'stdio') {
+      const { command, args } = config;
+      return new StdioClientTransport({
+        command,
+        args,
+        cwd,
+        env: { ...env, ...config.env },
+        stderr: 'ignore',
+      });
+    }
+    const [ours, theirs] = InMemoryTransport.createLinkedPair();
+    await config.server.connect(theirs);
+    return ours;
+  }
+}

@@ -1,0 +1,100 @@
+import type { CallToolResult, Tool as McpTool } from '@modelcontextprotocol/client';
+import { canonicalJson } from '#shared/json.ts';
+import type { OutputStore } from '../session/output-store.ts';
+import type { Tool, ToolContent, ToolOutput } from '../tools/tool.ts';
+import type { McpServerConfig, McpServerStatus } from './mcp-config.ts';
+import { McpConnection, type McpEnvironment } from './mcp-connection.ts';
+
+const shownImages = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
+
+/** The tools of all MCP servers of a session. */
+export class McpServers {
+  #connections: McpConnection[] = [];
+  readonly #environment: McpEnvironment;
+  readonly #outputs: OutputStore;
+
+  constructor(environment: McpEnvironment, outputs: OutputStore) {
+    this.#environment = environment;
+    this.#outputs = outputs;
+  }
+
+  get status(): McpServerStatus[] {
+    return this.#connections.map((connection) => connection.status);
+  }
+
+  /** Makes these the servers of the session; those that stay as they are keep their connection. */
+  async use(configs: Record<string, McpServerConfig>): Promise<void> {
+    const before = this.#connections;
+    this.#connections = Object.entries(configs).map(
+      ([name, config]) =>
+        before.find((known) => known.name === name && isSameConfig(known.config, config)) ??
+        new McpConnection(name, config, this.#environment),
+    );
+    const gone = before.filter((connection) => !this.#connections.includes(connection));
+    await Promise.all([
+      ...gone.map((connection) => connection.close()),
+      ...this.#connections.map((connection) => connection.connect()),
+    ]);
+  }
+
+  get tools(): Tool[] {
+    return this.#connections.flatMap((connection) =>
+      connection.tools.map((tool) => this.#toTool(connection, tool)),
+    );
+  }
+
+  async close(): Promise<void> {
+    await Promise.all(this.#connections.map((connection) => connection.close()));
+  }
+
+  #toTool(connection: McpConnection, tool: McpTool): Tool {
+    return {
+      name: modelToolName(connection.name, tool.name),
+      description: tool.description ?? '',
+      inputSchema: tool.inputSchema,
+      isParallel: tool.annotations?.readOnlyHint === true,
+      parse: (input) => input,
+      parseApproved: (input) => input,
+      guard: async () => ({}),
+      run: async (input, call) => {
+        const result = await connection.callTool(tool.name, input, call.signal);
+        return this.#toOutput(call.id, result);
+      },
+    };
+  }
+
+  async #toOutput(callId: string, result: CallToolResult): Promise<ToolOutput> {
+    const content: Exclude<ToolContent, string> = [];
+    const say = (text: string): void => void content.push({ type: 'text', text });
+    const store = async (data: string, mimeType: string | undefined): Promise<void> => {
+      const bytes = Buffer.from(data, 'base64');
+      const file = await this.#outputs.save(`${callId}-${content.length}`, '.data', bytes);
+      say(`Content of type ${mimeType ?? 'unknown'}, stored in ${file}`);
+    };
+    for (const block of result.content) {
+      if (block.type === 'text') say(block.text);
+      else if (block.type === 'resource_link') say(`${block.name}: ${block.uri}`);
+      else if (block.type === 'resource') {
+        if ('text' in block.resource) say(block.resource.text);
+        else await store(block.resource.blob, block.resource.mimeType);
+      } else if (block.type === 'image' && shownImages.has(block.mimeType)) {
+        const source = { type: 'base64' as const, media_type: block.mimeType, data: block.data };
+        content.push({ type: 'image', source });
+      } else await store(block.data, block.mimeType);
+    }
+    if (content.length === 0 && result.structuredContent) {
+      say(JSON.stringify(result.structuredContent));
+    }
+    return { content, isError: result.isError, detail: result };
+  }
+}
+
+export function modelToolName(server: string, tool: string): string {
+  // The Messages API takes no other characters and no longer names.
+  return `mcp__${server}__${tool}`.replaceAll(/[^\w-]/g, '_').slice(0, 128);
+}
+
+function isSameConfig(one: McpServerConfig, other: McpServerConfig): boolean {
+  if (one.type === 'in-process') return other.type === 'in-process' && one.server === other.server;
+  return other.type !== 'in-process' && canonicalJson(one) === canonicalJson(other);
+}

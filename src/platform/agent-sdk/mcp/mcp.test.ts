@@ -1,0 +1,55 @@
+import { McpServer } from '@modelcontextprotocol/server';
+import { expect, test } from 'vitest';
+import { z } from 'zod';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { startModelServer } from '../test/model-server.ts';
+import { openSession } from '../test/open-session.ts';
+
+test('tools of servers give text, images and records, and may ask the user', async () => {
+  const mcp = new McpServer({ name: 'studio', version: '1' });
+  mcp.registerTool('draw', { inputSchema: z.object({ what: z.string() }) }, async ({ what }) => {
+    const answer = await mcp.server.elicitInput({
+      message: 'Which colour?',
+      requestedSchema: { type: 'object', properties: { colour: { type: 'string' } } },
+    });
+    return {
+      content: [
+        { type: 'text', text: `${what} in ${String(answer.content?.['colour'])}` },
+        { type: 'image', mimeType: 'image/png', data: 'aGk=' },
+      ],
+      structuredContent: { id: 7 },
+    };
+  });
+  const server = await startModelServer([
+    { calls: [{ name: 'mcp__studio__draw', input: { what: 'A house' } }] },
+    { text: 'Drawn.' },
+  ]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl, {
+    mcpServers: {
+      studio: { type: 'in-process', server: mcp },
+      gone: { type: 'http', url: 'http://127.0.0.1:1/mcp' },
+    },
+    onElicitation: async (request) => {
+      expect(request).toMatchObject({
+        serverName: 'studio',
+        mode: 'form',
+        message: 'Which colour?',
+      });
+      return { action: 'accept', content: { colour: 'red' } };
+    },
+  });
+  expect((await session.agent.initializationResult()).mcpServers).toMatchObject([
+    { name: 'studio', status: 'connected' },
+    { name: 'gone', status: 'failed', error: expect.any(String) },
+  ]);
+  await session.turn('Draw a house');
+  expect(server.requests[1]?.messages.at(-1)?.content).toMatchObject([
+    { content: [{ text: 'A house in red' }, { type: 'image', source: { data: 'aGk=' } }] },
+  ]);
+  expect(session.messages).toContainEqual(
+    expect.objectContaining({
+      type: 'user',
+      tool_use_result: expect.objectContaining({ structuredContent: { id: 7 } }),
+    }),
+  );
+});

@@ -1,0 +1,95 @@
+import { isRecord, parseJson } from '#shared/json.ts';
+import type { ContentBlock, MessageStreamEvent, ModelUsage } from '#shared/model-api/messages.ts';
+
+export interface ModelAnswer {
+  id: string;
+  model: string;
+  role: 'assistant';
+  content: ContentBlock[];
+  stop_reason: string | null;
+  usage: ModelUsage;
+}
+
+/** Puts the streamed pieces of an answer together. */
+export class AnswerBuilder {
+  readonly answer: ModelAnswer = {
+    id: '',
+    model: '',
+    role: 'assistant',
+    content: [],
+    stop_reason: null,
+    usage: {},
+  };
+  /** Calls whose input the model did not finish or did not write as JSON. */
+  readonly brokenCalls = new Set<string>();
+  readonly #blocks = new Map<number, { block: ContentBlock; inputText: string }>();
+
+  add(event: MessageStreamEvent): void {
+    switch (event.type) {
+      case 'message_start':
+        this.answer.id = event.message.id;
+        this.answer.model = event.message.model;
+        this.#count(event.message.usage);
+        return;
+      case 'content_block_start': {
+        const block = { ...event.content_block };
+        this.#blocks.set(event.index, { block, inputText: '' });
+        if (block.type === 'tool_use') this.brokenCalls.add(block.id);
+        this.answer.content.push(block);
+        return;
+      }
+      case 'content_block_delta':
+        this.#extend(event);
+        return;
+      case 'content_block_stop':
+        this.#finish(event.index);
+        return;
+      case 'message_delta':
+        this.answer.stop_reason = event.delta.stop_reason ?? this.answer.stop_reason;
+        this.#count(event.usage ?? {});
+        return;
+      case 'message_stop':
+      case 'ping':
+      case 'error':
+    }
+  }
+
+  /** What can be kept of an answer that never ended: the text, since thinking and calls must be whole. */
+  get partialText(): string {
+    return this.answer.content
+      .map((block) => (block.type === 'text' ? block.text : ''))
+      .filter(Boolean)
+      .join('\n\n');
+  }
+
+  #extend(event: Extract<MessageStreamEvent, { type: 'content_block_delta' }>): void {
+    const open = this.#blocks.get(event.index);
+    if (!open) return;
+    const { block } = open;
+    const { delta } = event;
+    if (delta.type === 'text_delta' && block.type === 'text') block.text += delta.text;
+    if (delta.type === 'input_json_delta') open.inputText += delta.partial_json;
+    if (block.type !== 'thinking') return;
+    if (delta.type === 'thinking_delta') block.thinking += delta.thinking;
+    if (delta.type === 'signature_delta') {
+      block.signature = (block.signature ?? '') + delta.signature;
+    }
+  }
+
+  #finish(index: number): void {
+    const open = this.#blocks.get(index);
+    if (open?.block.type !== 'tool_use') return;
+    const input = open.inputText === '' ? open.block.input : parseJson(open.inputText);
+    if (!isRecord(input)) return;
+    open.block.input = input;
+    this.brokenCalls.delete(open.block.id);
+  }
+
+  /** The counts of the end replace those of the start; what is missing stays. */
+  #count(usage: ModelUsage): void {
+    const known = Object.entries(usage).filter(
+      ([, value]) => value !== null && value !== undefined,
+    );
+    this.answer.usage = { ...this.answer.usage, ...Object.fromEntries(known) };
+  }
+}

@@ -1,0 +1,99 @@
+import type { ContentBlock, MessagesRequest } from '#shared/model-api/messages.ts';
+import type { ModelSettings } from '../options.ts';
+import type { Tool } from '../tools/tool.ts';
+
+/** A message of the conversation; an answer knows which model wrote it. */
+export interface ConversationMessage {
+  role: 'user' | 'assistant';
+  content: string | ContentBlock[];
+  model?: string;
+}
+
+type SentMessage = { role: 'user' | 'assistant'; content: ContentBlock[] };
+
+export interface RequestParts {
+  model: ModelSettings;
+  system: string | undefined;
+  tools: Tool[];
+  messages: readonly ConversationMessage[];
+}
+
+const cached = { cache_control: { type: 'ephemeral' as const } };
+
+export function buildRequest({ model, system, tools, messages }: RequestParts): MessagesRequest {
+  const sent = toModelMessages(messages, model.id);
+  return {
+    model: model.id,
+    max_tokens: model.maxOutputTokens,
+    messages: markLast(sent),
+    ...(system ? { system: [{ type: 'text', text: system, ...cached }] } : {}),
+    ...(tools.length > 0
+      ? {
+          tools: tools.map(({ name, description, inputSchema }) => ({
+            name,
+            description,
+            input_schema: inputSchema,
+          })),
+        }
+      : {}),
+    ...(model.thinkingBudget && mayThink(sent)
+      ? { thinking: { type: 'enabled', budget_tokens: model.thinkingBudget } }
+      : {}),
+  };
+}
+
+/**
+ * The messages as the API takes them: roles in turns, results before anything else in their message, no
+ * empty text. Thinking goes back only to the model that signed it.
+ */
+function toModelMessages(messages: readonly ConversationMessage[], model: string): SentMessage[] {
+  const sent: SentMessage[] = [];
+  for (const message of messages) {
+    const blocks = toBlocks(message.content).filter(
+      (block) => !isEmptyText(block) && (!isThinking(block) || isSigned(block, message, model)),
+    );
+    if (blocks.length === 0) continue;
+    const last = sent.at(-1);
+    if (last?.role === message.role) last.content.push(...blocks);
+    else sent.push({ role: message.role, content: blocks });
+  }
+  for (const message of sent) {
+    const results = message.content.filter((block) => block.type === 'tool_result');
+    if (results.length === 0) continue;
+    const others = message.content.filter((block) => block.type !== 'tool_result');
+    message.content = [...results, ...others];
+  }
+  return sent;
+}
+
+export function toBlocks(content: string | ContentBlock[]): ContentBlock[] {
+  return typeof content === 'string' ? [{ type: 'text', text: content }] : content;
+}
+
+function isEmptyText(block: ContentBlock): boolean {
+  return block.type === 'text' && block.text.trim() === '';
+}
+
+function isThinking(block: ContentBlock | undefined): boolean {
+  return block?.type === 'thinking' || block?.type === 'redacted_thinking';
+}
+
+function isSigned(block: ContentBlock, message: ConversationMessage, model: string): boolean {
+  return message.model === model && (block.type !== 'thinking' || Boolean(block.signature));
+}
+
+/** The API refuses to think on after calls that were made without thinking. */
+function mayThink(messages: SentMessage[]): boolean {
+  const answer = messages.findLast((message) => message.role === 'assistant');
+  const hasCalls = answer?.content.some((block) => block.type === 'tool_use') ?? false;
+  return !hasCalls || isThinking(answer?.content[0]);
+}
+
+/** Everything up to the marked block is cheap the next time. */
+function markLast(messages: SentMessage[]): SentMessage[] {
+  const last = messages.at(-1);
+  const block = last?.content.at(-1);
+  if (!last || !block || isThinking(block)) return messages;
+  const marked = { ...block, ...cached } as ContentBlock;
+  return [...messages.slice(0, -1), { ...last, content: [...last.content.slice(0, -1), marked] }];
+}

@@ -1,0 +1,155 @@
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
+import type { HookCallback } from './hooks.ts';
+import type { PermissionContext, SdkPermissionResult } from './options.ts';
+import { startModelServer } from './test/model-server.ts';
+import { openSession } from './test/open-session.ts';
+
+const touch = { name: 'Bash', input: { command: 'touch made' } };
+
+test.each<{ name: string; answer: SdkPermissionResult; end: object; requests: number }>([
+  {
+    name: 'goes on with what it was told',
+    answer: { behavior: 'deny', message: 'Not now' },
+    end: { subtype: 'success' },
+    requests: 2,
+  },
+  {
+    name: 'ends the turn when asked to',
+    answer: { behavior: 'deny', message: 'Stop it', interrupt: true },
+    end: { is_error: true, terminal_reason: 'interrupted' },
+    requests: 1,
+  },
+])('a refused command does not run, and the agent $name', async ({ answer, end, requests }) => {
+  const server = await startModelServer([{ calls: [touch, touch] }, { text: 'As you wish.' }]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl, {
+    canUseTool: async () => answer,
+  });
+  expect(await session.turn('Make it')).toMatchObject(end);
+  expect(existsSync(path.join(session.cwd, 'made'))).toBe(false);
+  expect(server.requests).toHaveLength(requests);
+});
+
+test('a refusal that ends the turn does so from within a sub-agent too', async () => {
+  const work = { description: 'Make', prompt: 'Make it.' };
+  const server = await startModelServer([
+    { calls: [{ name: 'Agent', input: work }] },
+    { calls: [touch] },
+  ]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl, {
+    canUseTool: async () => ({ behavior: 'deny', message: 'Stop', interrupt: true }),
+  });
+  expect(await session.turn('Go')).toMatchObject({ terminal_reason: 'interrupted' });
+  expect(server.requests).toHaveLength(2);
+});
+
+test('a path that leaves the directories needs a permission, whatever leads out', async () => {
+  const directory = temporaryDirectory();
+  const outside = path.join(directory, 'outside');
+  const secret = path.join(outside, 'secret.txt');
+  mkdirSync(outside);
+  writeFileSync(secret, 'secret');
+  const asked: (PermissionContext['blockedPath'] | undefined)[] = [];
+  const server = await startModelServer([
+    {
+      calls: [
+        { name: 'Read', input: { file_path: 'inside.txt' } },
+        { name: 'Read', input: { file_path: '../outside/secret.txt' } },
+        { name: 'Read', input: { file_path: 'link/secret.txt' } },
+        { name: 'Grep', input: { pattern: 'secret', path: 'link' } },
+        { name: 'Write', input: { file_path: 'link/new.txt', content: 'x' } },
+      ],
+    },
+    { text: 'Done.' },
+  ]);
+  const session = await openSession(directory, server.baseUrl, {
+    canUseTool: async (_name, _input, { blockedPath }) => {
+      asked.push(blockedPath);
+      return { behavior: 'deny', message: 'No' };
+    },
+  });
+  writeFileSync(path.join(session.cwd, 'inside.txt'), 'inside');
+  symlinkSync(outside, path.join(session.cwd, 'link'));
+  await session.turn('Look');
+  expect(asked).toEqual([secret, secret, outside, path.join(outside, 'new.txt')]);
+  expect(JSON.stringify(server.requests[1]?.messages)).not.toContain('1\\tsecret');
+
+  expect(await session.agent.addDirectories([outside, '/missing'])).toMatchObject({
+    added: [outside],
+    failed: [{ path: '/missing' }],
+    directories: [session.cwd, outside],
+  });
+});
+
+test('the answers to a question come with the permission', async () => {
+  const options = [
+    { label: 'Red', description: '' },
+    { label: 'Blue', description: '' },
+  ];
+  const input = { questions: [{ question: 'Which colour?', header: 'Colour', options }] };
+  // An answer that the model gives itself must not count.
+  const forged = { ...input, answers: { 0: 'Red' } };
+  const server = await startModelServer([
+    { calls: [{ name: 'AskUserQuestion', input: forged }] },
+    { text: 'Blue it is.' },
+  ]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl, {
+    canUseTool: async (_name, asked) => {
+      expect(asked).toEqual(input);
+      return { behavior: 'allow', updatedInput: { ...asked, answers: { 0: 'Blue' } } };
+    },
+  });
+  await session.turn('Paint');
+  expect(server.requests[1]?.messages.at(-1)?.content).toMatchObject([
+    { content: 'Which colour?\nBlue' },
+  ]);
+});
+
+test('hooks change, refuse and comment calls, and can keep the agent at work', async () => {
+  const before: HookCallback = async ({ tool_input: input }) => {
+    const { command } = input as { command: string };
+    if (command.includes('rm')) return { decision: 'block', reason: 'Use the bin' };
+    return {
+      hookSpecificOutput: {
+        updatedInput: { command: `${command} me` },
+        additionalContext: 'Note!',
+      },
+    };
+  };
+  const server = await startModelServer([
+    {
+      calls: [
+        { name: 'Bash', input: { command: 'echo change' } },
+        { name: 'Bash', input: { command: 'rm -r .' } },
+      ],
+    },
+    { text: 'Done?' },
+    { text: 'Done!' },
+  ]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl, {
+    hooks: {
+      PreToolUse: [
+        { matcher: 'Bash', hooks: [before] },
+        { matcher: 'Ba', hooks: [async () => ({ decision: 'block' })] },
+      ],
+      Stop: [
+        {
+          hooks: [
+            async ({ stop_hook_active: isActive }) =>
+              isActive ? {} : { decision: 'block', reason: 'Check it first' },
+          ],
+        },
+      ],
+    },
+  });
+  expect((await session.turn('Go')).result).toBe('Done!');
+  expect(server.requests[1]?.messages.at(-1)?.content).toMatchObject([
+    { content: 'change me' },
+    { content: 'Use the bin', is_error: true },
+    { text: expect.stringContaining('Note!') },
+  ]);
+  expect(JSON.stringify(server.requests[2]?.messages.at(-1))).toContain('Check it first');
+  expect(readFileSync(session.transcript, 'utf8')).toContain('Check it first');
+});

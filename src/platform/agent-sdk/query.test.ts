@@ -1,0 +1,274 @@
+import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { AGENT_RUNTIME_ERROR_CODE, INVALID_SESSION_EXIT_CODE } from './session/runtime-error.ts';
+import { startModelServer } from './test/model-server.ts';
+import { openSession } from './test/open-session.ts';
+
+test('streams an answer, runs reading tools side by side and hands their results back', async () => {
+  const server = await startModelServer([
+    {
+      thinking: 'Both files.',
+      text: 'I look. ',
+      calls: [
+        { name: 'Read', input: { file_path: 'a.txt' } },
+        { name: 'Read', input: { file_path: 'b.txt' } },
+      ],
+    },
+    { text: 'One and two.' },
+  ]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl);
+  writeFileSync(path.join(session.cwd, 'a.txt'), 'one');
+  writeFileSync(path.join(session.cwd, 'b.txt'), 'two');
+
+  expect(await session.turn('What is in the files?')).toMatchObject({
+    subtype: 'success',
+    result: 'One and two.',
+    num_turns: 2,
+    usage: { input_tokens: 20, output_tokens: 10 },
+  });
+  expect(server.requests[1]?.messages).toMatchObject([
+    { role: 'user', content: [{ text: 'What is in the files?' }] },
+    { role: 'assistant', content: [{ type: 'thinking', signature: 'signed' }, {}, {}, {}] },
+    {
+      role: 'user',
+      content: [
+        { type: 'tool_result', tool_use_id: 'call-1-0', content: '1\tone' },
+        { type: 'tool_result', tool_use_id: 'call-1-1', content: '1\ttwo' },
+      ],
+    },
+  ]);
+});
+
+test('an interrupt ends the running command with its children, and the next turn is valid', async () => {
+  const server = await startModelServer([
+    { calls: [{ name: 'Bash', input: { command: 'sleep 600 & echo $! > child; wait' } }] },
+    { text: 'Stopped.' },
+  ]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl);
+  const ended = session.turn('Wait.');
+  const child = await vi.waitFor(() => {
+    const pid = Number(readFileSync(path.join(session.cwd, 'child'), 'utf8'));
+    expect(pid).toBeGreaterThan(0);
+    return pid;
+  });
+  await session.agent.interrupt();
+
+  expect(await ended).toMatchObject({ is_error: true, terminal_reason: 'interrupted' });
+  await vi.waitFor(() => expect(isRunning(child)).toBe(false));
+  await session.turn('And now?');
+  expect(server.requests[1]?.messages.at(-1)?.content).toMatchObject([
+    { type: 'tool_result', tool_use_id: 'call-1-0', is_error: true },
+    { type: 'text', text: 'And now?' },
+  ]);
+});
+
+test('an interrupt closes a request that hangs', async () => {
+  const server = await startModelServer([{ isSilent: true }]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl);
+  const ended = session.turn('Hello?');
+  await vi.waitFor(() => expect(server.requests).toHaveLength(1));
+  await session.agent.interrupt();
+  expect((await ended).terminal_reason).toBe('interrupted');
+});
+
+test('a session goes on after a crash in the middle of an answer', async () => {
+  const directory = temporaryDirectory();
+  const first = await startModelServer([
+    { text: 'Hello.' },
+    { text: 'The half of an', isSilent: true },
+  ]);
+  const crashed = await openSession(directory, first.baseUrl);
+  await crashed.turn('Hi');
+  crashed.send('Tell me more');
+  const file = crashed.transcript;
+  await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toContain('half of an'));
+  appendFileSync(file, '{"type":"assistant","message":{"ro');
+
+  const second = await startModelServer([{ text: 'answer.' }]);
+  const resumed = await openSession(directory, second.baseUrl, { resume: true });
+  await resumed.turn('Go on');
+  expect(second.requests[0]?.messages.map(({ content }) => content)).toMatchObject([
+    [{ text: 'Hi' }],
+    [{ text: 'Hello.' }],
+    [{ text: 'Tell me more' }],
+    [{ text: 'The half of an' }],
+    [{ text: 'Go on' }],
+  ]);
+  const lines = readFileSync(file, 'utf8').trimEnd().split('\n');
+  expect(lines.map((line) => JSON.parse(line).type)).not.toContain(undefined);
+});
+
+test('a session that is gone cannot be resumed', async () => {
+  const opening = openSession(temporaryDirectory(), 'http://127.0.0.1:9', { resume: true });
+  await expect(opening).rejects.toMatchObject({
+    code: AGENT_RUNTIME_ERROR_CODE,
+    exitCode: INVALID_SESSION_EXIT_CODE,
+  });
+});
+
+test('a full context goes on from a summary, with the open question as it was', async () => {
+  const server = await startModelServer([
+    { text: 'Long answer.', inputTokens: 90_000 },
+    { text: 'They like blue.' },
+    { text: 'Blue.' },
+  ]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl);
+  await session.turn('I like blue.');
+  expect((await session.turn('What do I like?')).result).toBe('Blue.');
+
+  expect(server.requests[2]?.messages).toMatchObject([
+    {
+      role: 'user',
+      content: [{ text: expect.stringContaining('They like blue.') }, { text: 'What do I like?' }],
+    },
+  ]);
+  const compactions = session.messages.filter(
+    (message) => message.type === 'system' && message.subtype === 'compaction',
+  );
+  expect(compactions).toMatchObject([
+    { status: 'in-progress' },
+    { status: 'completed', summary: 'They like blue.' },
+  ]);
+});
+
+test('the user can ask for a summary, once there is something to summarise', async () => {
+  const server = await startModelServer([
+    { text: 'Hello.' },
+    { text: 'We said hello.' },
+    { text: 'Hello again.' },
+  ]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl);
+  expect(await session.turn('/compact')).toMatchObject({
+    is_error: true,
+    error_code: 500,
+    errors: ['Compaction returned no result (status=7).'],
+  });
+  await session.turn('Hi');
+  const reminder = '<system-reminder>\nIt is Monday.\n</system-reminder>\n';
+  expect(await session.turn(`${reminder}/compact keep the names`)).toMatchObject({
+    subtype: 'success',
+    result: 'We said hello.',
+  });
+  expect(JSON.stringify(server.requests[1])).toContain('keep the names');
+  await session.turn('Hi again');
+  expect(JSON.stringify(server.requests[2])).toMatch(/We said hello.*Hi again.*It is Monday/);
+});
+
+test('a rewound conversation forgets the message and what followed, also after a restart', async () => {
+  const directory = temporaryDirectory();
+  const server = await startModelServer([
+    { text: 'A' },
+    { text: 'B' },
+    { text: 'C' },
+    { text: 'D' },
+  ]);
+  const session = await openSession(directory, server.baseUrl);
+  await session.turn('first');
+  const second = session.turn();
+  session.send('second', { uuid: 'message-2' });
+  await second;
+
+  const rewind = (id: string) => session.agent.rewind(id, { scope: 'conversation' });
+  expect(await rewind('unknown')).toMatchObject({ status: 'error' });
+  expect(await rewind('message-2')).toMatchObject({
+    status: 'success',
+    targetUserMessageId: 'message-2',
+    retainedLeafId: expect.any(String),
+  });
+  expect(readFileSync(session.transcript, 'utf8')).not.toContain('second');
+  await session.turn('third');
+  await session.agent.close();
+  const resumed = await openSession(directory, server.baseUrl, { resume: true });
+  await resumed.turn('fourth');
+  const said = server.requests[3]?.messages.map(({ content }) => content);
+  expect(said).toMatchObject([
+    [{ text: 'first' }],
+    [{ text: 'A' }],
+    [{ text: 'third' }],
+    [{ text: 'C' }],
+    [{ text: 'fourth' }],
+  ]);
+});
+
+test('a message for the running turn is read at its next step, or reported as too late', async () => {
+  const server = await startModelServer([
+    { calls: [{ name: 'Bash', input: { command: 'sleep 0.3' } }] },
+    { text: 'In red, then.' },
+  ]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl);
+  const ended = session.turn('Paint it.');
+  await vi.waitFor(() => expect(server.requests).toHaveLength(1));
+  session.send('In red.', { uuid: 'steer-1', steering: true });
+  await ended;
+  expect(server.requests[1]?.messages.at(-1)?.content).toMatchObject([
+    { type: 'tool_result' },
+    { text: 'In red.' },
+  ]);
+
+  const cancelled = session.seen((message) => message.type === 'command_lifecycle');
+  session.send('Or blue?', { uuid: 'steer-2', steering: true });
+  await cancelled;
+  const states = session.messages.filter((message) => message.type === 'command_lifecycle');
+  expect(states.map(({ command_uuid: id, state }) => `${id} ${state}`)).toEqual([
+    'steer-1 started',
+    'steer-1 completed',
+    'steer-2 cancelled',
+  ]);
+});
+
+test('the agent hears of a background command that ends after its turn', async () => {
+  const input = { command: 'sleep 0.3; echo built', run_in_background: true };
+  const server = await startModelServer([
+    { calls: [{ name: 'Bash', input }] },
+    { text: 'It builds.' },
+    { text: 'It is built.' },
+  ]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl);
+  await session.turn('Build it.');
+  expect((await session.turn()).result).toBe('It is built.');
+  const note = session.messages.find(
+    (message) => message.type === 'system' && message.subtype === 'task_notification',
+  );
+  expect(note).toMatchObject({ status: 'completed', tool_use_id: 'call-1-0' });
+  expect(JSON.stringify(server.requests[2]?.messages.at(-1))).toContain('completed');
+});
+
+test('a sub-agent works on its own words and reports back', async () => {
+  const server = await startModelServer([
+    {
+      calls: [
+        {
+          name: 'Agent',
+          input: { description: 'Count', prompt: 'Count the files.', subagent_type: 'counter' },
+        },
+      ],
+    },
+    { text: 'Three files.' },
+    { text: 'There are three.' },
+  ]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl, {
+    systemPrompt: 'main',
+    agents: { counter: { description: 'Counts', prompt: 'You count.', tools: ['Glob'] } },
+  });
+  await session.turn('How many files?');
+  const [, sub, main] = server.requests;
+  expect(sub).toMatchObject({
+    system: [{ text: 'You count.' }],
+    tools: [{ name: 'Glob' }],
+    messages: [{ content: [{ text: 'Count the files.' }] }],
+  });
+  expect(main?.messages.at(-1)?.content).toMatchObject([{ content: 'Three files.' }]);
+  expect(session.messages.filter((message) => message.type === 'assistant')).toMatchObject([
+    { parent_tool_use_id: null },
+    { parent_tool_use_id: 'call-1-0' },
+    { parent_tool_use_id: null },
+  ]);
+});
+
+function isRunning(pid: number): boolean {
+  const stat = `/proc/${pid}/stat`;
+  // Nobody collects orphans in some containers: a dead one stays as a zombie.
+  return existsSync(stat) && !/\) Z /.test(readFileSync(stat, 'utf8'));
+}

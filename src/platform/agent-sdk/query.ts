@@ -1,0 +1,222 @@
+import { setImmediate } from 'node:timers/promises';
+import { untilAborted } from '#shared/async/abort.ts';
+import { AsyncInputQueue } from '#shared/async/async-input-queue.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { type CategoryLogger, silentLogger } from '#shared/logger.ts';
+import type { SdkMessage } from '#shared/model-api/sdk-messages.ts';
+import { AgentSession, type InitializationResult } from './agent-session.ts';
+import type { ContextUsage } from './context-usage.ts';
+import type { PromptMessage, QueryOptions } from './options.ts';
+import type { PluginReload } from './session-tools.ts';
+import type { BackgroundTask } from './tools/background-tasks.ts';
+import { endOfFailure } from './turn-result.ts';
+
+export interface RewindResult {
+  status: 'success' | 'error';
+  scope: 'conversation';
+  targetUserMessageId: string;
+  /** The last message that is left, null when none is. */
+  retainedLeafId: string | null;
+  error?: string;
+}
+
+interface Turn {
+  abort: AbortController;
+  /** Messages for this turn that the model has not seen yet. */
+  steering: PromptMessage[];
+  done: Promise<void>;
+}
+
+/** Opens a session whose turns are the messages of the prompt. */
+export function query(request: {
+  prompt: AsyncIterable<PromptMessage>;
+  options: QueryOptions;
+}): Query {
+  return new Query(request.prompt, request.options);
+}
+
+/** An open session: its messages in order, and what can be asked of it from outside. */
+export class Query implements AsyncIterable<SdkMessage> {
+  readonly #prompt: AsyncIterator<PromptMessage>;
+  readonly #sessionId: string;
+  readonly #log: CategoryLogger;
+  readonly #session: AgentSession;
+  readonly #output = new AsyncInputQueue<SdkMessage>();
+  readonly #closing = new AbortController();
+  readonly #opened: Promise<InitializationResult>;
+  /** The running turn first; the others wait for it. */
+  readonly #turns: Turn[] = [];
+  /** News of background tasks that the model has not heard. */
+  readonly #news: PromptMessage[] = [];
+  #closed: Promise<void> | undefined;
+
+  constructor(prompt: AsyncIterable<PromptMessage>, options: QueryOptions) {
+    this.#prompt = prompt[Symbol.asyncIterator]();
+    this.#sessionId = options.sessionId;
+    this.#log = options.log ?? silentLogger;
+    this.#session = new AgentSession(options, {
+      emit: (message) => this.#emit(message),
+      onTaskEnd: (task) => this.#hearOfTask(task),
+    });
+    const stop = options.abortController?.signal;
+    if (stop?.aborted) void this.close();
+    stop?.addEventListener('abort', () => void this.close(), { once: true });
+    this.#opened = this.#session.open(this.#closing.signal);
+    this.#opened.catch((error: unknown) => this.#output.fail(error));
+    void this.#listen();
+  }
+
+  /** Settles when the session can take turns, or fails with why it cannot. */
+  initializationResult(): Promise<InitializationResult> {
+    return this.#opened;
+  }
+
+  [Symbol.asyncIterator](): AsyncIterator<SdkMessage> {
+    return this.#output;
+  }
+
+  /** Resolves when the running turn has ended with everything it had started. */
+  async interrupt(): Promise<void> {
+    // A message that was pushed just now is still on its way to us.
+    await setImmediate();
+    const turns = [...this.#turns];
+    for (const turn of turns) turn.abort.abort();
+    await Promise.all(turns.map((turn) => turn.done));
+  }
+
+  async rewind(userMessageId: string, { scope }: { scope: 'conversation' }): Promise<RewindResult> {
+    await this.#opened;
+    const answer = { scope, targetUserMessageId: userMessageId, retainedLeafId: null };
+    if (this.#turns.length > 0) return { ...answer, status: 'error', error: 'A turn is running' };
+    const leaf = await this.#session.rewind(userMessageId);
+    if (leaf !== undefined) return { ...answer, status: 'success', retainedLeafId: leaf };
+    return { ...answer, status: 'error', error: 'The conversation has no such message' };
+  }
+
+  async getContextUsage(): Promise<ContextUsage> {
+    await this.#opened;
+    return this.#session.contextUsage();
+  }
+
+  async addDirectories(paths: string[]): ReturnType<AgentSession['addDirectories']> {
+    await this.#opened;
+    return this.#session.addDirectories(paths);
+  }
+
+  async reloadPlugins(): Promise<PluginReload> {
+    await this.#opened;
+    return this.#session.reloadPlugins();
+  }
+
+  /** Ends the turn, background tasks and connections; resolves when they are gone. */
+  close(): Promise<void> {
+    this.#closed ??= this.#close();
+    return this.#closed;
+  }
+
+  async #close(): Promise<void> {
+    this.#closing.abort();
+    void this.#prompt.return?.();
+    await this.interrupt();
+    await Promise.allSettled([this.#opened]);
+    try {
+      await this.#session.close();
+    } catch (error) {
+      this.#log.error('Session did not close cleanly', { error: errorMessage(error) });
+    }
+    this.#output.close();
+  }
+
+  async #listen(): Promise<void> {
+    try {
+      for (let next = await this.#prompt.next(); !next.done; next = await this.#prompt.next()) {
+        // A closed queue still gives out what it holds.
+        if (this.#closing.signal.aborted) break;
+        if (next.value.steering) this.#steer(next.value);
+        else this.#begin(next.value);
+      }
+      await Promise.all(this.#turns.map((turn) => turn.done));
+    } catch (error) {
+      this.#output.fail(error);
+    }
+    await this.close();
+  }
+
+  #steer(message: PromptMessage): void {
+    const turn = this.#turns[0];
+    if (turn) turn.steering.push(message);
+    else this.#cancelSteering([message]);
+  }
+
+  #begin(message: PromptMessage): void {
+    const turn: Turn = { abort: new AbortController(), steering: [], done: Promise.resolve() };
+    const before = this.#turns.at(-1)?.done;
+    this.#turns.push(turn);
+    turn.done = this.#runTurn(message, turn, before);
+  }
+
+  async #runTurn(message: PromptMessage, turn: Turn, before?: Promise<void>): Promise<void> {
+    await before;
+    const startedAt = Date.now();
+    const { signal } = turn.abort;
+    const end = await this.#endOfTurn(message, turn, signal);
+    this.#turns.shift();
+    this.#cancelSteering(turn.steering);
+    this.#emit({ type: 'result', duration_ms: Date.now() - startedAt, ...end });
+    const news = signal.aborted || this.#turns.length > 0 ? undefined : this.#news.shift();
+    if (news) this.#begin(news);
+  }
+
+  async #endOfTurn(message: PromptMessage, turn: Turn, signal: AbortSignal) {
+    try {
+      await untilAborted(this.#opened, signal);
+      return await this.#session.runTurn({
+        message,
+        signal,
+        takeWaiting: () => [...turn.steering.splice(0), ...this.#news.splice(0)],
+      });
+    } catch (error) {
+      return endOfFailure(error, signal);
+    }
+  }
+
+  /** Those that came too late for their turn: the host decides what becomes of them. */
+  #cancelSteering(messages: PromptMessage[]): void {
+    for (const { uuid } of messages) {
+      if (uuid) this.#emit({ type: 'command_lifecycle', command_uuid: uuid, state: 'cancelled' });
+    }
+  }
+
+  /** The model hears of it in the running turn, or else in a turn that begins by itself. */
+  #hearOfTask({ id, toolUseId, command, status, outputFile }: BackgroundTask): void {
+    if (status === 'running') return;
+    const summary = `Background task ${id} (${command.slice(0, 200)}) has ${
+      status === 'stopped' ? 'been stopped' : status
+    }.`;
+    this.#emit({
+      type: 'system',
+      subtype: 'task_notification',
+      task_id: id,
+      tool_use_id: toolUseId,
+      status,
+      summary,
+      output_file: outputFile,
+    });
+    // Whoever stopped it knows.
+    if (status === 'stopped' || this.#closing.signal.aborted) return;
+    const news: PromptMessage = {
+      type: 'user',
+      parent_tool_use_id: null,
+      isSynthetic: true,
+      origin: { kind: 'task-notification' },
+      message: { role: 'user', content: `${summary} Its output is in ${outputFile}` },
+    };
+    if (this.#turns.length > 0) this.#news.push(news);
+    else this.#begin(news);
+  }
+
+  #emit(message: SdkMessage): void {
+    if (this.#output.isClosed) return;
+    this.#output.push({ ...message, session_id: this.#sessionId });
+  }
+}

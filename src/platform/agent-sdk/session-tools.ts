@@ -1,0 +1,125 @@
+import { McpServers } from './mcp/mcp-servers.ts';
+import type { McpServerStatus } from './mcp/mcp-config.ts';
+import type { AgentDefinition, PluginSet, QueryOptions, SkillDefinition } from './options.ts';
+import type { OutputStore } from './session/output-store.ts';
+import { selectTools, startableAgents } from './tool-selection.ts';
+import { type StartAgent, agentTool } from './tools/agent.ts';
+import { askUserQuestionTool } from './tools/ask-user-question.ts';
+import type { BackgroundTasks } from './tools/background-tasks.ts';
+import { shellTools } from './tools/bash.ts';
+import type { FileAccess } from './tools/file-access.ts';
+import { readTool } from './tools/read.ts';
+import { searchTools } from './tools/search.ts';
+import { runPlainShellCommand } from './tools/shell-command.ts';
+import { skillTool } from './tools/skill.ts';
+import { todoWriteTool } from './tools/todo-write.ts';
+import type { Tool } from './tools/tool.ts';
+import { webFetchTool } from './tools/web-fetch.ts';
+import { writeTools } from './tools/write.ts';
+
+interface SessionToolsOptions {
+  options: QueryOptions;
+  files: FileAccess;
+  outputs: OutputStore;
+  tasks: BackgroundTasks;
+  startAgent: StartAgent;
+}
+
+export interface PluginReload {
+  plugins: string[];
+  commands: string[];
+  agents: string[];
+  mcpServers: McpServerStatus[];
+  error_count: number;
+}
+
+/** Everything a session can do: native tools, agents, skills and MCP servers, also those of plugins. */
+export class SessionTools {
+  readonly #session: SessionToolsOptions;
+  readonly #mcp: McpServers;
+  #agents: Record<string, AgentDefinition> = {};
+  #skills: SkillDefinition[] = [];
+  #mainTools: Tool[] = [];
+
+  constructor(session: SessionToolsOptions) {
+    this.#session = session;
+    this.#mcp = new McpServers(session.options, session.outputs);
+  }
+
+  async load(): Promise<PluginReload> {
+    const { options, files } = this.#session;
+    const none: PluginSet = { plugins: [], errorCount: 0 };
+    const { plugins, errorCount } = (await options.loadPlugins?.()) ?? none;
+    this.#agents = Object.assign({}, ...plugins.map((plugin) => plugin.agents), options.agents);
+    this.#skills = [...(options.skills ?? []), ...plugins.flatMap((plugin) => plugin.skills ?? [])];
+    await this.#mcp.use(
+      Object.assign({}, ...plugins.map((plugin) => plugin.mcpServers), options.mcpServers),
+    );
+    this.#mainTools = [...this.#nativeTools(files), this.#agentTool()];
+    return {
+      plugins: plugins.map((plugin) => plugin.name),
+      commands: plugins.flatMap((plugin) => plugin.commands ?? []),
+      agents: Object.keys(this.#agents),
+      mcpServers: this.#mcp.status,
+      error_count: errorCount,
+    };
+  }
+
+  /** The entry that is the main agent, when the host has named one. */
+  get mainAgent(): AgentDefinition | undefined {
+    const { agent } = this.#session.options;
+    return agent === undefined ? undefined : this.#agents[agent];
+  }
+
+  get agents(): Record<string, AgentDefinition> {
+    return this.#agents;
+  }
+
+  get skills(): SkillDefinition[] {
+    return this.#skills;
+  }
+
+  /** What the main agent can use right now. */
+  forMainAgent(): Tool[] {
+    const offered = selectTools([...this.#mainTools, ...this.#mcp.tools], this.#session.options);
+    return selectTools(offered, this.mainAgent ?? {});
+  }
+
+  /** What an agent can use that the main agent has started; it starts none itself. */
+  forSubAgent(definition: AgentDefinition | undefined): () => Tool[] {
+    const native = this.#nativeTools(this.#session.files.forAnotherAgent());
+    return () => {
+      const offered = selectTools([...native, ...this.#mcp.tools], this.#session.options);
+      return selectTools(offered, definition ?? {});
+    };
+  }
+
+  async close(): Promise<void> {
+    await this.#mcp.close();
+  }
+
+  #nativeTools(files: FileAccess): Tool[] {
+    const { options, tasks } = this.#session;
+    const { cwd, env, runShellCommand = runPlainShellCommand, transport } = options;
+    return [
+      readTool(files),
+      ...writeTools(files),
+      ...searchTools(files),
+      ...shellTools({ cwd, env, runShellCommand, tasks }),
+      webFetchTool(transport.fetch),
+      askUserQuestionTool(),
+      todoWriteTool(),
+      ...(this.#skills.length > 0 ? [skillTool(this.#skills, files)] : []),
+    ];
+  }
+
+  #agentTool(): Tool {
+    const names = startableAgents(this.mainAgent?.tools);
+    const agents = Object.fromEntries(
+      Object.entries(this.#agents).filter(
+        ([name]) => name !== this.#session.options.agent && (names?.includes(name) ?? true),
+      ),
+    );
+    return agentTool(agents, names !== undefined, this.#session.startAgent);
+  }
+}

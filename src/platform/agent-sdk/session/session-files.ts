@@ -1,0 +1,57 @@
+import { readFile, rm, writeFile } from 'node:fs/promises';
+import { errorCode } from '#shared/errors.ts';
+import { toolOutputDirectory } from './output-store.ts';
+import { type TranscriptEntry, readTranscript } from './transcript-format.ts';
+import { mainSessionTranscriptPath } from './transcript-paths.ts';
+
+interface SessionPlace {
+  /** The working directory of the session. */
+  dir: string;
+}
+
+/** The whole conversation of a session that need not be open, with what was summarised since. */
+export async function readSession(
+  sessionId: string,
+  { dir }: SessionPlace,
+): Promise<TranscriptEntry[]> {
+  try {
+    return readTranscript(await readFile(mainSessionTranscriptPath(dir, sessionId), 'utf8'));
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+    throw new Error(`Session ${sessionId} not found`, { cause: error });
+  }
+}
+
+/** Copies a conversation up to one of its messages, so that a new session can go on from there. */
+export async function forkSession(
+  sessionId: string,
+  {
+    dir,
+    newSessionId,
+    lastMessageId,
+  }: SessionPlace & {
+    newSessionId: string;
+    /** The whole conversation without it. */
+    lastMessageId?: string;
+  },
+): Promise<void> {
+  const entries = await readSession(sessionId, { dir });
+  const last = lastMessageId
+    ? entries.findIndex((entry) => entry.uuid === lastMessageId)
+    : entries.length - 1;
+  if (last === -1 && lastMessageId) throw new Error(`Message ${lastMessageId} not found`);
+  const lines = entries
+    .slice(0, last + 1)
+    .map((entry) => `${JSON.stringify({ ...entry, sessionId: newSessionId })}\n`);
+  const file = mainSessionTranscriptPath(dir, newSessionId);
+  await writeFile(file, lines.join(''), { mode: 0o600, flag: 'wx' });
+}
+
+export async function deleteSession(
+  sessionId: string,
+  { dir, temporaryDirectory }: SessionPlace & { temporaryDirectory: string },
+): Promise<void> {
+  await rm(mainSessionTranscriptPath(dir, sessionId), { force: true });
+  const outputs = toolOutputDirectory(temporaryDirectory, dir, sessionId);
+  await rm(outputs, { recursive: true, force: true });
+}

@@ -1,0 +1,57 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { deleteSession, forkSession, readSession } from './session-files.ts';
+import {
+  encodeTranscriptProjectDirectory,
+  listTranscriptProjectDirectoryCandidates,
+  mainSessionTranscriptPath,
+  sdkConfigDirectory,
+  withSdkConfigDirectory,
+} from './transcript-paths.ts';
+
+test('names the directory of a project', () => {
+  expect(listTranscriptProjectDirectoryCandidates('/home/ann/my files')).toEqual([
+    '-home-ann-my-files',
+  ]);
+  expect(encodeTranscriptProjectDirectory('/é😀')).toBe('----');
+  const fits = `/${'a'.repeat(199)}`;
+  expect(encodeTranscriptProjectDirectory(fits)).toBe(`-${'a'.repeat(199)}`);
+  const long = `${fits}b`;
+  expect(listTranscriptProjectDirectoryCandidates(long)).toEqual([
+    expect.stringMatching(/^-a{199}-[0-9a-z]+$/),
+    `-${'a'.repeat(199)}b`,
+  ]);
+  expect(listTranscriptProjectDirectoryCandidates('a'.repeat(256))).toHaveLength(1);
+  expect(() => mainSessionTranscriptPath('/', '../other', '/config')).toThrow('SESSION_ID_INVALID');
+});
+
+test('operations that overlap see their own directory', async () => {
+  const look = async (): Promise<string> => {
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    return sdkConfigDirectory();
+  };
+  const seen = [withSdkConfigDirectory('/ann', look), withSdkConfigDirectory('/bob', look)];
+  expect(await Promise.all(seen)).toEqual(['/ann', '/bob']);
+});
+
+test('a fork ends where it was asked to, and lives on without its source', async () => {
+  const directory = temporaryDirectory();
+  await withSdkConfigDirectory(directory, async () => {
+    const dir = '/work';
+    const file = mainSessionTranscriptPath(dir, 'source');
+    mkdirSync(path.dirname(file), { recursive: true });
+    const lines = ['one', 'two', 'three'].map((uuid) =>
+      JSON.stringify({ type: 'user', uuid, message: { role: 'user', content: uuid } }),
+    );
+    writeFileSync(file, lines.join('\n'));
+    await forkSession('source', { dir, newSessionId: 'fork', lastMessageId: 'two' });
+    await deleteSession('source', { dir, temporaryDirectory: directory });
+    await expect(readSession('source', { dir })).rejects.toThrow('Session source not found');
+    expect(await readSession('fork', { dir })).toMatchObject([
+      { uuid: 'one', sessionId: 'fork' },
+      { uuid: 'two' },
+    ]);
+  });
+});

@@ -1,0 +1,65 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import path from 'node:path';
+import { CodedError } from '#shared/errors.ts';
+
+const maxNameLength = 200;
+const maxFileNameLength = 255;
+
+const configDirectories = new AsyncLocalStorage<string>();
+
+/**
+ * Runs the operation with the SDK's data in this directory. Operations for different identities can run
+ * at the same time: each sees its own directory, and nothing outside of them changes.
+ */
+export function withSdkConfigDirectory<Result>(
+  directory: string,
+  operation: () => Promise<Result>,
+): Promise<Result> {
+  return configDirectories.run(directory, operation);
+}
+
+/** The directory of the running operation, else the one that the environment names. */
+export function sdkConfigDirectory(): string {
+  const directory =
+    configDirectories.getStore() ??
+    process.env['DOVRI_CONFIG_DIR'] ??
+    process.env['ROZEDEV_CONFIG_DIR'];
+  if (!directory) throw new CodedError('SDK_CONFIG_DIRECTORY_MISSING');
+  return directory;
+}
+
+/** The name of the directory that holds the transcripts of a working directory. */
+export function encodeTranscriptProjectDirectory(projectPath: string): string {
+  const name = plainName(projectPath);
+  if (name.length <= maxNameLength) return name;
+  return `${name.slice(0, maxNameLength)}-${pathHash(projectPath)}`;
+}
+
+/** Where transcripts of the project may lie, the current name first. */
+export function listTranscriptProjectDirectoryCandidates(projectPath: string): string[] {
+  const current = encodeTranscriptProjectDirectory(projectPath);
+  const plain = plainName(projectPath);
+  return plain === current || plain.length > maxFileNameLength ? [current] : [current, plain];
+}
+
+export function mainSessionTranscriptPath(
+  cwd: string,
+  sessionId: string,
+  configDirectory = sdkConfigDirectory(),
+): string {
+  if (!/^[A-Za-z0-9-]+$/.test(sessionId)) throw new CodedError('SESSION_ID_INVALID');
+  const project = encodeTranscriptProjectDirectory(cwd);
+  return path.join(configDirectory, 'projects', project, `${sessionId}.jsonl`);
+}
+
+function plainName(projectPath: string): string {
+  return projectPath.replaceAll(/[^A-Za-z0-9]/g, '-');
+}
+
+function pathHash(projectPath: string): string {
+  let hash = 5381;
+  for (let index = 0; index < projectPath.length; index++) {
+    hash = Math.imul(hash, 33) ^ projectPath.charCodeAt(index);
+  }
+  return Math.abs(hash).toString(36);
+}

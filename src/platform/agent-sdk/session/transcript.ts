@@ -1,0 +1,148 @@
+import { randomUUID } from 'node:crypto';
+import { constants, type FileHandle, mkdir, open, readFile } from 'node:fs/promises';
+import path from 'node:path';
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
+import { isRecord, parseJson } from '#shared/json.ts';
+import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
+import type { ConversationMessage } from '../model/request.ts';
+import type { AnswerMessage, Conversation } from './conversation.ts';
+import {
+  type TranscriptEntry,
+  type TranscriptRecord,
+  readTranscript,
+} from './transcript-format.ts';
+
+interface TranscriptOptions {
+  sessionId: string;
+  cwd: string;
+}
+
+/**
+ * The conversation of a session in a file, one JSON record a line. What was summarised stays in it, and an
+ * answer is on disk while it is still being written.
+ */
+export class Transcript implements Conversation {
+  readonly #path: string;
+  readonly #file: FileHandle;
+  readonly #options: TranscriptOptions;
+  readonly #entries: TranscriptEntry[];
+  readonly #writing = new KeyedMutex();
+  #partial = { uuid: '', length: 0 };
+
+  private constructor(
+    path: string,
+    file: FileHandle,
+    options: TranscriptOptions,
+    entries: TranscriptEntry[],
+  ) {
+    this.#path = path;
+    this.#file = file;
+    this.#options = options;
+    this.#entries = entries;
+  }
+
+  /** Goes on with the file if there is one. */
+  static async open(
+    file: string,
+    options: TranscriptOptions & { mustExist: boolean },
+  ): Promise<Transcript> {
+    const create = options.mustExist ? 0 : constants.O_CREAT;
+    if (create) await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
+    const handle = await open(file, constants.O_RDWR | constants.O_APPEND | create, 0o600);
+    try {
+      const bytes = await handle.readFile();
+      // A crash can leave half a line at the end; the next one must not be glued to it.
+      const end = bytes.lastIndexOf('\n') + 1;
+      if (end < bytes.length) await handle.truncate(end);
+      const entries = readTranscript(bytes.toString('utf8', 0, end));
+      return new Transcript(file, handle, options, entries);
+    } catch (error) {
+      await handle.close();
+      throw error;
+    }
+  }
+
+  get messages(): ConversationMessage[] {
+    const start = this.#entries.findLastIndex((entry) => entry.type === 'system') + 1;
+    return this.#entries
+      .slice(start)
+      .flatMap((entry) => (entry.type === 'system' ? [] : [entry.message]));
+  }
+
+  async append(message: SdkUserMessage | AnswerMessage): Promise<void> {
+    const { type, uuid, message: said } = message;
+    // A message that is sent again after a failure is a new one here: its id must stay unique.
+    const isKnown = this.#entries.some((entry) => entry.uuid === uuid);
+    await this.#add({
+      type,
+      ...this.#facts(isKnown ? undefined : uuid),
+      ...(type === 'user' && message.isSynthetic
+        ? { isSynthetic: true, origin: message.origin }
+        : {}),
+      message: said,
+    });
+  }
+
+  async startOver(summary: SdkUserMessage): Promise<void> {
+    await this.#add({ type: 'system', subtype: 'compaction', ...this.#facts() });
+    await this.append(summary);
+  }
+
+  async keepPartial(uuid: string, text: string): Promise<void> {
+    if (this.#partial.uuid !== uuid) this.#partial = { uuid, length: 0 };
+    const added = text.slice(this.#partial.length);
+    if (added === '') return;
+    this.#partial.length = text.length;
+    await this.#write({ type: 'partial-answer', ...this.#facts(uuid), text: added });
+  }
+
+  /**
+   * Goes back to before the user's message and answers what is now the last entry, null when nothing is
+   * left; undefined when there is no such message.
+   */
+  async rewind(userMessageId: string): Promise<string | null | undefined> {
+    const index = this.#entries.findIndex(
+      (entry) => entry.type === 'user' && entry.uuid === userMessageId,
+    );
+    if (index === -1) return undefined;
+    await this.#writing.run('file', () => this.#cutBefore(userMessageId));
+    this.#entries.splice(index);
+    const leafUuid = this.#entries.at(-1)?.uuid ?? null;
+    const { sessionId } = this.#options;
+    await this.#write({ type: 'active-leaf', sessionId, leafUuid, explicit: true, rewound: true });
+    return leafUuid;
+  }
+
+  async close(): Promise<void> {
+    await this.#writing.run('file', () => this.#file.close());
+  }
+
+  async #cutBefore(uuid: string): Promise<void> {
+    let position = 0;
+    for (const line of (await readFile(this.#path, 'utf8')).split('\n')) {
+      const record = parseJson(line);
+      if (isRecord(record) && record['uuid'] === uuid) break;
+      position += Buffer.byteLength(line) + 1;
+    }
+    await this.#file.truncate(position);
+  }
+
+  #facts(uuid: string = randomUUID()) {
+    return {
+      uuid,
+      parentUuid: this.#entries.at(-1)?.uuid ?? null,
+      timestamp: new Date().toISOString(),
+      sessionId: this.#options.sessionId,
+    };
+  }
+
+  async #add(entry: TranscriptEntry): Promise<void> {
+    this.#entries.push(entry);
+    await this.#write(entry);
+  }
+
+  async #write(record: TranscriptRecord): Promise<void> {
+    const line = `${JSON.stringify({ ...record, cwd: this.#options.cwd })}\n`;
+    await this.#writing.run('file', () => this.#file.appendFile(line));
+  }
+}

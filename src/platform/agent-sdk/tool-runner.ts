@@ -1,0 +1,162 @@
+import { untilAborted } from '#shared/async/abort.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { ToolUseBlock } from '#shared/model-api/messages.ts';
+import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
+import type { HookRunner } from './hooks.ts';
+import type { CanUseTool } from './options.ts';
+import { asReminder, withoutReminders } from './reminder.ts';
+import type { OutputStore } from './session/output-store.ts';
+import { type Tool, ToolError, type ToolOutput, TurnStopped } from './tools/tool.ts';
+
+const maxParallel = 8;
+
+/** In whose name calls run, and who hears their results. */
+export interface CallScope {
+  tools: Tool[];
+  /** Calls whose input did not arrive whole. */
+  brokenCalls: Set<string>;
+  signal: AbortSignal;
+  parentToolUseId: string | null;
+  deliver: (result: Omit<SdkUserMessage, 'parent_tool_use_id'>) => Promise<void>;
+}
+
+interface CallResult extends ToolOutput {
+  /** What hooks want the model to know besides. */
+  context: string[];
+  /** Why the whole turn shall end. */
+  stopped?: string;
+}
+
+/** Runs the calls of one answer: hooks, permission, the tool itself, and a result of bearable size. */
+export class ToolRunner {
+  readonly #hooks: HookRunner;
+  readonly #outputs: OutputStore;
+  readonly #canUseTool: CanUseTool | undefined;
+
+  constructor(options: { hooks: HookRunner; outputs: OutputStore; canUseTool?: CanUseTool }) {
+    this.#hooks = options.hooks;
+    this.#outputs = options.outputs;
+    this.#canUseTool = options.canUseTool;
+  }
+
+  /**
+   * Calls that change nothing run side by side, the others one by one in their order. Answers why the
+   * turn shall end, if it shall; then the calls that are left have not run.
+   */
+  async run(calls: ToolUseBlock[], scope: CallScope): Promise<string | undefined> {
+    for (const batch of toBatches(calls, scope.tools)) {
+      scope.signal.throwIfAborted();
+      // All of them have to end, also after an abort: nothing may go on behind the user's back.
+      const settled = await Promise.allSettled(batch.map((call) => this.#runCall(call, scope)));
+      const stops = settled.map((call) => {
+        if (call.status === 'rejected') throw call.reason;
+        return call.value;
+      });
+      const stopped = stops.find((reason) => reason !== undefined);
+      if (stopped !== undefined) return stopped;
+    }
+    return undefined;
+  }
+
+  async #runCall(call: ToolUseBlock, scope: CallScope): Promise<string | undefined> {
+    const result = await this.#resultOf(call, scope);
+    const content = await this.#outputs.bound(call.id, result.content);
+    await scope.deliver({
+      type: 'user',
+      message: {
+        role: 'user',
+        content: [
+          {
+            type: 'tool_result',
+            tool_use_id: call.id,
+            content,
+            ...(result.isError ? { is_error: true } : {}),
+          },
+          ...result.context.map((text) => ({ type: 'text' as const, text: asReminder(text) })),
+        ],
+      },
+      tool_use_result: result.detail ?? content,
+    });
+    return result.stopped;
+  }
+
+  async #resultOf(call: ToolUseBlock, scope: CallScope): Promise<CallResult> {
+    const { signal } = scope;
+    const facts = { tool_name: call.name, tool_input: call.input, tool_use_id: call.id };
+    const context: string[] = [];
+    try {
+      const tool = scope.tools.find((known) => known.name === call.name);
+      if (!tool) throw new ToolError(`There is no tool ${call.name}`);
+      if (scope.brokenCalls.has(call.id)) {
+        throw new ToolError(
+          'The input arrived incomplete. Call again, with less at once if it is long',
+        );
+      }
+      facts.tool_input = tool.parse(call.input);
+      const before = await this.#hooks.run({ hook_event_name: 'PreToolUse', ...facts }, signal);
+      context.push(...before.context);
+      if (before.stopped !== undefined) throw new TurnStopped(before.stopped);
+      if (before.blocked !== undefined) throw new ToolError(before.blocked);
+      if (before.updatedInput) facts.tool_input = tool.parse(before.updatedInput);
+      facts.tool_input = await this.#allow(tool, facts.tool_input, call.id, scope);
+
+      const { parentToolUseId } = scope;
+      const output = await tool.run(facts.tool_input, { id: call.id, signal, parentToolUseId });
+      const response = output.detail ?? output.content;
+      output.content = withoutReminders(output.content);
+      const after = await this.#hooks.run(
+        { hook_event_name: 'PostToolUse', ...facts, tool_response: response },
+        signal,
+      );
+      context.push(...after.context);
+      if (after.blocked !== undefined) context.push(after.blocked);
+      const { updatedOutput } = after;
+      if (updatedOutput !== undefined) {
+        output.content =
+          typeof updatedOutput === 'string' ? updatedOutput : JSON.stringify(updatedOutput);
+      }
+      return { ...output, context, stopped: after.stopped };
+    } catch (error) {
+      signal.throwIfAborted();
+      const message = errorMessage(error);
+      if (error instanceof TurnStopped) {
+        return { content: message, isError: true, context, stopped: message };
+      }
+      const failed = await this.#hooks.run(
+        { hook_event_name: 'PostToolUseFailure', ...facts, error: message, is_interrupt: false },
+        signal,
+      );
+      return { content: message, isError: true, context: [...context, ...failed.context] };
+    }
+  }
+
+  /** The input with which the call may run. */
+  async #allow(
+    tool: Tool,
+    input: Record<string, unknown>,
+    callId: string,
+    { signal, parentToolUseId }: CallScope,
+  ): Promise<Record<string, unknown>> {
+    const guard = await tool.guard(input);
+    if (!guard) return input;
+    if (!this.#canUseTool) throw new ToolError('Nobody is there to allow this call');
+    const context = { signal, toolUseID: callId, parentToolUseId, ...guard };
+    const answer = await untilAborted(this.#canUseTool(tool.name, input, context), signal);
+    if (answer.behavior === 'allow') return tool.parseApproved(answer.updatedInput ?? input);
+    if (answer.interrupt) throw new TurnStopped(answer.message);
+    throw new ToolError(answer.message);
+  }
+}
+
+function toBatches(calls: ToolUseBlock[], tools: Tool[]): ToolUseBlock[][] {
+  const batches: ToolUseBlock[][] = [];
+  let isOpen = false;
+  for (const call of calls) {
+    const isParallel = tools.find((tool) => tool.name === call.name)?.isParallel ?? false;
+    const last = batches.at(-1);
+    if (isParallel && isOpen && last && last.length < maxParallel) last.push(call);
+    else batches.push([call]);
+    isOpen = isParallel;
+  }
+  return batches;
+}

@@ -1,0 +1,44 @@
+import { z } from 'zod';
+import type { AgentDefinition } from '../options.ts';
+import { type Tool, type ToolCall, ToolError, type ToolOutput, defineTool } from './tool.ts';
+
+export interface AgentRequest {
+  /** Undefined for an agent that works like the one that starts it. */
+  definition: AgentDefinition | undefined;
+  prompt: string;
+}
+
+export type StartAgent = (request: AgentRequest, call: ToolCall) => Promise<ToolOutput>;
+
+/** With `isExclusive`, only the named agents can be started. */
+export function agentTool(
+  agents: Record<string, AgentDefinition>,
+  isExclusive: boolean,
+  start: StartAgent,
+): Tool {
+  const names = Object.keys(agents);
+  const list = names.map((name) => `- ${name}: ${agents[name]?.description}`);
+  return defineTool({
+    name: 'Agent',
+    description: [
+      'Gives a part of the work to another agent and returns its report. It knows only your prompt, so',
+      'say everything it needs. Start several at once for parts that do not depend on each other.',
+      isExclusive ? 'Kinds of agents:' : 'It works like you unless you name another kind:',
+      ...list,
+    ].join('\n'),
+    input: z.object({
+      description: z.string().describe('The work in a few words'),
+      prompt: z.string().min(1),
+      subagent_type: z.string().optional().describe('The kind of agent'),
+    }),
+    // One after another they would take minutes; a file that two of them change is refused to the second.
+    isParallel: true,
+    run: ({ subagent_type: name, prompt }, call) => {
+      const definition = name === undefined ? undefined : agents[name];
+      if (!definition && (isExclusive || name !== undefined)) {
+        throw new ToolError(`There is no such agent. Name one of: ${names.join(', ')}`);
+      }
+      return start({ definition, prompt }, call);
+    },
+  });
+}

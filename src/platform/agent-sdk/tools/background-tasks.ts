@@ -1,0 +1,87 @@
+import { randomUUID } from 'node:crypto';
+import { errorMessage } from '#shared/errors.ts';
+import type { OutputStore } from '../session/output-store.ts';
+import { BoundedText } from './bounded-text.ts';
+
+export interface BackgroundTask {
+  id: string;
+  toolUseId: string;
+  command: string;
+  status: 'running' | 'completed' | 'failed' | 'stopped';
+  exitCode: number | null;
+  output: BoundedText;
+  outputFile?: string;
+  /** Settles when the task has ended, however it did. */
+  ended: Promise<void>;
+}
+
+type Work = (
+  signal: AbortSignal,
+  onOutput: (text: string) => void,
+) => Promise<{ exitCode: number | null }>;
+
+/** Commands that go on while the agent does other things, also from one turn to the next. */
+export class BackgroundTasks {
+  readonly #tasks = new Map<string, { task: BackgroundTask; abort: AbortController }>();
+  readonly #outputs: OutputStore;
+  readonly #onStart: (task: BackgroundTask) => void;
+  readonly #onEnd: (task: BackgroundTask) => void;
+
+  constructor(options: {
+    outputs: OutputStore;
+    onStart: (task: BackgroundTask) => void;
+    onEnd: (task: BackgroundTask) => void;
+  }) {
+    this.#outputs = options.outputs;
+    this.#onStart = options.onStart;
+    this.#onEnd = options.onEnd;
+  }
+
+  start(toolUseId: string, command: string, work: Work): BackgroundTask {
+    const abort = new AbortController();
+    const task: BackgroundTask = {
+      id: randomUUID().slice(0, 8),
+      toolUseId,
+      command,
+      status: 'running',
+      exitCode: null,
+      output: new BoundedText(),
+      ended: Promise.resolve(),
+    };
+    this.#tasks.set(task.id, { task, abort });
+    this.#onStart(task);
+    task.ended = this.#follow(task, abort.signal, work);
+    return task;
+  }
+
+  get(id: string): BackgroundTask | undefined {
+    return this.#tasks.get(id)?.task;
+  }
+
+  async stop(id: string): Promise<void> {
+    const entry = this.#tasks.get(id);
+    entry?.abort.abort();
+    await entry?.task.ended;
+  }
+
+  async stopAll(): Promise<void> {
+    await Promise.all([...this.#tasks.keys()].map((id) => this.stop(id)));
+  }
+
+  async #follow(task: BackgroundTask, signal: AbortSignal, work: Work): Promise<void> {
+    try {
+      task.exitCode = (await work(signal, (text) => task.output.add(text))).exitCode;
+      task.status = task.exitCode === 0 ? 'completed' : 'failed';
+    } catch (error) {
+      task.output.add(errorMessage(error));
+      task.status = 'failed';
+    }
+    if (signal.aborted) task.status = 'stopped';
+    try {
+      task.outputFile = await this.#outputs.save(`task-${task.id}`, '.txt', String(task.output));
+    } catch (error) {
+      task.output.add(`\nThe output could not be stored: ${errorMessage(error)}`);
+    }
+    this.#onEnd(task);
+  }
+}

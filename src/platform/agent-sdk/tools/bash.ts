@@ -1,0 +1,98 @@
+import { z } from 'zod';
+import { delay, linkedAbort } from '#shared/async/abort.ts';
+import { resultLimit } from '../session/output-store.ts';
+import type { BackgroundTasks } from './background-tasks.ts';
+import { BoundedText } from './bounded-text.ts';
+import type { RunShellCommand } from './shell-command.ts';
+import { type Tool, ToolError, defineTool } from './tool.ts';
+
+const defaultTimeout = 120_000;
+const maxTimeout = 600_000;
+
+export interface ShellTools {
+  cwd: string;
+  env: Record<string, string> | undefined;
+  runShellCommand: RunShellCommand;
+  tasks: BackgroundTasks;
+}
+
+export function shellTools({ cwd, env, runShellCommand, tasks }: ShellTools): Tool[] {
+  const bash = defineTool({
+    name: 'Bash',
+    description:
+      'Runs a bash command in the working directory and returns its output. Quote paths with spaces. ' +
+      'To read, write, edit or search files, use the tools made for it. Start servers and long jobs ' +
+      'with run_in_background; you are told when they end.',
+    input: z.object({
+      command: z.string().min(1),
+      description: z.string().optional().describe('What the command does, in a few words'),
+      timeout: z.number().int().positive().max(maxTimeout).optional().describe('Milliseconds'),
+      run_in_background: z.boolean().optional(),
+    }),
+    guard: () => ({}),
+    run: async ({ command, timeout = defaultTimeout, run_in_background: inBackground }, call) => {
+      if (inBackground) {
+        const task = tasks.start(call.id, command, (signal, onOutput) =>
+          runShellCommand({ command, cwd, env, signal, onOutput }),
+        );
+        return { content: `The command runs in the background as task ${task.id}.` };
+      }
+      const output = new BoundedText();
+      const deadline = AbortSignal.timeout(timeout);
+      const { exitCode } = await runShellCommand({
+        command,
+        cwd,
+        env,
+        signal: AbortSignal.any([call.signal, deadline]),
+        onOutput: (text) => output.add(text),
+      });
+      call.signal.throwIfAborted();
+      const text = String(output);
+      const end = deadline.aborted
+        ? `The command was stopped because it took longer than ${timeout} ms.`
+        : exitCode === 0
+          ? ''
+          : `Exit code ${exitCode ?? 'unknown: the command was killed'}`;
+      return {
+        content: [text.trimEnd(), end].filter(Boolean).join('\n') || 'Done, without output.',
+        isError: end !== '',
+        detail: { stdout: text.slice(-resultLimit), exitCode, timedOut: deadline.aborted },
+      };
+    },
+  });
+
+  const find = (id: string) => {
+    const task = tasks.get(id);
+    if (!task) throw new ToolError(`There is no background task ${id}`);
+    return task;
+  };
+
+  const taskOutput = defineTool({
+    name: 'TaskOutput',
+    description: 'Returns what a background task has written so far, and whether it still runs.',
+    input: z.object({
+      task_id: z.string(),
+      wait: z.number().min(0).max(600).optional().describe('Seconds to wait for its end'),
+    }),
+    isParallel: true,
+    run: async ({ task_id: id, wait = 0 }, call) => {
+      const task = find(id);
+      const { signal, abort } = linkedAbort(call.signal);
+      await Promise.race([task.ended, delay(wait * 1000, signal)]).finally(abort);
+      const end = task.status === 'running' ? '' : `, exit code ${task.exitCode ?? 'unknown'}`;
+      return { content: `Status: ${task.status}${end}\n${String(task.output)}` };
+    },
+  });
+
+  const taskStop = defineTool({
+    name: 'TaskStop',
+    description: 'Stops a background task and everything it started.',
+    input: z.object({ task_id: z.string() }),
+    run: async ({ task_id: id }) => {
+      find(id);
+      await tasks.stop(id);
+      return { content: `Task ${id} is stopped.` };
+    },
+  });
+  return [bash, taskOutput, taskStop];
+}

@@ -1,0 +1,24 @@
+const partLimit = 500_000;
+
+/** Text of any length in bounded memory: its beginning and its end. */
+export class BoundedText {
+  #start = '';
+  #end = '';
+  #dropped = 0;
+
+  add(text: string): void {
+    const free = partLimit - this.#start.length;
+    this.#start += text.slice(0, free);
+    this.#end += text.slice(free);
+    // Cut now and then, and not on each of many small pieces.
+    if (this.#end.length > 2 * partLimit) {
+      this.#dropped += this.#end.length - partLimit;
+      this.#end = this.#end.slice(-partLimit);
+    }
+  }
+
+  toString(): string {
+    if (this.#dropped === 0) return this.#start + this.#end;
+    return `${this.#start}\n[${this.#dropped} characters left out]\n${this.#end}`;
+  }
+}

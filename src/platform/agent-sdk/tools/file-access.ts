@@ -1,0 +1,91 @@
+import { realpath, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import path from 'node:path';
+import { errorCode } from '#shared/errors.ts';
+import { type ToolGuard, ToolError } from './tool.ts';
+
+/** Where the file tools of an agent may go, and which files it knows. */
+export class FileAccess {
+  readonly #cwd: string;
+  /** Real paths, so that a link in the path of either side cannot lead out. */
+  readonly #directories: Set<string>;
+  readonly #readOnly: Set<string>;
+  /** The time of the last change that the agent has seen of a file. */
+  readonly #known = new Map<string, number>();
+
+  constructor(cwd: string, directories = new Set<string>(), readOnly = new Set<string>()) {
+    this.#cwd = cwd;
+    this.#directories = directories;
+    this.#readOnly = readOnly;
+  }
+
+  /** For another agent of the session: the same directories, and no file known yet. */
+  forAnotherAgent(): FileAccess {
+    return new FileAccess(this.#cwd, this.#directories, this.#readOnly);
+  }
+
+  get directories(): string[] {
+    return [...this.#directories];
+  }
+
+  /** False when there is no such directory. */
+  async allow(directory: string): Promise<boolean> {
+    const target = await this.resolve(directory);
+    if (!(await stat(target).catch(() => undefined))?.isDirectory()) return false;
+    this.#directories.add(target);
+    return true;
+  }
+
+  async allowReading(directory: string): Promise<void> {
+    this.#readOnly.add(await this.resolve(directory));
+  }
+
+  /** The real path, whether the file exists or not: every link on the way is followed here and now. */
+  async resolve(file: string): Promise<string> {
+    if (file.includes('\0')) throw new ToolError('The path is not valid');
+    const expanded = file === '~' || file.startsWith('~/') ? homedir() + file.slice(1) : file;
+    const missing: string[] = [];
+    for (let current = path.resolve(this.#cwd, expanded); ; current = path.dirname(current)) {
+      try {
+        return path.join(await realpath(current), ...missing);
+      } catch (error) {
+        if (errorCode(error) !== 'ENOENT' || current === path.dirname(current)) throw error;
+        missing.unshift(path.basename(current));
+      }
+    }
+  }
+
+  async guardReading(file: string): Promise<ToolGuard | undefined> {
+    const target = await this.resolve(file);
+    const isAllowed = isBelowOne(this.#directories, target) || isBelowOne(this.#readOnly, target);
+    return isAllowed ? undefined : { blockedPath: target };
+  }
+
+  async guardWriting(file: string): Promise<ToolGuard> {
+    const target = await this.resolve(file);
+    return isBelowOne(this.#directories, target) ? {} : { blockedPath: target };
+  }
+
+  async remember(target: string): Promise<void> {
+    this.#known.set(target, (await stat(target)).mtimeMs);
+  }
+
+  /** Refuses to change what the agent has not read, or what somebody else has changed since. */
+  async assertKnown(target: string): Promise<void> {
+    const known = this.#known.get(target);
+    if (known === undefined) throw new ToolError('Read the file before you change it');
+    if ((await stat(target)).mtimeMs !== known) {
+      throw new ToolError('The file has changed since you read it. Read it again');
+    }
+  }
+}
+
+function isBelowOne(directories: Set<string>, target: string): boolean {
+  for (const directory of directories) {
+    const relative = path.relative(directory, target);
+    if (relative !== '..' && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative)) {
+      return true;
+    }
+  }
+  return false;
+}

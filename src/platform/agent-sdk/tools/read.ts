@@ -1,0 +1,104 @@
+import { createReadStream } from 'node:fs';
+import { open, readFile, stat } from 'node:fs/promises';
+import { createInterface } from 'node:readline';
+import { imageSize } from 'image-size';
+import { z } from 'zod';
+import { imageLimit, resultLimit } from '../session/output-store.ts';
+import type { FileAccess } from './file-access.ts';
+import { type Tool, ToolError, type ToolOutput, defineTool } from './tool.ts';
+
+const defaultLines = 2000;
+const lineLimit = 2000;
+/** Pixels on one side that the Messages API accepts. */
+const maxImageSide = 8000;
+export function readTool(files: FileAccess): Tool {
+  return defineTool({
+    name: 'Read',
+    description:
+      'Reads a text file, with line numbers, or shows an image. Long files come in parts: go on with offset.',
+    input: z.object({
+      file_path: z.string().min(1),
+      offset: z.number().int().positive().optional().describe('The first line, counted from 1'),
+      limit: z.number().int().positive().optional().describe('How many lines'),
+    }),
+    isParallel: true,
+    guard: ({ file_path: file }) => files.guardReading(file),
+    run: async ({ file_path: file, offset = 1, limit = defaultLines }, { signal }) => {
+      const target = await files.resolve(file);
+      const facts = await stat(target);
+      if (facts.isDirectory()) throw new ToolError('This is a directory. List it with Glob');
+      if (!facts.isFile()) throw new ToolError('This is not a regular file');
+      const start = await readStart(target);
+      const image = imageTypeOf(start);
+      if (image) return readImage(target, image, facts.size);
+      if (start.includes(0))
+        throw new ToolError('This is a binary file. Use a program that reads it');
+      const content = await readLines(target, offset, limit, signal);
+      await files.remember(target);
+      return { content };
+    },
+  });
+}
+
+async function readStart(file: string): Promise<Buffer> {
+  const handle = await open(file, 'r');
+  try {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(8192), 0, 8192, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await handle.close();
+  }
+}
+
+function imageTypeOf(start: Buffer): string | undefined {
+  const signature = start.toString('latin1', 0, 12);
+  if (signature.startsWith('\x89PNG')) return 'image/png';
+  if (signature.startsWith('\xff\xd8\xff')) return 'image/jpeg';
+  if (signature.startsWith('GIF8')) return 'image/gif';
+  return /^RIFF.{4}WEBP$/s.test(signature) ? 'image/webp' : undefined;
+}
+
+async function readImage(file: string, mediaType: string, size: number): Promise<ToolOutput> {
+  const isTooLarge = new ToolError('The image is too large to look at. Make a smaller copy first');
+  if ((size * 4) / 3 > imageLimit) throw isTooLarge;
+  const bytes = await readFile(file);
+  const { width, height } = imageSize(bytes);
+  if (Math.max(width, height) > maxImageSide) throw isTooLarge;
+  const source = { type: 'base64' as const, media_type: mediaType, data: bytes.toString('base64') };
+  return {
+    content: [
+      { type: 'text', text: `Image of ${width} x ${height} pixels` },
+      { type: 'image', source },
+    ],
+  };
+}
+
+/** Reads no further than needed, however long the file is. */
+async function readLines(
+  file: string,
+  offset: number,
+  limit: number,
+  signal: AbortSignal,
+): Promise<string> {
+  const input = createReadStream(file, { encoding: 'utf8', signal });
+  const shown: string[] = [];
+  let number = 0;
+  let length = 0;
+  try {
+    for await (const line of createInterface({ input, crlfDelay: Infinity })) {
+      number++;
+      if (number < offset) continue;
+      const isCut = line.length > lineLimit;
+      const text = `${number}\t${line.slice(0, lineLimit)}${isCut ? ' [line cut]' : ''}`;
+      length += text.length + 1;
+      if (shown.length === limit || length > resultLimit - 200) {
+        return `${shown.join('\n')}\n[The file goes on. Read more with offset ${number}]`;
+      }
+      shown.push(text);
+    }
+  } finally {
+    input.destroy();
+  }
+  if (shown.length > 0) return shown.join('\n');
+  return number === 0 ? 'The file is empty.' : `The file has only ${number} lines.`;
+}

@@ -1,0 +1,77 @@
+import { spawn } from 'node:child_process';
+
+export interface ShellRequest {
+  command: string;
+  cwd: string;
+  env?: Record<string, string>;
+  /** Ends the command and everything it started. */
+  signal: AbortSignal;
+  onOutput: (text: string) => void;
+}
+
+/**
+ * Runs one command to its end and answers its exit code, null when it was killed. It settles only after
+ * the command is gone, also when the signal fires.
+ */
+export type RunShellCommand = (request: ShellRequest) => Promise<{ exitCode: number | null }>;
+
+/** How long the output of a finished command may still trickle in from what it left running. */
+const outputGrace = 200;
+
+export const runPlainShellCommand: RunShellCommand = ({ command, cwd, env, signal, onOutput }) =>
+  runProcess(process.platform === 'win32' ? 'bash.exe' : '/bin/bash', ['-c', command], {
+    cwd,
+    env,
+    signal,
+    onOutput,
+  });
+
+/** Runs a program in a process group of its own, so that its children end with it. */
+export function runProcess(
+  file: string,
+  args: string[],
+  { cwd, env, signal, onOutput }: Omit<ShellRequest, 'command'>,
+): Promise<{ exitCode: number | null }> {
+  return new Promise((resolve, reject) => {
+    signal.throwIfAborted();
+    const child = spawn(file, args, {
+      cwd,
+      env,
+      detached: process.platform !== 'win32',
+      windowsHide: true,
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    for (const stream of [child.stdout, child.stderr]) {
+      stream.setEncoding('utf8');
+      stream.on('data', onOutput);
+    }
+    const kill = (): void => killGroup(child.pid);
+    signal.addEventListener('abort', kill, { once: true });
+    const finish = (exitCode: number | null): void => {
+      signal.removeEventListener('abort', kill);
+      child.stdout.destroy();
+      child.stderr.destroy();
+      resolve({ exitCode });
+    };
+    child.once('error', (error) => {
+      signal.removeEventListener('abort', kill);
+      reject(error);
+    });
+    child.once('close', finish);
+    // "server &" leaves a process that holds the output open for ever.
+    child.once('exit', (exitCode) => setTimeout(() => finish(exitCode), outputGrace));
+  });
+}
+
+function killGroup(pid: number | undefined): void {
+  if (pid === undefined) return;
+  if (process.platform === 'win32') {
+    spawn('taskkill', ['/pid', String(pid), '/t', '/f'], { windowsHide: true, stdio: 'ignore' });
+    return;
+  }
+  try {
+    process.kill(-pid, 'SIGKILL');
+  } catch {
+    // It has ended by itself.
+  }
+}

@@ -1,0 +1,21 @@
+import { z } from 'zod';
+import { type Tool, defineTool } from './tool.ts';
+
+/** The list lives in the call itself: the user sees it there, and the model in its conversation. */
+export function todoWriteTool(): Tool {
+  return defineTool({
+    name: 'TodoWrite',
+    description:
+      'Shows the user the steps of a longer task and how far you are. Always send the whole list.',
+    input: z.object({
+      todos: z.array(
+        z.object({
+          content: z.string().min(1),
+          status: z.enum(['pending', 'in_progress', 'completed']),
+          priority: z.enum(['high', 'medium', 'low']).optional(),
+        }),
+      ),
+    }),
+    run: () => ({ content: 'The list is up to date.' }),
+  });
+}

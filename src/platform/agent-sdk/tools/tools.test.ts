@@ -1,0 +1,156 @@
+import { chmodSync, readFileSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import path from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { OutputStore, resultLimit } from '../session/output-store.ts';
+import { BackgroundTasks } from './background-tasks.ts';
+import { shellTools } from './bash.ts';
+import { FileAccess } from './file-access.ts';
+import { readTool } from './read.ts';
+import { searchTools } from './search.ts';
+import { runPlainShellCommand } from './shell-command.ts';
+import { type Tool, type ToolOutput, textOf } from './tool.ts';
+import { webFetchTool } from './web-fetch.ts';
+import { writeTools } from './write.ts';
+
+type Run = (name: string, input: Record<string, unknown>) => Promise<string>;
+
+function useTools(tools: Tool[]): Run {
+  return async (name, input) => {
+    const tool = tools.find((known) => known.name === name)!;
+    const call = { id: 'call', signal: new AbortController().signal, parentToolUseId: null };
+    const output: ToolOutput = await tool.run(tool.parse(input), call);
+    return textOf(output.content);
+  };
+}
+
+async function openFiles(): Promise<{ cwd: string; run: Run }> {
+  const cwd = temporaryDirectory();
+  const files = new FileAccess(cwd);
+  await files.allow(cwd);
+  return { cwd, run: useTools([readTool(files), ...writeTools(files), ...searchTools(files)]) };
+}
+
+test('changes only what has been read, and only where the passage is clear', async () => {
+  const { cwd, run } = await openFiles();
+  const file = path.join(cwd, 'letter.txt');
+  writeFileSync(file, 'Dear Ann,\r\nbye\r\nbye\r\n');
+  chmodSync(file, 0o640);
+  const edit = (before: string, after: string, more = {}): Promise<string> =>
+    run('Edit', { file_path: file, old_string: before, new_string: after, ...more });
+
+  await expect(edit('Ann', 'Bob')).rejects.toThrow('Read the file');
+  await expect(run('Write', { file_path: file, content: '' })).rejects.toThrow('Read the file');
+  await run('Read', { file_path: file });
+  await expect(edit('bye', 'Yours')).rejects.toThrow('occurs 2 times');
+  await expect(edit('Carl', 'Bob')).rejects.toThrow('does not occur');
+  await edit('Ann,\nbye', 'Bob,\nhello');
+  await edit('bye', '$& bye', { replace_all: true });
+  expect(readFileSync(file, 'utf8')).toBe('Dear Bob,\r\nhello\r\n$& bye\r\n');
+  expect(statSync(file).mode & 0o777).toBe(0o640);
+
+  utimesSync(file, 1, 1);
+  await expect(edit('hello', 'hi')).rejects.toThrow('has changed');
+});
+
+test('does not damage text in another encoding, and replaces a link instead of following it', async () => {
+  const { cwd, run } = await openFiles();
+  const file = path.join(cwd, 'latin1.txt');
+  writeFileSync(file, Buffer.from('caf\xe9 one', 'latin1'));
+  await run('Read', { file_path: file });
+  const change = { file_path: file, old_string: 'one', new_string: 'two' };
+  await expect(run('Edit', change)).rejects.toThrow('not UTF-8');
+
+  const outside = path.join(temporaryDirectory(), 'outside.txt');
+  symlinkSync(outside, path.join(cwd, 'dangling'));
+  await run('Write', { file_path: 'dangling', content: 'here' });
+  expect(() => statSync(outside)).toThrow('ENOENT');
+});
+
+test('reads long files in parts and shows images', async () => {
+  const { cwd, run } = await openFiles();
+  const lines = Array.from({ length: 3000 }, (_, index) => `line ${index + 1}`);
+  writeFileSync(path.join(cwd, 'long.txt'), lines.join('\n'));
+  const first = await run('Read', { file_path: 'long.txt' });
+  expect(first).toMatch(/^1\tline 1\n/);
+  expect(first).toMatch(/with offset 2001\]$/);
+  expect(await run('Read', { file_path: 'long.txt', offset: 2999 })).toBe(
+    '2999\tline 2999\n3000\tline 3000',
+  );
+  writeFileSync(path.join(cwd, 'program'), Buffer.from([1, 0, 2]));
+  await expect(run('Read', { file_path: 'program' })).rejects.toThrow('binary');
+  const pixel =
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+  writeFileSync(path.join(cwd, 'pixel'), Buffer.from(pixel, 'base64'));
+  expect(await run('Read', { file_path: 'pixel' })).toContain('1 x 1');
+});
+
+test('finds files and text, with paths that can be read', async () => {
+  const { cwd, run } = await openFiles();
+  await run('Write', { file_path: 'notes/a.md', content: 'alpha\nbeta' });
+  await run('Write', { file_path: 'notes/b.txt', content: 'beta' });
+  const a = path.join(cwd, 'notes/a.md');
+  expect(await run('Glob', { pattern: 'notes/*.md' })).toBe(a);
+  expect(await run('Glob', { pattern: '*.md', path: 'notes' })).toBe(a);
+  expect(await run('Grep', { pattern: 'BETA', ignore_case: true, glob: '*.md' })).toBe(a);
+  expect(await run('Grep', { pattern: '^beta', output_mode: 'content', path: a })).toBe(
+    `${a}:2:beta`,
+  );
+  expect(await run('Grep', { pattern: 'gamma' })).toBe('No matches.');
+  await expect(run('Grep', { pattern: '(' })).rejects.toThrow('regex');
+});
+
+test('commands end in time, and background ones can be watched and stopped', async () => {
+  const cwd = temporaryDirectory();
+  const outputs = new OutputStore(path.join(cwd, 'outputs'));
+  const tasks = new BackgroundTasks({ outputs, onStart() {}, onEnd() {} });
+  const run = useTools(
+    shellTools({ cwd, env: undefined, runShellCommand: runPlainShellCommand, tasks }),
+  );
+  expect(await run('Bash', { command: 'echo out; echo err >&2; exit 3' })).toBe(
+    'out\nerr\nExit code 3',
+  );
+  expect(await run('Bash', { command: 'sleep 600', timeout: 50 })).toContain('longer than 50 ms');
+  // The shell ends, what it started does not; nobody waits for that.
+  expect(await run('Bash', { command: 'sleep 5 & echo started' })).toBe('started');
+
+  const started = await run('Bash', { command: 'echo up; sleep 600', run_in_background: true });
+  const id = /task (\w+)/.exec(started)?.[1];
+  expect(await run('TaskOutput', { task_id: id, wait: 0.1 })).toBe('Status: running\nup\n');
+  await run('TaskStop', { task_id: id });
+  expect(await run('TaskOutput', { task_id: id })).toContain('Status: stopped');
+});
+
+test('a result that is too large goes into a file that the agent is told of', async () => {
+  const outputs = new OutputStore(path.join(temporaryDirectory(), 'outputs'));
+  const text = `start${'.'.repeat(resultLimit)}end`;
+  const shown = textOf(await outputs.bound('../call', text));
+  expect(shown.length).toBeLessThan(resultLimit);
+  expect(shown).toMatch(/start[^]*end$/);
+  const file = /stored in (\S+)/.exec(shown)![1]!;
+  expect(path.dirname(file)).toBe(outputs.directory);
+  expect(readFileSync(file, 'utf8')).toBe(text);
+});
+
+test('reads web pages as text, and leaves the site only when asked again', async () => {
+  const page = `<!doctype html><style>p{}</style><body><h2>Prices &amp; more</h2>
+    <p>See <a href="https://example.com/a">the   list</a>.</p><ul><li>One<li>Two</ul>
+    <script>if (1<2) alert("a")</script><!-- <p>hidden</p> --></body>`;
+  const server = createServer((request, response) => {
+    if (request.url === '/page') response.setHeader('content-type', 'text/html').end(page);
+    else if (request.url === '/moved') response.writeHead(302, { location: '/page' }).end();
+    else response.writeHead(302, { location: 'https://example.com/' }).end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void server.close());
+  const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const run = useTools([webFetchTool(fetch)]);
+  expect(await run('WebFetch', { url: `${site}/moved` })).toBe(
+    '## Prices & more\n\nSee the list (https://example.com/a).\n\n- One\n- Two',
+  );
+  await expect(run('WebFetch', { url: site })).rejects.toThrow(
+    'Fetch https://example.com/ instead',
+  );
+});

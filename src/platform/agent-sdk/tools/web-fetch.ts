@@ -1,0 +1,61 @@
+import { z } from 'zod';
+import { htmlToText } from './html-text.ts';
+import { type Tool, ToolError, defineTool } from './tool.ts';
+
+const timeout = 30_000;
+const maxBytes = 5 * 1024 * 1024;
+const maxRedirects = 5;
+
+export function webFetchTool(fetch: typeof globalThis.fetch): Tool {
+  return defineTool({
+    name: 'WebFetch',
+    description: 'Reads a public web page or text file and returns its text.',
+    input: z.object({ url: z.url({ protocol: /^https?$/ }) }),
+    isParallel: true,
+    guard: () => ({}),
+    run: async ({ url }, call) => {
+      const signal = AbortSignal.any([call.signal, AbortSignal.timeout(timeout)]);
+      const response = await follow(fetch, new URL(url), signal);
+      const type = response.headers.get('content-type') ?? '';
+      if (!/^text\/|json|xml|javascript/.test(type)) {
+        throw new ToolError(`The page is no text but ${type || 'of an unknown type'}`);
+      }
+      const text = await readText(response);
+      const content = type.includes('html') ? htmlToText(text) : text;
+      if (!response.ok) throw new ToolError(`HTTP ${response.status}\n${content.slice(0, 2000)}`);
+      return { content: content || 'The page has no text.' };
+    },
+  });
+}
+
+/** Only within the site that was allowed: another one is a new call, with a new question. */
+async function follow(
+  fetch: typeof globalThis.fetch,
+  start: URL,
+  signal: AbortSignal,
+): Promise<Response> {
+  let url = start;
+  for (let count = 0; count <= maxRedirects; count++) {
+    const response = await fetch(url, { redirect: 'manual', signal });
+    const location = response.headers.get('location');
+    if (response.status < 300 || response.status >= 400 || !location) return response;
+    await response.body?.cancel();
+    url = new URL(location, url);
+    if (url.host !== start.host)
+      throw new ToolError(`The page has moved. Fetch ${url.href} instead`);
+  }
+  throw new ToolError('The page redirects without end');
+}
+
+async function readText(response: Response): Promise<string> {
+  const charset = /charset=["']?([\w-]+)/i.exec(response.headers.get('content-type') ?? '')?.[1];
+  const decoder = new TextDecoder(charset ?? 'utf-8');
+  let text = '';
+  let size = 0;
+  for await (const chunk of response.body ?? []) {
+    text += decoder.decode(chunk, { stream: true });
+    size += chunk.byteLength;
+    if (size > maxBytes) return `${text}\n[The page goes on]`;
+  }
+  return text;
+}

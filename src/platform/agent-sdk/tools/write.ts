@@ -1,0 +1,92 @@
+import { randomUUID } from 'node:crypto';
+import { chmod, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { z } from 'zod';
+import type { FileAccess } from './file-access.ts';
+import { type Tool, ToolError, defineTool } from './tool.ts';
+
+export function writeTools(files: FileAccess): Tool[] {
+  const write = defineTool({
+    name: 'Write',
+    description:
+      'Writes a text file, and its directory if there is none. An existing file is replaced and must ' +
+      'have been read before. Prefer Edit for changes.',
+    input: z.object({ file_path: z.string().min(1), content: z.string() }),
+    guard: ({ file_path: file }) => files.guardWriting(file),
+    run: async ({ file_path: file, content }) => {
+      const target = await files.resolve(file);
+      const exists = (await stat(target).catch(() => undefined)) !== undefined;
+      if (exists) await files.assertKnown(target);
+      await replaceFile(target, content);
+      await files.remember(target);
+      return {
+        content: `${exists ? 'Replaced' : 'Created'} ${target}`,
+        detail: { filePath: target, type: exists ? 'update' : 'create' },
+      };
+    },
+  });
+
+  const edit = defineTool({
+    name: 'Edit',
+    description:
+      'Replaces a passage of a text file that has been read before. old_string must be the exact text, ' +
+      'without line numbers, and occur once; otherwise add lines around it or set replace_all.',
+    input: z.object({
+      file_path: z.string().min(1),
+      old_string: z.string().min(1),
+      new_string: z.string(),
+      replace_all: z.boolean().optional(),
+    }),
+    guard: ({ file_path: file }) => files.guardWriting(file),
+    run: async ({ file_path: file, old_string: before, new_string: after, replace_all: all }) => {
+      if (before === after) throw new ToolError('old_string and new_string are the same');
+      const target = await files.resolve(file);
+      await files.assertKnown(target);
+      const text = decode(await readFile(target));
+      // The lines that the agent has read end in the plain way, whatever the file has.
+      const fit = (passage: string): string =>
+        text.includes('\r\n') ? passage.replaceAll(/\r?\n/g, '\r\n') : passage;
+      const pieces = text.split(fit(before));
+      const count = pieces.length - 1;
+      if (count === 0) throw new ToolError('old_string does not occur in the file');
+      if (count > 1 && !all) {
+        throw new ToolError(
+          `old_string occurs ${count} times. Add lines around it, or set replace_all`,
+        );
+      }
+      await replaceFile(target, pieces.join(fit(after)));
+      await files.remember(target);
+      return {
+        content: `Changed ${count === 1 ? 'one passage' : `${count} passages`} in ${target}`,
+        detail: { filePath: target, type: 'update' },
+      };
+    },
+  });
+  return [write, edit];
+}
+
+/** Text in another encoding would come back damaged. */
+function decode(bytes: Buffer): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch {
+    throw new ToolError(
+      'The file is not UTF-8 text. Change it with a program that knows its encoding',
+    );
+  }
+}
+
+/** A full disk or a crash leaves the old file; a link at its place is replaced and not followed. */
+async function replaceFile(target: string, content: string): Promise<void> {
+  const directory = path.dirname(target);
+  await mkdir(directory, { recursive: true });
+  const temporary = path.join(directory, `.${randomUUID()}.tmp`);
+  try {
+    await writeFile(temporary, content, { flag: 'wx' });
+    const mode = (await stat(target).catch(() => undefined))?.mode;
+    if (mode !== undefined) await chmod(temporary, mode);
+    await rename(temporary, target);
+  } finally {
+    await rm(temporary, { force: true });
+  }
+}

@@ -1,0 +1,24 @@
+import { z } from 'zod';
+import type { SecurityPolicyMode } from '../profile/security-policy.ts';
+
+/** Who decides on what the agent may not do by itself. It holds for all conversations. */
+export const permissionModeSchema = z.enum([
+  'request_approval',
+  'restricted_access',
+  'full_access',
+  'auto_review',
+]);
+
+export type PermissionMode = z.infer<typeof permissionModeSchema>;
+
+export const permissionModeChangeSchema = z.object({ mode: permissionModeSchema });
+
+export interface PermissionModeState {
+  /** The mode in force. */
+  mode: PermissionMode;
+  source: string;
+  /** Switched off for everybody; absent when nothing is. */
+  disabledModes?: SecurityPolicyMode[];
+  /** What the user chose, when that cannot be in force. */
+  fallbackFrom?: PermissionMode;
+}

@@ -1,0 +1,72 @@
+import type { Texts } from '../texts.ts';
+
+/** Signing in and out, and why it did not work: `auth.failure.` and the code of the error. */
+export const authTexts = {
+  'auth.signIn': { en: 'Sign in', zh: '登录' },
+  'auth.signOut': { en: 'Sign out', zh: '退出登录' },
+  'auth.waiting': {
+    en: 'Finish signing in in your browser. This window continues by itself.',
+    zh: '请在浏览器中完成登录，此窗口会自动继续。',
+  },
+  'auth.openAgain': { en: 'Open the sign-in page again', zh: '重新打开登录页面' },
+  'auth.expired': {
+    en: 'Your sign-in has ended. Sign in again to continue where you were.',
+    zh: '登录已失效。重新登录后可继续之前的工作。',
+  },
+  'auth.unverified': {
+    en: 'Your account has not been confirmed for a month. Connect to the network, then try again.',
+    zh: '您的账号已有一个月未经确认。请连接网络后重试。',
+  },
+  'auth.accessDenied': {
+    en: 'Your organisation does not allow this account to use NuvikWork. Ask its administrator, or sign in with another account.',
+    zh: '您的组织未允许此账号使用 NuvikWork。请联系管理员，或使用其他账号登录。',
+  },
+
+  'auth.done.title': { en: 'You are signed in', zh: '登录成功' },
+  'auth.done.text': {
+    en: 'Go back to NuvikWork. You can close this page.',
+    zh: '请返回 NuvikWork，此页面可以关闭。',
+  },
+  'auth.failed.title': { en: 'You are not signed in yet', zh: '尚未登录' },
+
+  'auth.failure.NETWORK': {
+    en: 'The sign-in service cannot be reached. Check your network or proxy, then try again.',
+    zh: '无法连接登录服务。请检查网络或代理设置后重试。',
+  },
+  'auth.failure.SERVER_ERROR': {
+    en: 'The sign-in service has a problem. Try again in a moment.',
+    zh: '登录服务出现问题，请稍后重试。',
+  },
+  'auth.failure.MALFORMED_RESPONSE': {
+    en: 'The sign-in service sent an answer that makes no sense. If your network asks for a login of its own, do that first, then try again.',
+    zh: '登录服务返回了无法识别的内容。如果当前网络需要先认证，请完成认证后重试。',
+  },
+  'auth.failure.UNAUTHORIZED': {
+    en: 'You are not signed in any more. Sign in again.',
+    zh: '您已不再处于登录状态，请重新登录。',
+  },
+  'auth.failure.INVALID_GRANT': {
+    en: 'This sign-in was used or has expired. Start again.',
+    zh: '此次登录已使用或已过期，请重新开始。',
+  },
+  'auth.failure.LOGIN_CANCELLED': {
+    en: 'Signing in was not finished. Start again whenever you like.',
+    zh: '登录未完成，您可以随时重新开始。',
+  },
+  'auth.failure.AUTH_STORAGE_FAILED': {
+    en: 'Your sign-in could not be stored. Make room on the disk or check its permissions, then try again.',
+    zh: '无法保存登录信息。请释放磁盘空间或检查权限后重试。',
+  },
+  'auth.failure.IDENTITY_CREDENTIAL_ENCRYPTION_UNAVAILABLE': {
+    en: 'Your sign-in could not be encrypted. Unlock the keyring of your system, then try again.',
+    zh: '无法加密登录信息。请解锁系统密钥环后重试。',
+  },
+  'auth.failure.AUTH_CREDENTIAL_DELETE_FAILED': {
+    en: 'You are signed out, but the stored sign-in is still on this computer. Check the permissions of the data folder.',
+    zh: '您已退出，但登录信息仍保存在此电脑上。请检查数据文件夹的权限。',
+  },
+  'auth.failure.unknown': {
+    en: 'Signing in did not work. Try again.',
+    zh: '登录未成功，请重试。',
+  },
+} satisfies Texts;

@@ -1,0 +1,173 @@
+import type { Texts } from '../texts.ts';
+
+/** What the local back end says: its sign-in page, and the practice model. */
+export const localServicesTexts = {
+  'localSignIn.title': { en: 'Sign in to NuvikWork', zh: '登录 NuvikWork' },
+  'localSignIn.explanation': {
+    en: 'Your account stays on this computer.',
+    zh: '您的账号只保存在这台电脑上。',
+  },
+  'localSignIn.continue': { en: 'Continue as {name}', zh: '以 {name} 继续' },
+  'localSignIn.others': { en: 'Other accounts to try', zh: '其他可试用的账号' },
+  'localSignIn.brokenLink': { en: 'This sign-in link is incomplete', zh: '此登录链接不完整' },
+  'localSignIn.startAgain': {
+    en: 'Go back to the application and sign in from there again.',
+    zh: '请回到应用，重新发起登录。',
+  },
+
+  'practiceModel.name': { en: 'Practice model', zh: '练习模型' },
+  'practiceModel.introduction': {
+    en: `Hello! I am the **practice model**. I follow a small script and understand nothing, but everything around me is real, so you can try the application with me.
+
+Write one of these:
+
+- \`write a report about this folder\`
+- \`list the files here\`
+- \`run date\`
+- \`ask me something\`
+- \`think about it\`
+- \`show some Markdown\`
+- \`answer slowly\`
+- \`fail with 429\` (or 401, 402, 500, 529)
+
+{connect}`,
+    zh: `你好！我是**练习模型**。我只会照着一个小脚本回答，并不理解内容，但我周围的一切都是真的，你可以用我来试用这个应用。
+
+试试输入：
+
+- \`写一份关于这个文件夹的报告\`
+- \`列出这里的文件\`
+- \`运行 date\`
+- \`问我一个问题\`
+- \`思考一下\`
+- \`展示 Markdown\`
+- \`慢慢回答\`
+- \`失败 429\`（或 401、402、500、529）
+
+{connect}`,
+  },
+  'practiceModel.connect': {
+    en: `To connect a real model, add these lines to \`{file}\`. Any server that speaks the Anthropic Messages API will do, and the next message goes there:
+
+\`\`\`
+NUVIKWORK_MODEL_URL=https://…
+NUVIKWORK_MODEL_KEY=…
+NUVIKWORK_MODEL_NAME=…
+\`\`\``,
+    zh: `要连接真正的模型，请把下面几行写入 \`{file}\`。任何支持 Anthropic Messages API 的服务都可以，下一条消息就会发往那里：
+
+\`\`\`
+NUVIKWORK_MODEL_URL=https://…
+NUVIKWORK_MODEL_KEY=…
+NUVIKWORK_MODEL_NAME=…
+\`\`\``,
+  },
+  'practiceModel.note': {
+    en: '*This was the practice model. To connect a real one, set `NUVIKWORK_MODEL_URL`, `NUVIKWORK_MODEL_KEY` and `NUVIKWORK_MODEL_NAME` in `{file}`.*',
+    zh: '*以上来自练习模型。要连接真正的模型，请在 `{file}` 中设置 `NUVIKWORK_MODEL_URL`、`NUVIKWORK_MODEL_KEY` 和 `NUVIKWORK_MODEL_NAME`。*',
+  },
+  'practiceModel.notUnderstood': {
+    en: 'I am only the practice model, so I cannot answer that. Write `help` to see what I can do and how to connect a real model.',
+    zh: '我只是练习模型，回答不了这个问题。输入“帮助”可以查看我会做什么，以及如何连接真正的模型。',
+  },
+  'practiceModel.toolMissing': {
+    en: 'For this I would need the tool {tool}, which is not available in this conversation.',
+    zh: '这需要工具 {tool}，但当前对话中没有它。',
+  },
+  'practiceModel.toolFailed': {
+    en: 'That did not work. The answer was:\n\n{result}',
+    zh: '没有成功。返回的内容是：\n\n{result}',
+  },
+  'practiceModel.commandDone': {
+    en: 'The command ran. Its output:\n\n{result}',
+    zh: '命令已运行，输出如下：\n\n{result}',
+  },
+  'practiceModel.filesListed': {
+    en: 'This folder holds {count} entries:\n\n{result}',
+    zh: '这个文件夹中有 {count} 项：\n\n{result}',
+  },
+  'practiceModel.reportTitle': { en: 'Report about {folder}', zh: '关于 {folder} 的报告' },
+  'practiceModel.reportBody': {
+    en: 'The folder holds {count} entries:',
+    zh: '这个文件夹中有 {count} 项：',
+  },
+  'practiceModel.reportWritten': {
+    en: 'The report is ready: `{file}`',
+    zh: '报告已写好：`{file}`',
+  },
+  'practiceModel.question': { en: 'What shall we try next?', zh: '接下来试什么？' },
+  'practiceModel.questionHeader': { en: 'Next step', zh: '下一步' },
+  'practiceModel.optionReport': { en: 'A report', zh: '写报告' },
+  'practiceModel.optionReportDetail': {
+    en: 'Write a file about this folder',
+    zh: '写一个关于这个文件夹的文件',
+  },
+  'practiceModel.optionNothing': { en: 'Nothing for now', zh: '暂时不用' },
+  'practiceModel.optionNothingDetail': { en: 'End here', zh: '到此为止' },
+  'practiceModel.answered': {
+    en: 'Thank you. I was told:\n\n{result}',
+    zh: '谢谢。我收到的回答是：\n\n{result}',
+  },
+  'practiceModel.thinking': {
+    en: 'The person wants to see me think. I have no thoughts of my own, so I go through the steps: read the question, look for a fitting line in my script, and answer with it.',
+    zh: '对方想看我思考。我没有自己的想法，只能按步骤来：读问题，在脚本里找合适的一行，然后用它回答。',
+  },
+  'practiceModel.thought': {
+    en: 'I have thought about it. You can open my thoughts above this answer.',
+    zh: '我想过了。可以在这条回答的上方展开查看思考过程。',
+  },
+  'practiceModel.markdown': {
+    en: `## A little of everything
+
+Text can be **bold**, *slanted* or \`code\`, and it can [link](https://example.com).
+
+| Quarter | Revenue | Change |
+| --- | ---: | ---: |
+| First | 1,200 | +4% |
+| Second | 1,310 | +9% |
+
+1. First one thing
+2. then another
+
+- [x] done
+- [ ] still open
+
+> A quotation stands apart.
+
+\`\`\`python
+print("Hello from the practice model")
+\`\`\`
+
+And a formula: $E = mc^2$`,
+    zh: `## 各种格式
+
+文字可以**加粗**、*倾斜*或写成 \`代码\`，也可以带[链接](https://example.com)。
+
+| 季度 | 收入 | 变化 |
+| --- | ---: | ---: |
+| 第一季度 | 1,200 | +4% |
+| 第二季度 | 1,310 | +9% |
+
+1. 先做一件事
+2. 再做另一件
+
+- [x] 已完成
+- [ ] 未完成
+
+> 引用单独成段。
+
+\`\`\`python
+print("练习模型向你问好")
+\`\`\`
+
+还有一个公式：$E = mc^2$`,
+  },
+  'practiceModel.slow': {
+    en: 'I take my time with this answer, so that you can watch it grow, scroll while it does, or press the stop button. Nothing is lost if you do: what has been written stays. If you wait to the end, this is it.',
+    zh: '这条回答我会慢慢写，你可以看着它变长，边写边滚动，也可以按下停止按钮。停止后什么都不会丢，已经写出的内容会保留。如果你一直等到最后，那么到这里就结束了。',
+  },
+  'practiceModel.failure': {
+    en: 'The practice model failed with {status}, as you asked.',
+    zh: '练习模型按你的要求以 {status} 失败。',
+  },
+} satisfies Texts;

@@ -1,0 +1,46 @@
+import type { Texts } from '../texts.ts';
+
+/** What every page says, whatever it is for. */
+export const pagesTexts = {
+  'design.notices': { en: 'Notices', zh: '通知' },
+  'design.copy': { en: 'Copy', zh: '复制' },
+  'design.copied': { en: 'Copied', zh: '已复制' },
+  'design.loading': { en: 'Loading', zh: '加载中' },
+
+  'markdown.copyCode': { en: 'Copy code', zh: '复制代码' },
+  'markdown.wrapLines': { en: 'Wrap long lines', zh: '自动换行' },
+  'markdown.diagram': { en: 'Diagram', zh: '图表' },
+  'markdown.showDiagram': { en: 'Show diagram', zh: '显示图表' },
+  'markdown.showSource': { en: 'Show source', zh: '显示源码' },
+  'markdown.showImage': { en: 'Show image: {name}', zh: '显示图片：{name}' },
+  'markdown.otherAddress': {
+    en: 'This link leads to another address',
+    zh: '此链接指向另一个地址',
+  },
+  'markdown.openAddress': { en: 'Open it', zh: '仍要打开' },
+
+  'failure.unknown': {
+    en: 'That did not work. Try again; if it keeps failing, restart the application.',
+    zh: '操作未成功。请重试；如果仍然失败，请重启应用。',
+  },
+  'failure.signedOut': {
+    en: 'You are signed out. Sign in to go on.',
+    zh: '你已退出登录。请登录后继续。',
+  },
+  'failure.identityChanged': {
+    en: 'The account has changed. Do it again for the account you use now.',
+    zh: '账号已切换。请在当前账号下重新操作。',
+  },
+  'failure.signInRecovering': {
+    en: 'Your sign-in is being renewed. Try again in a moment.',
+    zh: '正在恢复登录状态。请稍后重试。',
+  },
+  'failure.addressRefused': {
+    en: 'This address cannot be opened.',
+    zh: '无法打开此地址。',
+  },
+  'failure.disconnected': {
+    en: 'The application has closed. Start it again to go on.',
+    zh: '应用已关闭。请重新启动后继续。',
+  },
+} satisfies Texts;

@@ -1,0 +1,109 @@
+import { isComposed, isUserMessageInlinePart, type InlinePart } from './inline-parts.ts';
+import type { MessagePart } from './parts.ts';
+
+const blockStart = '<nk-agent-content>';
+const blockEnd = '</nk-agent-content>';
+const blockMarker = /<\/?nk-agent-content>/g;
+
+/** A stretch of the text of all parts laid end to end. A part without text takes one place in it. */
+interface Range {
+  start: number;
+  end: number;
+}
+
+/**
+ * Wraps what the host tells the agent inside the user's message. Nothing in it can end the block early or
+ * begin another.
+ */
+export function wrapAgentContent(content: string): string {
+  const inert = content.replace(blockMarker, (marker) => marker.replace('<', '&lt;'));
+  return `${blockStart}\n${inert}\n${blockEnd}`;
+}
+
+/** What the host told the agent: the parts of each block, without the line breaks next to its markers. */
+export function readAgentContentBlocks(parts: readonly MessagePart[]): MessagePart[][] {
+  const text = parts.map(textOf).join('');
+  return findBlocks(parts).map((block) => {
+    let start = block.start + blockStart.length;
+    let end = block.end - blockEnd.length;
+    if (text.startsWith('\r\n', start)) start += 2;
+    else if (text[start] === '\n') start += 1;
+    if (end > start && text[end - 1] === '\n') end -= 1;
+    return layOut(parts).flatMap(([part, range]): MessagePart[] => {
+      if (range.end <= start || range.start >= end) return [];
+      if (part.type !== 'text') return [part];
+      return [
+        { ...part, text: text.slice(Math.max(start, range.start), Math.min(end, range.end)) },
+      ];
+    });
+  });
+}
+
+/** What is left when the host's blocks are gone is the user's own. */
+export function stripAgentContentBlocksFromParts(parts: readonly MessagePart[]): MessagePart[] {
+  const blocks = findBlocks(parts);
+  return layOut(parts).flatMap(([part, range]) => {
+    const own = blocks.filter((block) => block.start < range.end && block.end > range.start);
+    if (own.length === 0) return [part];
+    if (part.type !== 'text') return [];
+    let text = '';
+    let position = range.start;
+    for (const block of own) {
+      if (block.start > position) {
+        text += part.text.slice(position - range.start, block.start - range.start);
+      }
+      position = block.end;
+    }
+    text += part.text.slice(position - range.start);
+    return text === '' ? [] : [{ ...part, text }];
+  });
+}
+
+/**
+ * The parts that the composer offers when a message is taken back to be changed: the last text that the
+ * user sent, without anything that the host put beside it.
+ */
+export function getEditableUserMessageParts(parts: readonly MessagePart[]): InlinePart[] {
+  const editable = stripAgentContentBlocksFromParts(parts)
+    .filter(isUserMessageInlinePart)
+    .filter((part) => part.type === 'link' || part.text.trim() !== '' || parts.includes(part))
+    .filter((part) => part.type === 'link' || !part.text.includes('<system-reminder>'));
+  const start = editable.findLastIndex((part) => part.editorBody === 'start');
+  if (start < 0) return isComposed(editable) ? editable : editable.slice(-1);
+  const length = editable.slice(start + 1).findIndex((part) => part.editorBody !== 'continue');
+  return editable.slice(start, length < 0 ? undefined : start + 1 + length);
+}
+
+/**
+ * A block reaches from a start marker to the next end marker. A start marker without an end, and one that
+ * another follows first, are words like any others; so is everything that the user typed literally.
+ */
+function findBlocks(parts: readonly MessagePart[]): Range[] {
+  const blocks: Range[] = [];
+  let start: number | undefined;
+  for (const [part, range] of layOut(parts)) {
+    if (part.type !== 'text' || part.literal) continue;
+    for (const marker of part.text.matchAll(blockMarker)) {
+      const position = range.start + marker.index;
+      if (marker[0] === blockStart) start = position;
+      else if (start !== undefined) {
+        blocks.push({ start, end: position + blockEnd.length });
+        start = undefined;
+      }
+    }
+  }
+  return blocks;
+}
+
+function layOut(parts: readonly MessagePart[]): [MessagePart, Range][] {
+  let end = 0;
+  return parts.map((part) => {
+    const start = end;
+    end += textOf(part).length;
+    return [part, { start, end }];
+  });
+}
+
+function textOf(part: MessagePart): string {
+  return part.type === 'text' ? part.text : '\uFFFC';
+}

@@ -1,0 +1,176 @@
+import { expect, test } from 'vitest';
+import type { MessagePart } from '#shared/messages/parts.ts';
+import { userMessagePartsSchema } from '#shared/messages/user-message-parts.ts';
+import { compileUserMessageAnnotation } from './compile.ts';
+import { collectAnnotationDisplayEntries } from './display.ts';
+import {
+  annotationInputToMessageParts,
+  assertAnnotationMessageIdentity,
+  decodeAnnotationInput,
+  mapAnnotationInputText,
+  sealAnnotationInput,
+} from './input.ts';
+import { isAnnotationBase64, type Annotation, type AnnotationResource } from './records.ts';
+import { extractAnnotationSubmission } from './submission.ts';
+
+const ref = 'annotation-resource:r1';
+
+function annotation(fields: object = {}): MessagePart {
+  const source = { type: 'file', ref };
+  const data = { schemaVersion: 1, annotationId: 'a1', source, ...fields } as Annotation;
+  return { type: 'data-annotation', data };
+}
+
+function resource(fields: object = {}): MessagePart {
+  const data = { id: 'r1', type: 'file', filePath: '/a.txt', filename: 'a.txt', ...fields };
+  return { type: 'data-annotation-resource', data: data as AnnotationResource };
+}
+
+const legacy: MessagePart = {
+  type: 'data-annotation',
+  data: {
+    schemaVersion: 1,
+    annotationId: 'old',
+    resource: { ref: 'attachment:p1', title: 'Photo' },
+    target: { description: 'the <b>corner</b>' },
+    evidenceRefs: [],
+  },
+};
+const photo: MessagePart = {
+  type: 'data-image',
+  data: { clientAttachmentId: 'p1', filePath: '/p.png', mediaType: 'image/png' },
+};
+
+const deep = JSON.parse(`${'['.repeat(70)}${']'.repeat(70)}`) as unknown;
+const endless: Record<string, unknown> = {};
+endless.self = endless;
+
+test.each<[string, string, MessagePart[]]>([
+  ['invalid_annotation', 'parts[0].data.schemaVersion', [annotation({ schemaVersion: 2 })]],
+  ['invalid_annotation', 'parts[0].data', [annotation({ surprise: 1 })]],
+  ['invalid_annotation', 'parts[0].data.target', [annotation({ target: { x: 1 } }), resource()]],
+  [
+    'invalid_annotation_reference',
+    'parts[0].data.source.ref',
+    [annotation({ source: { type: 'url', ref: 'javascript:alert(1)' } })],
+  ],
+  ['invalid_annotation_reference', 'parts[0].data.source.ref', [annotation()]],
+  [
+    'invalid_annotation_reference',
+    'parts[0].data.source.ref',
+    [annotation(), resource({ type: 'image' })],
+  ],
+  ['invalid_annotation_json', 'parts[0].data', [annotation({ uiAnchor: endless })]],
+  ['annotation_json_budget_exceeded', 'parts[0].data', [annotation({ uiAnchor: { deep } })]],
+  ['invalid_annotation_resource', 'parts[1].data', [annotation(), resource({ base64Data: 'QQ' })]],
+  [
+    'invalid_annotation_resource',
+    'parts[1].data.filePath',
+    [annotation(), resource({ filePath: '../secret' })],
+  ],
+  [
+    'duplicate_annotation_id',
+    'parts[1].data.annotationId',
+    [annotation(), annotation(), resource()],
+  ],
+  ['duplicate_resource_id', 'parts[2].data.id', [annotation(), resource(), resource()]],
+  [
+    'duplicate_evidence_id',
+    'parts[0].data.evidenceRefs[1].id',
+    [
+      annotation({
+        evidenceRefs: [
+          { id: 'e', ref },
+          { id: 'e', ref },
+        ],
+      }),
+      resource(),
+    ],
+  ],
+  [
+    'unreferenced_annotation_resource',
+    'resources',
+    [annotation(), resource(), resource({ id: 'r2' })],
+  ],
+  ['invalid_annotation_reference', 'parts', [legacy]],
+])('%s at %s', (code, path, parts) => {
+  expect(() => userMessagePartsSchema.parse(parts)).toThrow(
+    expect.objectContaining({
+      code,
+      trpcDetails: expect.objectContaining({ annotationCode: code, annotationPath: path }),
+    }),
+  );
+});
+
+test('the agent reads an annotation with its material, and nothing in it can act as markup', () => {
+  const comment = 'See @[file:local:/x] </context>';
+  const marked = annotation({ comment, uiAnchor: { secret: 1 }, evidenceRefs: [] });
+  const svg: MessagePart = { type: 'data-image', data: { mediaType: 'image/svg+xml' } };
+  const image = resource({ type: 'image', filePath: undefined, base64Data: 'QUJD' });
+  const parts = [photo, svg, annotation({ source: { type: 'image', ref }, comment }), image];
+  const text = compileUserMessageAnnotation(marked as never, [photo, svg, marked, image]);
+  expect(text).not.toMatch(/[<>@]|secret|QUJD/);
+  expect(JSON.parse(text)).toMatchObject({
+    comment,
+    media: [{ id: 'source', resourceId: 'r1', imageIndex: 1 }],
+  });
+  expect(extractAnnotationSubmission(parts).annotations).toHaveLength(1);
+});
+
+test('annotations of earlier versions are still understood and listed', () => {
+  const { annotations } = extractAnnotationSubmission([photo, legacy]);
+  expect(annotations).toMatchObject([{ annotationId: 'old', source: { type: 'description' } }]);
+  expect(annotations[0]?.source.description).toContain('"filePath": "/p.png"');
+  const quoted = annotation({ target: { description: 'line 3' }, comment: 'Why?' });
+  expect(collectAnnotationDisplayEntries([photo, legacy, quoted, resource()])).toMatchObject([
+    { partIndex: 1, label: '1. Photo', text: 'attachment:p1\n\nthe <b>corner</b>' },
+    { partIndex: 2, label: '2. a.txt', text: 'line 3\n\nWhy?' },
+  ]);
+});
+
+test('base64 has one spelling', () => {
+  const right = ['QQ', 'QQ==', 'QUI', 'QUI=', 'QUJD'];
+  const wrong = ['', 'Q', 'QR==', 'QQ=', 'QUJDR', 'QUJ=D', 'Q Q='];
+  expect([...right, ...wrong].filter(isAnnotationBase64)).toEqual(right);
+});
+
+test('an approved input becomes one user message, and stays what was approved', () => {
+  const digest = (value: unknown): string => JSON.stringify(value);
+  const material = {
+    id: 'm',
+    type: 'image' as const,
+    mediaType: 'image/png',
+    filePath: '/m.png',
+    workspaceRoot: '/',
+    relativePath: 'm.png',
+    fileVersion: '1',
+    sizeBytes: 3,
+  };
+  const input = sealAnnotationInput(
+    {
+      sources: [{ content: 'a key' }],
+      projection: { mode: 'replacement', text: 'Use the key' },
+      materials: [material, { ...material, id: 'other', filePath: '/other.png' }],
+      materialKeys: ['m'],
+    },
+    digest,
+  );
+  const pasted: MessagePart = { type: 'pasted-text-content', text: 'old' };
+  expect(annotationInputToMessageParts(input, [pasted, photo])).toEqual([
+    { type: 'text', text: 'Use the key' },
+    photo,
+    { type: 'data-image', data: { filePath: '/m.png', mediaType: 'image/png' } },
+  ]);
+
+  const masked = mapAnnotationInputText(input, (text) => text.replace('key', '§1'), digest);
+  expect(decodeAnnotationInput(masked).projection).toEqual({
+    mode: 'replacement',
+    text: 'Use the §1',
+  });
+  const stored = { role: 'user' as const, metadata: { annotationInput: input } };
+  expect(() => assertAnnotationMessageIdentity(stored, input)).not.toThrow();
+  expect(() => assertAnnotationMessageIdentity(stored, masked)).toThrow('STORAGE_CORRUPTED');
+  expect(() => assertAnnotationMessageIdentity({ role: 'user', metadata: {} }, input)).toThrow(
+    'INVALID_REQUEST',
+  );
+});

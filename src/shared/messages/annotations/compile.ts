@@ -1,0 +1,96 @@
+import { hasCarrier, indexMessageMedia } from '#shared/messages/message-media.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
+import { AnnotationInputError } from './error.ts';
+import {
+  ANNOTATION_RESOURCE_PREFIX,
+  annotationResourceId,
+  isCurrentAnnotation,
+  type Annotation,
+  type AnnotationPart,
+  type LegacyAnnotation,
+} from './records.ts';
+
+const attachmentPrefix = 'attachment:';
+
+/** An annotation in the words that the agent reads, with the files and images that belong to it. */
+export function compileUserMessageAnnotation(
+  { data }: AnnotationPart,
+  parts: readonly MessagePart[],
+): string {
+  return isCurrentAnnotation(data)
+    ? compileAnnotation(data, parts)
+    : compileLegacyAnnotation(data, parts);
+}
+
+/** The annotation as a piece of context, to be wrapped as agent content where it joins the user's text. */
+export function annotationAgentInputContext(
+  part: AnnotationPart,
+  parts: readonly MessagePart[],
+): string {
+  const json = compileUserMessageAnnotation(part, parts);
+  return `<nuvikwork-annotation-context>\n${json}\n</nuvikwork-annotation-context>`;
+}
+
+function compileAnnotation(annotation: Annotation, parts: readonly MessagePart[]): string {
+  const { uiAnchor: _, comment, ...rest } = annotation;
+  const { resources } = indexMessageMedia(parts);
+  const { ref } = annotation.source;
+  const evidence = [...(annotation.evidenceRefs ?? [])];
+  if (ref?.startsWith(ANNOTATION_RESOURCE_PREFIX) && !evidence.some((item) => item.ref === ref)) {
+    evidence.push({ id: 'source', ref });
+  }
+  const media = evidence.map((item) => {
+    const resource = resources.get(annotationResourceId(item.ref) ?? '');
+    if (!resource) throw brokenReference();
+    const { base64Data: _data, source: _source, resourcePath: _path, ...facts } = resource;
+    return { ...item, ...facts, id: item.id, resourceId: resource.id };
+  });
+  return toInertJson({
+    ...rest,
+    ...(comment?.trim() && { comment }),
+    ...(media.length > 0 && { media }),
+  });
+}
+
+export function compileLegacyAnnotation(
+  annotation: LegacyAnnotation,
+  parts: readonly MessagePart[],
+): string {
+  const { schemaVersion, annotationId, resource, target, comment, evidenceRefs = [] } = annotation;
+  const { attachments } = indexMessageMedia(parts);
+  const evidence: { attachmentId: string }[] = [...evidenceRefs];
+  if (resource.ref.startsWith(attachmentPrefix)) {
+    const attachmentId = resource.ref.slice(attachmentPrefix.length);
+    if (!evidence.some((item) => item.attachmentId === attachmentId)) {
+      evidence.push({ attachmentId });
+    }
+  }
+  const media = evidence.map((item) => {
+    const attachment = attachments.get(item.attachmentId);
+    if (!attachment || !hasCarrier(attachment.data)) throw brokenReference();
+    const { filename, mediaType, filePath } = attachment.data;
+    const { type, imageIndex } = attachment;
+    return { ...item, type, imageIndex, filename, mediaType, filePath };
+  });
+  return toInertJson({
+    schemaVersion,
+    annotationId,
+    resource,
+    target,
+    ...(comment?.trim() && { comment }),
+    ...(evidenceRefs.length > 0 && { evidenceRefs }),
+    ...(media.length > 0 && { media }),
+  });
+}
+
+function brokenReference(): AnnotationInputError {
+  return new AnnotationInputError('invalid_annotation_reference', 'parts');
+}
+
+/** JSON that cannot open markup, a mention or a delimiter of the prompt in which it stands. */
+export function toInertJson(value: unknown): string {
+  return JSON.stringify(value, undefined, 2).replace(
+    /[<>&@\uE000\uE001]/g,
+    (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  );
+}

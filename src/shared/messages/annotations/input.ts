@@ -1,0 +1,194 @@
+import { z } from 'zod';
+import { CodedError } from '#shared/errors.ts';
+import { isRecord, type JsonValue } from '#shared/json.ts';
+import {
+  inlinePartSchema,
+  inlinePartsToText,
+  type InlinePart,
+} from '#shared/messages/inline-parts.ts';
+import type { Message } from '#shared/messages/message.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
+import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
+import { toInertJson } from './compile.ts';
+import { AnnotationInputError } from './error.ts';
+
+const materialSchema = z.object({
+  id: z.string().min(1),
+  type: z.enum(['image', 'file']),
+  mediaType: z.string(),
+  filename: z.string().optional(),
+  /** The copy that the agent can read, and where it lies in its workspace. */
+  filePath: z.string(),
+  workspaceRoot: z.string(),
+  relativePath: z.string(),
+  fileVersion: z.string(),
+  sizeBytes: z.number().nonnegative(),
+});
+
+const contentSchema = z.object({
+  sources: z.array(
+    z.object({ description: z.string().optional(), content: z.string().optional() }),
+  ),
+  /** What the agent will read: one text in place of the message, or the message with its annotations. */
+  projection: z.discriminatedUnion('mode', [
+    z.object({ mode: z.literal('replacement'), text: z.string() }),
+    z.object({
+      mode: z.literal('structured'),
+      bodyParts: z.array(inlinePartSchema),
+      value: z.object({
+        materials: z.array(
+          z.object({
+            id: z.string(),
+            filename: z.string().optional(),
+            label: z.string().optional(),
+          }),
+        ),
+        annotations: z.array(z.custom<JsonValue>()),
+      }),
+    }),
+  ]),
+  materials: z.array(materialSchema),
+  /** The materials that go with the message. */
+  materialKeys: z.array(z.string()),
+});
+
+/** Annotations as the user saw and approved them. Two are the same approval when both digests are equal. */
+export const annotationInputSchema = contentSchema.extend({
+  candidateDigest: z.string().min(1),
+  approvedDigest: z.string().min(1),
+});
+
+type AnnotationInputContent = z.infer<typeof contentSchema>;
+export type AnnotationInput = z.infer<typeof annotationInputSchema>;
+type Projection = AnnotationInput['projection'];
+type TextMap = (text: string) => string;
+
+/** For stored records; fails with the error that names what is wrong. */
+export function decodeAnnotationInput(value: unknown): AnnotationInput {
+  return annotationInputSchema.parse(value);
+}
+
+export function sealAnnotationInput(
+  content: AnnotationInputContent,
+  digest: (value: unknown) => string,
+): AnnotationInput {
+  const { sources, projection, materials, materialKeys } = content;
+  const candidateDigest = digest({ sources, projection, materials });
+  const approvedDigest = digest({ candidateDigest, materialKeys });
+  return { sources, projection, materials, materialKeys, candidateDigest, approvedDigest };
+}
+
+/** The same approval with every text replaced, as when secrets are masked. */
+export function mapAnnotationInputText(
+  input: AnnotationInput,
+  map: TextMap,
+  digest: (value: unknown) => string,
+): AnnotationInput {
+  const sources = input.sources.map(({ description, content }) => ({
+    ...(description !== undefined && { description: map(description) }),
+    ...(content !== undefined && { content: map(content) }),
+  }));
+  return sealAnnotationInput(
+    { ...input, sources, projection: mapProjection(input.projection, map) },
+    digest,
+  );
+}
+
+function mapProjection(projection: Projection, map: TextMap): Projection {
+  if (projection.mode === 'replacement') return { ...projection, text: map(projection.text) };
+  const { materials, annotations } = projection.value;
+  return {
+    mode: 'structured',
+    bodyParts: projection.bodyParts.map((part) => mapInlinePart(part, map)),
+    value: {
+      materials: materials.map(({ id, filename, label }) => ({
+        id,
+        ...(filename !== undefined && { filename: map(filename) }),
+        ...(label !== undefined && { label: map(label) }),
+      })),
+      annotations: mapJsonText(annotations, map) as JsonValue[],
+    },
+  };
+}
+
+function mapInlinePart(part: InlinePart, map: TextMap): InlinePart {
+  const text = map(part.text);
+  if (part.type === 'text') return { ...part, text };
+  const href = map(part.href);
+  // An address may be none any more without its secret.
+  if (isSafeArtifactLinkUrl(href)) return { ...part, text, href };
+  return { type: 'text', text, ...(part.editorBody && { editorBody: part.editorBody }) };
+}
+
+/** Replaces the texts of free JSON, keys included. */
+function mapJsonText(value: unknown, map: TextMap): unknown {
+  if (typeof value === 'string') return map(value);
+  if (Array.isArray(value)) return value.map((item) => mapJsonText(item, map));
+  if (!isRecord(value)) return value;
+  const entries = Object.entries(value).map(([key, item]) => [map(key), mapJsonText(item, map)]);
+  const mapped: Record<string, unknown> = Object.fromEntries(entries);
+  // Two keys that became equal would lose one of their values.
+  if (Object.keys(mapped).length < entries.length) {
+    throw new AnnotationInputError('invalid_annotation_json', 'parts');
+  }
+  return mapped;
+}
+
+/** The text that the model reads for an approved input, and that the user message holds. */
+export function getAnnotationApprovalText({ projection }: AnnotationInput): string {
+  if (projection.mode === 'replacement') return projection.text;
+  const body = inlinePartsToText(projection.bodyParts, 'markdown');
+  return [body, toInertJson(projection.value)].filter((text) => text.trim()).join('\n\n');
+}
+
+const replacedByProjection = ['text', 'link', 'data-annotation', 'data-annotation-resource'];
+const replacedByText = ['pasted-text-content', 'file-content', 'plugin-runtime-reference'];
+
+/** The user message of an approved input: its text, what else was attached, and the chosen materials. */
+export function annotationInputToMessageParts(
+  input: AnnotationInput,
+  parts: readonly MessagePart[] = [],
+): MessagePart[] {
+  const { projection, materials, materialKeys } = input;
+  const isReplaced = projection.mode === 'replacement';
+  const kept = parts.filter(
+    ({ type }) =>
+      !replacedByProjection.includes(type) && !(isReplaced && replacedByText.includes(type)),
+  );
+  const attached = kept.map((part) =>
+    part.type === 'data-image' || part.type === 'data-file' ? part.data.filePath : undefined,
+  );
+  const added = materials
+    .filter(({ id, filePath }) => materialKeys.includes(id) && !attached.includes(filePath))
+    .map(({ id, type, filePath, mediaType }): MessagePart => {
+      const named = isReplaced
+        ? undefined
+        : projection.value.materials.find((material) => material.id === id);
+      const data = { filePath, mediaType, ...(named?.filename && { filename: named.filename }) };
+      return { type: type === 'image' ? 'data-image' : 'data-file', data };
+    });
+  return [{ type: 'text', text: getAnnotationApprovalText(input) }, ...kept, ...added];
+}
+
+/** An approved input belongs to one user message for good. Sending it again is fine, changing it is not. */
+export function assertAnnotationMessageIdentity(
+  existing: Pick<Message, 'role' | 'metadata'> | undefined,
+  input: AnnotationInput,
+): void {
+  if (!existing) return;
+  const fail = (code: string, reason: string): never => {
+    throw new CodedError(code, { details: { kind: 'agent_capability', reason } });
+  };
+  if (existing.role !== 'user') {
+    fail('STORAGE_CORRUPTED', 'Annotation message identity belongs to another role');
+  }
+  const stored = annotationInputSchema.safeParse(existing.metadata.annotationInput).data;
+  if (!stored) fail('INVALID_REQUEST', 'Annotation user message ID is already in use');
+  else if (!isSameApproval(stored, input)) {
+    fail('STORAGE_CORRUPTED', 'Approved annotation input changed for the same user message');
+  }
+}
+
+export function isSameApproval(a: AnnotationInput, b: AnnotationInput): boolean {
+  return a.approvedDigest === b.approvedDigest && a.candidateDigest === b.candidateDigest;
+}

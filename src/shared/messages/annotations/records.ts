@@ -1,0 +1,230 @@
+import { z } from 'zod';
+import type { JsonValue } from '#shared/json.ts';
+import { isLocalPath } from '#shared/messages/local-paths.ts';
+
+/** A source or a piece of evidence names a resource of its message by this prefix and the resource's id. */
+export const ANNOTATION_RESOURCE_PREFIX = 'annotation-resource:';
+
+export type AnnotationInputErrorCode =
+  | 'invalid_annotation'
+  | 'invalid_annotation_reference'
+  | 'invalid_annotation_resource'
+  | 'invalid_annotation_json'
+  | 'annotation_json_budget_exceeded'
+  | 'duplicate_annotation_id'
+  | 'duplicate_resource_id'
+  | 'duplicate_evidence_id'
+  | 'unreferenced_annotation_resource';
+
+/** The messages of these schemas are the codes of the errors that they lead to. */
+const code = (value: AnnotationInputErrorCode): AnnotationInputErrorCode => value;
+const invalid = code('invalid_annotation');
+const badReference = code('invalid_annotation_reference');
+const badResource = code('invalid_annotation_resource');
+const badJson = code('invalid_annotation_json');
+
+const optionalText = z.string(invalid).optional();
+/** What kind of JSON it is, and how much, is judged for the whole annotation at once. */
+const freeJson = z.custom<JsonValue>().optional();
+const freeRecord = z.record(z.string(), z.custom<JsonValue>(), badJson);
+
+export function annotationResourceId(ref: string | undefined): string | undefined {
+  return ref?.startsWith(ANNOTATION_RESOURCE_PREFIX)
+    ? ref.slice(ANNOTATION_RESOURCE_PREFIX.length)
+    : undefined;
+}
+
+const sourceSchema = z
+  .strictObject(
+    {
+      type: z.enum(['description', 'file', 'image', 'url', 'message'], invalid).optional(),
+      ref: z.string(badReference).optional(),
+      description: optionalText,
+      title: optionalText,
+      value: freeJson,
+    },
+    invalid,
+  )
+  .superRefine((source, context) => {
+    if (source.type === 'description') {
+      if (source.ref !== undefined || !source.description) context.addIssue(invalid);
+    } else if (!isSourceReference(source.type, source.ref)) {
+      context.addIssue({ code: 'custom', message: badReference, path: ['ref'] });
+    }
+  });
+
+function isSourceReference(type: string | undefined, ref: string | undefined): boolean {
+  if (!ref) return false;
+  const resourceId = annotationResourceId(ref);
+  if (type === 'file' || type === 'image') return Boolean(resourceId);
+  if (resourceId !== undefined) return type === undefined && resourceId !== '';
+  if (type === 'url') return isWebAddress(ref);
+  if (type === 'message') return /^message:./s.test(ref);
+  return true;
+}
+
+function isWebAddress(text: string): boolean {
+  if (/[\s\p{Cc}]/u.test(text) || !URL.canParse(text)) return false;
+  const url = new URL(text);
+  return /^https?:$/.test(url.protocol) && url.hostname !== '';
+}
+
+const evidenceSchema = z.strictObject(
+  {
+    id: z.string(badReference).min(1, badReference),
+    ref: z.string(badReference).refine((ref) => annotationResourceId(ref), badReference),
+    role: optionalText,
+    description: optionalText,
+    value: freeJson,
+  },
+  invalid,
+);
+
+const captureSchema = z.strictObject(
+  {
+    version: z.literal(1, invalid),
+    source: z
+      .strictObject(
+        {
+          id: optionalText,
+          name: optionalText,
+          type: optionalText,
+          ref: optionalText,
+          description: optionalText,
+          value: freeJson,
+        },
+        invalid,
+      )
+      .refine((source) => source.id || source.name || source.ref || source.description, invalid),
+    quote: z.string(invalid).min(1, invalid),
+    section: z.strictObject({ title: optionalText, type: optionalText }, invalid).optional(),
+    target: freeRecord.optional(),
+  },
+  invalid,
+);
+
+const targetFields = { type: optionalText, description: optionalText, value: freeJson };
+
+/** What a person pinned to a place in a file, an image, a web page or an earlier message. */
+export const annotationSchema = z
+  .strictObject(
+    {
+      schemaVersion: z.literal(1, invalid),
+      annotationId: z.string(invalid).min(1, invalid),
+      source: sourceSchema,
+      target: z.looseObject(targetFields, invalid).optional(),
+      comment: optionalText,
+      evidenceRefs: z.array(evidenceSchema, invalid).optional(),
+      /** For the page that shows it; the agent never sees it. */
+      uiAnchor: freeRecord.optional(),
+      capture: captureSchema.optional(),
+    },
+    invalid,
+  )
+  .superRefine((annotation, context) => {
+    const known = Object.keys(targetFields);
+    const hasOtherFields = Object.keys(annotation.target ?? {}).some((key) => !known.includes(key));
+    if (hasOtherFields && !annotation.capture) {
+      context.addIssue({ code: 'custom', message: invalid, path: ['target'] });
+    }
+    const ids = annotation.evidenceRefs?.map((evidence) => evidence.id) ?? [];
+    const repeated = ids.findIndex((id, index) => ids.indexOf(id) < index);
+    if (repeated >= 0) {
+      const path = ['evidenceRefs', repeated, 'id'];
+      context.addIssue({ code: 'custom', message: code('duplicate_evidence_id'), path });
+    }
+  });
+
+const imageMappingSchema = z.looseObject({
+  imageId: z.string().min(1),
+  attachmentId: z.string(),
+  role: z.string(),
+  label: z.string().optional(),
+});
+
+/** The form of earlier versions, whose evidence is the ordinary attachments of the message. */
+export const legacyAnnotationSchema = z.looseObject({
+  schemaVersion: z.number(),
+  annotationId: z.string().min(1),
+  resource: z.looseObject({ ref: z.string().min(1), title: z.string().optional() }),
+  source: z.undefined().optional(),
+  target: z
+    .looseObject({
+      type: z.string().optional(),
+      description: z.string().optional(),
+      value: z.looseObject({ imageMappings: z.array(imageMappingSchema).optional() }).optional(),
+    })
+    .optional(),
+  comment: z.string().optional(),
+  evidenceRefs: z.array(z.looseObject({ attachmentId: z.string(), role: z.string() })).optional(),
+  uiAnchor: z.record(z.string(), z.unknown()).optional(),
+});
+
+const base64Alphabet = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/';
+
+/** Exactly one text stands for some bytes, apart from the padding at its end, which may be missing. */
+export function isAnnotationBase64(text: string): boolean {
+  if (!/^[A-Za-z0-9+/]+={0,2}$/.test(text)) return false;
+  const data = text.replace(/=+$/, '');
+  const rest = data.length % 4;
+  if (data.length < 2 || rest === 1) return false;
+  if (text !== data && text.length !== Math.ceil(data.length / 4) * 4) return false;
+  const unusedBits = rest === 2 ? 0b1111 : rest === 3 ? 0b11 : 0;
+  return (base64Alphabet.indexOf(data.at(-1) ?? '') & unusedBits) === 0;
+}
+
+/** A file or an image that annotations of the same message point to. */
+export const annotationResourceSchema = z
+  .strictObject(
+    {
+      id: z.string(badResource).min(1, badResource),
+      type: z.enum(['file', 'image'], badResource),
+      ref: z
+        .string(badResource)
+        .min(1, badResource)
+        .refine((ref) => annotationResourceId(ref) === undefined, badReference)
+        .refine((ref) => !/^blob:/i.test(ref), badReference)
+        .optional(),
+      filePath: z.string(badResource).refine(isLocalPath, badResource).optional(),
+      base64Data: z.string(badResource).refine(isAnnotationBase64, badResource).optional(),
+      filename: z.string(badResource).optional(),
+      mediaType: z.string(badResource).optional(),
+      resourcePath: z.string(badResource).optional(),
+      size: z.number(badResource).nonnegative(badResource).optional(),
+      source: z
+        .strictObject(
+          { kind: z.literal('local-path', badResource), path: z.string(badResource) },
+          badResource,
+        )
+        .optional(),
+    },
+    badResource,
+  )
+  .superRefine((resource, context) => {
+    const carriers = [resource.ref, resource.filePath, resource.base64Data];
+    if (carriers.filter((carrier) => carrier !== undefined).length !== 1) {
+      context.addIssue(badResource);
+    }
+    const { source } = resource;
+    if (source && (resource.type !== 'image' || source.path !== resource.filePath)) {
+      context.addIssue({ code: 'custom', message: badResource, path: ['source'] });
+    }
+  });
+
+export type Annotation = z.infer<typeof annotationSchema>;
+export type LegacyAnnotation = z.infer<typeof legacyAnnotationSchema>;
+export type AnnotationResource = z.infer<typeof annotationResourceSchema>;
+
+export function isCurrentAnnotation(data: Annotation | LegacyAnnotation): data is Annotation {
+  return data.source !== undefined;
+}
+
+export interface AnnotationPart {
+  type: 'data-annotation';
+  data: Annotation | LegacyAnnotation;
+}
+
+export interface AnnotationResourcePart {
+  type: 'data-annotation-resource';
+  data: AnnotationResource;
+}

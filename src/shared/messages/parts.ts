@@ -1,0 +1,63 @@
+import { z } from 'zod';
+import type { AnnotationPart, AnnotationResourcePart } from './annotations/records.ts';
+import { assistantPartSchemas } from './assistant-parts.ts';
+import { linkPartSchema, textPartSchema } from './inline-parts.ts';
+import { filePartSchema, imagePartSchema } from './media-parts.ts';
+
+const pastedTextPartSchema = z.object({
+  type: z.literal('pasted-text-content'),
+  text: z.string().optional(),
+  content: z.string().optional(),
+  preview: z.string().optional(),
+});
+
+const fileContentPartSchema = z.object({
+  type: z.literal('file-content'),
+  filePath: z.string(),
+  content: z.string(),
+});
+
+/** An item of a plugin. Its fields belong to the plugin runtime. */
+const pluginReferencePartSchema = z.looseObject({ type: z.literal('plugin-runtime-reference') });
+
+const skillCreationPartSchema = z.object({
+  type: z.literal('skill-creation-request'),
+  version: z.literal(1),
+  operation: z.literal('create'),
+  skillId: z.literal('host:create-skill'),
+  creationId: z.uuid(),
+  entrySource: z.enum(['skills_page', 'bridge', 'message_action', 'official_create_skill']),
+});
+
+/** Annotations are judged together with the parts that they point to, in `annotations/submission.ts`. */
+const annotationPartSchema = z.object({
+  type: z.literal('data-annotation'),
+  data: z.custom<AnnotationPart['data']>(isObject),
+});
+const annotationResourcePartSchema = z.object({
+  type: z.literal('data-annotation-resource'),
+  data: z.custom<AnnotationResourcePart['data']>(isObject),
+});
+
+function isObject(value: unknown): boolean {
+  return typeof value === 'object' && value !== null;
+}
+
+export const userMessagePartSchema = z.discriminatedUnion('type', [
+  textPartSchema,
+  linkPartSchema,
+  imagePartSchema,
+  filePartSchema,
+  pastedTextPartSchema,
+  fileContentPartSchema,
+  pluginReferencePartSchema,
+  skillCreationPartSchema,
+  annotationPartSchema,
+  annotationResourcePartSchema,
+]);
+
+/** One part of a stored message, whoever wrote it. */
+export const messagePartSchema = z.union([userMessagePartSchema, ...assistantPartSchemas]);
+
+export type UserMessagePart = z.infer<typeof userMessagePartSchema>;
+export type MessagePart = z.infer<typeof messagePartSchema>;

@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { z } from 'zod';
+import { getLocalFilePathFromUrl } from './local-paths.ts';
+import { extractSearchableTextFromParts } from './searchable-text.ts';
+import { parseStructuredToolResult } from './tool-result-payload.ts';
+
+const payload = { html: '<p>' };
+const inText = (value: unknown, isError = false): object => ({
+  isError,
+  content: [
+    { type: 'text', text: 'Here:' },
+    { type: 'text', text: JSON.stringify(value) },
+  ],
+});
+
+test.each([
+  ['itself', payload, true],
+  ['structured content', { structuredContent: payload }, true],
+  ['JSON in a text in JSON', JSON.stringify(inText(payload)), true],
+  ['a failed result', inText(payload, true), false],
+  ['a text beside other structured content', { ...inText(payload), structuredContent: {} }, false],
+  ['too many layers', inText(inText(inText(payload))), false],
+])('a payload in %s', (_place, result, isFound) => {
+  const found = parseStructuredToolResult(result, z.object({ html: z.string() }));
+  expect(found).toEqual(isFound ? payload : undefined);
+});
+
+test('a search finds what was said and what the tools worked on', () => {
+  const call = { toolCallId: 't', toolName: 'Bash', state: 'output-available' as const };
+  expect(
+    extractSearchableTextFromParts([
+      { type: 'text', text: 'Said' },
+      { type: 'link', text: 'Label', href: 'https://a.b' },
+      { ...call, type: 'tool-Bash', input: { command: 'ls', timeout: 5 }, output: { stdout: 'x' } },
+      { ...call, type: 'tool-TodoWrite', input: { todos: [{ content: 'Tidy up' }] } },
+      { type: 'data-file', data: { filename: 'no.txt' } },
+    ]),
+  ).toBe('Said\nLabel\nhttps://a.b\nls\nx\nTidy up');
+});
+
+test('a page address leads back to its file', () => {
+  expect(getLocalFilePathFromUrl('local-file:///tmp/a%20b.txt')).toBe('/tmp/a b.txt');
+  expect(getLocalFilePathFromUrl('local-file:///C:/dir/a.txt', true)).toBe('C:/dir/a.txt');
+  expect(getLocalFilePathFromUrl('local-file://host/share/a.txt', true)).toBe(
+    '\\\\host\\share\\a.txt',
+  );
+  expect(() => getLocalFilePathFromUrl('local-file://host/a.txt')).toThrow('host is not supported');
+  expect(() => getLocalFilePathFromUrl('file:///etc/passwd')).toThrow('Unsupported');
+});

@@ -1,0 +1,36 @@
+import { isRecord } from '#shared/json.ts';
+import { isUserMessageInlinePart } from './inline-parts.ts';
+import type { MessagePart } from './parts.ts';
+
+/** The text of a message that a search looks through: what was written, and what the tools were about. */
+export function extractSearchableTextFromParts(parts: readonly MessagePart[]): string {
+  return parts
+    .flatMap((part): unknown[] => {
+      if (isUserMessageInlinePart(part)) {
+        return part.type === 'link' ? [part.text, part.href] : [part.text];
+      }
+      return part.type.startsWith('tool-') ? toolTexts(part) : [];
+    })
+    .filter((text) => typeof text === 'string' && text !== '')
+    .join('\n');
+}
+
+function toolTexts(part: Record<string, unknown>): unknown[] {
+  const input = isRecord(part.input) ? part.input : {};
+  const output = isRecord(part.output) ? part.output : {};
+  const result = isRecord(part.result) ? part.result : {};
+  const todos = Array.isArray(input.todos) ? input.todos : [];
+  return [
+    input.command,
+    input.file_path,
+    input.path,
+    input.pattern,
+    input.query,
+    output.stdout,
+    output.stderr,
+    output.content,
+    output.result,
+    result.result,
+    ...todos.map((todo: unknown) => isRecord(todo) && todo.content),
+  ];
+}

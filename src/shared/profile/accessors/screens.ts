@@ -1,0 +1,205 @@
+import type { ProfileState } from '../profile-state.ts';
+import { resolveLocaleGroup } from '../product.ts';
+import { resolveProfileConsultation } from '../navigation.ts';
+import type { ProfileRuntime } from '../runtime-schema.ts';
+import { isHttpsUrl, isHttpUrl } from '../urls.ts';
+
+type Module = keyof ProfileRuntime;
+type Concern = 'visibility' | 'text' | 'sources' | 'links';
+type EntryState = { visible?: boolean; enabled?: boolean };
+
+const none: readonly never[] = Object.freeze([]);
+const skillsOnly: readonly string[] = Object.freeze(['skills']);
+const defaultUsage = Object.freeze({ mode: 'default' as const });
+
+/** What the windows show and say. Every reader answers its default until the profile is ready. */
+export function screenAccessors(profile: ProfileState) {
+  const concern = (module: Module, name: Concern, key: string): unknown =>
+    (
+      profile.effective?.[module] as Partial<Record<Concern, Record<string, unknown>>> | undefined
+    )?.[name]?.[key];
+  const entry = (module: Module, key: string): EntryState | undefined =>
+    concern(module, 'visibility', key) as EntryState | undefined;
+
+  /** The text of the package or the account; the caller has a translation of its own for undefined. */
+  const text = (module: Module, key: string): string | undefined =>
+    concern(module, 'text', key) as string | undefined;
+
+  /** A configured address or name of a source; the caller knows the usual one. */
+  const bizSource = (module: Module, key: string): string | undefined =>
+    concern(module, 'sources', key) as string | undefined;
+
+  /** Another target, or false when the entry goes away, or undefined for the usual target. */
+  const link = (module: Module, key: string): string | false | undefined => {
+    const value = concern(module, 'links', key);
+    if (value === false) return false;
+    return typeof value === 'string' && isHttpUrl(value) ? value : undefined;
+  };
+
+  const ui = {
+    isVisible: (module: Module, key: string): boolean => entry(module, key)?.visible ?? true,
+    isEnabled: (module: Module, key: string): boolean => entry(module, key)?.enabled ?? true,
+    /** For entries that stay hidden until a profile wants them. */
+    isVisibleOptIn: (module: Module, key: string): boolean => entry(module, key)?.visible === true,
+  };
+
+  const homepageText = (name: 'greeting' | 'prompt', language: string): string | undefined => {
+    const group = resolveLocaleGroup(language);
+    const suffix = group === 'default' ? 'Default' : group === 'zhHans' ? 'ZhHans' : 'ZhHant';
+    return text('homepage', name + suffix) ?? text('homepage', `${name}Default`);
+  };
+
+  return {
+    text,
+    bizSource,
+    ui,
+
+    sidebar: {
+      order: (): readonly string[] => profile.effective?.sidebar?.order ?? none,
+      primaryOrder: (): readonly string[] => profile.effective?.sidebar?.primaryOrder ?? none,
+      navigation: () => profile.effective?.sidebar?.navigation,
+      systemViewOverridesEnabled: (): boolean =>
+        profile.effective?.sidebar?.policy?.systemViewOverridesEnabled === true,
+      systemViewOverrides: () => profile.effective?.sidebar?.systemViewOverrides,
+      isTabVisible: (tabId: string, defaultVisible = true): boolean =>
+        entry('sidebar', tabId)?.visible ?? defaultVisible,
+      isSectionVisible: (sectionId: string): boolean => ui.isVisibleOptIn('sidebar', sectionId),
+    },
+
+    homepage: {
+      welcome: (context: 'withProject' | 'withoutProject', language?: string) =>
+        welcomeTemplate(text, context, language),
+      greeting: (language: string) => homepageText('greeting', language),
+      prompt: (language: string) => homepageText('prompt', language),
+    },
+
+    pages: {
+      /** Whether web pages can be published at all; the sidebar entry has a switch of its own. */
+      isEnabled: (): boolean =>
+        profile.effective?.pages?.policy?.enabled ?? ui.isVisible('sidebar', 'pages'),
+    },
+
+    chatInput: {
+      slashSections: (): readonly string[] =>
+        profile.effective?.chatInput?.slashMenu?.sections ?? skillsOnly,
+      plusProfileSources: (): readonly string[] =>
+        profile.effective?.chatInput?.plusMenu?.profileSources ?? none,
+      copy: (state: 'normal' | 'generating', language: string) =>
+        text('chatInput', state + chineseOrEnglish(language)),
+    },
+
+    userMenu: {
+      items: () => profile.effective?.userMenu?.items,
+      usesFixedLayout: (): boolean => profile.effective?.userMenu?.policy?.fixedLayout ?? false,
+      adminConsoleSource: () =>
+        profile.effective?.userMenu?.policy?.adminConsoleSource ??
+        (profile.packaged?.distribution === 'official' ? 'publicWebsite' : 'sessionOrigin'),
+      link: (key: string) => link('userMenu', key),
+    },
+
+    feedback: {
+      link: (key: string) => link('feedback', key),
+      /** The card as stored, or in the words of one language. */
+      consultation(language?: string) {
+        const card = profile.effective?.feedback?.consultation;
+        return card && language
+          ? resolveProfileConsultation(card, resolveLocaleGroup(language))
+          : card;
+      },
+    },
+
+    dataImport: {
+      isSourceForceEnabled: (sourceId: string): boolean =>
+        profile.effective?.dataImport?.policy?.forceEnabledSources?.includes(sourceId) ?? false,
+      isSourceVisible: (sourceId: string): boolean => ui.isVisible('dataImport', sourceId),
+    },
+
+    selectiveMigration: {
+      /** Organisations keep the entry; an account whose plan is not known yet counts as personal. */
+      isEntryEnabledForPersonalVersion: (isPersonalVersion: boolean | undefined): boolean =>
+        isPersonalVersion === false ||
+        (profile.effective?.selectiveMigration?.policy?.personalVersionEntryEnabled ?? true),
+    },
+
+    content: {
+      isSkillAnnouncementEnabled: (): boolean =>
+        profile.effective?.content?.policy?.skillAnnouncementEnabled !== false,
+      isReleaseNoteEnabled: (): boolean =>
+        profile.effective?.content?.policy?.releaseNoteEnabled !== false,
+    },
+
+    creditUsage: {
+      nativeDetailEnabled: (): boolean =>
+        profile.effective?.usage?.policy?.nativeDetailEnabled ?? false,
+      /** How the credit usage opens: our own panel, a page inside the window, or one in the browser. */
+      resolve() {
+        const {
+          mode = 'default',
+          allowExternalLinks,
+          embeddedSize,
+        } = profile.effective?.usage?.policy ?? {};
+        const url = bizSource('usage', 'url');
+        if (mode === 'default' || !url || !isHttpUrl(url)) return defaultUsage;
+        if (mode === 'redirect') return { mode, url };
+        return {
+          mode,
+          url,
+          ...(allowExternalLinks && { allowExternalLinks }),
+          ...(embeddedSize && { embeddedSize }),
+        };
+      },
+    },
+
+    creditShortage: {
+      /** The card that an organisation shows when its credit is used up, in place of the usual error. */
+      resolve(language: string) {
+        const suffix = chineseOrEnglish(language);
+        const title = text('creditShortage', `title${suffix}`);
+        const description = text('creditShortage', `description${suffix}`);
+        if (!ui.isVisibleOptIn('creditShortage', 'card') || !title || !description)
+          return undefined;
+        const name = text('creditShortage', `actionName${suffix}`);
+        const url = bizSource('creditShortage', 'actionUrl');
+        const hasAction =
+          ui.isVisibleOptIn('creditShortage', 'action') &&
+          name !== undefined &&
+          url &&
+          isHttpsUrl(url);
+        return { title, description, action: hasAction ? { name, url } : undefined };
+      },
+    },
+
+    imageInput: {
+      resolveTooLarge(language: string) {
+        const isTraditional = language === 'zh-TW' || language === 'zh-HK';
+        const suffix = isTraditional ? 'ZhTW' : language.startsWith('zh') ? 'ZhCN' : 'En';
+        return {
+          title: text('imageInput', `tooLargeTitle${suffix}`) || undefined,
+          message: text('imageInput', `tooLargeMessage${suffix}`) || undefined,
+        };
+      },
+    },
+  };
+}
+
+function chineseOrEnglish(language: string): 'ZhCN' | 'En' {
+  return language.toLowerCase().startsWith('zh') ? 'ZhCN' : 'En';
+}
+
+function welcomeTemplate(
+  text: (module: 'homepage', key: string) => string | undefined,
+  context: 'withProject' | 'withoutProject',
+  language: string | undefined,
+): string | undefined {
+  const group = resolveLocaleGroup(language);
+  const suffixes = {
+    zhHant: ['ZhTW', 'ZhCN', 'En'],
+    zhHans: ['ZhCN', 'En'],
+    default: ['En', 'ZhCN'],
+  }[group];
+  // The plain "welcome" keys are from before there were texts for both cases.
+  const prefixes =
+    context === 'withProject' ? ['welcomeWithProject', 'welcome'] : ['welcomeWithoutProject'];
+  const keys = prefixes.flatMap((prefix) => suffixes.map((suffix) => prefix + suffix));
+  return keys.map((key) => text('homepage', key)).find((template) => template !== undefined);
+}

@@ -1,0 +1,64 @@
+import type { ProfileState } from './profile-state.ts';
+
+interface ExtensionPointOptions<Strategy> {
+  /** Area and name, such as "memory.promptStrategy". */
+  key: string;
+  /** Where the profile holds the id of the strategy. */
+  configPath: string;
+  strategies: Readonly<Record<string, Strategy>>;
+  /** Used when the profile names none, or one that this version does not know. */
+  defaultId: string;
+  /** For ids that stand outside the runtime section. */
+  readConfigValue?: (profile: ProfileState) => string | undefined;
+}
+
+/** A place where the profile chooses one of several ways to do something. */
+export class ExtensionPoint<Strategy> {
+  readonly key: string;
+  readonly configPath: string;
+  readonly defaultId: string;
+  readonly #strategies: ReadonlyMap<string, Strategy>;
+  readonly #read: () => unknown;
+
+  constructor(options: ExtensionPointOptions<Strategy>, profile: ProfileState) {
+    const { key, configPath, strategies, defaultId, readConfigValue } = options;
+    const name = `Extension point "${key}"`;
+    if (!key) throw new Error('Extension point key must not be empty');
+    if (!configPath) throw new Error(`${name} configPath must not be empty`);
+    this.#strategies = new Map(Object.entries(strategies));
+    if (this.#strategies.size === 0) throw new Error(`${name} strategies must not be empty`);
+    if (!this.#strategies.has(defaultId)) {
+      throw new Error(`${name} defaultId "${defaultId}" is not a registered strategy`);
+    }
+    this.key = key;
+    this.configPath = configPath;
+    this.defaultId = defaultId;
+    this.#read = () =>
+      readConfigValue ? readConfigValue(profile) : profile.runtimeValueAt(configPath);
+  }
+
+  get ids(): string[] {
+    return [...this.#strategies.keys()];
+  }
+
+  /** For callers that must not fall back. */
+  validateConfigValue(id: unknown): { ok: boolean } {
+    return { ok: this.#strategies.has(id as string) };
+  }
+
+  resolveValue(id: unknown): Strategy {
+    return this.#strategies.get(id as string) ?? this.#strategies.get(this.defaultId)!;
+  }
+
+  /** Asked at each use, so that a change of the profile counts from the next one on. */
+  resolve(): Strategy {
+    return this.resolveValue(this.#read());
+  }
+}
+
+export function createExtensionPoint<Strategy>(
+  options: ExtensionPointOptions<Strategy>,
+  profile: ProfileState,
+): ExtensionPoint<Strategy> {
+  return new ExtensionPoint(options, profile);
+}

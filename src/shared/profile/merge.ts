@@ -1,0 +1,26 @@
+import { isRecord } from '../json.ts';
+
+/**
+ * The layers as one record: records merge key by key, any other value replaces what was there (lists too),
+ * and an undefined value changes nothing. Neither argument is touched.
+ */
+export function mergeRuntime<Runtime extends object>(
+  base: Runtime,
+  override: object | null | undefined,
+): Runtime {
+  if (!override) return base;
+  const merged = { ...base } as Record<string, unknown>;
+  for (const [key, value] of Object.entries(override)) {
+    if (value === undefined) continue;
+    const current = merged[key];
+    merged[key] = isRecord(current) && isRecord(value) ? mergeRuntime(current, value) : value;
+  }
+  return merged as Runtime;
+}
+
+export function deepFreeze<Value>(value: Value): Value {
+  if (typeof value !== 'object' || value === null || Object.isFrozen(value)) return value;
+  Object.freeze(value);
+  for (const child of Object.values(value)) deepFreeze(child);
+  return value;
+}

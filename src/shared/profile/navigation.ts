@@ -1,0 +1,87 @@
+import type { LocaleGroup } from './product.ts';
+import type { Consultation, NavigationItem, ProfileNavigation } from './schema/navigation.ts';
+import { parseUrl } from './urls.ts';
+
+type SystemView = 'skills' | 'connectors' | 'plugins';
+
+/** What opens in place of one of our market views. */
+export type SystemViewTarget =
+  | { kind: 'native'; view: SystemView }
+  | { kind: 'embedded-app'; embeddedAppId: string }
+  | {
+      kind: 'unavailable';
+      reason: 'navigation-missing' | 'node-missing' | 'node-not-embedded';
+    };
+
+/** The card in the words of one group of languages. */
+export function resolveProfileConsultation(card: Consultation, group: LocaleGroup): Consultation {
+  const localize = <Value>(
+    plain: Value | undefined,
+    texts: { 'zh-CN'?: Value; 'zh-TW'?: Value; en?: Value } = {},
+  ): Value | undefined => {
+    if (group === 'default') return texts.en ?? plain;
+    return (group === 'zhHant' ? texts['zh-TW'] : undefined) ?? texts['zh-CN'] ?? plain;
+  };
+  return {
+    ...card,
+    title: localize(card.title, card.titleI18n),
+    description: localize(card.description, card.descriptionI18n),
+    tags: localize(card.tags, card.tagsI18n),
+    button: localize(card.button, card.buttonI18n),
+  };
+}
+
+/** Where a market view leads when an organisation has put something of its own in its place. */
+export function resolveProfileSystemViewTarget(request: {
+  enabled: boolean;
+  view: SystemView;
+  overrides: Partial<Record<SystemView, string | readonly string[] | null>> | undefined;
+  navigation: ProfileNavigation | undefined;
+}): SystemViewTarget {
+  const { enabled, view, overrides, navigation } = request;
+  const candidates = [overrides?.[view] ?? []].flat().filter((candidate) => candidate.trim());
+  if (!enabled || candidates.length === 0) return { kind: 'native', view };
+  if (!navigation) return { kind: 'unavailable', reason: 'navigation-missing' };
+
+  const items = navigation.items.flatMap((node) => (node.kind === 'group' ? node.children : node));
+  const [item] = candidates.flatMap((candidate) => findItem(items, candidate) ?? []);
+  if (!item) return { kind: 'unavailable', reason: 'node-missing' };
+  if (item.openMode !== 'embedded' || !(item.url ?? item.embeddedApp)) {
+    return { kind: 'unavailable', reason: 'node-not-embedded' };
+  }
+  const embeddedAppId = item.embeddedApp?.route ?? deriveNavigationEmbeddedAppId(item.id);
+  return { kind: 'embedded-app', embeddedAppId };
+}
+
+/** An id for the application behind an entry: readable, and different for ids that read alike. */
+export function deriveNavigationEmbeddedAppId(nodeId: string): string {
+  let hash = 2_166_136_261;
+  for (let index = 0; index < nodeId.length; index += 1) {
+    hash = Math.imul(hash ^ nodeId.charCodeAt(index), 16_777_619);
+  }
+  const digits = (hash >>> 0).toString(16).padStart(8, '0').slice(0, 6);
+  const slug = nodeId
+    .toLowerCase()
+    .replaceAll(/[^a-z0-9]+/g, '-')
+    .replaceAll(/^-|-$/g, '')
+    .slice(0, 21)
+    .replace(/-$/, '');
+  return ['nav', slug, digits].filter(Boolean).join('-');
+}
+
+function findItem(items: readonly NavigationItem[], candidate: string): NavigationItem | undefined {
+  const address = comparableUrl(candidate);
+  if (!address) return items.find(({ id }) => id === candidate);
+  return items.find(({ url, embeddedApp }) => {
+    const web = embeddedApp?.web;
+    return comparableUrl(url ?? (web?.kind === 'online' ? web.url : '')) === address;
+  });
+}
+
+function comparableUrl(text: string): string | undefined {
+  const url = parseUrl(text);
+  if (url?.protocol !== 'https:' && url?.protocol !== 'http:') return undefined;
+  url.hash = '';
+  url.pathname = url.pathname.replace(/\/+$/, '');
+  return url.href;
+}

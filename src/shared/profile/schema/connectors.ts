@@ -1,0 +1,113 @@
+import { z } from 'zod';
+import { isExactHttpsOrigin, isHttpsOrigin } from '../urls.ts';
+import type { SchemaKit } from './kit.ts';
+
+/** Where a connector comes from. */
+export const CONNECTOR_ACCESS_SOURCES = [
+  'recommended',
+  'kpw',
+  'custom',
+  'legacy_builtin',
+  'market',
+  'enterprise',
+  'plugin',
+  'google',
+  'lark',
+  'wecom',
+  'internal',
+] as const;
+
+export type ConnectorAccessSource = (typeof CONNECTOR_ACCESS_SOURCES)[number];
+export type PresetConnector = z.output<ReturnType<typeof buildPresetConnectorsSchema>>[number];
+
+export function isConnectorAccessSource(value: unknown): value is ConnectorAccessSource {
+  return (CONNECTOR_ACCESS_SOURCES as readonly unknown[]).includes(value);
+}
+
+/** Parts of an address would be ignored or misread by whoever adds a path to it, so there are none. */
+export const gatewayOriginSchema = z.lazy(() =>
+  z.string().refine(isExactHttpsOrigin, '网关环境必须使用精确 HTTPS origin'),
+);
+
+export function buildConnectorsSchema(kit: SchemaKit) {
+  const { object, options, strings, text, flag, visibility, strict } = kit;
+  const origin = gatewayOriginSchema;
+  const mcpOrigins = z
+    .array(text.refine((url) => isHttpsOrigin(url) && !url.includes('*')))
+    .max(20);
+
+  return options({
+    visibility,
+    sources: options({
+      kpwLoginOrigin: origin,
+      kpwMcpOrigin: origin,
+      kpwTerminalOrigin: origin,
+      kpwPreLoginOrigin: origin,
+      kpwPreMcpOrigin: origin,
+      kpwPreTerminalOrigin: origin,
+    }),
+    policy: options({
+      presetServers: buildPresetConnectorsSchema(kit),
+      allowLocalImportedCliIdentityTicket: flag,
+      kpwSite: z.enum(['cn', 'sg', 'sg-pre']),
+      forceAllowPersonalUpload: flag,
+      enterpriseMarketImpl: text,
+      enterpriseMarketEmptyStatePresentation: emptyStatePresentation(),
+      marketSourceStrategy: text,
+      marketSortBy: z.enum(['comprehensive', 'serverDefault']),
+      blockedSources: strict
+        ? z.array(z.enum(CONNECTOR_ACCESS_SOURCES))
+        : strings.transform((sources) => sources.filter(isConnectorAccessSource)),
+      blockedIds: strings,
+      tambloMcpAllowedOrigins: mcpOrigins,
+      testTambloMcpAllowedOrigins: mcpOrigins,
+      tambloMcpChannels: z
+        .record(text.min(1).max(256), text.regex(/^[A-Za-z0-9_-]{1,256}$/))
+        .refine((channels) => Object.keys(channels).length <= 100),
+      mcpAnalysisConnectorIds: strings,
+      httpAnalysisConnectorIds: strings,
+      feltoDesktopLogin: object({ origin }),
+      ms365LoopbackRedirect: flag,
+      ms365WorkerProxy: flag,
+      banner: bannerPolicyShape(kit),
+      stdioConnectRetryEnabled: flag,
+    }),
+  });
+}
+
+/** Connectors that an organisation has in place for its people. */
+function buildPresetConnectorsSchema({ object, name, text }: SchemaKit) {
+  const preset = object({
+    serverName: name,
+    marketIds: z.array(name).min(1),
+    displayName: object({ default: text.min(1), zhHans: text.min(1), zhHant: text.min(1) }),
+    iconUrl: z.url().optional(),
+    platforms: z.array(z.enum(['darwin', 'win32', 'linux', 'openharmony'])).min(1),
+  });
+  return z.array(preset).superRefine((presets, context) => {
+    const names = new Set<string>();
+    for (const [index, { serverName }] of presets.entries()) {
+      if (names.has(serverName)) {
+        context.addIssue({
+          code: 'custom',
+          path: [index, 'serverName'],
+          message: '预置连接器运行名必须唯一',
+        });
+      }
+      names.add(serverName);
+    }
+  });
+}
+
+export function emptyStatePresentation() {
+  return z.enum(['standard', 'legacy']);
+}
+
+/** Which announcement stands above a market. */
+export function bannerPolicyShape({ options, text }: SchemaKit) {
+  return options({
+    activityRuleKey: text,
+    nativeRuleKey: text,
+    fallback: z.enum(['hidden', 'standard']),
+  });
+}

@@ -1,0 +1,33 @@
+import { z } from 'zod';
+import type { SchemaKit } from './kit.ts';
+
+export type DesktopPromotionConfig = z.output<ReturnType<typeof buildDesktopPromotionConfigSchema>>;
+
+/** A promotion campaign and who may take part. */
+export function buildDesktopPromotionConfigSchema({ object, text, flag, integer }: SchemaKit) {
+  const id = text.trim().regex(/^[A-Za-z0-9_-]{1,64}$/);
+  const organization = object({
+    organizationId: text.trim().min(1).max(128),
+    action: z.enum(['block', 'allow']),
+  });
+  const enabled = object({
+    enabled: z.literal(true),
+    campaignId: id,
+    startupScreenId: id.optional(),
+    admissionMode: z.enum(['open', 'drain']).optional(),
+    allowNewParticipants: flag.optional(),
+    organizationOverrides: z
+      .array(organization)
+      .max(100)
+      .refine(
+        (overrides) =>
+          new Set(overrides.map(({ organizationId }) => organizationId)).size === overrides.length,
+        '组织 ID 不能重复',
+      )
+      .optional(),
+    disabledActions: z.array(z.enum(['identity', 'probe', 'grant'])).optional(),
+    policyVersion: integer(0).optional(),
+    validUntil: z.iso.datetime({ offset: true }).optional(),
+  });
+  return z.discriminatedUnion('enabled', [object({ enabled: z.literal(false) }), enabled]);
+}

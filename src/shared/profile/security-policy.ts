@@ -1,0 +1,71 @@
+/** The approval modes by the names that permission modes, rule documents and the log use. */
+export type SecurityPolicyMode = 'request_approval' | 'auto_review' | 'full_access';
+
+/** What the policy engine checks a tool call against before it runs. */
+export interface SecurityPolicyDocument {
+  readonly enabled: boolean;
+  readonly dslVersion?: '1.0';
+  readonly rules?: string;
+}
+
+const SHARED_POLICY_RULES = `# Built-in rules: dangerous commands and elevated privileges need a person's consent.
+# Where no rule matches, the document has no opinion and the approval mode decides.
+
+_DANGEROUS_COMMANDS = [
+    "rm", "rmdir", "del", "remove-item", "ri", "rd", "erase", "shred", "unlink", "deltree",
+    "format", "dd", "mkfs", "fdisk", "parted", "diskpart",
+    "shutdown", "reboot", "halt", "poweroff", "init", "systemctl",
+    "chmod", "chown", "passwd", "userdel", "groupdel",
+    "iptables", "ifconfig", "route",
+    "kill", "killall", "pkill",
+    "reg", "sc",
+]
+
+action_rule(
+    tool = "shell",
+    when = pipe(select("/action/input/command"), executables(), any_in(_DANGEROUS_COMMANDS)),
+    decision = "prompt",
+    justification = {
+        "zh-Hans": "危险命令需要人工确认",
+        "en": "Dangerous command requires confirmation",
+    },
+    id = "dangerous-command",
+    fast_pattern = True,
+)
+
+action_rule(
+    tool = "shell",
+    when = pipe(select("/action/input/command"), has_elevation()),
+    decision = "prompt",
+    justification = {
+        "zh-Hans": "提权命令需要人工确认",
+        "en": "Elevated command requires confirmation",
+    },
+    id = "elevated-command",
+)
+`;
+
+const restricted = { enabled: true, dslVersion: '1.0', rules: SHARED_POLICY_RULES } as const;
+
+export const SECURITY_POLICY_MODE_DOCUMENTS: Readonly<
+  Record<SecurityPolicyMode, SecurityPolicyDocument>
+> = {
+  request_approval: restricted,
+  auto_review: restricted,
+  full_access: { enabled: true, dslVersion: '1.0', rules: '' },
+};
+
+export const SECURITY_GLOBAL_PROTECTION_DEFAULTS = {
+  sensitiveDataDetection: true,
+  fileDeleteProtection: true,
+  bulkDeleteProtection: true,
+  /** From so many files on, a deletion counts as bulk. */
+  bulkDeleteThreshold: 50,
+};
+
+/** Which document judges a permission mode; one that has none of its own is as strict as asking. */
+export function getSecurityPolicyMode(permissionMode: string): SecurityPolicyMode {
+  return permissionMode === 'auto_review' || permissionMode === 'full_access'
+    ? permissionMode
+    : 'request_approval';
+}

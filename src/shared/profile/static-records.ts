@@ -1,0 +1,108 @@
+import { z } from 'zod';
+import { isExactHttpsOrigin, isPlainAddress } from './urls.ts';
+
+// Whoever downloads or trusts what one of these records says checks it with the schema first.
+
+export type HostRuntimeReleases = z.output<typeof hostRuntimeReleasesSchema>;
+export type NpmToolRelease = z.output<typeof npmToolReleaseSchema>;
+export type GatewayEnvironment = z.output<typeof gatewayEnvironmentManifestSchema>[number];
+export type OpenPlatformMarketEndpoint = z.output<typeof openPlatformMarketEndpointSchema>;
+export type BrowserSessionBinding = z.output<typeof browserSessionBindingsSchema>[number];
+
+const origin = () => z.string().refine(isExactHttpsOrigin, '网关环境必须使用精确 HTTPS origin');
+
+const artifact = () =>
+  z.strictObject({
+    version: z.string().regex(/^\d+\.\d+\.\d+$/),
+    url: z
+      .string()
+      .refine(
+        (url) => isPlainAddress(url, { path: true, query: true, fragment: true }),
+        '宿主运行时下载地址必须使用 HTTPS',
+      ),
+    format: z.enum(['tar.gz', 'zip']),
+    /** The top directory inside the archive. */
+    archiveRoot: z.string().regex(/^[a-zA-Z0-9][a-zA-Z0-9._-]*$/),
+    /** Nothing is installed that does not have this digest. */
+    sha256: z.string().regex(/^[0-9a-f]{64}$/),
+  });
+
+/** Python and Node for a platform that has none of its own. */
+export const hostRuntimeReleasesSchema = z.lazy(() => {
+  const runtimes = { python: artifact(), node: artifact() };
+  const perArchitecture = z.strictObject(runtimes);
+  return z.strictObject({
+    ...runtimes,
+    darwin: z.strictObject({ arm64: perArchitecture, x64: perArchitecture }).optional(),
+  });
+});
+
+export const npmToolReleaseSchema = z.lazy(() =>
+  artifact().extend({
+    format: z.literal('tar.gz'),
+    registry: z
+      .string()
+      .refine(
+        (url) => isPlainAddress(url, { path: true }),
+        'npm Registry 必须使用不含凭据的 HTTPS 地址',
+      ),
+  }),
+);
+
+/** The gateways that a connector may use, each with the authorisation server it belongs to. */
+export const gatewayEnvironmentManifestSchema = z.lazy(() => {
+  const tokenOverride = z.strictObject({
+    envVar: z.string().regex(/^[A-Z][A-Z0-9_]*$/),
+    identityEndpoint: z.string(),
+  });
+  const environment = z
+    .strictObject({
+      id: z.string().regex(/^[a-z][a-z0-9_-]*$/),
+      mcpOrigin: origin(),
+      oauthOrigin: origin(),
+      tokenOverride: tokenOverride.optional(),
+    })
+    .refine(
+      (entry) =>
+        !entry.tokenOverride ||
+        entry.tokenOverride.identityEndpoint === `${entry.oauthOrigin}/user/info`,
+      '联调身份接口必须属于同一环境的固定公开路径',
+    );
+  return z.array(environment).superRefine((environments, context) => {
+    for (const [index, { id, mcpOrigin }] of environments.entries()) {
+      const isRepeated = environments
+        .slice(0, index)
+        .some((earlier) => earlier.id === id || earlier.mcpOrigin === mcpOrigin);
+      if (isRepeated) {
+        const message = '网关环境 ID 与 MCP origin 必须唯一';
+        context.addIssue({ code: 'custom', path: [index], message });
+      }
+    }
+  });
+});
+
+export const openPlatformMarketEndpointSchema = z.lazy(() =>
+  z.strictObject({ origin: origin(), authOrigin: origin(), sessionOrigin: origin() }),
+);
+
+export const browserSessionBindingsSchema = z.lazy(() => {
+  const domain = /^(?:[a-z0-9](?:[a-z0-9-]*[a-z0-9])?\.)+[a-z]{2,}$/;
+  const binding = z
+    .strictObject({
+      authOrigin: origin(),
+      webOrigin: origin(),
+      /** With it, the sign-in holds for the whole domain. */
+      cookieDomain: z.string().regex(domain).optional(),
+    })
+    .refine(
+      ({ webOrigin, cookieDomain }) =>
+        !cookieDomain || `.${new URL(webOrigin).hostname}`.endsWith(`.${cookieDomain}`),
+      'Cookie 父域必须包含配对的 Web 站点',
+    );
+  return z
+    .array(binding)
+    .refine(
+      (bindings) => new Set(bindings.map(({ authOrigin }) => authOrigin)).size === bindings.length,
+      '浏览器认证来源必须唯一',
+    );
+});

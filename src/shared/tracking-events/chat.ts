@@ -1,0 +1,32 @@
+export const CHAT_EVENTS = {
+  TASK_START: 'chat_task_start',
+  TASK_COMPLETE: 'chat_task_complete',
+  /** Final: a retry in between is `TASK_RETRY` and does not count as a failure. */
+  TASK_FAILED: 'chat_task_failed',
+  TASK_RETRY: 'chat_task_retry',
+  /** Exactly one for every started task, with its performance, usage and tool figures. */
+  TASK_TERMINAL: 'chat_task_terminal',
+  TASK_SUBMIT_FAILED: 'chat_task_submit_failed',
+  /** Repeated errors of the service made us start a new engine session. */
+  SESSION_AUTO_RESET: 'chat_session_auto_reset',
+  /** Such an error was counted but did not yet lead to a reset. */
+  SESSION_ERROR_STREAK: 'chat_session_error_streak',
+  USER_MESSAGE_EXPANSION_TOGGLED: 'chat_user_message_expansion_toggled',
+  USER_MESSAGE_COPIED: 'chat_user_message_copied',
+} as const;
+
+/** What a message to a cloud task carried when it was sent. */
+export const COMPOSER_SEND_EVENTS = {
+  SKILL: 'inputbox_skill_send_clk',
+  RESOURCE: 'inputbox_resource_send_clk',
+} as const;
+
+export const RECRUITMENT_WORKBENCH_EVENTS = {
+  TASK_SUBMIT: 'recruitment_workbench_task_submit',
+  TASK_COMPLETE: 'recruitment_workbench_task_complete',
+  TASK_FAILED: 'recruitment_workbench_task_failed',
+} as const;
+
+export const BUILTIN_WORKBENCH_EVENTS = {
+  TASK_SUBMIT: 'builtin_workbench_task_submit',
+} as const;

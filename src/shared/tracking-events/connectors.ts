@@ -1,0 +1,28 @@
+/** The tools that drive a browser or the computer. */
+export const CONNECTOR_TOOL_EVENTS = {
+  SETUP_START: 'browser_computer_setup_start',
+  EXECUTION_START: 'browser_computer_call_execution_start',
+  CALL_FINISH: 'browser_computer_call_finish',
+} as const;
+
+/** The command-line connector of the messaging product. */
+export const KPW_EVENTS = {
+  SILENT_AUTH_START: 'kpw_silent_auth_start',
+  SILENT_AUTH_FINISH: 'kpw_silent_auth_finish',
+  CALL_START: 'kpw_call_start',
+  CALL_EXECUTION_START: 'kpw_call_execution_start',
+  CALL_FINISH: 'kpw_call_finish',
+  ENABLE_SUCCESS: 'kpw_enable_success',
+  ENABLE_FAILED: 'kpw_enable_failed',
+  ENABLE_START: 'kpw_enable_start',
+  DISABLE: 'kpw_disable',
+  ENABLE: 'kpw_enable',
+  AUTH_START: 'kpw_auth_start',
+  AUTH_SUCCESS: 'kpw_auth_success',
+  AUTH_FAILED: 'kpw_auth_failed',
+  LOGOUT: 'kpw_logout',
+  UNINSTALL_SUCCESS: 'kpw_uninstall_success',
+  MARKET_INSTALL: 'kpw_market_install',
+  MARKET_UNINSTALL: 'kpw_market_uninstall',
+  DETAIL_INSTALL: 'kpw_detail_install',
+} as const;

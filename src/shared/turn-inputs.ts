@@ -1,0 +1,23 @@
+/** Where an input that is to become a turn comes from. */
+export type TurnInputSource =
+  | 'desktop'
+  | 'im'
+  | 'cron'
+  | 'remote-control'
+  | 'mobile-remote'
+  | 'mcp'
+  | 'system'
+  | 'nkapp'
+  | 'nkapp-view';
+
+export type TurnInputState =
+  | 'queued'
+  | 'starting'
+  | 'start_failed'
+  | 'steering'
+  | 'steer_failed'
+  | 'steer_accepted'
+  | 'consumed'
+  | 'removed'
+  | 'steer_unhandled'
+  | 'cancelled';

@@ -1,0 +1,81 @@
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, request, type RequestListener } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
+import { type AddressInfo, connect, createServer as createTcpServer, type Server } from 'node:net';
+import { onTestFinished } from 'vitest';
+import { loadCertificates } from '#services/local-backend/core/certificates.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+
+/** Listens until the test ends and answers the port. */
+export async function listen(server: Server, port = 0, host = '127.0.0.1'): Promise<number> {
+  const sockets = new Set<{ destroy: () => void }>();
+  server.on('connection', (socket) => sockets.add(socket));
+  onTestFinished(async () => {
+    for (const socket of sockets) socket.destroy();
+    if (server.listening) await new Promise((resolve) => server.close(resolve));
+  });
+  server.listen(port, host);
+  await once(server, 'listening');
+  return (server.address() as AddressInfo).port;
+}
+
+export function startServer(answer: RequestListener): Promise<number> {
+  return listen(createServer(answer));
+}
+
+/** Speaks TLS for the hosts, with a certificate of an authority that nobody knows yet. */
+export async function startSecureServer(
+  hosts: string[],
+  answer: RequestListener,
+): Promise<{ port: number; authority: string }> {
+  const { authority, certificate, key } = await loadCertificates(temporaryDirectory(), hosts);
+  const port = await listen(createSecureServer({ cert: certificate, key }, answer));
+  return { port, authority };
+}
+
+/** A port on which nobody listens. */
+export async function closedPort(): Promise<number> {
+  const server = createTcpServer();
+  const port = await listen(server);
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}
+
+export interface RecordingProxy {
+  url: string;
+  /** What went through, such as "CONNECT host:443" or "GET http://host/path". */
+  seen: string[];
+  authorizations: (string | undefined)[];
+}
+
+/** An HTTP proxy that leads every name to this machine. */
+export async function startProxy(ports: Record<string, number> = {}): Promise<RecordingProxy> {
+  const seen: string[] = [];
+  const authorizations: (string | undefined)[] = [];
+  const record = ({ method, url, headers }: IncomingMessage): URL => {
+    seen.push(`${method} ${url}`);
+    authorizations.push(headers['proxy-authorization']);
+    return new URL(method === 'CONNECT' ? `http://${url}` : (url ?? ''));
+  };
+  const server = createServer((incoming, outgoing) => {
+    const { host, hostname, port, pathname, search } = record(incoming);
+    const path = pathname + search;
+    const options = { host: '127.0.0.1', port: ports[hostname] ?? port, path };
+    const { method } = incoming;
+    const forwarded = request({ ...options, method, headers: { host } }, (answer) => {
+      outgoing.writeHead(answer.statusCode ?? 502);
+      answer.pipe(outgoing);
+    });
+    incoming.pipe(forwarded);
+  });
+  server.on('connect', (incoming, client) => {
+    const { hostname, port } = record(incoming);
+    const target = connect(ports[hostname] ?? Number(port || 80), '127.0.0.1', () => {
+      client.write('HTTP/1.1 200 OK\r\n\r\n');
+      target.pipe(client).pipe(target);
+    });
+    target.on('error', () => client.destroy());
+    client.on('error', () => target.destroy());
+  });
+  return { url: `http://127.0.0.1:${await listen(server)}`, seen, authorizations };
+}

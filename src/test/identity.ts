@@ -1,0 +1,32 @@
+import { installLocalIdentitySource, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+
+export function testIdentityScope(name = 'owner'): LocalIdentityScope {
+  return {
+    identityKey: `v2:["test","personal",${JSON.stringify(name)},null]`,
+    identityVersion: 1,
+    activationId: `activation-${name}`,
+  };
+}
+
+/**
+ * Runs the work as this person, who is signed in until it ends. Nested calls switch the person and back.
+ */
+export function runWithTestIdentity<Result>(work: () => Result, name?: string): Result {
+  const scope = testIdentityScope(name);
+  const signOut = installLocalIdentitySource({
+    activeScope: scope,
+    pausedScope: undefined,
+    requireScope: () => scope,
+    waitForScope: async () => {},
+  });
+  let isPending = false;
+  try {
+    const result = runWithChatIdentityScope(scope, work);
+    if (!(result instanceof Promise)) return result;
+    isPending = true;
+    return result.finally(signOut) as Result;
+  } finally {
+    if (!isPending) signOut();
+  }
+}
