@@ -16,6 +16,24 @@ export interface InteractionQuestion {
   multiSelect: boolean;
 }
 
+/** What a person needs to know before they allow something, in the language of the interface. Plain text. */
+export interface ApprovalDescription {
+  /** Who wants it: the agent, one of its helpers, or a connector. */
+  requester: string;
+  /** What kind of thing it is, as a short heading. */
+  title: string;
+  /** The command, path or address, or the tool with its arguments, complete and as they will be used. */
+  subject: string;
+  /** The directory in which a command runs. */
+  directory?: string;
+  /** Why, in the words of the model: a claim, not a fact. */
+  reason?: string;
+  /** Why this one deserves a second look. */
+  warning?: string;
+  /** What a yes with the scope "task" covers, and for how long. Absent when each call needs its own yes. */
+  taskCoverage?: string;
+}
+
 /** Something for which a running turn waits for a person. */
 export interface PendingInteraction {
   /** By which it is answered. */
@@ -24,9 +42,12 @@ export interface PendingInteraction {
   interactionId: string;
   subChatId: string;
   kind: 'permission' | 'question' | 'budget' | 'repeated-tool' | 'confirmation';
+  /** Of a permission: "command", "file-change", "file-read", "web-page" or "tool". */
   semanticKind?: string;
   toolName: string;
   toolInput: Record<string, unknown>;
+  /** Of everything that is allowed or refused. */
+  approval?: ApprovalDescription;
   questions?: InteractionQuestion[];
   /** Milliseconds. */
   registeredAt: number;
@@ -40,6 +61,8 @@ export const interactionResponseSchema = z.discriminatedUnion('kind', [
     /** The `interactionKey`. */
     toolUseId: z.string().min(1),
     approved: z.boolean(),
+    /** "task": also what `taskCoverage` says. Only this one call without it. */
+    scope: z.enum(['once', 'task']).optional(),
     /** What the agent is told beside a refusal. */
     message: z.string().optional(),
     /** For questions: the tool's input with `answers`, from `responseKey` to the chosen labels or a text. */

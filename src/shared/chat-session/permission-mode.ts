@@ -16,9 +16,12 @@ export const permissionModeChangeSchema = z.object({ mode: permissionModeSchema 
 export interface PermissionModeState {
   /** The mode in force. */
   mode: PermissionMode;
-  source: string;
+  /** Whether somebody has chosen it. */
+  source: 'default' | 'user';
   /** Switched off for everybody; absent when nothing is. */
   disabledModes?: SecurityPolicyMode[];
+  /** This computer cannot offer them (yet). */
+  unavailableModes: PermissionMode[];
   /** What the user chose, when that cannot be in force. */
   fallbackFrom?: PermissionMode;
 }

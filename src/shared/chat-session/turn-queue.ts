@@ -45,6 +45,11 @@ export interface TurnInputQueueSnapshot {
 
 export const subChatSchema = z.object({ subChatId: z.string().min(1) });
 
+export const stopSchema = subChatSchema.extend({
+  /** The turn that the page shows; another one that has begun meanwhile goes on. */
+  turnId: z.string().optional(),
+});
+
 export const queuedMessageSchema = subChatSchema.extend({ id: z.string().min(1) });
 
 export const followUpModeChangeSchema = subChatSchema.extend({ mode: followUpModeSchema });
@@ -52,6 +57,12 @@ export const followUpModeChangeSchema = subChatSchema.extend({ mode: followUpMod
 export const queuedMessageUpdateSchema = queuedMessageSchema.extend({
   prompt: z.string(),
   userMessageParts: userMessagePartsSchema.optional(),
+});
+
+export const queueOrderSchema = subChatSchema.extend({
+  ids: z.array(z.string()),
+  /** Of the snapshot that was put in order. */
+  queueVersion: z.int(),
 });
 
 export type QueuedMessageUpdate = z.infer<typeof queuedMessageUpdateSchema>;

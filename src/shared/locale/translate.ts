@@ -1,17 +1,29 @@
 import { apiErrorTexts } from './texts/api-errors.ts';
 import { authTexts } from './texts/auth.ts';
+import { chatSessionTexts } from './texts/chat-session.ts';
 import { commonTexts } from './texts/common.ts';
+import { connectorTexts } from './texts/connectors.ts';
+import { desktopTexts } from './texts/desktop.ts';
 import { localServicesTexts } from './texts/local-services.ts';
 import { pagesTexts } from './texts/pages.ts';
+import { permissionsTexts } from './texts/permissions.ts';
 import { shellTexts } from './texts/shell.ts';
+import { skillsTexts } from './texts/skills.ts';
+import { workbenchTexts } from './texts/workbench.ts';
 
 const texts = {
   ...apiErrorTexts,
   ...authTexts,
+  ...chatSessionTexts,
   ...commonTexts,
+  ...connectorTexts,
+  ...desktopTexts,
   ...localServicesTexts,
   ...pagesTexts,
+  ...permissionsTexts,
   ...shellTexts,
+  ...skillsTexts,
+  ...workbenchTexts,
 };
 
 export type TextKey = keyof typeof texts;

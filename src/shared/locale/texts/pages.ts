@@ -25,7 +25,7 @@ export const pagesTexts = {
   },
   'failure.signedOut': {
     en: 'You are signed out. Sign in to go on.',
-    zh: '你已退出登录。请登录后继续。',
+    zh: '您已退出登录。请登录后继续。',
   },
   'failure.identityChanged': {
     en: 'The account has changed. Do it again for the account you use now.',

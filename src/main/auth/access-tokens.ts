@@ -1,0 +1,99 @@
+import { untilAborted } from '#shared/async/abort.ts';
+import { SingleFlight } from '#shared/async/single-flight.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { TokenSource } from './api/api-session.ts';
+import type { AuthData, AuthTokens } from './credential/credential.ts';
+
+interface AccessTokensParts {
+  /** The current sign-in, unless there is none or the server has ended it. */
+  credential: () => AuthData | undefined;
+  refresh: (credential: AuthData) => Promise<AuthTokens>;
+  /** Both are told only of the sign-in that is still the current one. */
+  onRefreshed: (tokens: AuthTokens) => void;
+  onEnded: () => void;
+  log: CategoryLogger;
+}
+
+/** A token that is about to expire may do so on its way. */
+const expiryMargin = 60_000;
+/** A server that refuses even new tokens must not be asked for another one with each request. */
+const recoveryPause = 2000;
+
+/** Gives out access tokens and renews them, once for all who ask at the same time. */
+export class AccessTokens implements TokenSource {
+  readonly #parts: AccessTokensParts;
+  readonly #refreshes = new SingleFlight<string, string | null>();
+  /** The earlier tokens of this sign-in, whose refusal says nothing about the present one. */
+  readonly #outdated = new Set<string>();
+  #refreshedAt = 0;
+
+  constructor(parts: AccessTokensParts) {
+    this.#parts = parts;
+  }
+
+  /** Null when nobody is signed in. It throws when a token cannot be had right now. */
+  async ensureFreshAccessToken({
+    forceRefresh = false,
+    signal,
+  }: { forceRefresh?: boolean; signal?: AbortSignal } = {}): Promise<string | null> {
+    const credential = this.#parts.credential();
+    if (!credential) return null;
+    const remaining = Date.parse(credential.expiresAt) - Date.now();
+    if (!forceRefresh && remaining > expiryMargin) return credential.token;
+    try {
+      return await this.#refresh(credential, signal);
+    } catch (error) {
+      signal?.throwIfAborted();
+      if (forceRefresh || remaining <= 0) throw error;
+      return credential.token;
+    }
+  }
+
+  async recoverAccessTokenFromUnauthorized({
+    rejectedToken,
+    signal,
+  }: { rejectedToken?: string; signal?: AbortSignal } = {}): Promise<string | null> {
+    const credential = this.#parts.credential();
+    if (!credential) return null;
+    if (rejectedToken !== undefined && rejectedToken !== credential.token) {
+      // The token of another sign-in: the request must not go on as somebody else.
+      return this.#outdated.has(rejectedToken) ? credential.token : null;
+    }
+    if (Date.now() - this.#refreshedAt < recoveryPause) {
+      return rejectedToken === undefined ? credential.token : null;
+    }
+    return this.#refresh(credential, signal);
+  }
+
+  /** For a new sign-in. */
+  reset(): void {
+    this.#outdated.clear();
+    this.#refreshedAt = 0;
+  }
+
+  #refresh(credential: AuthData, signal?: AbortSignal): Promise<string | null> {
+    const refreshing = this.#refreshes.run(credential.refreshToken, async () => {
+      const { refresh, onRefreshed, onEnded, log } = this.#parts;
+      const isCurrent = (): boolean =>
+        this.#parts.credential()?.refreshToken === credential.refreshToken;
+      try {
+        const tokens = await refresh(credential);
+        if (!isCurrent()) return null;
+        this.#outdated.add(credential.token);
+        this.#refreshedAt = Date.now();
+        onRefreshed(tokens);
+        return tokens.token;
+      } catch (error) {
+        log.warn('Access token not renewed', {
+          code: errorCode(error),
+          reason: errorMessage(error),
+        });
+        if (errorCode(error) !== 'INVALID_GRANT') throw error;
+        if (isCurrent()) onEnded();
+        return null;
+      }
+    });
+    return untilAborted(refreshing, signal);
+  }
+}

@@ -1,0 +1,24 @@
+import { retryAfterMs, type ApiResponse } from '#main/lib/config/product-api/send-request.ts';
+import { CodedError } from '#shared/errors.ts';
+
+/** The product's API answered, but not with success. */
+export class ApiHttpError extends CodedError {
+  readonly status: number;
+  /** The parsed body. */
+  readonly payload: unknown;
+  readonly requestId: string | undefined;
+  readonly retryAfterMs: number | undefined;
+
+  constructor({ status, data, headers }: ApiResponse) {
+    super('API_HTTP_ERROR', { details: { kind: 'api', status } });
+    this.message = `The product's API answers ${status}`;
+    this.status = status;
+    this.payload = data;
+    this.requestId = requestIdOf(headers);
+    this.retryAfterMs = retryAfterMs(headers);
+  }
+}
+
+export function requestIdOf(headers: Headers): string | undefined {
+  return headers.get('X-Request-Id') ?? undefined;
+}

@@ -1,0 +1,77 @@
+import { AuthError } from '#main/auth/auth-error.ts';
+import type { NuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
+import {
+  type ApiRequest,
+  type ApiResponse,
+  sendApiRequest,
+} from '#main/lib/config/product-api/send-request.ts';
+import { ApiHttpError, requestIdOf } from './api-http-error.ts';
+
+/** Where a session gets its tokens; the account manager is one. */
+export interface TokenSource {
+  ensureFreshAccessToken(options: { signal?: AbortSignal }): Promise<string | null>;
+  /** Another token than the refused one, or null if there is none to be had. */
+  recoverAccessTokenFromUnauthorized(context: {
+    rejectedToken: string;
+    signal?: AbortSignal;
+  }): Promise<string | null>;
+}
+
+interface ApiSessionParts {
+  config: NuvikWorkApiConfig;
+  fetchImpl: typeof globalThis.fetch;
+  tokens: TokenSource;
+}
+
+export interface ApiRequestOptions {
+  /** Called before each time the request leaves. What it throws stops the request for good. */
+  beforeSend?: () => void;
+  /** False: a refused token is a failure like any other. */
+  recoverUnauthorized?: boolean;
+}
+
+export interface ApiAnswer {
+  status: number;
+  data: unknown;
+  requestId: string | undefined;
+}
+
+/** Asks the product's API as the signed-in account. Make one for each request or short-lived client. */
+export class NuvikWorkApiSession {
+  readonly #parts: ApiSessionParts;
+
+  constructor(parts: ApiSessionParts) {
+    this.#parts = parts;
+  }
+
+  async request(request: ApiRequest, options: ApiRequestOptions = {}): Promise<ApiAnswer> {
+    const { tokens } = this.#parts;
+    const { signal } = request;
+    const token = await tokens.ensureFreshAccessToken({ signal });
+    if (!token) throw new AuthError('UNAUTHORIZED', 'Nobody is signed in');
+
+    let response = await this.#send(request, options, token);
+    if (response.status === 401 && options.recoverUnauthorized !== false) {
+      const context = { rejectedToken: token, signal };
+      const recovered = await tokens.recoverAccessTokenFromUnauthorized(context);
+      if (recovered) response = await this.#send(request, options, recovered);
+    }
+
+    const { status, headers, data } = response;
+    if (status < 200 || status > 299) throw new ApiHttpError(response);
+    return { status, data, requestId: requestIdOf(headers) };
+  }
+
+  #send(
+    request: ApiRequest,
+    { beforeSend }: ApiRequestOptions,
+    token: string,
+  ): Promise<ApiResponse> {
+    const { config, fetchImpl } = this.#parts;
+    const headers = { ...request.headers, Authorization: `Bearer ${token}` };
+    return sendApiRequest({ ...request, headers }, config, async (input, init) => {
+      beforeSend?.();
+      return fetchImpl(input, init);
+    });
+  }
+}

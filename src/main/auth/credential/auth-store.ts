@@ -1,0 +1,72 @@
+import { mkdir, readFile, rm } from 'node:fs/promises';
+import path from 'node:path';
+import { AuthError, type AuthErrorCode } from '#main/auth/auth-error.ts';
+import { syncDirectory, writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import type { Secrets } from '#platform/shell/api.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
+import { parseJson } from '#shared/json.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { type AuthData, authDataSchema } from './credential.ts';
+
+interface AuthStoreParts {
+  file: string;
+  secrets: () => Pick<Secrets, 'encrypt' | 'decrypt'>;
+  log: CategoryLogger;
+}
+
+/** The stored sign-in. It never lies on the disk in the clear. */
+export class AuthStore {
+  readonly #parts: AuthStoreParts;
+
+  constructor(parts: AuthStoreParts) {
+    this.#parts = parts;
+  }
+
+  /** Undefined when nobody is signed in, and when the file is of no use any more. */
+  async load(): Promise<AuthData | undefined> {
+    const { file, secrets, log } = this.#parts;
+    try {
+      const bytes = await readFile(file);
+      return authDataSchema.parse(parseJson(secrets().decrypt(bytes)));
+    } catch (error) {
+      if (errorCode(error) !== 'ENOENT') {
+        log.error('Failed to load auth data', { file, error: errorMessage(error) });
+      }
+      return undefined;
+    }
+  }
+
+  async save(record: AuthData): Promise<void> {
+    const { file, secrets } = this.#parts;
+    const bytes = await failAs('IDENTITY_CREDENTIAL_ENCRYPTION_UNAVAILABLE', () =>
+      secrets().encrypt(JSON.stringify(record)),
+    );
+    await failAs('AUTH_STORAGE_FAILED', async () => {
+      await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
+      await writeFileAtomic(file, bytes);
+      await this.#removePlainFile();
+    });
+  }
+
+  async clear(): Promise<void> {
+    const { file } = this.#parts;
+    await failAs('AUTH_CREDENTIAL_DELETE_FAILED', async () => {
+      await rm(file, { force: true });
+      await this.#removePlainFile();
+      await syncDirectory(path.dirname(file));
+    });
+  }
+
+  /** Early releases kept the sign-in readable beside the encrypted file. */
+  async #removePlainFile(): Promise<void> {
+    await rm(`${this.#parts.file}.json`, { force: true });
+  }
+}
+
+async function failAs<Value>(code: AuthErrorCode, work: () => Value | Promise<Value>) {
+  try {
+    return await work();
+  } catch (cause) {
+    throw new AuthError(code, errorMessage(cause), { cause });
+  }
+}

@@ -1,0 +1,30 @@
+import { expect, it, onTestFinished, vi } from 'vitest';
+import type { LocalIdentityStatus } from './local-identity-service.ts';
+import { identityValidity, startLocalIdentityRenewal } from './renewal.ts';
+
+it('asks once a day, and after a failure at growing intervals', async () => {
+  vi.useFakeTimers();
+  const day = 24 * 60 * 60_000;
+  const start = Date.now();
+  const askedAt: number[] = [];
+  let isReachable = false;
+  let status: LocalIdentityStatus = { state: 'active', validUntil: start + identityValidity - day };
+  const stop = startLocalIdentityRenewal({
+    getLocalIdentityStatus: () => status,
+    async refreshLocalIdentityStatus() {
+      askedAt.push((Date.now() - start) / 1000);
+      if (isReachable) status = { state: 'active', validUntil: Date.now() + identityValidity };
+    },
+  });
+  onTestFinished(stop);
+
+  await vi.advanceTimersByTimeAsync(200_000);
+  expect(askedAt).toEqual([15, 30, 60, 120, 180]);
+  isReachable = true;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(askedAt).toHaveLength(6);
+  await vi.advanceTimersByTimeAsync(day - 60_000);
+  expect(askedAt).toHaveLength(6);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(askedAt).toHaveLength(7);
+});

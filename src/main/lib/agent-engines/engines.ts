@@ -1,0 +1,123 @@
+import path from 'node:path';
+import { createApiSession, getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
+import { createNuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
+import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
+import {
+  getDevizovevDir,
+  getDevizovevPath,
+  pathManager,
+} from '#main/lib/data/paths/path-manager.ts';
+import { getSetting } from '#main/lib/data/settings/settings.ts';
+import { getLanguage } from '#main/lib/desktop/language.ts';
+import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import type { AsyncDispose } from '#shared/async/disposable.ts';
+import type { ListedModel } from '#shared/models/model-list.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { MainSessionRuntimes } from './main-session/main-session-runtimes.ts';
+import { GatewayCredentials } from './model-gateway/gateway-credentials.ts';
+import { ModelGateway } from './model-gateway/model-gateway.ts';
+import { UtilityModelClient } from './model-gateway/utility-model-client.ts';
+import { ModelCatalogService } from './models/model-catalog-service.ts';
+import { SessionModelRouteService } from './session-routes/session-model-route-service.ts';
+
+let catalog: ModelCatalogService | undefined;
+let routes: SessionModelRouteService | undefined;
+let gateway: ModelGateway | undefined;
+let utilityModels: UtilityModelClient | undefined;
+let mainSessions: MainSessionRuntimes | undefined;
+
+/** Keeps the models up to date and ends the agents of people who have signed out. */
+export function startEngines(): AsyncDispose {
+  const ends = [
+    getModelCatalogService().schedulePeriodicRefresh(),
+    getAuthManagerV2().onLocalIdentityStatusChanged(() => {
+      const { scope, pausedScope } = getAuthManagerV2().getLocalIdentityStatus();
+      void mainSessions?.closeMainSessionsOfOthers(scope ?? pausedScope);
+    }),
+  ];
+  return async () => {
+    ends.forEach((end) => end());
+    await mainSessions?.closeMainSessionRuntimeSet('shutdown');
+  };
+}
+
+export function getModelCatalogService(): ModelCatalogService {
+  catalog ??= new ModelCatalogService({
+    captureIdentity: captureLocalIdentityScope,
+    getEndpoint: () => getServiceEndpoints().getModelCatalogEndpoint(),
+    getConfiguration: () => AppProfile.policy.modelCatalogRefreshConfiguration(),
+    async fetchCatalog(scene) {
+      // Names of models come in the language of the interface.
+      const headers = { 'accept-language': getLanguage() };
+      const query = { scene };
+      const request = { method: 'GET', path: '/models/v2/chat-modes', query, headers };
+      return (await askGateway(request)).data;
+    },
+    fileOf: (identityKey, scopeId) =>
+      path.join(pathManager.getSdkResourceDir('model-catalog', identityKey), `${scopeId}.json`),
+    isModelAllowed,
+    mayBecomeEmpty: () => AppProfile.policy.flag('models.catalog.clearOnSuccessfulEmptyList'),
+    log: createCategoryLogger('ModelCatalog'),
+  });
+  return catalog;
+}
+
+export function getSessionModelRouteService(): SessionModelRouteService {
+  routes ??= new SessionModelRouteService({ catalog: getModelCatalogService(), getModelLevel });
+  return routes;
+}
+
+export function getModelGateway(): ModelGateway {
+  gateway ??= new ModelGateway({
+    getOrigin: getGatewayOrigin,
+    credentials: new GatewayCredentials({ request: askGateway }),
+    fetch: getNetworkRuntime().getFetch(),
+  });
+  return gateway;
+}
+
+export function getUtilityModelClient(): UtilityModelClient {
+  utilityModels ??= new UtilityModelClient({
+    catalog: getModelCatalogService(),
+    gateway: getModelGateway(),
+  });
+  return utilityModels;
+}
+
+export function getMainSessionRuntimes(): MainSessionRuntimes {
+  mainSessions ??= new MainSessionRuntimes({
+    gateway: getModelGateway(),
+    configDirectory: getDevizovevDir,
+    temporaryDirectory: () => getDevizovevPath('tmp'),
+    language: getLanguage,
+    log: createCategoryLogger('MainSession'),
+  });
+  return mainSessions;
+}
+
+/** The model that the signed-in user has chosen for new conversations. */
+export function getModelLevel(): string | undefined {
+  const level = getSetting('modelLevel');
+  return typeof level === 'string' && level !== '' ? level : undefined;
+}
+
+function getGatewayOrigin(): string {
+  return getServiceEndpoints().getModelCatalogEndpoint().origin;
+}
+
+function askGateway(request: ApiRequest): Promise<{ data: unknown }> {
+  return createApiSession(createNuvikWorkApiConfig(getGatewayOrigin)).request(request);
+}
+
+function isModelAllowed({ key, modelProvider }: ListedModel): boolean {
+  const { policy } = AppProfile;
+  const hidden = policy.modelCatalogRefreshConfiguration().models?.policy?.catalog?.hideIds;
+  return (
+    !hidden?.includes(key) &&
+    policy.allows('models.catalog.allowIds', key) &&
+    policy.allows('models.providers.allowed', modelProvider)
+  );
+}

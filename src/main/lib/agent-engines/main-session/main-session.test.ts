@@ -1,0 +1,240 @@
+import { existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { ModelRetry } from '#platform/agent-sdk/options.ts';
+import type { RunShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { SdkMessage, SdkResultMessage } from '#shared/model-api/sdk-messages.ts';
+import { createTestEngines, type TestEngines } from '../test/engines.ts';
+import type { RetryNotice } from './initialization.ts';
+import type { MainSessionStart } from './open-runtime.ts';
+import type { QueryRuntime } from './query-runtime.ts';
+import type { RuntimeTurn, TurnListener } from './runtime-turn.ts';
+
+async function start(
+  engines: TestEngines,
+  more: Partial<MainSessionStart> = {},
+): Promise<QueryRuntime> {
+  const { asUser, directory, routes, runtimes } = engines;
+  return asUser(async () =>
+    runtimes.startMainSessionQueryRuntime({
+      subChatId: 'sub-chat',
+      sessionId: 'session-1',
+      resume: false,
+      cwd: path.join(directory, 'work'),
+      additionalDirectories: [],
+      model: await routes.resolveSessionRoute('sub-chat'),
+      agent: { canUseTool: async () => ({ behavior: 'allow' }) },
+      ...more,
+    }),
+  );
+}
+
+function submit(
+  runtime: QueryRuntime,
+  text: string,
+  more: Partial<TurnListener> = {},
+): RuntimeTurn {
+  return runtime.submitTurn({
+    hostTurnId: `turn: ${text}`,
+    message: {
+      type: 'user',
+      uuid: text,
+      parent_tool_use_id: null,
+      message: { role: 'user', content: text },
+    },
+    ...more,
+  });
+}
+
+/** Reads the turn to its end and completes it. */
+async function finish(runtime: QueryRuntime, turn: RuntimeTurn): Promise<SdkResultMessage> {
+  const messages: SdkMessage[] = [];
+  for await (const message of turn.output) messages.push(message);
+  runtime.completeTurn(turn);
+  const results = messages.filter((message) => message.type === 'result');
+  expect(results).toEqual([messages.at(-1)]);
+  return results[0]!;
+}
+
+test('one agent answers turn after turn, with the model chosen last', async () => {
+  const engines = await createTestEngines();
+  const { account, asUser, runtimes, routes } = engines;
+  account.backend.models.arrange([{ text: 'One.' }, { text: 'Two.' }]);
+  const runtime = await start(engines);
+  expect((await finish(runtime, submit(runtime, 'first'))).result).toBe('One.');
+
+  const { route } = await asUser(() => routes.resolveSessionRoute('sub-chat'));
+  asUser(() => {
+    expect(runtimes.getReusableMainSessionQueryRuntime('sub-chat', 'another')).toBeUndefined();
+    expect(runtimes.getReusableMainSessionQueryRuntime('sub-chat', 'session-1')).toBe(runtime);
+    runtimes.setMainSessionSelectedModel('sub-chat', { route: { ...route, modelId: 'other' } });
+    expect(runtimes.pushMainSessionReminder('sub-chat', ' It rains. ')).toBe(true);
+  });
+  const second = submit(runtime, 'second');
+  expect(() => submit(runtime, 'third')).toThrow('QueryRuntime already has a running turn');
+  expect((await finish(runtime, second)).result).toBe('Two.');
+
+  const [asked, askedAgain] = modelRequests(engines);
+  expect(asked).toMatchObject({ model: 'nuvik-standard' });
+  expect(JSON.stringify(asked)).toMatch(/User environment — Timezone: .*first/);
+  expect(askedAgain).toMatchObject({ model: 'other' });
+  expect(JSON.stringify(askedAgain)).toMatch(/first.*One\..*It rains\..*second/);
+});
+
+test('a stop is reported once the running command is gone', async () => {
+  const engines = await createTestEngines();
+  const { account, asUser, directory, runtimes } = engines;
+  const input = { command: 'sleep 600 & echo $! > child; wait' };
+  account.backend.models.arrange([{ toolCalls: [{ name: 'Bash', input }] }, { text: 'Go on.' }]);
+  const runtime = await start(engines);
+  const turn = submit(runtime, 'Wait.');
+  const result = finish(runtime, turn);
+  const child = await vi.waitFor(() => {
+    const pid = Number(readFileSync(path.join(directory, 'work/child'), 'utf8'));
+    expect(pid).toBeGreaterThan(0);
+    return pid;
+  });
+  expect(await asUser(() => runtimes.terminateMainSessionTurn('sub-chat'))).toBe(true);
+  expect(isRunning(child)).toBe(false);
+  expect((await result).terminal_reason).toBe('interrupted');
+  expect((await finish(runtime, submit(runtime, 'And now?'))).result).toBe('Go on.');
+});
+
+test('a stop that cannot be confirmed is not reported as one', async () => {
+  const engines = await createTestEngines();
+  const { account, asUser, runtimes } = engines;
+  const input = { command: 'true' };
+  account.backend.models.arrange([{ toolCalls: [{ name: 'Bash', input }] }]);
+  const runShellCommand = vi.fn<RunShellCommand>(() => new Promise(() => {}));
+  const runtime = await start(engines, {
+    agent: { canUseTool: async () => ({ behavior: 'allow' }), runShellCommand },
+  });
+  const turn = submit(runtime, 'Wait.');
+  await vi.waitFor(() => expect(runShellCommand).toHaveBeenCalled());
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const stopped = asUser(() => runtimes.terminateMainSessionTurn('sub-chat'));
+  await vi.advanceTimersByTimeAsync(5000);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await stopped).toBe(false);
+  expect(turn.output.isClosed).toBe(true);
+  expect(runtimes.isMainSessionPhysicallyStopped('sub-chat')).toBe(false);
+  const restarted = start(engines).catch(errorMessage);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await restarted).toBe('MAIN_SESSION_NOT_STOPPED');
+});
+
+test('a start that hangs can be stopped', async () => {
+  const engines = await createTestEngines();
+  engines.account.backend.rehearsal.arrange([{ path: '/models/v1/keys', end: 'hang' }]);
+  const starting = start(engines).catch(errorMessage);
+  await vi.waitFor(() => {
+    expect(engines.runtimes.isMainSessionPhysicallyStopped('sub-chat')).toBe(false);
+  });
+  const { asUser, runtimes } = engines;
+  expect(await asUser(() => runtimes.terminateMainSessionTurn('sub-chat'))).toBe(true);
+  expect(await starting).toContain('aborted');
+  expect(runtimes.isMainSessionPhysicallyStopped('sub-chat')).toBe(true);
+});
+
+test('a lost connection is tried again, at the start and in a turn', async () => {
+  const engines = await createTestEngines();
+  const { models, rehearsal } = engines.account.backend;
+  await engines.asUser(() => engines.routes.resolveSessionRoute('sub-chat'));
+  rehearsal.arrange([{ path: '/models/v1/keys', end: 'cut' }]);
+  const onRetry = vi.fn<(notice: RetryNotice) => void>();
+  const starting = start(engines, { onRetry });
+  await expect(start(engines)).rejects.toThrow('Main session runtime is already initializing');
+  const runtime = await starting;
+  expect(onRetry.mock.calls).toEqual([[{ nextAttempt: 2, maxAttempts: 4, retryDelayMs: 500 }]]);
+
+  rehearsal.arrange([{ path: '/v1/messages', end: 'cut' }]);
+  models.arrange([{ text: 'Here I am.' }]);
+  const onModelRetry = vi.fn<(retry: ModelRetry) => void>();
+  const result = await finish(runtime, submit(runtime, 'Hello?', { onModelRetry }));
+  expect(result.result).toBe('Here I am.');
+  expect(onModelRetry.mock.calls).toMatchObject([[{ nextAttempt: 2 }]]);
+});
+
+test('a turn goes on when its keys have been revoked, but not for whoever has signed out', async () => {
+  const engines = await createTestEngines();
+  const { accounts, models } = engines.account.backend;
+  const runtime = await start(engines);
+  accounts.expireTokens();
+  models.arrange([{ text: 'Still here.' }]);
+  expect((await finish(runtime, submit(runtime, 'Hello?'))).result).toBe('Still here.');
+  await engines.account.manager.logout();
+  expect(() => submit(runtime, 'And now?')).toThrow('IDENTITY_SCOPE_STALE');
+  await engines.runtimes.closeMainSessionsOfOthers(undefined);
+  expect(runtime.isClosed).toBe(true);
+});
+
+test('what the agent says unasked is a turn of its own, or the beginning of the next one', async () => {
+  const engines = await createTestEngines();
+  const input = { command: 'sleep 0.2', run_in_background: true };
+  const build = { toolCalls: [{ name: 'Bash', input }] };
+  engines.account.backend.models.arrange([
+    build,
+    { text: 'It builds.' },
+    { text: 'It is built.' },
+    build,
+    { text: 'It builds again.' },
+    { text: 'Built again.' },
+    { text: 'You are welcome.' },
+  ]);
+  const begun = vi.fn<(runtime: QueryRuntime) => void>();
+  engines.runtimes.setMainSessionPassiveTurnHandler(begun);
+  const runtime = await start(engines);
+
+  await finish(runtime, submit(runtime, 'Build it.'));
+  expect(runtime.hasBackgroundTasks).toBe(true);
+  await vi.waitFor(() => expect(begun).toHaveBeenCalledWith(runtime));
+  const passive = runtime.takePassiveTurn({ hostTurnId: 'passive' })!;
+  expect((await finish(runtime, passive)).result).toBe('It is built.');
+
+  await finish(runtime, submit(runtime, 'Once more.'));
+  await vi.waitFor(() => expect(begun).toHaveBeenCalledTimes(2));
+  const next = submit(runtime, 'Thanks.');
+  const said: string[] = [];
+  for await (const message of next.output) {
+    if (message.type === 'assistant') said.push(JSON.stringify(message.message.content));
+  }
+  expect(said.join()).toMatch(/Built again\..*You are welcome\./);
+  expect(runtime.takePassiveTurn({ hostTurnId: 'late' })).toBeUndefined();
+});
+
+test('a message for the running turn is handled there, or comes back', async () => {
+  const engines = await createTestEngines();
+  const { account, asUser, runtimes } = engines;
+  const input = { command: 'sleep 0.2' };
+  account.backend.models.arrange([{ toolCalls: [{ name: 'Bash', input }] }, { text: 'In red.' }]);
+  const runtime = await start(engines);
+  const turn = submit(runtime, 'Paint it.');
+  await vi.waitFor(() => expect(modelRequests(engines)).toHaveLength(1));
+  const outcome = { onHandled: vi.fn<() => void>(), onUnhandled: vi.fn<() => void>() };
+  const steer = (uuid: string): boolean => {
+    const message = { role: 'user' as const, content: uuid };
+    const steering = { type: 'user' as const, uuid, parent_tool_use_id: null, message };
+    return asUser(() =>
+      runtimes.steerMainSessionTurn('sub-chat', turn.hostTurnId, steering, outcome),
+    );
+  };
+  expect(steer('red')).toBe(true);
+  await finish(runtime, turn);
+  expect(outcome.onHandled).toHaveBeenCalledOnce();
+  expect(outcome.onUnhandled).not.toHaveBeenCalled();
+  expect(steer('too late')).toBe(false);
+});
+
+function modelRequests({ account }: TestEngines): unknown[] {
+  const { received } = account.backend.rehearsal;
+  return received.filter(({ path: at }) => at === '/v1/messages').map(({ body }) => body);
+}
+
+function isRunning(pid: number): boolean {
+  const stat = `/proc/${pid}/stat`;
+  // Nobody collects orphans in some containers: a dead one stays as a zombie.
+  return existsSync(stat) && !/\) Z /.test(readFileSync(stat, 'utf8'));
+}

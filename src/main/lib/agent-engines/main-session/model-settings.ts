@@ -1,0 +1,21 @@
+import type { ModelSettings } from '#platform/agent-sdk/options.ts';
+import type { ReasoningEffort } from '#shared/models/session-route.ts';
+import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
+
+const thinkingBudgets: Record<ReasoningEffort, number> = {
+  low: 4096,
+  medium: 12_288,
+  high: 32_768,
+};
+
+export function toModelSettings({ route, thinking }: SessionRoute): ModelSettings {
+  const { contextWindow = 0, maxOutputTokens = 0 } = route.limits;
+  const budget = thinking?.effort ? thinkingBudgets[thinking.effort] : undefined;
+  return {
+    id: route.modelId,
+    contextWindow,
+    maxOutputTokens,
+    // What the model thinks counts as output, and room for the answer must be left.
+    thinkingBudget: budget && Math.min(budget, Math.floor(maxOutputTokens / 2)),
+  };
+}

@@ -1,0 +1,84 @@
+import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import type { QueryOptions } from '#platform/agent-sdk/options.ts';
+import { withSdkConfigDirectory } from '#platform/agent-sdk/session/transcript-paths.ts';
+import { untilAborted } from '#shared/async/abort.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { ModelGateway } from '../model-gateway/model-gateway.ts';
+import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
+import type { RetryNotice } from './initialization.ts';
+import { QueryRuntime, type RuntimeEvents } from './query-runtime.ts';
+import { getAgentWorkerRuntimeError } from './runtime-errors.ts';
+
+/** What belongs to the session itself. Everything else that the agent can be given comes from its starter. */
+type SessionOption =
+  | 'sessionId'
+  | 'resume'
+  | 'cwd'
+  | 'additionalDirectories'
+  | 'temporaryDirectory'
+  | 'transport'
+  | 'auth'
+  | 'model'
+  | 'onModelRetry'
+  | 'abortController'
+  | 'log';
+
+export interface MainSessionStart extends Pick<RuntimeEvents, 'onTurnEnd' | 'onClose'> {
+  subChatId: string;
+  sessionId: string;
+  /** The session exists; "AGENT_SESSION_EXPIRED" when it is gone. */
+  resume: boolean;
+  cwd: string;
+  additionalDirectories: string[];
+  model: SessionRoute;
+  /** Prompt, tools, permissions, hooks, skills, shell: as the agent SDK takes them. */
+  agent: Omit<QueryOptions, SessionOption>;
+  onRetry?: (notice: RetryNotice) => void;
+  signal?: AbortSignal;
+}
+
+export interface RuntimeSurroundings {
+  gateway: Pick<ModelGateway, 'connect' | 'origin'>;
+  /** Holds the transcripts. */
+  configDirectory: () => string;
+  temporaryDirectory: () => string;
+  log: CategoryLogger;
+}
+
+/** One attempt to get the agent ready. Nothing of a failed one is left. */
+export async function openRuntime(
+  { gateway, configDirectory, temporaryDirectory, log }: RuntimeSurroundings,
+  start: MainSessionStart,
+  events: RuntimeEvents,
+  { identityScope, signal }: { identityScope: LocalIdentityScope; signal: AbortSignal },
+): Promise<QueryRuntime> {
+  const { subChatId, sessionId, resume, cwd, additionalDirectories, agent, model } = start;
+  const { query } = await import('#platform/agent-sdk/query.ts');
+  const connection = gateway.connect({ scope: identityScope, sessionId });
+  const queryOptions = {
+    ...agent,
+    ...connection,
+    sessionId,
+    resume,
+    cwd,
+    additionalDirectories,
+    temporaryDirectory: temporaryDirectory(),
+    log,
+  };
+  const runtime = await withSdkConfigDirectory(
+    configDirectory(),
+    async () =>
+      new QueryRuntime({ ...events, subChatId, identityScope, model, query, queryOptions, log }),
+  );
+  try {
+    // The key is fetched meanwhile, so that the first question need not wait for it.
+    const ready = Promise.all([runtime.initialize(), connection.auth({ sessionId })]);
+    await untilAborted(ready, signal);
+    assertLocalIdentityScope(identityScope);
+    return runtime;
+  } catch (error) {
+    await runtime.close();
+    throw getAgentWorkerRuntimeError(error) ?? error;
+  }
+}

@@ -1,0 +1,56 @@
+import { asReminder } from '#platform/agent-sdk/reminder.ts';
+import type { PromptMessage } from '#platform/agent-sdk/options.ts';
+
+const reminderBlock = /^<system-reminder>\n([^]*)\n<\/system-reminder>$/;
+
+/** The message with the reminders in front, all of them in one block. */
+export function addSystemRemindersToUserMessage(
+  message: PromptMessage,
+  reminders: readonly string[],
+): PromptMessage {
+  if (reminders.length === 0) return message;
+  const { content } = message.message;
+  const blocks = typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content;
+  const [first, ...rest] = blocks;
+  const earlier = first?.type === 'text' ? reminderBlock.exec(first.text)?.[1] : undefined;
+  const text = asReminder([...(earlier ? [earlier] : []), ...reminders].join('\n\n'));
+  return {
+    ...message,
+    message: { role: 'user', content: [{ type: 'text', text }, ...(earlier ? rest : blocks)] },
+  };
+}
+
+/** Where and when the user is. The exact time is left out: the conversation may go on for days. */
+export function buildEnvironmentReminder(environment: {
+  timeZone: string;
+  /** As `Date` has it: minutes to add to the local time to get UTC. */
+  timezoneOffset: number;
+  language: string;
+  platform: string;
+}): string {
+  const { timeZone, timezoneOffset, language, platform } = environment;
+  const minutes = Math.abs(timezoneOffset);
+  const twoDigits = (value: number): string => String(value).padStart(2, '0');
+  const sign = timezoneOffset <= 0 ? '+' : '-';
+  const offset = `UTC${sign}${twoDigits(Math.floor(minutes / 60))}:${twoDigits(minutes % 60)}`;
+  return (
+    `User environment — Timezone: ${timeZone} (${offset}). UI language: ${language}. OS: ${platform}.\n` +
+    'Note: If you need the current date or time, run `date` via Bash to get a fresh, accurate value. ' +
+    'Do not assume a fixed time.'
+  );
+}
+
+/** In which directories the agent works. */
+export function buildDirectoryAccessReminder(
+  workingDirectory: string,
+  additionalDirectories: readonly string[],
+): string {
+  const additional =
+    additionalDirectories.length === 0
+      ? ['No additional directories are connected.']
+      : [
+          'Additional authorized directories (access only; they do not change the default location for new deliverables):',
+          ...additionalDirectories.map((directory) => `- ${directory}`),
+        ];
+  return ['Primary working directory:', `- ${workingDirectory}`, '', ...additional].join('\n');
+}

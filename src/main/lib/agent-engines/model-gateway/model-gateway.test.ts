@@ -1,0 +1,50 @@
+import { expect, test, vi } from 'vitest';
+import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { createTestEngines } from '../test/engines.ts';
+import { UtilityModelClient } from './utility-model-client.ts';
+
+test('each conversation of each identity has one key, which no other server sees', async () => {
+  const { account, gateway, network } = await createTestEngines();
+  const connect = (sessionId: string) =>
+    gateway.connect({ scope: captureLocalIdentityScope(), sessionId });
+  const keyOf = async ({ auth }: ReturnType<typeof connect>): Promise<string | undefined> =>
+    (await auth({ sessionId: '' })).authorization;
+
+  const [first, second] = [connect('one'), connect('two')];
+  const keys = await Promise.all([keyOf(first), keyOf(first), keyOf(second)]);
+  expect(keys[0]).toMatch(/^Bearer ./);
+  expect(keys[1]).toBe(keys[0]);
+  expect(keys[2]).not.toBe(keys[0]);
+  const { received } = account.backend.rehearsal;
+  expect(received.filter(({ path }) => path === '/models/v1/keys')).toHaveLength(2);
+
+  const online = network.fetch;
+  const page = vi.fn<typeof fetch>(async () => new Response('Who are you?', { status: 401 }));
+  network.fetch = page;
+  await first.transport.fetch('https://elsewhere.example/', { headers: { accept: 'text/html' } });
+  expect(page).toHaveBeenCalledOnce();
+  network.fetch = online;
+
+  await account.signInAs(account.backend.accounts.identities.at(-1)!.id);
+  expect(await keyOf(connect('one'))).not.toBe(keys[0]);
+  await expect(keyOf(first)).rejects.toMatchObject({ kind: 'authentication-required' });
+});
+
+test('a small question gets one answer', async () => {
+  const { account, catalog, gateway } = await createTestEngines();
+  const client = new UtilityModelClient({ catalog, gateway });
+  const ask = () =>
+    client.query({
+      purpose: 'session-title',
+      level: 'lite',
+      systemPrompt: 'Write a title.',
+      prompt: 'Plan my holiday',
+      maxTokens: 50,
+      timeoutMs: 5000,
+      owner: { scope: captureLocalIdentityScope(), sessionId: 'titles' },
+    });
+  account.backend.accounts.expireTokens();
+  expect(await ask()).toEqual({ assistantText: 'Plan my holiday', truncated: false });
+  account.backend.rehearsal.arrange([{ path: '/v1/messages', status: 402 }]);
+  await expect(ask()).rejects.toMatchObject({ trpcDetails: { status: 402 } });
+});

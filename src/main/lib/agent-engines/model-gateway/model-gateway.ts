@@ -1,0 +1,74 @@
+import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
+import { AuthError } from '#main/auth/auth-error.ts';
+import { LocalIdentityError } from '#main/auth/identity/errors.ts';
+import { waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { QueryOptions } from '#platform/agent-sdk/options.ts';
+import type { CredentialOwner, GatewayCredentials } from './gateway-credentials.ts';
+
+interface ModelGatewayOptions {
+  getOrigin: () => string;
+  credentials: Pick<GatewayCredentials, 'getKey' | 'reject'>;
+  fetch: typeof globalThis.fetch;
+}
+
+export type ModelConnection = Required<Pick<QueryOptions, 'transport' | 'auth'>>;
+
+/** The road from this application to the models. */
+export class ModelGateway {
+  readonly #options: ModelGatewayOptions;
+
+  constructor(options: ModelGatewayOptions) {
+    this.#options = options;
+  }
+
+  /** Another one once the user has named another gateway. */
+  get origin(): string {
+    return this.#options.getOrigin();
+  }
+
+  connect(owner: CredentialOwner): ModelConnection {
+    const { credentials, fetch } = this.#options;
+    const auth = (): Promise<Record<string, string>> => this.#headers(owner);
+    return {
+      auth,
+      transport: {
+        baseUrl: this.origin,
+        // The agent fetches web pages on this road too, so only a request that has shown our key counts.
+        fetch: async (input, init) => {
+          const response = await fetch(input, init);
+          if (response.status !== 401) return response;
+          const headers = new Headers(init?.headers);
+          const key = headers.get('authorization')?.replace('Bearer ', '');
+          if (!key || !credentials.reject(owner, key)) return response;
+          await response.body?.cancel();
+          for (const [name, value] of Object.entries(await auth())) headers.set(name, value);
+          return fetch(input, { ...init, headers });
+        },
+      },
+    };
+  }
+
+  async #headers(owner: CredentialOwner): Promise<Record<string, string>> {
+    try {
+      await waitForChatIdentityScope(owner.scope);
+      const key = await this.#options.credentials.getKey(owner);
+      return { authorization: `Bearer ${key}`, 'x-session-id': owner.sessionId };
+    } catch (error) {
+      throw await asModelFailure(error);
+    }
+  }
+}
+
+/** In the form from which the agent sees what may pass and what the user has to be told. */
+async function asModelFailure(error: unknown): Promise<unknown> {
+  const { ModelFailure, failureOfResponse } =
+    await import('#platform/agent-sdk/model/model-failure.ts');
+  if (error instanceof ApiHttpError) {
+    return failureOfResponse(error.status, JSON.stringify(error.payload), null);
+  }
+  const isSignedOut =
+    error instanceof LocalIdentityError ||
+    (error instanceof AuthError && error.code === 'UNAUTHORIZED');
+  if (!isSignedOut) return error;
+  return new ModelFailure('authentication-required', error.code, { cause: error });
+}

@@ -1,0 +1,83 @@
+import { withDeadline } from '#shared/async/deadline.ts';
+import { CodedError } from '#shared/errors.ts';
+import type { MessagesRequest } from '#shared/model-api/messages.ts';
+import type { ModelCatalogService } from '../models/model-catalog-service.ts';
+import type { CredentialOwner } from './gateway-credentials.ts';
+import type { ModelGateway } from './model-gateway.ts';
+
+interface UtilityModelOptions {
+  catalog: Pick<ModelCatalogService, 'resolveUtilityRoute'>;
+  gateway: Pick<ModelGateway, 'connect'>;
+}
+
+export interface AuxiliaryQuery {
+  /** What it is for; the catalogue may name a model for it. */
+  purpose: string;
+  level: 'standard' | 'lite';
+  systemPrompt: string;
+  prompt: string;
+  maxTokens: number;
+  timeoutMs: number;
+  owner: CredentialOwner;
+  signal?: AbortSignal;
+}
+
+export interface AuxiliaryAnswer {
+  assistantText: string;
+  /** It reached `maxTokens`. */
+  truncated: boolean;
+}
+
+/** Small questions to a model beside the conversation, each with one answer in one piece. */
+export class UtilityModelClient {
+  readonly #options: UtilityModelOptions;
+
+  constructor(options: UtilityModelOptions) {
+    this.#options = options;
+  }
+
+  async query(query: AuxiliaryQuery): Promise<AuxiliaryAnswer> {
+    const { catalog, gateway } = this.#options;
+    const { purpose, timeoutMs, signal } = query;
+    const { modelId, requestOverrides } = await catalog.resolveUtilityRoute(query);
+    const { transport, auth } = gateway.connect(query.owner);
+    const request: MessagesRequest = {
+      model: modelId,
+      max_tokens: query.maxTokens,
+      system: query.systemPrompt,
+      messages: [{ role: 'user', content: query.prompt }],
+      ...requestOverrides,
+    };
+    return withDeadline(
+      timeoutMs,
+      async (deadline) => {
+        const response = await transport.fetch(`${transport.baseUrl}/v1/messages`, {
+          method: 'POST',
+          headers: {
+            'content-type': 'application/json',
+            'anthropic-version': '2023-06-01',
+            ...(await auth({ sessionId: query.owner.sessionId })),
+          },
+          body: JSON.stringify(request),
+          signal: deadline,
+        });
+        if (!response.ok) throw utilityModelError(purpose, response.status);
+        return readAnswer(await response.json());
+      },
+      { signal, what: `Model call for ${purpose}` },
+    );
+  }
+}
+
+async function readAnswer(body: unknown): Promise<AuxiliaryAnswer> {
+  const { messagesResponseSchema } = await import('#shared/model-api/messages.ts');
+  const { content, stop_reason: stopReason } = messagesResponseSchema.parse(body);
+  const texts = content.map((block) => (block.type === 'text' ? block.text : ''));
+  return { assistantText: texts.join(''), truncated: stopReason === 'max_tokens' };
+}
+
+function utilityModelError(purpose: string, status: number): CodedError {
+  return new CodedError('UTILITY_MODEL_FAILED', {
+    details: { kind: 'utility_model', purpose, status },
+  });
+}

@@ -1,0 +1,86 @@
+import { eq } from 'drizzle-orm';
+import { expect, test } from 'vitest';
+import { subChats } from '#main/lib/data/chats/schema.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
+import { createTestEngines, type TestEngines } from '../test/engines.ts';
+
+/** The next answer of the catalogue service. */
+function arrangeCatalog({ account }: TestEngines, version: string, models: object): void {
+  const limits = { contextWindow: 1000, maxOutputTokens: 100 };
+  const nkwork = Object.entries(models).map(([key, execution], order) => ({
+    key,
+    order,
+    thinkingPolicy: { defaultLevel: 'some', levels: { some: { effort: 'low' }, [key]: {} } },
+    execution: { harness: 'dovri-cli', apiProtocol: 'anthropic', limits, ...execution },
+  }));
+  const body = { catalogVersion: version, scenes: { nkwork } };
+  account.backend.rehearsal.arrange([{ path: '/models/v2/chat-modes', status: 200, body }]);
+}
+
+function stored(): { modelLevel: string | null; ext: Record<string, unknown> } {
+  const row = getDatabase().select().from(subChats).where(eq(subChats.id, 'sub-chat')).get()!;
+  return { modelLevel: row.modelLevel, ext: JSON.parse(row.ext!) };
+}
+
+test('a new conversation gets the wanted model, or the one that there is', async () => {
+  const engines = await createTestEngines();
+  const { asUser, routes } = engines;
+  arrangeCatalog(engines, '1', { a: { modelId: 'model-a' }, b: { modelId: 'model-b' } });
+  const create = async (
+    wanted: Parameters<typeof routes.resolveNewSubChatModelExecutionFields>[0],
+  ) => {
+    const fields = await asUser(() => routes.resolveNewSubChatModelExecutionFields(wanted));
+    return { modelLevel: fields.modelLevel, ...JSON.parse(fields.ext) };
+  };
+  expect(await create({ modelLevel: 'b', thinkingLevel: null, ext: { mine: 1 } })).toMatchObject({
+    mine: 1,
+    modelLevel: 'b',
+    modelExecutionRoute: { version: 1, modeKey: 'b', harness: 'dovri-cli', modelId: 'model-b' },
+    modelExecutionRouteV2: { version: 2, modeKey: 'b', catalogVersion: '1' },
+    modelThinking: { level: 'some', effort: 'low', route: { modeKey: 'b' } },
+  });
+  expect(await create({ preferredModel: 'b' })).toMatchObject({ modelLevel: 'b' });
+  expect(await create({ preferredModel: 'gone' })).toMatchObject({ modelLevel: 'a' });
+  expect(await create({ modelLevel: 'gone' })).toMatchObject({ modelLevel: 'a' });
+  await expect(create({ modelLevel: 'a', thinkingLevel: 'b' })).rejects.toThrow(
+    'PRECONDITION_FAILED',
+  );
+});
+
+test('a conversation keeps its model, and follows it into a new catalogue', async () => {
+  const engines = await createTestEngines();
+  const { asUser, catalog, routes } = engines;
+  const resolve = async (): Promise<ModelExecutionRouteV2> =>
+    (await asUser(() => routes.resolveSessionRoute('sub-chat'))).route;
+  const set = (values: { modelLevel?: string; ext?: string }) =>
+    getDatabase().update(subChats).set(values).where(eq(subChats.id, 'sub-chat')).run();
+
+  arrangeCatalog(engines, '1', { a: { modelId: 'model-a' }, b: { modelId: 'model-b' } });
+  set({ modelLevel: 'b', ext: '{"mine":1}' });
+  const first = await resolve();
+  expect(first).toMatchObject({ modeKey: 'b', routeSource: 'legacy', catalogVersion: '1' });
+  expect(stored()).toMatchObject({
+    modelLevel: 'b',
+    ext: { mine: 1, modelExecutionRouteV2: first },
+  });
+  expect(await resolve()).toEqual(first);
+
+  arrangeCatalog(engines, '2', { b: { modelId: 'model-b2' }, c: { modelId: 'model-c' } });
+  await catalog.getSnapshot({ strategy: 'live' });
+  expect(await resolve()).toMatchObject({ modelId: 'model-b2', catalogVersion: '2' });
+
+  arrangeCatalog(engines, '3', { c: { apiProtocol: 'openai', modelId: 'c' }, d: { modelId: 'd' } });
+  await catalog.getSnapshot({ strategy: 'live' });
+  await expect(resolve()).rejects.toThrow('model_route_catalog_scope_mismatch');
+  expect(stored().ext).toMatchObject({ modelExecutionRouteV2: { modelId: 'model-b2' } });
+
+  const switchTo = (targetModeKey: string, autoFallback: boolean) =>
+    asUser(() => routes.switchModel({ subChatId: 'sub-chat', targetModeKey, autoFallback }));
+  await expect(switchTo('c', false)).rejects.toThrow('model_route_protocol_unsupported');
+  expect(await switchTo('c', true)).toMatchObject({ status: 'switched', route: { modeKey: 'd' } });
+  expect(await resolve()).toMatchObject({ modeKey: 'd' });
+
+  set({ ext: '{"modelExecutionRouteV2":{"version":2}}' });
+  await expect(resolve()).rejects.toThrow('model_route_upgrade_failed');
+});

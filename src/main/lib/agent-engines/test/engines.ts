@@ -1,0 +1,88 @@
+import { mkdirSync } from 'node:fs';
+import path from 'node:path';
+import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
+import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { createNuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
+import { chats, subChats } from '#main/lib/data/chats/schema.ts';
+import { silentLogger } from '#shared/logger.ts';
+import { serviceOrigins } from '#shared/profile/origins.ts';
+import { signInTestAccount, type TestAccount } from '#test/account.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { MainSessionRuntimes } from '../main-session/main-session-runtimes.ts';
+import { GatewayCredentials } from '../model-gateway/gateway-credentials.ts';
+import { ModelGateway } from '../model-gateway/model-gateway.ts';
+import { ModelCatalogService } from '../models/model-catalog-service.ts';
+import { SessionModelRouteService } from '../session-routes/session-model-route-service.ts';
+
+export interface TestEngines {
+  account: TestAccount;
+  directory: string;
+  /** Everything that the engines send goes through it; replace it to break the network. */
+  network: { fetch: typeof fetch };
+  catalog: ModelCatalogService;
+  routes: SessionModelRouteService;
+  gateway: ModelGateway;
+  runtimes: MainSessionRuntimes;
+  /** As if the application had been started again. */
+  openCatalog: () => ModelCatalogService;
+  /** Does the work as the signed-in user. */
+  asUser: <Result>(work: () => Result) => Result;
+}
+
+/** The engines of somebody who is signed in to a local back end, with one conversation, "sub-chat". */
+export async function createTestEngines(): Promise<TestEngines> {
+  const account = await signInTestAccount();
+  const directory = temporaryDirectory();
+  const network = { fetch: account.backend.fetch };
+  const fetchNow: typeof fetch = (input, init) => network.fetch(input, init);
+  const getOrigin = (): string => serviceOrigins.models;
+  const api = new NuvikWorkApiSession({
+    config: createNuvikWorkApiConfig(getOrigin),
+    fetchImpl: fetchNow,
+    tokens: account.manager.tokens,
+  });
+
+  const openCatalog = (): ModelCatalogService =>
+    new ModelCatalogService({
+      captureIdentity: captureLocalIdentityScope,
+      getEndpoint: () => ({ endpointId: 'test', origin: getOrigin() }),
+      getConfiguration: () => null,
+      fetchCatalog: async () =>
+        (await api.request({ method: 'GET', path: '/models/v2/chat-modes' })).data,
+      fileOf: (_identityKey, scopeId) => path.join(directory, 'catalog', `${scopeId}.json`),
+      isModelAllowed: () => true,
+      mayBecomeEmpty: () => false,
+      log: silentLogger,
+    });
+  const catalog = openCatalog();
+  const gateway = new ModelGateway({
+    getOrigin,
+    credentials: new GatewayCredentials({ request: (request) => api.request(request) }),
+    fetch: fetchNow,
+  });
+  const runtimes = new MainSessionRuntimes({
+    gateway,
+    configDirectory: () => path.join(directory, 'config'),
+    temporaryDirectory: () => path.join(directory, 'tmp'),
+    language: () => 'en',
+    log: silentLogger,
+  });
+
+  const scope = captureLocalIdentityScope();
+  const database = openTestDatabase();
+  database.insert(chats).values({ id: 'chat', identityKey: scope.identityKey }).run();
+  database.insert(subChats).values({ id: 'sub-chat', chatId: 'chat' }).run();
+  mkdirSync(path.join(directory, 'work'));
+  return {
+    account,
+    directory,
+    network,
+    catalog,
+    routes: new SessionModelRouteService({ catalog, getModelLevel: () => undefined }),
+    gateway,
+    runtimes,
+    openCatalog,
+    asUser: (work) => runWithChatIdentityScope(scope, work),
+  };
+}

@@ -1,0 +1,23 @@
+import path from 'node:path';
+import { readAddressMap } from '#main/lib/network/transport/address-map.ts';
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { resolveLocalIdentitySourcePath } from '#main/lib/system/identity-startup/source-directories.ts';
+import type { Shell } from '#platform/shell/api.ts';
+import { createShell } from '#platform/shell/shell.ts';
+import { getLanguage } from './language.ts';
+
+let shell: Shell | undefined;
+
+/** The desktop that this process runs on. */
+export function getShell(): Shell {
+  shell ??= createShell({
+    id: 'nuvikwork',
+    dataDirectory: resolveLocalIdentitySourcePath(),
+    pagesDirectory: path.join(applicationDirectory(), 'dist/renderer'),
+    language: getLanguage,
+    log: createCategoryLogger('Shell'),
+    addressMap: readAddressMap(process.env),
+  });
+  return shell;
+}

@@ -1,0 +1,65 @@
+import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import type { ShellWindow, Windows } from '#platform/shell/api.ts';
+import { SingleFlight } from '#shared/async/single-flight.ts';
+import { getShell } from './shell.ts';
+import { WindowBoundsMemory } from './window-bounds.ts';
+
+const mainRole = 'workspace';
+const defaultSize = { width: 1280, height: 820 };
+
+interface Parts {
+  windows: () => Pick<Windows, 'all' | 'open'>;
+  bounds: Pick<WindowBoundsMemory, 'restore' | 'follow'>;
+}
+
+/** Knows which window is the main one and brings it up. */
+export class WindowManager {
+  readonly #parts: Parts;
+  readonly #opening = new SingleFlight<typeof mainRole, ShellWindow>();
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  getMainWindow(): ShellWindow | undefined {
+    return this.#parts
+      .windows()
+      .all()
+      .find((window) => window.role === mainRole);
+  }
+
+  /** Names what a window keeps for itself, such as its drafts. The same after a restart. */
+  getStorageId(window: ShellWindow): string {
+    return window.role === mainRole ? 'main' : window.role;
+  }
+
+  /** The main window, in front of all others; opened if there is none. */
+  async showMainWindow(): Promise<ShellWindow> {
+    const open = this.getMainWindow();
+    if (!open) return this.#opening.run(mainRole, () => this.#openMainWindow());
+    await open.focus();
+    return open;
+  }
+
+  async #openMainWindow(): Promise<ShellWindow> {
+    const { windows, bounds } = this.#parts;
+    const window = await windows().open({
+      role: mainRole,
+      address: '/index.html',
+      bounds: defaultSize,
+      ...(await bounds.restore()),
+    });
+    bounds.follow(window);
+    return window;
+  }
+}
+
+export const windowManager = new WindowManager({
+  windows: () => getShell().windows,
+  bounds: new WindowBoundsMemory({
+    settings: { getSetting, setSetting },
+    screens: () => getShell().screens,
+    log: createCategoryLogger('MainWindow'),
+  }),
+});

@@ -1,0 +1,71 @@
+import { mkdir, readFile } from 'node:fs/promises';
+import path from 'node:path';
+import { z } from 'zod';
+import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
+import { parseJson } from '#shared/json.ts';
+
+const createSchema = () =>
+  z.record(z.string(), z.object({ addresses: z.array(z.ipv4()), expiresAt: z.number() }));
+type Entries = z.infer<ReturnType<typeof createSchema>>;
+
+/** Addresses are the last resort when the service is away, so they outlive what it says of them. */
+const leastLifetimeMs = 7 * 24 * 60 * 60 * 1000;
+const maxEntries = 200;
+
+/** The addresses that worked last: for the next start, and for times without the HTTP-DNS service. */
+export class DNSCacheStore {
+  readonly #directory: () => string;
+  #entries: Promise<Entries> | undefined;
+
+  constructor({ cacheDir }: { cacheDir: () => string }) {
+    this.#directory = cacheDir;
+  }
+
+  async lookup(accountId: string, host: string): Promise<string[]> {
+    const entry = (await this.#read())[keyOf(accountId, host)];
+    return entry && entry.expiresAt > Date.now() ? entry.addresses : [];
+  }
+
+  async store(
+    accountId: string,
+    host: string,
+    addresses: readonly string[],
+    ttlSeconds = 0,
+  ): Promise<void> {
+    const entries = await this.#read();
+    const key = keyOf(accountId, host);
+    const known = entries[key];
+    const staysLong = known && known.expiresAt - Date.now() > leastLifetimeMs / 2;
+    if (staysLong && known.addresses.join() === addresses.join()) return;
+
+    delete entries[key];
+    for (const old of Object.keys(entries).slice(0, 1 - maxEntries)) delete entries[old];
+    const expiresAt = Date.now() + Math.max(ttlSeconds * 1000, leastLifetimeMs);
+    entries[key] = { addresses: [...addresses], expiresAt };
+    await mkdir(this.#directory(), { recursive: true, mode: 0o700 });
+    await writeFileAtomic(this.#file(), JSON.stringify(entries));
+  }
+
+  /** The next question reads the file again. */
+  resetMemory(): void {
+    this.#entries = undefined;
+  }
+
+  #read(): Promise<Entries> {
+    this.#entries ??= readFile(this.#file(), 'utf8').then(
+      (text) => createSchema().safeParse(parseJson(text)).data ?? {},
+      () => ({}),
+    );
+    return this.#entries;
+  }
+
+  #file(): string {
+    return path.join(this.#directory(), 'dns-cache.json');
+  }
+}
+
+/** The account is a secret, so the file does not name it. */
+function keyOf(accountId: string, host: string): string {
+  return sha256Hex(`${accountId}/${host}`);
+}

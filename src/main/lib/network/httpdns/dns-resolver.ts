@@ -1,0 +1,197 @@
+import { withDeadline } from '#shared/async/deadline.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { HttpdnsAccount, HttpdnsAnswer, HttpdnsClient, HttpdnsSdk } from './httpdns-client.ts';
+import { RecoveryMonitor } from './recovery-monitor.ts';
+import { type SdkDiagnostic, SdkDiagnostics } from './sdk-diagnostics.ts';
+
+export type ResolverHealth = 'healthy' | 'degraded' | 'unavailable';
+
+interface DnsResolverOptions {
+  /** Throws where the build has no client for the service. */
+  loadSdk: () => Promise<HttpdnsSdk>;
+  log: CategoryLogger;
+  onDiagnostic: (diagnostic: SdkDiagnostic) => void;
+}
+
+const SDK_RESOLVE_TIMEOUT_MS = 2000;
+const MAX_IMPORT_RETRIES = 3;
+const firstImportBackoffMs = 5000;
+const maxPreResolveHosts = 100;
+
+/**
+ * Resolves host names over the HTTP-DNS service. Whatever is wrong with the service or its client, callers
+ * get no answer and go another way; `health` says why.
+ */
+export class DNSResolverImpl {
+  readonly #options: DnsResolverOptions;
+  readonly #diagnostics: SdkDiagnostics;
+  readonly #recovery: RecoveryMonitor;
+  readonly #waitingHosts = new Set<string>();
+  #account: HttpdnsAccount | undefined;
+  #client: HttpdnsClient | undefined;
+  #sdk: HttpdnsSdk | undefined;
+  #loading: Promise<HttpdnsSdk | undefined> | undefined;
+  #failedImports = 0;
+  #nextImportAt = 0;
+  #health: ResolverHealth = 'unavailable';
+
+  constructor(options: DnsResolverOptions) {
+    this.#options = options;
+    this.#diagnostics = new SdkDiagnostics(options.onDiagnostic);
+    this.#recovery = new RecoveryMonitor({
+      log: options.log,
+      isHealthy: () => this.#client?.isHealthy(),
+      onRecovered: () => this.#setHealth('healthy', 'recovery monitor: SDK recovered'),
+    });
+  }
+
+  get health(): ResolverHealth {
+    return this.#health;
+  }
+
+  isConfigured(): boolean {
+    return this.#account !== undefined;
+  }
+
+  /** Works for this account from now on. Never throws. */
+  async configure(account: HttpdnsAccount): Promise<void> {
+    const isSame =
+      this.#account?.accountId === account.accountId &&
+      this.#account.secretKey === account.secretKey;
+    if (isSame) return;
+    this.#closeClient();
+    this.#account = { ...account };
+    this.#failedImports = 0;
+    this.#nextImportAt = 0;
+    await this.#openClient();
+    this.#options.log.info('[dns-resolver] Configured');
+  }
+
+  /** Has the service look names up before they are needed. */
+  preResolve(hosts: readonly string[]): void {
+    if (hosts.length === 0) return;
+    const { log } = this.#options;
+    if (this.#client) {
+      const first = hosts.slice(0, maxPreResolveHosts);
+      log.info(`[dns-resolver] Pre-resolving ${first.length} domains`);
+      this.#setPreResolveHosts(first, 'Pre-resolve failed');
+      return;
+    }
+    for (const host of hosts) {
+      if (this.#waitingHosts.size < maxPreResolveHosts) this.#waitingHosts.add(host);
+    }
+    log.info(`[dns-resolver] Buffered ${hosts.length} domains for pre-resolve`);
+  }
+
+  async resolve(host: string): Promise<HttpdnsAnswer | undefined> {
+    const client = this.#client;
+    if (!client) {
+      // A client that could not be loaded before may be there for the next request.
+      if (this.#account && !this.#sdk) void this.#openClient();
+      return undefined;
+    }
+    try {
+      const timeout = SDK_RESOLVE_TIMEOUT_MS;
+      return await withDeadline(
+        timeout,
+        () => client.getHttpDnsResultForHostSync(host, { timeout }),
+        { what: 'DNS resolve' },
+      );
+    } catch {
+      if (client === this.#client)
+        this.#checkHealth('resolve() failed + SDK unhealthy', 'standard');
+      return undefined;
+    }
+  }
+
+  async #openClient(): Promise<void> {
+    const account = this.#account;
+    const sdk = await this.#loadSdk();
+    if (this.#client || !account || account !== this.#account) return;
+    if (!sdk) {
+      this.#setHealth('unavailable', 'SDK import failed');
+      return;
+    }
+    const { log } = this.#options;
+    const ignore = (): void => {};
+    try {
+      this.#client = sdk.createHTTPDNSClient(account.accountId, account.secretKey, {
+        timeout: SDK_RESOLVE_TIMEOUT_MS,
+        enableCache: true,
+        enableExpiredIP: true,
+        enableHTTPS: true,
+        logger: { debug: ignore, info: ignore, error: ignore, warn: this.#diagnostics.read },
+      });
+    } catch (error) {
+      log.warn('[dns-resolver] Failed to create SDK client:', error);
+      return;
+    }
+    log.info('[dns-resolver] SDK client created');
+    if (this.#waitingHosts.size > 0) {
+      this.#setPreResolveHosts(Array.from(this.#waitingHosts), 'Flush pre-resolve failed');
+      this.#waitingHosts.clear();
+    }
+    if (this.#checkHealth('startup check failed (SDK reports unhealthy)', 'startup')) {
+      this.#setHealth('healthy', 'startup check passed');
+    }
+  }
+
+  #closeClient(): void {
+    this.#recovery.stop();
+    this.#client?.close().catch(() => {});
+    this.#client = undefined;
+  }
+
+  async #loadSdk(): Promise<HttpdnsSdk | undefined> {
+    if (this.#sdk) return this.#sdk;
+    if (this.#loading) return this.#loading;
+    if (this.#failedImports >= MAX_IMPORT_RETRIES || Date.now() < this.#nextImportAt) {
+      return undefined;
+    }
+    const { loadSdk, log } = this.#options;
+    this.#loading = loadSdk()
+      .then((sdk) => (this.#sdk = sdk))
+      .catch((error: unknown) => {
+        const backoff = firstImportBackoffMs * 2 ** this.#failedImports;
+        this.#failedImports += 1;
+        this.#nextImportAt = Date.now() + backoff;
+        const attempt = `attempt ${this.#failedImports}/${MAX_IMPORT_RETRIES}`;
+        log.info(
+          `[dns-resolver] SDK import failed (${attempt}), next retry in ${backoff}ms`,
+          error,
+        );
+        return undefined;
+      })
+      .finally(() => (this.#loading = undefined));
+    return this.#loading;
+  }
+
+  #setPreResolveHosts(hosts: readonly string[], failure: string): void {
+    try {
+      this.#client?.setPreResolveHosts(hosts);
+    } catch (error) {
+      this.#options.log.warn(`[dns-resolver] ${failure}:`, error);
+    }
+  }
+
+  /** Whether the client says that it is well; if not, it is watched until it is again. */
+  #checkHealth(reason: string, mode: 'startup' | 'standard'): boolean {
+    let isHealthy = false;
+    try {
+      isHealthy = this.#client?.isHealthy() ?? false;
+    } catch (error) {
+      this.#options.log.warn('[dns-resolver] Health check threw:', error);
+    }
+    if (isHealthy) return true;
+    this.#setHealth('degraded', reason);
+    this.#recovery.start(mode);
+    return false;
+  }
+
+  #setHealth(to: ResolverHealth, reason: string): void {
+    const from = this.#health;
+    if (from === to) return;
+    this.#health = to;
+    this.#options.log.info(`[dns-resolver] Health: ${from} -> ${to} (${reason})`);
+  }
+}

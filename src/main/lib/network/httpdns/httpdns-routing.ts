@@ -1,0 +1,183 @@
+import { withDeadline } from '#shared/async/deadline.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { NETWORK_EVENTS } from '#shared/tracking-events/network.ts';
+import { runInConnectionObservation } from '../observation/connection-observer.ts';
+import type { PhaseAttributes } from '../request-options.ts';
+import { type AppliedHttpdnsPolicy, defaultHttpdnsPolicy } from './account-policy.ts';
+import { httpdnsRoutes, originalThenFallback, type Route } from './address-routes.ts';
+import type { DNSCacheStore } from './dns-cache-store.ts';
+import type { DNSResolverImpl } from './dns-resolver.ts';
+import type { HttpdnsAccount, HttpdnsAnswer } from './httpdns-client.ts';
+import { IpHealthManager } from './ip-health.ts';
+import { ResolutionContext } from './resolution-context.ts';
+
+interface HttpdnsRoutingOptions {
+  resolver: Pick<DNSResolverImpl, 'configure' | 'isConfigured' | 'preResolve' | 'resolve'>;
+  cache: DNSCacheStore;
+  /** Whether the server at the address answers for the host. */
+  probe: (host: string, address: string) => Promise<boolean>;
+  report: (type: string, fields: Record<string, unknown>) => void;
+  log: CategoryLogger;
+}
+
+/** Domain name to IPv4 addresses that serve it. */
+export type FallbackIPs = Readonly<Record<string, readonly string[]>>;
+
+const resolveTimeoutMs = 2500;
+
+/** Finds the ways to a host beside what the system resolves. */
+export class HttpdnsRouting {
+  readonly #options: HttpdnsRoutingOptions;
+  #context: ResolutionContext;
+  #fallbackIPs: FallbackIPs = {};
+  #lastPolicyKey = '';
+
+  constructor(options: HttpdnsRoutingOptions) {
+    this.#options = options;
+    this.#context = this.#createContext(undefined, defaultHttpdnsPolicy);
+  }
+
+  /** The present one; whoever works with it calls its `use` first. */
+  get context(): ResolutionContext {
+    return this.#context;
+  }
+
+  get hasAccount(): boolean {
+    return this.#context.account !== undefined;
+  }
+
+  setAccount(account: HttpdnsAccount | undefined, policy: AppliedHttpdnsPolicy): void {
+    this.#context.retire();
+    this.#context = this.#createContext(account, policy);
+    if (account) void this.#options.resolver.configure(account);
+  }
+
+  setFallbackIPs(map: FallbackIPs): void {
+    const domains = Object.keys(map);
+    for (const domain of Object.keys({ ...this.#fallbackIPs, ...map })) {
+      this.#context.health.registerIPs(domain, map[domain] ?? [], 'fallback-ip');
+    }
+    this.#fallbackIPs = map;
+    const { resolver, log } = this.#options;
+    if (domains.length > 0 && resolver.isConfigured()) resolver.preResolve(domains);
+    log.info(`[network-runtime] Fallback IPs configured: domains=${domains.length}`);
+  }
+
+  /** Addresses that failed are probed only while somebody could use them. */
+  setProbing(isOn: boolean): void {
+    if (isOn && Object.keys(this.#fallbackIPs).length > 0) this.#context.health.startProbes();
+    else this.#context.health.stopProbes();
+  }
+
+  findRoutes(
+    context: ResolutionContext,
+    host: string,
+    { usesHttpdns }: { usesHttpdns: boolean },
+  ): Iterable<Route> | AsyncIterable<Route> {
+    if (!usesHttpdns) return originalThenFallback(context, host, 'original_then_fallback');
+    return httpdnsRoutes(context, host, {
+      resolve: (name) => this.resolve(name, resolveTimeoutMs),
+      cache: this.#options.cache,
+      report: (outcome) => {
+        if (!context.isNews(outcome)) return;
+        this.#options.report(NETWORK_EVENTS.HTTPDNS_RESOLVED, { ...context.metadata, ...outcome });
+      },
+      onCacheError: (error) => this.#options.log.warn('The DNS cache could not be written', error),
+    });
+  }
+
+  /** Reports the connections to a managed host that the work opens. */
+  observe<Result>(context: ResolutionContext, domain: string, work: () => Result): Result {
+    const emit = (connection: Readonly<Record<string, unknown>>): void =>
+      this.#options.report(NETWORK_EVENTS.HTTPDNS_CONNECTION_FINISHED, {
+        ...context.metadata,
+        ...connection,
+        operation: 'business',
+        network_mode: 'httpdns',
+        domain,
+        domain_scope: 'managed',
+      });
+    return runInConnectionObservation({ source: 'system-dns', emit }, work);
+  }
+
+  hasFallback(host: string): boolean {
+    return (this.#fallbackIPs[host]?.length ?? 0) > 0;
+  }
+
+  /** Undefined when the service does not answer in time. */
+  async resolve(host: string, timeoutMs: number): Promise<HttpdnsAnswer | undefined> {
+    if (!this.hasAccount) return undefined;
+    const what = 'HTTPDNS resolve';
+    return withDeadline(timeoutMs, () => this.#options.resolver.resolve(host), { what }).catch(
+      () => undefined,
+    );
+  }
+
+  /** Reports the policy unless it is the one that was reported last. */
+  reportPolicy(policy: AppliedHttpdnsPolicy): void {
+    this.#context.policy = policy;
+    const { requestedProfile, effectiveProfile, source, revision } = policy;
+    const { decisionReason, remoteStatus, errorCode, receivedAtMs } = policy;
+    const key = JSON.stringify([
+      requestedProfile,
+      effectiveProfile,
+      source,
+      revision,
+      decisionReason,
+      remoteStatus,
+      errorCode,
+    ]);
+    if (key === this.#lastPolicyKey) return;
+    const isFirst = this.#lastPolicyKey === '';
+    this.#lastPolicyKey = key;
+    this.#options.report(NETWORK_EVENTS.HTTPDNS_POLICY_CHANGED, {
+      ...this.#context.metadata,
+      decision_reason: decisionReason,
+      remote_status: remoteStatus,
+      initial_snapshot: isFirst,
+      success: !errorCode && effectiveProfile !== undefined,
+      error_code: errorCode,
+      apply_ms: receivedAtMs === undefined ? undefined : Math.max(0, Date.now() - receivedAtMs),
+    });
+  }
+
+  reset(): void {
+    this.#context.retire();
+    this.#fallbackIPs = {};
+    this.#options.cache.resetMemory();
+    this.#context = this.#createContext(undefined, defaultHttpdnsPolicy);
+  }
+
+  #createContext(
+    account: HttpdnsAccount | undefined,
+    policy: AppliedHttpdnsPolicy,
+  ): ResolutionContext {
+    const health = new IpHealthManager({ probe: this.#options.probe });
+    for (const [domain, addresses] of Object.entries(this.#fallbackIPs)) {
+      health.registerIPs(domain, addresses, 'fallback-ip');
+    }
+    return new ResolutionContext({ account, policy, health });
+  }
+}
+
+interface HttpdnsUse {
+  isManaged: boolean;
+  mode: string;
+  isEnabled: boolean;
+}
+
+/** What observers of a request hear about HTTP-DNS. */
+export function describeHttpdnsUse(use: HttpdnsUse): PhaseAttributes {
+  const reason = whyWithoutHttpdns(use);
+  return {
+    'devizovev.network.httpdns.attempted': !reason,
+    'devizovev.network.httpdns.eligible': use.isManaged,
+    'devizovev.network.httpdns.not_attempted_reason': reason,
+  };
+}
+
+function whyWithoutHttpdns({ isManaged, mode, isEnabled }: HttpdnsUse): string | undefined {
+  if (mode === 'httpdns' && isManaged) return undefined;
+  if (mode === 'proxy') return 'proxy';
+  return isEnabled ? 'credentials_unavailable' : 'disabled';
+}

@@ -1,0 +1,70 @@
+import { CountedLease } from '#shared/async/counted-lease.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import type { AppliedHttpdnsPolicy } from './account-policy.ts';
+import type { HttpdnsAccount } from './httpdns-client.ts';
+import type { IpHealthManager } from './ip-health.ts';
+
+interface ResolutionContextOptions {
+  account?: HttpdnsAccount;
+  policy: AppliedHttpdnsPolicy;
+  health: IpHealthManager;
+}
+
+export interface HttpdnsOutcome {
+  domain: string;
+  source: string;
+  ip?: string;
+  success: boolean;
+}
+
+/**
+ * What belongs to one account at the HTTP-DNS service. Requests that began with it end with it, even when
+ * another account has come since.
+ */
+export class ResolutionContext {
+  readonly account: HttpdnsAccount | undefined;
+  readonly health: IpHealthManager;
+  policy: AppliedHttpdnsPolicy;
+  readonly #reported = new Map<string, string>();
+  readonly #users = new CountedLease(() => this.#closeIfUnused());
+  #isRetired = false;
+
+  constructor({ account, policy, health }: ResolutionContextOptions) {
+    this.account = account;
+    this.policy = policy;
+    this.health = health;
+  }
+
+  use(): Dispose {
+    return this.#users.acquire();
+  }
+
+  retire(): void {
+    this.#isRetired = true;
+    this.#closeIfUnused();
+  }
+
+  /** Whether the outcome is another one than the last time, and so worth a report. */
+  isNews({ domain, source, ip, success }: HttpdnsOutcome): boolean {
+    const key = `${domain}:${source}`;
+    const outcome = `${ip} ${success}`;
+    if (this.#reported.get(key) === outcome) return false;
+    this.#reported.set(key, outcome);
+    return true;
+  }
+
+  /** Goes with every event about this context. */
+  get metadata(): Record<string, unknown> {
+    const { requestedProfile, effectiveProfile, source, revision } = this.policy;
+    return {
+      requested_profile: requestedProfile,
+      effective_profile: effectiveProfile,
+      policy_source: source,
+      policy_revision: revision,
+    };
+  }
+
+  #closeIfUnused(): void {
+    if (this.#isRetired && !this.#users.isHeld) this.health.reset();
+  }
+}

@@ -1,0 +1,68 @@
+const urlMarker = '***';
+const workbenchPrefix = '/identity-workbench/';
+
+const sensitiveParameters = new Set([
+  'access_token',
+  'api_key',
+  'apikey',
+  'auth',
+  'authorization',
+  'client_secret',
+  'code',
+  'code_verifier',
+  'credential',
+  'id_token',
+  'key',
+  'password',
+  'refresh_token',
+  'scode',
+  'secret',
+  'security-token',
+  'session',
+  'sig',
+  'sign',
+  'signature',
+  'state',
+  'ticket',
+  'token',
+  'x-amz-credential',
+  'x-amz-security-token',
+  'x-amz-signature',
+]);
+
+/** The form of an address that may stand in logs: without credentials and other secrets. */
+export function sanitizeLogUrl(address: string | URL): string {
+  if (!URL.canParse(address)) return '[invalid URL]';
+  const url = new URL(address);
+  const hasCredentials = url.username !== '' || url.password !== '';
+  url.username = '';
+  url.password = '';
+  const isWorkbench = url.pathname.startsWith(workbenchPrefix);
+  if (url.protocol === 'ui:' || url.pathname === '/mcp_app' || isWorkbench) {
+    url.search = '';
+    url.hash = '';
+  }
+  if (isWorkbench) url.pathname = `${workbenchPrefix}[resource]`;
+  for (const name of Array.from(url.searchParams.keys())) {
+    if (sensitiveParameters.has(name.toLowerCase())) url.searchParams.set(name, urlMarker);
+  }
+  // Some sign-in services answer with a token behind the "#".
+  if (url.hash.includes('=')) url.hash = urlMarker;
+  return hasCredentials ? url.href.replace('//', `//${urlMarker}@`) : url.href;
+}
+
+const quoted = String.raw`"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'`;
+const namedSecret = new RegExp(
+  String.raw`((?:code|password|secret|token|密钥|令牌|授权码)["']?\s*[:=]\s*)(?:${quoted}|[^\s,;}&]+)`,
+  'gi',
+);
+/** These run to the end of their line: "Bearer <token>", "a=1; b=2". */
+const headerSecret = new RegExp(
+  String.raw`((?:authorization|cookie)["']?\s*[:=]\s*)(?:${quoted}|[^\r\n]+)`,
+  'gi',
+);
+
+/** Takes the values of tokens, passwords and credential headers out of a text from elsewhere. */
+export function redactSecrets(text: string): string {
+  return text.replace(headerSecret, '$1[REDACTED]').replace(namedSecret, '$1[REDACTED]');
+}

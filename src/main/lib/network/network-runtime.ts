@@ -1,0 +1,311 @@
+import type { SecureContext } from 'node:tls';
+import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import type { AddressMap } from '#shared/address-map.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { serviceOrigins } from '#shared/profile/origins.ts';
+import { NETWORK_EVENTS } from '#shared/tracking-events/network.ts';
+import { buildNoProxySummary, getNoProxyValueFromEnvironment } from './bypass-list.ts';
+import type { AppliedHttpdnsPolicy } from './httpdns/account-policy.ts';
+import { DNSCacheStore } from './httpdns/dns-cache-store.ts';
+import { DNSResolverImpl } from './httpdns/dns-resolver.ts';
+import { type HttpdnsAccount, type HttpdnsSdk, loadHttpdnsSdk } from './httpdns/httpdns-client.ts';
+import { describeHttpdnsUse, type FallbackIPs, HttpdnsRouting } from './httpdns/httpdns-routing.ts';
+import { AttemptLog, type AttemptRecord } from './observation/attempt-log.ts';
+import { type NetworkEvent, NetworkEvents } from './observation/network-events.ts';
+import { observedLookup } from './observation/system-dns.ts';
+import type { NetworkFetch } from './request-options.ts';
+import { RequestSender } from './request-sender.ts';
+import { getTrustedContext } from './tls-trust.ts';
+import { readAddressMap } from './transport/address-map.ts';
+import { closeSoon, ConnectionFactory, type Connections } from './transport/connections.ts';
+import { fallbackLookup } from './transport/lookups.ts';
+import { describeProxy } from './transport/proxy-address.ts';
+import { type ProxySource, ProxyTransport } from './transport/proxy-transport.ts';
+import type { SystemProxyResolver } from './transport/system-route.ts';
+
+export type NetworkMode = 'uninitialized' | 'direct' | 'proxy' | 'httpdns';
+
+interface NetworkRuntimeOptions {
+  log: CategoryLogger;
+  /** The platform's global object, whose `fetch` libraries use that take none from us. */
+  globals: { fetch: typeof globalThis.fetch };
+  getTrustedContext: () => SecureContext;
+  readAddressMap: () => AddressMap | undefined;
+  /** The hosts that no proxy is used for. */
+  getNoProxy: () => string | undefined;
+  /** The system's answer for an address, while the proxy is the system's. */
+  systemProxyResolver?: SystemProxyResolver;
+  /** Whether the host is one of the product's own; only those are looked up over HTTP-DNS. */
+  shouldHandleRequest: (url: URL) => boolean;
+  isHttpdnsAllowed: () => boolean;
+  loadHttpdnsSdk: () => Promise<HttpdnsSdk>;
+  /** Keeps the addresses that worked last. */
+  getCacheDirectory: () => string;
+  telemetrySink: (event: NetworkEvent) => void;
+}
+
+const authResolveTimeoutMs = 1000;
+
+/**
+ * The one road to the network: every HTTP request of this process takes it. What changes here holds for
+ * the requests that begin afterwards.
+ */
+export class NetworkRuntime {
+  readonly #options: NetworkRuntimeOptions;
+  readonly #connections: ConnectionFactory;
+  readonly #transport: ProxyTransport;
+  readonly #events: NetworkEvents;
+  readonly #resolver: DNSResolverImpl;
+  readonly #routing: HttpdnsRouting;
+  readonly #attempts: AttemptLog;
+  readonly #sender: RequestSender;
+  #mode: NetworkMode = 'uninitialized';
+  #endpoint = '';
+  #isHttpdnsDisabled = false;
+  #dnsFallback: Connections | undefined;
+  #originalFetch: typeof globalThis.fetch | undefined;
+
+  constructor(options: NetworkRuntimeOptions) {
+    const { globals, log } = options;
+    this.#options = options;
+    this.#connections = new ConnectionFactory(options);
+    const connections = this.#connections;
+    this.#transport = new ProxyTransport({ connections, fetch: globals.fetch, log });
+    this.#events = new NetworkEvents({ sink: options.telemetrySink, log });
+    this.#attempts = new AttemptLog({ log });
+    this.#sender = new RequestSender({ transport: this.#transport, attempts: this.#attempts });
+    this.#resolver = new DNSResolverImpl({
+      loadSdk: options.loadHttpdnsSdk,
+      onDiagnostic: (found) => this.#events.report(NETWORK_EVENTS.HTTPDNS_DIAGNOSTIC, { ...found }),
+      log,
+    });
+    this.#routing = new HttpdnsRouting({
+      resolver: this.#resolver,
+      cache: new DNSCacheStore({ cacheDir: options.getCacheDirectory }),
+      probe: (host, address) => this.#transport.probeAddress(host, address),
+      report: this.#events.report,
+      log,
+    });
+  }
+
+  get mode(): NetworkMode {
+    return this.#mode;
+  }
+
+  /** Once at the start, as soon as the proxy is known. Until then requests go out directly. */
+  initialize(
+    options: {
+      endpointOverride?: string;
+      proxy?: string;
+      proxySource?: ProxySource | 'direct';
+    } = {},
+  ): void {
+    if (this.#mode !== 'uninitialized') {
+      this.#log(`Already initialized (mode=${this.#mode}), skipping`);
+      return;
+    }
+    this.#apply(options.proxy, options.proxySource, 'initialize');
+    this.#endpoint = options.endpointOverride ?? '';
+    const { globals } = this.#options;
+    this.#originalFetch = globals.fetch;
+    globals.fetch = this.getFetch();
+    this.#log(`Initialized in ${this.#mode} mode`);
+  }
+
+  /**
+   * Without an address, or with the source "direct", no proxy is used any more. An address that is no good
+   * throws and changes nothing: what was meant for a proxy must not go out directly instead.
+   */
+  setProxy(proxy: string | undefined, source: ProxySource | 'direct' = 'manual'): void {
+    this.#apply(proxy, source, proxy && source !== 'direct' ? 'setProxy' : 'clearProxy');
+  }
+
+  configureHTTPDNS(account: HttpdnsAccount, policy: AppliedHttpdnsPolicy): void {
+    this.#routing.setAccount(account, policy);
+    this.#routing.reportPolicy(policy);
+    this.#settleMode('configureHTTPDNS');
+  }
+
+  clearHTTPDNSCredentials(policy: AppliedHttpdnsPolicy): void {
+    if (this.#routing.hasAccount) this.#routing.setAccount(undefined, policy);
+    this.#routing.reportPolicy(policy);
+    this.#settleMode('clearHTTPDNSCredentials');
+  }
+
+  hasHTTPDNSCredentials(): boolean {
+    return this.#routing.hasAccount;
+  }
+
+  disableHTTPDNS(): void {
+    this.#isHttpdnsDisabled = true;
+    this.#closeDnsFallback();
+    this.#settleMode('disableHTTPDNS');
+  }
+
+  /** Addresses to try when a domain cannot be reached where the system resolves it to. */
+  configureFallbackIPs(map: FallbackIPs): void {
+    this.#routing.setFallbackIPs(map);
+    this.#settleMode('configureFallbackIPs');
+  }
+
+  /** The service that answers for the models in this region. */
+  updateEndpoint(baseUrl: string): void {
+    this.#endpoint = baseUrl;
+  }
+
+  /**
+   * Takes the place of the standard `fetch`. `NetworkRequestInit` says what it understands besides: how
+   * long to wait, who listens, what must not happen to the request.
+   */
+  getFetch(): NetworkFetch {
+    return this.#fetch;
+  }
+
+  /**
+   * Connections for a host that must be reached even where the system's resolver fails. Undefined where
+   * HTTP-DNS is no help.
+   */
+  getDnsFallbackDispatcher(
+    url: URL,
+    options: { allowOutsideManagedDomains?: boolean } = {},
+  ): Connections | undefined {
+    const isServed = options.allowOutsideManagedDomains || this.#options.shouldHandleRequest(url);
+    if (this.#mode !== 'httpdns' || !isServed) return undefined;
+    this.#dnsFallback ??= this.#connections.direct({
+      lookup: fallbackLookup(observedLookup, async (hostname) => {
+        const answer = await this.#routing.resolve(hostname, authResolveTimeoutMs);
+        return answer?.addresses ?? [];
+      }),
+    });
+    return this.#dnsFallback;
+  }
+
+  getNetworkDiagnosticsState(): Record<string, unknown> {
+    return {
+      mode: this.#mode,
+      endpoint: this.#endpoint,
+      proxy: this.#transport.proxy && describeProxy(this.#transport.proxy),
+      noProxy: buildNoProxySummary(this.#options.getNoProxy()),
+      httpdns: { ...this.#routing.context.metadata, health: this.#resolver.health },
+      successRate: this.#attempts.successRate(),
+    };
+  }
+
+  getRecentNetworkRuntimeEvents(count?: number): NetworkEvent[] {
+    return this.#events.values(count);
+  }
+
+  getRecentAttempts(count?: number): AttemptRecord[] {
+    return this.#attempts.values(count);
+  }
+
+  /** Back to how it began. */
+  reset(): void {
+    const { globals } = this.#options;
+    if (this.#originalFetch) globals.fetch = this.#originalFetch;
+    this.#originalFetch = undefined;
+    this.#closeDnsFallback();
+    this.#transport.clearGlobalProxy();
+    this.#routing.reset();
+    this.#endpoint = '';
+    this.#isHttpdnsDisabled = false;
+    this.#mode = 'uninitialized';
+    this.#log('Reset to uninitialized');
+  }
+
+  readonly #fetch: NetworkFetch = async (input, init = {}) => {
+    const url = new URL(input instanceof Request ? input.url : input);
+    const mode = this.#mode;
+    const isManaged = this.#options.shouldHandleRequest(url);
+    const usesHttpdns = mode === 'httpdns' && isManaged;
+    const attributes = describeHttpdnsUse({ isManaged, mode, isEnabled: this.#mayUseHttpdns() });
+    const request = { input, init, url, mode, attributes };
+
+    const isDirect = mode === 'direct' || mode === 'httpdns';
+    const hasOtherWays = usesHttpdns || this.#routing.hasFallback(url.hostname);
+    if (!isDirect || !hasOtherWays || init.dispatcher) {
+      return this.#sender.send(request, [{ source: isDirect ? 'direct' : mode }]);
+    }
+
+    const { context } = this.#routing;
+    const release = context.use();
+    const send = (): Promise<Response> =>
+      this.#sender.send(request, this.#routing.findRoutes(context, url.hostname, { usesHttpdns }));
+    try {
+      return await (usesHttpdns ? this.#routing.observe(context, url.hostname, send) : send());
+    } finally {
+      release();
+    }
+  };
+
+  #apply(
+    proxy: string | undefined,
+    source: ProxySource | 'direct' = 'manual',
+    reason: string,
+  ): void {
+    if (proxy && source !== 'direct') {
+      this.#transport.setGlobalProxy(proxy, source, this.#options.systemProxyResolver);
+    } else {
+      this.#transport.clearGlobalProxy();
+    }
+    this.#closeDnsFallback();
+    this.#changeMode(reason);
+    const isProxySet = this.#transport.proxy !== undefined;
+    this.#events.report(NETWORK_EVENTS.PROXY_CHANGED, { proxy: isProxySet, source, reason });
+  }
+
+  #settleMode(reason: string): void {
+    if (this.#mode !== 'uninitialized') this.#changeMode(reason);
+  }
+
+  /** The proxy comes first, then HTTP-DNS where there is an account for it. */
+  #changeMode(reason: string): void {
+    const from = this.#mode;
+    if (this.#transport.proxy) this.#mode = 'proxy';
+    else this.#mode = this.#mayUseHttpdns() && this.#routing.hasAccount ? 'httpdns' : 'direct';
+    this.#routing.setProbing(this.#mode !== 'proxy');
+    if (from === this.#mode) return;
+    this.#log(`Mode ${from} -> ${this.#mode} (${reason})`);
+    this.#events.report(NETWORK_EVENTS.MODE_CHANGED, { from, to: this.#mode, reason });
+  }
+
+  #mayUseHttpdns(): boolean {
+    return !this.#isHttpdnsDisabled && this.#options.isHttpdnsAllowed();
+  }
+
+  #closeDnsFallback(): void {
+    closeSoon(this.#dnsFallback);
+    this.#dnsFallback = undefined;
+  }
+
+  #log(line: string): void {
+    this.#options.log.info(`[network-runtime] ${line}`);
+  }
+}
+
+function isManagedAddress(url: URL): boolean {
+  const hosts = AppProfile.effective?.network?.policy?.httpdnsHostnames;
+  if (hosts) return hosts.includes(url.hostname);
+  return Object.values<string>(serviceOrigins).includes(url.origin);
+}
+
+let runtime: NetworkRuntime | undefined;
+
+export function getNetworkRuntime(): NetworkRuntime {
+  runtime ??= new NetworkRuntime({
+    log: createCategoryLogger('NetworkRuntime'),
+    globals: globalThis,
+    getTrustedContext,
+    readAddressMap: () => readAddressMap(process.env),
+    getNoProxy: () => getNoProxyValueFromEnvironment(),
+    shouldHandleRequest: isManagedAddress,
+    isHttpdnsAllowed: () => AppProfile.network.isHttpdnsEnabled(),
+    loadHttpdnsSdk,
+    getCacheDirectory: () => getDeviceDataPath('network'),
+    telemetrySink: (event) => trackingService.track(event),
+  });
+  return runtime;
+}

@@ -1,0 +1,64 @@
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { type ProxySetting, proxySettingSchema } from '#shared/proxy-setting.ts';
+import { getNetworkRuntime, type NetworkRuntime } from './network-runtime.ts';
+import { MainProcessProxy } from './transport/main-process-proxy.ts';
+
+interface ProxySettingNeeds {
+  environment: NodeJS.ProcessEnv;
+  runtime: Pick<NetworkRuntime, 'mode' | 'initialize' | 'setProxy'>;
+  mainProcessProxy: MainProcessProxy;
+  log: CategoryLogger;
+}
+
+/** Nobody can listen there, so requests fail instead of leaving without the proxy that was chosen. */
+const FAIL_CLOSED_MAIN_PROXY_URL = 'http://127.0.0.1:0';
+
+/** Leads the requests of this process through the proxy that the setting or the system names. */
+export class ProxySettingApplier {
+  readonly #needs: ProxySettingNeeds;
+
+  constructor(needs: ProxySettingNeeds) {
+    this.#needs = needs;
+  }
+
+  /** Takes the stored setting, at the start and after each change. */
+  async apply(setting: unknown): Promise<void> {
+    const { environment, log, mainProcessProxy, runtime } = this.#needs;
+    let proxy: string | undefined;
+    try {
+      const chosen = chooseProxy(proxySettingSchema.parse(setting ?? {}), environment);
+      ({ runtimeProxyUrl: proxy } = await mainProcessProxy.configureBridge(chosen));
+    } catch (error) {
+      log.error('Failed to prepare main process proxy', { error: errorMessage(error) });
+      proxy = FAIL_CLOSED_MAIN_PROXY_URL;
+    }
+    if (runtime.mode === 'uninitialized') runtime.initialize({ proxy });
+    else runtime.setProxy(proxy);
+  }
+}
+
+function chooseProxy({ mode, url }: ProxySetting, environment: NodeJS.ProcessEnv) {
+  if (mode === 'manual') return url;
+  if (mode === 'direct') return undefined;
+  for (const name of ['HTTPS_PROXY', 'HTTP_PROXY', 'ALL_PROXY']) {
+    const value = environment[name.toLowerCase()] || environment[name];
+    // "host:port" is as common there as an address.
+    if (value) return value.includes('://') ? value : `http://${value}`;
+  }
+  return undefined;
+}
+
+let applier: ProxySettingApplier | undefined;
+
+export function getProxySettingApplier(): ProxySettingApplier {
+  const log = createCategoryLogger('Proxy');
+  applier ??= new ProxySettingApplier({
+    environment: process.env,
+    runtime: getNetworkRuntime(),
+    mainProcessProxy: new MainProcessProxy({ log }),
+    log,
+  });
+  return applier;
+}

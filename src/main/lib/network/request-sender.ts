@@ -1,0 +1,151 @@
+import { isIPv4 } from 'node:net';
+import type { Route } from './httpdns/address-routes.ts';
+import type { AttemptLog } from './observation/attempt-log.ts';
+import { wrapResponseBody } from './observation/response-body.ts';
+import { createSystemDnsObservation } from './observation/system-dns.ts';
+import { isAddressPrivate } from './private-address.ts';
+import {
+  NETWORK_DIAGNOSTICS_OPERATION,
+  NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER,
+  NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK,
+  NETWORK_RUNTIME_PHASE_OBSERVER,
+  type NetworkRequestInit,
+  type PhaseAttributes,
+  type PhaseObserver,
+} from './request-options.ts';
+import type { ProxyTransport } from './transport/proxy-transport.ts';
+import { mayReplay } from './transport/replay.ts';
+
+export interface RoutedRequest {
+  input: string | URL | Request;
+  init: NetworkRequestInit;
+  url: URL;
+  mode: string;
+  attributes: PhaseAttributes;
+}
+
+interface RequestSenderOptions {
+  transport: ProxyTransport;
+  attempts: AttemptLog;
+}
+
+/** Tells the server which address the request came to. */
+const resolvedIpHeader = 'X-Dovri-HTTPDNS-IP';
+
+/** Sends a request by one route after another until an answer comes. */
+export class RequestSender {
+  readonly #options: RequestSenderOptions;
+
+  constructor(options: RequestSenderOptions) {
+    this.#options = options;
+  }
+
+  async send(
+    request: RoutedRequest,
+    routes: Iterable<Route> | AsyncIterable<Route>,
+  ): Promise<Response> {
+    const { input, init } = request;
+    let failure: unknown;
+    for await (const route of routes) {
+      if (route.address && !mayConnect(route.address, init)) {
+        failure ??= new Error('Access to private network is blocked via resolved IP');
+        continue;
+      }
+      try {
+        const response = await this.#attempt(request, route);
+        route.onAnswer?.();
+        return response;
+      } catch (error) {
+        // What the host's own address says counts for more than the failures of its substitutes.
+        if (!route.address || !failure) failure = error;
+        if (!mayReplay(error, input, init)) break;
+      }
+    }
+    throw failure;
+  }
+
+  async #attempt(request: RoutedRequest, route: Route): Promise<Response> {
+    const { input, init, url, mode } = request;
+    const observer = guarded(init[NETWORK_RUNTIME_PHASE_OBSERVER]);
+    const attributes = {
+      ...request.attributes,
+      'devizovev.network.route.mode': mode,
+      'devizovev.network.route.source': route.source,
+      'devizovev.network.resolution.ip_index': route.ipIndex,
+      'devizovev.network.resolution.ip_total': route.ipTotal,
+    };
+    observer?.recordPhaseStart('resolve_route', { 'devizovev.network.route.mode': mode });
+    observer?.recordPhaseEnd('resolve_route', { outcome: 'success', attributes });
+
+    const taken = { ...route };
+    const dns = createSystemDnsObservation();
+    const finish = this.#options.attempts.begin({
+      clientRequestId: observer?.clientRequestId,
+      operation: init[NETWORK_DIAGNOSTICS_OPERATION],
+      method: init.method ?? (input instanceof Request ? input.method : 'GET'),
+      url,
+      mode,
+    });
+    observer?.recordPhaseStart('wait_headers');
+    try {
+      const response = await dns.run(() =>
+        this.#options.transport.proxiedFetch(input, {
+          ...this.#routeOptions(request, route),
+          [NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER](actual) {
+            taken.source = actual;
+            init[NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER]?.(actual);
+          },
+        }),
+      );
+      const { status } = response;
+      observer?.recordPhaseEnd('wait_headers', {
+        outcome: 'success',
+        statusCode: status,
+        attributes,
+      });
+      finish({ route: taken, outcome: 'success', status, dns: dns.finish() });
+      return observer ? wrapResponseBody(response, observer) : response;
+    } catch (error) {
+      const signal = init.signal ?? (input instanceof Request ? input.signal : undefined);
+      const outcome = signal?.aborted ? 'cancelled' : 'failure';
+      observer?.recordPhaseEnd('wait_headers', { outcome, error, attributes });
+      finish({ route: taken, outcome, error, dns: dns.finish() });
+      throw error;
+    }
+  }
+
+  #routeOptions({ input, init, url }: RoutedRequest, route: Route): NetworkRequestInit {
+    if (route.address) {
+      const headers = new Headers(init.headers ?? (input instanceof Request ? input.headers : {}));
+      headers.set(resolvedIpHeader, route.address);
+      const dispatcher = this.#options.transport.connectionsTo(url.hostname, route.address);
+      return { ...init, headers, dispatcher };
+    }
+    if (!route.patienceMs || !mayReplay(undefined, input, init)) return init;
+    const given = init.dovriRequestTimeoutMs || Infinity;
+    return { ...init, dovriRequestTimeoutMs: Math.min(given, route.patienceMs) };
+  }
+}
+
+function mayConnect(address: string, init: NetworkRequestInit): boolean {
+  if (!isIPv4(address)) return false;
+  return init[NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK] === true || !isAddressPrivate(address);
+}
+
+/** An observer that throws is no reason for a request to fail. */
+function guarded(observer: PhaseObserver | undefined): PhaseObserver | undefined {
+  if (!observer) return undefined;
+  const attempt = (tell: () => void): void => {
+    try {
+      tell();
+    } catch {
+      // It has its own ways to say what went wrong.
+    }
+  };
+  return {
+    clientRequestId: observer.clientRequestId,
+    recordPhaseStart: (phase, attributes) =>
+      attempt(() => observer.recordPhaseStart(phase, attributes)),
+    recordPhaseEnd: (phase, end) => attempt(() => observer.recordPhaseEnd(phase, end)),
+  };
+}

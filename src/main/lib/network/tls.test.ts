@@ -1,0 +1,55 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { startSecureServer } from '#test/http-servers.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { enforceTlsVerification, resolveTlsRuntimeEnvironment } from './tls-environment.ts';
+import { getTrustedContext, initializeTlsTrust } from './tls-trust.ts';
+import { ConnectionFactory } from './transport/connections.ts';
+
+it('trusts the authorities of the user beside the built-in ones, and no others', async () => {
+  const report = vi.spyOn(console, 'error').mockReturnValue();
+  const { port, authority } = await startSecureServer(['localhost'], (_incoming, outgoing) =>
+    outgoing.end('hello'),
+  );
+  const ask = async (): Promise<string> => {
+    const dispatcher = new ConnectionFactory({
+      getTrustedContext,
+      readAddressMap: () => undefined,
+      getNoProxy: () => undefined,
+    }).direct();
+    const response = await fetch(`https://localhost:${port}`, { dispatcher } as RequestInit);
+    return response.text();
+  };
+
+  initializeTlsTrust();
+  await expect(ask()).rejects.toMatchObject({ cause: { code: 'UNABLE_TO_VERIFY_LEAF_SIGNATURE' } });
+
+  const file = path.join(temporaryDirectory(), 'extra.pem');
+  writeFileSync(file, `Our own\n${authority}\nand again\n${authority}\n`);
+  initializeTlsTrust(file, true);
+  expect(await ask()).toBe('hello');
+  expect(report.mock.lastCall?.[0]).toMatch(/Trust initialized: default=\d+ system=\d+ extra=2/);
+});
+
+it('starts without an extra file that is no good, unless it is required', () => {
+  const report = vi.spyOn(console, 'error').mockReturnValue();
+  const file = path.join(temporaryDirectory(), 'extra.pem');
+  const invalid = '-----BEGIN CERTIFICATE-----\nnot one\n-----END CERTIFICATE-----';
+  for (const content of ['no certificate', invalid]) {
+    writeFileSync(file, content);
+    initializeTlsTrust(file);
+    expect(report.mock.lastCall?.[0]).toContain('extra=0');
+    expect(() => initializeTlsTrust(file, true)).toThrow('unreadable or invalid');
+  }
+  expect(() => initializeTlsTrust(undefined, true)).toThrow('required extra CA path is missing');
+});
+
+it('has every program verify certificates, whatever the environment says', () => {
+  const environment = { node_tls_reject_unauthorized: '0', PATH: '/bin' };
+  const resolved = resolveTlsRuntimeEnvironment(environment);
+  expect(resolved).toEqual({ PATH: '/bin', NODE_TLS_REJECT_UNAUTHORIZED: '1' });
+  expect(environment.node_tls_reject_unauthorized).toBe('0');
+  enforceTlsVerification(environment);
+  expect(environment).toEqual(resolved);
+});

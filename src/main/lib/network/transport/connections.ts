@@ -1,0 +1,90 @@
+import { createRequire } from 'node:module';
+import type { LookupFunction } from 'node:net';
+import type { SecureContext } from 'node:tls';
+import type * as Undici from 'undici';
+import type { AddressMap } from '#shared/address-map.ts';
+import { isProxyBypassed } from '../bypass-list.ts';
+import { markProxyUnavailable } from '../network-error.ts';
+import { connectTimeout, createConnector, loadAgent } from './connector.ts';
+import { proxyCredentials } from './proxy-address.ts';
+
+/** Sends requests over connections that it keeps. */
+export interface Connections {
+  dispatch: Undici.Dispatcher['dispatch'];
+  close: () => Promise<void>;
+}
+
+interface ConnectionsOptions {
+  getTrustedContext: () => SecureContext;
+  readAddressMap: () => AddressMap | undefined;
+  getNoProxy: () => string | undefined;
+}
+
+/** Opens connections in all the ways that requests leave by. Nothing is loaded before the first one. */
+export class ConnectionFactory {
+  readonly #options: ConnectionsOptions;
+  #addressMap: { current: AddressMap | undefined } | undefined;
+
+  constructor(options: ConnectionsOptions) {
+    this.#options = options;
+  }
+
+  /** To the addresses that the lookup finds, or the system. */
+  direct(options: { lookup?: LookupFunction; timeout?: number } = {}): Connections {
+    const Agent = loadAgent();
+    const { getTrustedContext } = this.#options;
+    const addressMap = this.#getAddressMap();
+    return new Agent({ connect: createConnector({ getTrustedContext, addressMap, ...options }) });
+  }
+
+  /** Through an HTTP proxy, except for what its bypass list and the address map lead elsewhere. */
+  throughProxy(proxy: URL): Connections {
+    const direct = this.direct();
+    const proxied = this.#createProxyAgent(proxy);
+    const leadsElsewhere = (origin: URL): boolean =>
+      this.#getAddressMap()?.hosts[origin.hostname] !== undefined ||
+      isProxyBypassed(origin, this.#options.getNoProxy());
+    return {
+      dispatch(options, handler) {
+        const way = leadsElsewhere(new URL(options.origin ?? '')) ? direct : proxied;
+        return way.dispatch(options, handler);
+      },
+      async close() {
+        await Promise.all([direct.close(), proxied.close()]);
+      },
+    };
+  }
+
+  #createProxyAgent(proxy: URL): Connections {
+    const { Pool, ProxyAgent } = createRequire(import.meta.url)('undici') as typeof Undici;
+    const credentials = proxyCredentials(proxy);
+    const secureContext = this.#options.getTrustedContext();
+    const tls = { secureContext, rejectUnauthorized: true, timeout: connectTimeout };
+    const toProxy = (origin: string | URL, options: object): Undici.Pool =>
+      new Pool(origin, options).on('connectionError', (_origin, _targets, error) =>
+        markProxyUnavailable(error),
+      );
+    const isProxy = (origin: string | URL): boolean => new URL(origin).href === proxy.href;
+    return new ProxyAgent({
+      uri: proxy.href,
+      token: credentials && `Basic ${btoa(`${credentials.username}:${credentials.password}`)}`,
+      // Many proxies open tunnels to port 443 only.
+      proxyTunnel: false,
+      proxyTls: tls,
+      requestTls: tls,
+      clientFactory: toProxy,
+      factory: (origin, options) =>
+        isProxy(origin) ? toProxy(origin, options) : new Pool(origin, options),
+    });
+  }
+
+  #getAddressMap(): AddressMap | undefined {
+    this.#addressMap ??= { current: this.#options.readAddressMap() };
+    return this.#addressMap.current;
+  }
+}
+
+/** Ends connections that nobody uses any more, but not those of a request that has just begun. */
+export function closeSoon(connections: Connections | undefined): void {
+  if (connections) setTimeout(() => void connections.close(), 1000).unref();
+}

@@ -1,0 +1,70 @@
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { isSocksProxy, parseProxyUrl } from './proxy-address.ts';
+import { bridgeHost, SocksHttpBridge } from './socks-bridge.ts';
+
+export interface BridgeSummary {
+  active: boolean;
+  sourceScheme?: string;
+  listenHost?: string;
+  listenPort?: number;
+}
+
+interface ActiveBridge {
+  source: string;
+  runtimeProxyUrl: string;
+  summary: BridgeSummary;
+  stop: () => void;
+}
+
+/** Keeps the bridge for the proxy in use, if that one needs a bridge. */
+export class MainProcessProxy {
+  readonly #log: CategoryLogger;
+  readonly #changes = new KeyedMutex();
+  #bridge: ActiveBridge | undefined;
+
+  constructor({ log }: { log: CategoryLogger }) {
+    this.#log = log;
+  }
+
+  /**
+   * The HTTP proxy by which this process uses the given proxy: itself, or a bridge to it. Throws when the
+   * address is no good.
+   */
+  configureBridge(
+    proxyUrl: string | undefined,
+  ): Promise<{ runtimeProxyUrl?: string; bridge: BridgeSummary }> {
+    return this.#changes.run('bridge', async () => {
+      const proxy = proxyUrl === undefined ? undefined : parseProxyUrl(proxyUrl);
+      if (!proxy || !isSocksProxy(proxy)) {
+        this.#stop();
+        return { runtimeProxyUrl: proxy?.href, bridge: { active: false } };
+      }
+      if (this.#bridge?.source !== proxy.href) {
+        this.#stop();
+        this.#bridge = await this.#start(proxy);
+      }
+      const { runtimeProxyUrl, summary } = this.#bridge;
+      return { runtimeProxyUrl, bridge: { ...summary } };
+    });
+  }
+
+  async #start(proxy: URL): Promise<ActiveBridge> {
+    const bridge = new SocksHttpBridge({ proxy, log: this.#log });
+    const listenPort = await bridge.start();
+    const sourceScheme = proxy.protocol.slice(0, -1);
+    const summary = { active: true, sourceScheme, listenHost: bridgeHost, listenPort };
+    this.#log.info('SOCKS HTTP bridge started', summary);
+    return {
+      source: proxy.href,
+      runtimeProxyUrl: `http://${bridgeHost}:${listenPort}`,
+      summary,
+      stop: () => bridge.stop(),
+    };
+  }
+
+  #stop(): void {
+    this.#bridge?.stop();
+    this.#bridge = undefined;
+  }
+}

@@ -1,0 +1,49 @@
+import { CodedError } from '#shared/errors.ts';
+
+const defaultPorts: Record<string, string> = {
+  'http:': '80',
+  'https:': '443',
+  'socks5:': '1080',
+  'socks5h:': '1080',
+};
+
+/** Throws "PROXY_URL_INVALID" unless the text names a proxy that we can speak to. */
+export function parseProxyUrl(text: string): URL {
+  if (!URL.canParse(text)) throw new CodedError('PROXY_URL_INVALID');
+  const url = new URL(text);
+  const hasPath = url.pathname !== '' && url.pathname !== '/';
+  if (!(url.protocol in defaultPorts) || !url.hostname || hasPath || url.search || url.hash) {
+    throw new CodedError('PROXY_URL_INVALID');
+  }
+  return url;
+}
+
+export function proxyEndpoint(url: URL): { host: string; port: number } {
+  return {
+    host: url.hostname.replace(/^\[|\]$/g, ''),
+    port: Number(url.port || defaultPorts[url.protocol]),
+  };
+}
+
+export function isSocksProxy(url: URL): boolean {
+  return url.protocol.startsWith('socks5');
+}
+
+/** For logs: no user name and no password. */
+export function describeProxy(url: URL): string {
+  return `${url.protocol}//${url.host}`;
+}
+
+export function proxyCredentials(url: URL): { username: string; password: string } | undefined {
+  if (!url.username && !url.password) return undefined;
+  return { username: decode(url.username), password: decode(url.password) };
+}
+
+/** People also type a "%" that stands for itself. */
+function decode(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}

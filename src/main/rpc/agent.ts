@@ -1,0 +1,97 @@
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import {
+  getModelCatalogService,
+  getSessionModelRouteService,
+} from '#main/lib/agent-engines/engines.ts';
+import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
+import { getPermissionModeService } from '#main/lib/chat-sessions/permissions/permission-mode-service.ts';
+import { replayTurn } from '#main/lib/chat-sessions/submission/replay-turn.ts';
+import { submitMessage } from '#main/lib/chat-sessions/submission/submit-message.ts';
+import { interactionResponseSchema } from '#shared/chat-session/interactions.ts';
+import { modelSwitchSchema } from '#shared/chat-session/models.ts';
+import { permissionModeChangeSchema } from '#shared/chat-session/permission-mode.ts';
+import { replayTurnSchema, submitMessageSchema } from '#shared/chat-session/submit-message.ts';
+import {
+  followUpModeChangeSchema,
+  queuedMessageSchema,
+  queuedMessageUpdateSchema,
+  queueOrderSchema,
+  stopSchema,
+  subChatSchema,
+} from '#shared/chat-session/turn-queue.ts';
+import { identityProcedure, router } from './trpc.ts';
+
+const inSubChat = identityProcedure.input(subChatSchema);
+const onQueuedMessage = identityProcedure.input(queuedMessageSchema);
+
+/** Conversations with the agent. What their records mean: `src/shared/chat-session/README.md`. */
+export const agentProcedures = router({
+  submitMessage: identityProcedure
+    .input(submitMessageSchema)
+    .mutation(({ input }) => submitMessage(input, getChatSessions().sessions)),
+  replayTurn: identityProcedure
+    .input(replayTurnSchema)
+    .mutation(({ input }) => replayTurn(input, getChatSessions().sessions)),
+  stopByUser: identityProcedure
+    .input(stopSchema)
+    .mutation(({ input }) => getChatSessions().sessions.stopByUser(input.subChatId, input.turnId)),
+  getSnapshot: inSubChat.query(({ input }) =>
+    getChatSessions().sessions.getSnapshot(input.subChatId),
+  ),
+  getRunningTaskIds: identityProcedure.query(() => getChatSessions().sessions.getRunningTaskIds()),
+
+  getQueueState: inSubChat.query(({ input }) =>
+    getChatSessions().queue.getQueueState(input.subChatId),
+  ),
+  setFollowUpMode: identityProcedure
+    .input(followUpModeChangeSchema)
+    .mutation(({ input }) => getChatSessions().queue.setFollowUpMode(input.subChatId, input.mode)),
+  resumeQueue: inSubChat.mutation(({ input }) =>
+    getChatSessions().queue.resumeQueue(input.subChatId),
+  ),
+  clearQueue: inSubChat.mutation(({ input }) =>
+    getChatSessions().queue.clearQueue(input.subChatId),
+  ),
+  sendQueuedNow: onQueuedMessage.mutation(({ input }) =>
+    getChatSessions().queue.sendQueuedNow(input.subChatId, input.id),
+  ),
+  removeQueuedMessage: onQueuedMessage.mutation(({ input }) =>
+    getChatSessions().queue.removeQueuedMessage(input.subChatId, input.id),
+  ),
+  updateQueuedMessage: identityProcedure
+    .input(queuedMessageUpdateSchema)
+    .mutation(({ input }) => getChatSessions().queue.updateQueuedMessage(input)),
+  reorderQueue: identityProcedure
+    .input(queueOrderSchema)
+    .mutation(({ input }) =>
+      getChatSessions().queue.reorderQueue(input.subChatId, input.ids, input.queueVersion),
+    ),
+  /** Holds the message back while it is edited, for as long as the page listens; first says whether it could. */
+  editQueuedMessage: onQueuedMessage.subscription(async function* ({ ctx, input, signal }) {
+    const { queue } = getChatSessions();
+    const isHeld = await queue.beginQueuedMessageEdit(
+      input.subChatId,
+      input.id,
+      ctx.caller?.documentId,
+    );
+    try {
+      yield isHeld;
+      await new Promise((resolve) => signal?.addEventListener('abort', resolve, { once: true }));
+    } finally {
+      if (isHeld) await queue.cancelQueuedMessageEdit(input.subChatId, input.id);
+    }
+  }),
+
+  respond: identityProcedure
+    .input(interactionResponseSchema)
+    .mutation(({ input }) => getChatSessions().interactions.respond(input)),
+  getMode: identityProcedure.query(() => getPermissionModeService().getState()),
+  setMode: identityProcedure
+    .input(permissionModeChangeSchema)
+    .mutation(({ input }) => getPermissionModeService().setMode(input.mode)),
+
+  listModels: identityProcedure.query(() => getModelCatalogService().getDevizOvevModels()),
+  switchModel: identityProcedure
+    .input(modelSwitchSchema)
+    .mutation(({ input }) => getSessionModelRouteService().switchModel(input)),
+});

@@ -1,0 +1,14 @@
+import { lazy } from '@trpc/server';
+import { router } from './trpc.ts';
+
+/** One line a router, one file a router. Each is loaded with its first call. */
+export const appRouter = router({
+  agent: lazy(() => import('./agent.ts')),
+  app: lazy(() => import('./app.ts')),
+  auth: lazy(() => import('./auth.ts')),
+  mcp: lazy(() => import('./mcp.ts')),
+  files: lazy(() => import('./files.ts')),
+  skills: lazy(() => import('./skills.ts')),
+});
+
+export type AppRouter = typeof appRouter;

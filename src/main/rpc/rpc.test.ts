@@ -1,0 +1,117 @@
+import { MessageChannel, type MessagePort } from 'node:worker_threads';
+import { createTRPCClient } from '@trpc/client';
+import { expect, it, onTestFinished } from 'vitest';
+import { z } from 'zod';
+import { getChatIdentityScope, installLocalIdentitySource } from '#main/auth/identity/scope.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
+import { CodedError } from '#shared/errors.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import type { Channel } from '#shared/rpc/channel.ts';
+import { channelLink } from '#shared/rpc/channel-link.ts';
+import { testIdentityScope } from '#test/identity.ts';
+import { serveRpc } from './serve.ts';
+import { identityProcedure, publicProcedure, router } from './trpc.ts';
+
+const news = new Emitter<string>();
+
+const testRouter = router({
+  double: publicProcedure.input(z.number()).query(({ input }) => input * 2),
+  fail: publicProcedure.mutation(() => {
+    const details = { kind: 'disk', free: '0' };
+    throw new Error('No room', { cause: new CodedError('DISK_FULL', { details }) });
+  }),
+  owner: identityProcedure.query(() => getChatIdentityScope()?.identityKey),
+  news: identityProcedure.subscription(async function* ({ signal }) {
+    for await (const item of eventStream(news.on, signal)) {
+      yield `${item} for ${getChatIdentityScope()?.identityKey}`;
+    }
+  }),
+});
+
+function channelOf(port: MessagePort): Channel {
+  return {
+    post: (message) => port.postMessage(message),
+    listen(onMessage, onClose = () => {}) {
+      port.on('message', onMessage).on('close', onClose);
+      return () => port.off('message', onMessage).off('close', onClose);
+    },
+  };
+}
+
+function connect() {
+  const { port1, port2 } = new MessageChannel();
+  onTestFinished(() => port1.close());
+  serveRpc(testRouter, async ({ expectedScope }) => ({ expectedScope }), channelOf(port1));
+  const client = createTRPCClient<typeof testRouter>({ links: [channelLink(channelOf(port2))] });
+  return { client, disconnect: () => port1.close() };
+}
+
+function signIn(scope: LocalIdentityScope): void {
+  const signOut = installLocalIdentitySource({
+    activeScope: scope,
+    pausedScope: undefined,
+    requireScope: () => scope,
+    waitForScope: async () => {},
+  });
+  onTestFinished(signOut);
+}
+
+it('answers calls and tells why one failed, without a stack', async () => {
+  const { client } = connect();
+  expect(await client.double.query(21)).toBe(42);
+  await expect(client.double.query('x' as never)).rejects.toMatchObject({
+    data: { code: 'BAD_REQUEST' },
+  });
+  const failure = await client.fail.mutate().catch((error: unknown) => error);
+  expect(failure).toMatchObject({
+    message: 'No room',
+    data: { code: 'INTERNAL_SERVER_ERROR', details: { kind: 'disk', free: '0' } },
+  });
+  expect(JSON.stringify(failure)).not.toContain('stack');
+});
+
+it('works only for the identity that the page showed', async () => {
+  const { client } = connect();
+  await expect(client.owner.query()).rejects.toMatchObject({
+    message: 'IDENTITY_REQUIRED',
+    data: { code: 'UNAUTHORIZED' },
+  });
+  const [ann, bob] = [testIdentityScope('ann'), testIdentityScope('bob')];
+  signIn(ann);
+  const forAnn = { context: { expectedScope: ann } };
+  expect(await client.owner.query(undefined, forAnn)).toBe(ann.identityKey);
+
+  const heard: string[] = [];
+  const end = new Promise((resolve) => {
+    const onData = (item: string): void => void heard.push(item);
+    client.news.subscribe(undefined, { ...forAnn, onData, onError: resolve });
+  });
+  await expect.poll(() => news.hasListeners).toBe(true);
+  news.emit('first');
+  await expect.poll(() => heard).toEqual([`first for ${ann.identityKey}`]);
+
+  signIn(bob);
+  news.emit('second');
+  const stale = { message: 'IDENTITY_SCOPE_STALE', data: { code: 'CONFLICT' } };
+  expect(await end).toMatchObject(stale);
+  expect(heard).toHaveLength(1);
+  expect(news.hasListeners).toBe(false);
+  await expect(client.owner.query(undefined, forAnn)).rejects.toMatchObject(stale);
+});
+
+it('ends what nobody listens to any more', async () => {
+  signIn(testIdentityScope());
+  const { client, disconnect } = connect();
+  const subscription = client.news.subscribe(undefined, { onData() {} });
+  await expect.poll(() => news.hasListeners).toBe(true);
+  subscription.unsubscribe();
+  await expect.poll(() => news.hasListeners).toBe(false);
+
+  const failed = new Promise((onError) => client.news.subscribe(undefined, { onError }));
+  await expect.poll(() => news.hasListeners).toBe(true);
+  disconnect();
+  expect(await failed).toMatchObject({ message: 'RPC_CHANNEL_CLOSED' });
+  expect(news.hasListeners).toBe(false);
+  await expect(client.double.query(1)).rejects.toThrow('RPC_CHANNEL_CLOSED');
+});

@@ -1,0 +1,33 @@
+import type { StartupTask } from './lib/system/lifecycle/startup-tasks.ts';
+
+/**
+ * The services that start once the main window is there, in the order of their first steps. Each loads its
+ * code when its turn comes.
+ */
+export const startupTasks: StartupTask[] = [
+  {
+    name: 'accounts',
+    async start() {
+      const { initAuthManager } = await import('./auth/accounts.ts');
+      return initAuthManager();
+    },
+  },
+  {
+    name: 'mcpAdaptor',
+    async start() {
+      const { getMcpRuntime } = await import('./lib/mcp/mcp-runtime.ts');
+      const { getMainSessionRuntimes } = await import('./lib/agent-engines/engines.ts');
+      const runtime = getMcpRuntime();
+      runtime.onToolsChanged(() => getMainSessionRuntimes().reloadMainSessionPlugins());
+      return runtime.start();
+    },
+  },
+  {
+    name: 'chatSessions',
+    async start() {
+      const { getAuthManagerV2 } = await import('./auth/accounts.ts');
+      const { getChatSessions } = await import('./lib/chat-sessions/chat-sessions.ts');
+      return getChatSessions().start(getAuthManagerV2());
+    },
+  },
+];

@@ -1,0 +1,81 @@
+import { chromium, type Browser } from 'playwright-core';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { findBrowser } from './browser/find.ts';
+import { createTestShell, type TestShell } from './test-shell.ts';
+
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
+
+/** Machines that run many tests at once are slow. */
+const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 10_000 });
+
+let test: TestShell;
+let browser: Browser;
+
+beforeAll(async () => {
+  test = createTestShell('any-browser', { 'index.html': '<!doctype html><title>Page</title>' });
+  await test.shell.app.start();
+  // A browser that knows nothing of us, as the person would start it.
+  browser = await chromium.launch({ executablePath: findBrowser(process.env) });
+});
+afterAll(async () => {
+  await browser.close();
+  await test.stop();
+});
+
+it('shows the pages in a browser that is not ours', async () => {
+  const { app, dialogs, ipc, windows } = test.shell;
+  ipc.handle('greet', (from, name) => `${from.window.role} greets ${String(name)}`);
+  const window = await windows.open({ role: 'main', address: '/index.html#/start' });
+  const address = app.newAddress(window);
+  const context = await browser.newContext();
+  const page = await context.newPage();
+  await page.goto(address);
+  expect(await page.evaluate(`shell.invoke('greet', 'you')`)).toBe('main greets you');
+  expect(new URL(page.url()).hash).toBe('#/start');
+  await page.reload();
+  expect(await page.evaluate(`shell.pathOf(new File([], 'a'))`)).toBe(null);
+  await window.page.load('/index.html#/next');
+  await eventually(() => page.url()).toContain('#/next');
+
+  const answer = dialogs.message(window, { text: 'Go on?', buttons: ['Yes', 'No'] });
+  await page.getByRole('button', { name: 'Yes' }).click();
+  expect(await answer).toBe(0);
+
+  // A browser that blocks what nobody has clicked for.
+  await page.evaluate(`{
+    const { open } = window;
+    window.open = () => void (window.open = open);
+  }`);
+  const opened = context.waitForEvent('page');
+  const opening = app.openExternal(new URL('/index.html?outside', address).href);
+  await page.getByRole('button', { name: 'Open' }).click();
+  await opening;
+  expect((await opened).url()).toContain('?outside');
+
+  const stranger = await (await browser.newContext()).newPage();
+  await stranger.goto(address, { waitUntil: 'commit' });
+  await stranger.getByText('has been used or has expired').waitFor();
+});
+
+it('keeps its addresses over restarts, so that browsers keep what pages have stored', async () => {
+  const register = async (request: Request): Promise<Response> => new Response(request.url);
+  const first = createTestShell('any-browser', {});
+  await first.shell.app.start();
+  first.shell.schemes.register('notes', register);
+  const address = first.shell.schemes.toPageAddress('notes://book/');
+  await first.shell.app.quit();
+
+  const second = createTestShell('any-browser', {}, { dataDirectory: first.dataDirectory });
+  await second.shell.app.start();
+  second.shell.schemes.register('notes', register);
+  expect(second.shell.schemes.toPageAddress('notes://book/')).toBe(address);
+
+  // The port is taken now: better another one than none.
+  const third = createTestShell('any-browser', {}, { dataDirectory: first.dataDirectory });
+  await third.shell.app.start();
+  third.shell.schemes.register('notes', register);
+  const elsewhere = new URL(third.shell.schemes.toPageAddress('notes://book/'));
+  expect(elsewhere.hostname).toBe(new URL(address).hostname);
+  expect(elsewhere.port).not.toBe(new URL(address).port);
+  await Promise.all([second.stop(), third.stop()]);
+});

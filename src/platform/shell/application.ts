@@ -1,0 +1,145 @@
+import type { AddressMap } from '#shared/address-map.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { Screen, ShellApp, ShellMode, ShellWindow } from './api.ts';
+import type { Browser } from './browser/browser.ts';
+import type { AppAddresses } from './host/app-addresses.ts';
+import type { AppSite } from './host/app-site.ts';
+import type { IpcHub } from './host/ipc.ts';
+import type { ShellMemory } from './host/shell-memory.ts';
+import type { ShellServer } from './host/server.ts';
+import type { WindowRegistry } from './host/window-registry.ts';
+import type { InstanceLock } from './native/instance-lock.ts';
+import { openOutside, showInFolder, toReachable } from './native/outside.ts';
+
+interface Parts {
+  mode: ShellMode;
+  /** The browser that shows the pages served at the port; not asked for in any-browser mode. */
+  createBrowser: (port: number) => Browser;
+  server: ShellServer;
+  site: AppSite;
+  windows: WindowRegistry;
+  ipc: IpcHub;
+  lock: InstanceLock;
+  memory: ShellMemory;
+  addresses: AppAddresses;
+  addressMap: AddressMap | undefined;
+  /** Opens a URL beside the page, in the browser that the person uses. */
+  openInPage: (url: string) => Promise<void>;
+  log: CategoryLogger;
+}
+
+/** Starts and ends what the other parts of the shell stand on. */
+export class ShellApplication implements ShellApp {
+  readonly #parts: Parts;
+  readonly #browserLost = new Emitter();
+  readonly #browserBack = new Emitter();
+  #mode: ShellMode;
+  #browser: Browser | undefined;
+  #ending: Promise<void> | undefined;
+
+  readonly onSecondInstance: ShellApp['onSecondInstance'];
+  readonly onAllClosed: ShellApp['onAllClosed'];
+  readonly openPath = openOutside;
+  readonly showInFolder = showInFolder;
+  readonly onBrowserLost = this.#browserLost.on;
+  readonly onBrowserBack = this.#browserBack.on;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+    this.#mode = parts.mode;
+    parts.ipc.on('~outside', (_from, url) => this.#openLink(String(url)));
+    this.onSecondInstance = parts.lock.onLaunched;
+    this.onAllClosed = parts.windows.onAllClosed;
+  }
+
+  get mode(): ShellMode {
+    return this.#mode;
+  }
+
+  requestSingleInstance(): boolean {
+    return this.#parts.lock.request({ argv: process.argv, cwd: process.cwd() });
+  }
+
+  async start(): Promise<void> {
+    const { server, site, memory } = this.#parts;
+    await server.listen(memory.read().port);
+    memory.savePort(server.port);
+    await Promise.all([this.#startBrowser(), site.prepare()]);
+  }
+
+  quit(): Promise<void> {
+    this.#ending ??= this.#end();
+    return this.#ending;
+  }
+
+  newAddress(window: ShellWindow): string {
+    const { windows, addresses } = this.#parts;
+    const open = windows.all().find((candidate) => candidate === window);
+    if (!open) throw new CodedError('WINDOW_CLOSED', { details: { kind: 'shell' } });
+    return addresses.ticketUrl(open, { isPrinted: true });
+  }
+
+  async openExternal(url: string): Promise<void> {
+    if (!/^(https?|mailto):/i.test(url) || !URL.canParse(url)) {
+      throw new CodedError('ADDRESS_REFUSED', { details: { kind: 'shell' } });
+    }
+    const { addressMap } = this.#parts;
+    const reachable = addressMap ? toReachable(url, addressMap) : url;
+    if (this.#mode === 'any-browser') return this.#parts.openInPage(reachable);
+    if (this.#mode === 'headless') return this.#browser?.openOutside(reachable);
+    try {
+      await openOutside(reachable);
+    } catch (error) {
+      // A machine without a browser of its own still has ours.
+      if (!this.#browser || !reachable.startsWith('http')) throw error;
+      await this.#browser.openOutside(reachable);
+    }
+  }
+
+  async screens(): Promise<Screen[]> {
+    return (await this.#browser?.screens()) ?? [];
+  }
+
+  async #startBrowser(): Promise<void> {
+    const { createBrowser, server, windows, log } = this.#parts;
+    if (this.#mode === 'any-browser') return;
+    const browser = createBrowser(server.port);
+    try {
+      await browser.start();
+    } catch (error) {
+      if (this.#mode === 'headless') throw error;
+      const details = error instanceof CodedError ? error.trpcDetails : undefined;
+      log.error('The browser does not start; any other one will do', details);
+      this.#mode = 'any-browser';
+      return;
+    }
+    this.#browser = browser;
+    windows.useBrowser(browser);
+    browser.onLost(() => void this.#recover(browser));
+    browser.onStrayLink((url) => this.#openLink(url));
+  }
+
+  /** A link that somebody followed in a page. */
+  #openLink(url: string): void {
+    this.openExternal(url).catch((error: unknown) => {
+      this.#parts.log.warn('A link could not be opened', { error: errorMessage(error) });
+    });
+  }
+
+  async #recover(browser: Browser): Promise<void> {
+    this.#parts.log.warn('The browser has ended by itself');
+    this.#browserLost.emit();
+    if (await this.#parts.windows.recover(browser)) this.#browserBack.emit();
+  }
+
+  async #end(): Promise<void> {
+    const { lock, server, windows } = this.#parts;
+    await lock.reported();
+    await this.#browser?.close();
+    for (const window of windows.all()) window.finishClosing();
+    server.close();
+    lock.release();
+  }
+}

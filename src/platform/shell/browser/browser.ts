@@ -1,0 +1,213 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import { delay } from '#shared/async/abort.ts';
+import { withDeadline } from '#shared/async/deadline.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
+import { CodedError } from '#shared/errors.ts';
+import type { Bounds, Screen } from '../api.ts';
+import { appOrigin, blankAddress, browserFlags, type BrowserOptions } from './flags.ts';
+import { BrowserFrame } from './frame.ts';
+import { BrowserPipe, type BrowserEvent, ignoreGone } from './pipe.ts';
+
+interface Running {
+  process: ChildProcess;
+  pipe: BrowserPipe;
+}
+
+interface Target {
+  targetId: string;
+  url: string;
+  openerId?: string;
+}
+
+/**
+ * Our own browser process. With a display it starts with its first window and ends with its last; the next
+ * window starts it again.
+ */
+export class Browser {
+  readonly #options: BrowserOptions;
+  readonly #frames = new Map<string, BrowserFrame>();
+  readonly #strays = new Set<string>();
+  readonly #lost = new Emitter();
+  readonly #strayLink = new Emitter<string>();
+  readonly #queue = new KeyedMutex();
+  #running: Running | undefined;
+  /** Settles when the last process has let go of the profile. */
+  #ended: Promise<unknown> = Promise.resolve();
+  /** The window that came with the browser, until somebody wants one. */
+  #spare: BrowserFrame | undefined;
+  #lastBlank = 0;
+  #isClosing = false;
+
+  /** The process has ended though it had windows. */
+  readonly onLost = this.#lost.on;
+  /** A page opened an address in a window of its own. */
+  readonly onStrayLink = this.#strayLink.on;
+
+  constructor(options: BrowserOptions) {
+    this.#options = options;
+  }
+
+  async start(): Promise<void> {
+    await this.#queue.run('', () => this.#ensureRunning());
+  }
+
+  open(bounds: Partial<Bounds> = {}): Promise<BrowserFrame> {
+    return this.#queue.run('', async () => {
+      const pipe = await this.#ensureRunning();
+      const frame = this.#spare ?? (await this.#openFrame(pipe));
+      this.#spare = undefined;
+      this.#frames.set(frame.targetId, frame);
+      frame.onClosed(() => this.#release(frame));
+      if (Object.keys(bounds).length > 0) await frame.setBounds(bounds);
+      return frame;
+    });
+  }
+
+  /** The displays, as any page sees them. */
+  async screens(): Promise<Screen[]> {
+    const [frame = this.#spare] = this.#frames.values();
+    return frame ? frame.screens() : [];
+  }
+
+  /** Shows somebody else's address, apart from what the application stores in this browser. */
+  async openOutside(url: string): Promise<void> {
+    const pipe = await this.#queue.run('', () => this.#ensureRunning());
+    const context = await pipe.send<{ browserContextId: string }>('Target.createBrowserContext');
+    await pipe.send('Target.createTarget', { url, newWindow: true, ...context });
+  }
+
+  async close(): Promise<void> {
+    this.#isClosing = true;
+    await this.#queue.run('', () => this.#end());
+  }
+
+  /** Without windows the browser would end sometime: it ends now, so that the next one finds it gone. */
+  #release(frame: BrowserFrame): void {
+    this.#frames.delete(frame.targetId);
+    if (this.#frames.size > 0 || this.#options.isHeadless) return;
+    void this.#queue.run('', () => (this.#frames.size > 0 ? undefined : this.#end()));
+  }
+
+  /** In order: a browser that is killed loses what pages have just stored. */
+  async #end(): Promise<void> {
+    if (!this.#running) return;
+    const { process, pipe } = this.#running;
+    void pipe.send('Browser.close').catch(ignoreGone);
+    await withDeadline(5000, () => this.#ended).catch(() => process.kill('SIGKILL'));
+  }
+
+  async #ensureRunning(): Promise<BrowserPipe> {
+    if (this.#isClosing) throw new CodedError('BROWSER_GONE');
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return (this.#running ?? (await this.#launch())).pipe;
+      } catch (error) {
+        // The browser of an instance that was killed may hold the profile for a moment longer.
+        if (attempt === 5) throw error;
+        await delay(300);
+      }
+    }
+  }
+
+  async #launch(): Promise<Running> {
+    await this.#ended;
+    const process = spawn(this.#options.binary, browserFlags(this.#options), {
+      // An own group: the interrupt key of a terminal must reach only us, and we close it in order.
+      detached: true,
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    });
+    let complaints = '';
+    process.stderr?.on('data', (chunk: Buffer) => {
+      complaints = (complaints + chunk.toString()).slice(-2000);
+    });
+    this.#ended = new Promise((resolve) => {
+      process.once('exit', resolve);
+      process.once('error', (error) => {
+        complaints += error.message;
+        resolve(error);
+      });
+    });
+    const pipe = new BrowserPipe(process.stdio[3] as Writable, process.stdio[4] as Readable);
+    pipe.onEvent((event) => this.#receive(pipe, event));
+    pipe.onClosed(() => this.#forget(pipe));
+    const running = { process, pipe };
+    this.#running = running;
+    try {
+      const [first] = await Promise.all([
+        this.#options.isHeadless ? createTarget(pipe) : nextTarget(pipe, blankAddress),
+        pipe.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
+        ...grantPermissions(pipe),
+      ]);
+      this.#spare = await BrowserFrame.attach(pipe, first);
+      return running;
+    } catch (cause) {
+      this.#running = undefined;
+      process.kill('SIGKILL');
+      const details = { kind: 'browser', reason: complaints };
+      throw new CodedError('BROWSER_NOT_STARTED', { details, cause });
+    }
+  }
+
+  async #openFrame(pipe: BrowserPipe): Promise<BrowserFrame> {
+    if (this.#options.isHeadless) return BrowserFrame.attach(pipe, await createTarget(pipe));
+    const [opener] = this.#frames.values();
+    if (!opener) throw new CodedError('BROWSER_GONE');
+    // Only a page can open a window without tabs and address bar.
+    const url = `${blankAddress}?${++this.#lastBlank}`;
+    const [targetId] = await Promise.all([
+      nextTarget(pipe, url),
+      opener.evaluate(`void open('${url}', '_blank', 'popup,noopener')`, { asPerson: true }),
+    ]);
+    return BrowserFrame.attach(pipe, targetId);
+  }
+
+  #receive(pipe: BrowserPipe, { method, params }: BrowserEvent): void {
+    if (method !== 'Target.targetCreated' && method !== 'Target.targetInfoChanged') return;
+    const { targetId, url, openerId = '' } = (params as { targetInfo: Target }).targetInfo;
+    if (!this.#frames.has(openerId) || this.#frames.has(targetId)) return;
+    if (url === '' || url.startsWith(blankAddress) || this.#strays.has(targetId)) return;
+    this.#strays.add(targetId);
+    void pipe.send('Target.closeTarget', { targetId }).catch(ignoreGone);
+    this.#strayLink.emit(url);
+  }
+
+  #forget(pipe: BrowserPipe): void {
+    if (this.#running?.pipe !== pipe) return;
+    this.#running = undefined;
+    this.#spare = undefined;
+    const hadFrames = this.#frames.size > 0;
+    this.#frames.clear();
+    if (hadFrames && !this.#isClosing) this.#lost.emit();
+  }
+}
+
+async function createTarget(pipe: BrowserPipe): Promise<string> {
+  const window = { url: blankAddress, newWindow: true };
+  return (await pipe.send<{ targetId: string }>('Target.createTarget', window)).targetId;
+}
+
+function nextTarget(pipe: BrowserPipe, url: string): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const stop = pipe.onEvent(({ method, params }) => {
+      if (method !== 'Target.targetCreated' && method !== 'Target.targetInfoChanged') return;
+      const { targetInfo } = params as { targetInfo: Target };
+      if (targetInfo.url !== url) return;
+      stop();
+      resolve(targetInfo.targetId);
+    });
+    pipe.onClosed(() => reject(new CodedError('BROWSER_GONE')));
+  });
+}
+
+/** The application's pages may do what a desktop program may. */
+function grantPermissions(pipe: BrowserPipe): Promise<unknown>[] {
+  return ['clipboard-read', 'clipboard-write', 'notifications'].map((name) =>
+    pipe.send('Browser.setPermission', {
+      permission: { name },
+      setting: 'granted',
+      origin: appOrigin,
+    }),
+  );
+}

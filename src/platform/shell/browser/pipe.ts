@@ -1,0 +1,96 @@
+import type { Readable, Writable } from 'node:stream';
+import { Emitter } from '#shared/async/emitter.ts';
+import { CodedError, errorCode } from '#shared/errors.ts';
+
+export interface BrowserEvent {
+  method: string;
+  params: unknown;
+  /** The page it comes from; none for the browser as a whole. */
+  sessionId?: string;
+}
+
+interface Reply {
+  id: number;
+  result?: unknown;
+  error?: { message: string };
+}
+
+/**
+ * For calls that need no answer when the browser or the page is just going away: its end is an event of
+ * its own, and everybody concerned hears of it.
+ */
+export function ignoreGone(error: unknown): undefined {
+  if (errorCode(error) === 'BROWSER_GONE' || errorCode(error) === 'BROWSER_REFUSED')
+    return undefined;
+  throw error;
+}
+
+/** The browser's debugging protocol over its pipes: JSON messages that each end in a zero byte. */
+export class BrowserPipe {
+  readonly #output: Writable;
+  readonly #calls = new Map<number, (reply: Reply | null) => void>();
+  readonly #events = new Emitter<BrowserEvent>();
+  readonly #closed = new Emitter();
+  #lastId = 0;
+  #isClosed = false;
+
+  readonly onEvent = this.#events.on;
+  readonly onClosed = this.#closed.on;
+
+  constructor(output: Writable, input: Readable) {
+    this.#output = output;
+    let parts: Buffer[] = [];
+    input.on('data', (chunk: Buffer) => {
+      let start = 0;
+      for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+        parts.push(chunk.subarray(start, end));
+        const text = Buffer.concat(parts).toString();
+        parts = [];
+        start = end + 1;
+        this.#receive(JSON.parse(text) as Reply | BrowserEvent);
+      }
+      if (start < chunk.length) parts.push(chunk.subarray(start));
+    });
+    // A browser that ends breaks both pipes; "close" tells it once.
+    input.on('error', () => {});
+    output.on('error', () => {});
+    input.once('close', () => this.#close());
+  }
+
+  send<Result = unknown>(method: string, params: object = {}, sessionId?: string): Promise<Result> {
+    return new Promise((resolve, reject) => {
+      const id = ++this.#lastId;
+      const settle = (reply: Reply | null): void => {
+        if (reply && !reply.error) {
+          resolve(reply.result as Result);
+          return;
+        }
+        const code = reply ? 'BROWSER_REFUSED' : 'BROWSER_GONE';
+        const reason = reply?.error?.message;
+        reject(new CodedError(code, { details: { kind: 'browser', method, reason } }));
+      };
+      if (this.#isClosed) {
+        settle(null);
+        return;
+      }
+      this.#calls.set(id, settle);
+      this.#output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    });
+  }
+
+  #receive(message: Reply | BrowserEvent): void {
+    if ('method' in message) {
+      this.#events.emit(message);
+      return;
+    }
+    this.#calls.get(message.id)?.(message);
+    this.#calls.delete(message.id);
+  }
+
+  #close(): void {
+    this.#isClosed = true;
+    for (const settle of this.#calls.values()) settle(null);
+    this.#calls.clear();
+    this.#closed.emit();
+  }
+}

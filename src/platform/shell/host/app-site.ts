@@ -1,0 +1,185 @@
+import { createHash } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
+import type { WebSocket, WebSocketServer } from 'ws';
+import { errorMessage } from '#shared/errors.ts';
+import { isRecord, parseJson } from '#shared/json.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { Welcome } from '../page/bridge.ts';
+import { bridgeScript } from '../page/script.ts';
+import type { Admission } from './admission.ts';
+import type { HostWindow } from './host-window.ts';
+import type { IpcHub } from './ipc.ts';
+import { PageDocument } from './page-document.ts';
+import { PageFiles } from './page-files.ts';
+import { refuseUpgrade, type Site } from './server.ts';
+
+const maxRequestSize = 1024 * 1024;
+const socketPatience = 60_000;
+const maxMessageSize = 256 * 1024 * 1024;
+
+/** A page for dialogs that have no window to appear in. */
+export const dialogAddress = '/~dialog';
+/** Follows the system's light or dark. */
+const emptyPage =
+  '<!doctype html><meta name="color-scheme" content="light dark"><title>\u2007</title>';
+
+const protections = {
+  'content-security-policy': "frame-ancestors 'self'",
+  'cross-origin-opener-policy': 'same-origin',
+  'cross-origin-resource-policy': 'same-origin',
+  'x-content-type-options': 'nosniff',
+  'referrer-policy': 'no-referrer',
+};
+
+interface Parts {
+  pagesDirectory: string;
+  admission: Admission<HostWindow>;
+  ipc: IpcHub;
+  schemeKeys: () => Record<string, string>;
+  /** What a page says that was not let in. */
+  refusalText: () => string;
+  log: CategoryLogger;
+}
+
+/**
+ * The application's own pages and what connects them. Anybody on this machine can have the static files;
+ * everything else needs a ticket, and then the key of a document.
+ */
+export class AppSite implements Site {
+  readonly #parts: Parts;
+  readonly #script = bridgeScript();
+  readonly #scriptTag: string;
+  readonly #files: PageFiles;
+  readonly #documents = new Map<string, PageDocument>();
+  #sockets: WebSocketServer | undefined;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+    const version = createHash('sha256').update(this.#script).digest('hex').slice(0, 16);
+    this.#scriptTag = `<script src="/~bridge.js?${version}"></script>`;
+    this.#files = new PageFiles({ root: parts.pagesDirectory, scriptTag: this.#scriptTag });
+  }
+
+  /** Loads what only connected pages need; the browser takes longer to start than this. */
+  async prepare(): Promise<void> {
+    const { WebSocketServer } = await import('ws');
+    this.#sockets = new WebSocketServer({
+      noServer: true,
+      maxPayload: maxMessageSize,
+      // Compressing costs more than it saves on the way within one machine.
+      perMessageDeflate: false,
+      handleProtocols: () => 'shell.1',
+    });
+  }
+
+  async respond(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    for (const [name, value] of Object.entries(protections)) response.setHeader(name, value);
+    switch (String(request.url).replace(/\?.*/s, '')) {
+      case '/~enter':
+        return this.#respondToPage(request, response, (body) => this.#enter(body));
+      case '/~sync':
+        return this.#respondToPage(request, response, (body) => this.#answerSync(request, body));
+      case '/~bridge.js':
+        response.setHeader('cache-control', 'max-age=31536000, immutable');
+        response.setHeader('content-type', 'text/javascript; charset=utf-8');
+        response.end(this.#script);
+        return;
+      case '/~blank':
+      case dialogAddress:
+        response.setHeader('content-type', 'text/html; charset=utf-8');
+        response.end(request.url === dialogAddress ? emptyPage + this.#scriptTag : emptyPage);
+        return;
+      default:
+        return this.#files.respond(request, response);
+    }
+  }
+
+  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    const key = request.headers['sec-websocket-protocol']?.split(/, */)[1] ?? '';
+    const document = this.#documents.get(key);
+    if (!this.#sockets || !isOwnOrigin(request) || !document || document.isConnected) {
+      refuseUpgrade(socket);
+      return;
+    }
+    this.#sockets.handleUpgrade(request, socket, head, (webSocket) => {
+      this.#listen(document, webSocket);
+      document.connect(webSocket);
+    });
+  }
+
+  #listen(document: PageDocument, socket: WebSocket): void {
+    const report = (error: unknown): void =>
+      this.#parts.log.warn('A page sent what cannot be read', { error: errorMessage(error) });
+    socket.on('error', report);
+    socket.on('message', (data: Buffer, isBinary) => {
+      try {
+        this.#parts.ipc.receive(document, isBinary ? data : data.toString());
+      } catch (error) {
+        report(error);
+        socket.close(1007);
+      }
+    });
+  }
+
+  async #respondToPage(
+    request: IncomingMessage,
+    response: ServerResponse,
+    answer: (body: string) => Answer | Promise<Answer>,
+  ): Promise<void> {
+    if (request.method !== 'POST' || !isOwnOrigin(request)) {
+      response.writeHead(403).end();
+      return;
+    }
+    const body = await readBody(request);
+    const { status, text } = body === undefined ? { status: 413, text: '' } : await answer(body);
+    response.writeHead(status, { 'content-type': 'text/plain; charset=utf-8' }).end(text);
+  }
+
+  #enter(body: string): Answer {
+    const entry = parseJson(body);
+    if (!isRecord(entry) || typeof entry.address !== 'string') return { status: 400, text: '' };
+    const { admission, schemeKeys, refusalText } = this.#parts;
+    const redeemed = admission.redeemTicket(String(entry.ticket));
+    const token = redeemed?.token ?? String(entry.token);
+    const window = redeemed?.window ?? admission.findWindow(token);
+    if (!window) return { status: 403, text: refusalText() };
+    const document = new PageDocument(window, entry.address);
+    this.#documents.set(document.key, document);
+    document.onClosed(() => this.#documents.delete(document.key));
+    // A tab that closes at once never opens its socket.
+    setTimeout(() => document.isConnected || document.close(), socketPatience).unref();
+    window.page.enter(document);
+    const { key, documentId } = document;
+    const welcome: Welcome = { token, key, documentId, schemeKeys: schemeKeys() };
+    return { status: 200, text: JSON.stringify(welcome) };
+  }
+
+  async #answerSync(request: IncomingMessage, body: string): Promise<Answer> {
+    const document = this.#documents.get(String(request.headers['x-shell-document']));
+    if (!document) return { status: 403, text: '' };
+    try {
+      return { status: 200, text: await this.#parts.ipc.answerSync(document, body) };
+    } catch (error) {
+      this.#parts.log.warn('A page sent what cannot be read', { error: errorMessage(error) });
+      return { status: 400, text: '' };
+    }
+  }
+}
+
+interface Answer {
+  status: number;
+  text: string;
+}
+
+function isOwnOrigin({ headers }: IncomingMessage): boolean {
+  return headers.origin === `http://${headers.host}`;
+}
+
+/** Undefined when it is too long for any request of ours. */
+async function readBody(request: IncomingMessage): Promise<string | undefined> {
+  if (Number(request.headers['content-length'] ?? Infinity) > maxRequestSize) return undefined;
+  const chunks: Buffer[] = [];
+  for await (const chunk of request) chunks.push(chunk as Buffer);
+  return Buffer.concat(chunks).toString();
+}

@@ -1,0 +1,94 @@
+import { createHmac } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { ReadableStream } from 'node:stream/web';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { CodedError, errorCode } from '#shared/errors.ts';
+import type { Schemes } from '../api.ts';
+import { createSchemeAddresses } from '../page/scheme-addresses.ts';
+import type { Site } from './server.ts';
+
+type Handle = (request: Request) => Promise<Response>;
+
+interface Parts {
+  /** Kept over restarts, so that the origins of schemes and their storage stay. */
+  secret: () => string;
+  /** The origin of the application's pages. */
+  origin: () => string;
+}
+
+/** Serves the application's own schemes, each under host names that only its pages know. */
+export class SchemeRegistry implements Schemes {
+  readonly #parts: Parts;
+  readonly #handles = new Map<string, Handle>();
+  /** Scheme to the secret part of its host names. */
+  readonly keys: Record<string, string> = {};
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  register(scheme: string, handle: Handle): Dispose {
+    if (!/^[a-z][a-z0-9-]*$/.test(scheme) || this.#handles.has(scheme)) {
+      throw new CodedError('SCHEME_REFUSED', { details: { kind: 'shell', scheme } });
+    }
+    this.#handles.set(scheme, handle);
+    const hash = createHmac('sha256', this.#parts.secret()).update(scheme).digest('hex');
+    this.keys[scheme] = hash.slice(0, 32);
+    return () => void this.#handles.delete(scheme);
+  }
+
+  toPageAddress(address: string): string {
+    return this.#addresses().toPageAddress(address);
+  }
+
+  toLogicalAddress(url: string): string {
+    return this.#addresses().toLogicalAddress(url);
+  }
+
+  findSite(host: string): Site | undefined {
+    const address = this.toLogicalAddress(`http://${host}`);
+    const [scheme = ''] = address.split(':');
+    const handle = this.#handles.get(scheme);
+    if (!handle) return undefined;
+    return {
+      respond: (request, response) => this.#respond(request, response, { address, handle }),
+    };
+  }
+
+  #addresses() {
+    return createSchemeAddresses(this.keys, /:\d+$/.exec(this.#parts.origin())?.[0] ?? '');
+  }
+
+  async #respond(
+    request: IncomingMessage,
+    response: ServerResponse,
+    { address, handle }: { address: string; handle: Handle },
+  ): Promise<void> {
+    const hasBody = request.method !== 'GET' && request.method !== 'HEAD';
+    const reply = await handle(
+      new Request(address + request.url, {
+        method: request.method,
+        headers: Object.entries(request.headers) as [string, string][],
+        body: hasBody ? (Readable.toWeb(request) as BodyInit) : undefined,
+        duplex: 'half',
+      } as RequestInit),
+    );
+    const headers = new Headers(reply.headers);
+    headers.append('content-security-policy', `frame-ancestors 'self' ${this.#parts.origin()}`);
+    headers.set('x-content-type-options', 'nosniff');
+    headers.set('referrer-policy', 'no-referrer');
+    response.writeHead(reply.status, Object.fromEntries(headers));
+    if (!reply.body) {
+      response.end();
+      return;
+    }
+    try {
+      await pipeline(Readable.fromWeb(reply.body as ReadableStream), response);
+    } catch (error) {
+      // The page has left, or a player has jumped to another place.
+      if (errorCode(error) !== 'ERR_STREAM_PREMATURE_CLOSE') throw error;
+    }
+  }
+}

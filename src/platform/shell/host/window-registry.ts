@@ -1,0 +1,88 @@
+import { Emitter } from '#shared/async/emitter.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { Sender, ShellWindow, WindowOptions, Windows } from '../api.ts';
+import type { Browser } from '../browser/browser.ts';
+import type { PageParts } from './host-page.ts';
+import { HostWindow } from './host-window.ts';
+import type { PageDocument } from './page-document.ts';
+import { Recurrence } from './recurrence.ts';
+
+/** Windows that only show a dialog. */
+export const dialogRole = 'dialog';
+
+/** The open windows, and how they come back when the browser dies. */
+export class WindowRegistry implements Windows {
+  readonly #parts: PageParts & { log: CategoryLogger };
+  readonly #windows = new Set<HostWindow>();
+  readonly #losses = new Recurrence();
+  readonly #opened = new Emitter<ShellWindow>();
+  readonly #allClosed = new Emitter();
+  #browser: Browser | undefined;
+
+  readonly onOpened = this.#opened.on;
+  readonly onAllClosed = this.#allClosed.on;
+
+  constructor(parts: PageParts & { log: CategoryLogger }) {
+    this.#parts = parts;
+    const windowOf = (from: Sender): HostWindow => from.window as HostWindow;
+    parts.ipc.on('~state', (from, isFocused, isVisible) => {
+      windowOf(from).updateState(isFocused === true, isVisible === true);
+    });
+    parts.ipc.on('~loaded', (from) => windowOf(from).page.markLoaded());
+    parts.ipc.handle('~path-of', (from, id) => windowOf(from).page.filePath(Number(id)));
+  }
+
+  /** Without one, windows wait for the person to open their address. */
+  get hasBrowser(): boolean {
+    return this.#browser !== undefined;
+  }
+
+  useBrowser(browser: Browser): void {
+    this.#browser = browser;
+  }
+
+  async open(options: WindowOptions): Promise<ShellWindow> {
+    const window = new HostWindow(options, this.#parts);
+    this.#windows.add(window);
+    window.onClosed(() => {
+      this.#windows.delete(window);
+      this.#parts.addresses.forget(window);
+      // After a dialog at the start, the first window is still to come.
+      if (this.#windows.size === 0 && options.role !== dialogRole) this.#allClosed.emit();
+    });
+    try {
+      if (this.#browser) await window.attach(await this.#browser.open(options.bounds));
+    } catch (error) {
+      window.finishClosing();
+      throw error;
+    }
+    this.#opened.emit(window);
+    return window;
+  }
+
+  all(): HostWindow[] {
+    return Array.from(this.#windows);
+  }
+
+  focused(): HostWindow | undefined {
+    return this.all().find((window) => window.isFocused);
+  }
+
+  documents(): PageDocument[] {
+    return this.all().flatMap((window) => window.page.document ?? []);
+  }
+
+  /** Opens every window again where it was. False when that cannot help any more. */
+  async recover(browser: Browser): Promise<boolean> {
+    try {
+      if (this.#losses.isTooOften()) throw new Error('The browser ends again and again');
+      for (const window of this.all()) await window.attach(await browser.open(window.place.bounds));
+      return true;
+    } catch (error) {
+      this.#parts.log.error('The windows did not come back', { error: errorMessage(error) });
+      for (const window of this.all()) window.finishClosing();
+      return false;
+    }
+  }
+}

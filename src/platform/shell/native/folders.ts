@@ -1,0 +1,65 @@
+import { mkdir, readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import path from 'node:path';
+import { translate } from '#shared/locale/translate.ts';
+import type { FileRequest, FolderEntry, FolderListing } from '../page/file-dialog.ts';
+
+/** What a folder shows; for a file, its folder with the file selected. Fails with a text for the person. */
+export async function listFolder(target: string, language: string): Promise<FolderListing> {
+  try {
+    const resolved = path.resolve(target);
+    const isFolder = (await stat(resolved)).isDirectory();
+    const folder = isFolder ? resolved : path.dirname(resolved);
+    const names = (await readdir(folder)).filter((name) => !name.startsWith('.'));
+    const time = new Intl.DateTimeFormat(language, { dateStyle: 'medium', timeStyle: 'short' });
+    const entries = await Promise.all(names.map((name) => describe(path.join(folder, name), time)));
+    return {
+      path: folder,
+      parent: path.dirname(folder),
+      entries: entries.filter((entry) => entry !== undefined).toSorted(byKindAndName),
+      selected: isFolder ? undefined : path.basename(resolved),
+    };
+  } catch (cause) {
+    throw new Error(translate(language, 'shell.unreadable'), { cause });
+  }
+}
+
+export async function createFolder(folder: string): Promise<void> {
+  await mkdir(path.resolve(folder), { recursive: true });
+}
+
+/** The folders where people keep their things, as far as they are there. */
+export async function findPlaces(language: string): Promise<FileRequest['places']> {
+  const home = homedir();
+  const places = [
+    { name: translate(language, 'shell.home'), path: home },
+    { name: translate(language, 'shell.desktop'), path: path.join(home, 'Desktop') },
+    { name: translate(language, 'shell.documents'), path: path.join(home, 'Documents') },
+    { name: translate(language, 'shell.downloads'), path: path.join(home, 'Downloads') },
+    { name: translate(language, 'shell.computer'), path: path.parse(home).root },
+  ];
+  const found = await Promise.all(places.map((place) => stat(place.path).catch(() => undefined)));
+  return places.filter((_place, index) => found[index]?.isDirectory());
+}
+
+async function describe(
+  target: string,
+  time: Intl.DateTimeFormat,
+): Promise<FolderEntry | undefined> {
+  try {
+    const facts = await stat(target);
+    return {
+      name: path.basename(target),
+      path: target,
+      isFolder: facts.isDirectory(),
+      modified: time.format(facts.mtime),
+    };
+  } catch {
+    // A link that leads nowhere, or gone meanwhile: nothing to choose.
+    return undefined;
+  }
+}
+
+function byKindAndName(a: FolderEntry, b: FolderEntry): number {
+  return Number(b.isFolder) - Number(a.isFolder) || a.name.localeCompare(b.name);
+}

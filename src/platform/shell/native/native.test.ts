@@ -1,0 +1,152 @@
+import {
+  chmodSync,
+  existsSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { hostname } from 'node:os';
+import path from 'node:path';
+import { describe, expect, it, vi } from 'vitest';
+import { silentLogger as log } from '#shared/logger.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { InstanceLock, type Launch } from './instance-lock.ts';
+import { showInFolder, toReachable } from './outside.ts';
+import { PowerWatch } from './power-watch.ts';
+import { type KeyringEntry, SecretBox } from './secret-box.ts';
+
+/** Puts a program of that name before all others. */
+function provideProgram(name: string, script: string): void {
+  const directory = temporaryDirectory();
+  writeFileSync(path.join(directory, name), `#!/bin/sh\n${script}\n`);
+  chmodSync(path.join(directory, name), 0o755);
+  vi.stubEnv('PATH', `${directory}:${process.env.PATH}`);
+}
+
+describe('the instance lock', () => {
+  const launch: Launch = { argv: ['node', 'app', 'nuvik://settings'], cwd: '/somewhere' };
+
+  it('tells the first instance of later launches', async () => {
+    const directory = temporaryDirectory();
+    const [first, second] = [1, 2].map(() => new InstanceLock({ directory, log })) as [
+      InstanceLock,
+      InstanceLock,
+    ];
+    const heard: Launch[] = [];
+    first.onLaunched((event) => heard.push(event));
+    expect([first.request(launch), first.request(launch), second.request(launch)]).toEqual([
+      true,
+      true,
+      false,
+    ]);
+    await second.reported();
+    expect(heard).toEqual([launch]);
+
+    first.release();
+    expect(existsSync(path.join(directory, 'SingletonLock'))).toBe(false);
+    expect(second.request(launch)).toBe(true);
+    second.release();
+  });
+
+  it('hears nothing of itself after a stale lock was cleared', async () => {
+    const directory = temporaryDirectory();
+    symlinkSync(`${hostname()}-999999`, path.join(directory, 'SingletonLock'));
+    const lock = new InstanceLock({ directory, log });
+    const heard = vi.fn<(launch: Launch) => void>();
+    lock.onLaunched(heard);
+    expect(lock.request(launch)).toBe(false);
+    unlinkSync(path.join(directory, 'SingletonLock'));
+    expect(lock.request(launch)).toBe(true);
+    await lock.reported();
+    expect(heard).not.toHaveBeenCalled();
+    lock.release();
+  });
+});
+
+describe('stored secrets', () => {
+  function createBox(
+    openKeyring: () => KeyringEntry,
+    keyFile = path.join(temporaryDirectory(), 'key'),
+  ) {
+    return { box: new SecretBox({ openKeyring, keyFile, log }), keyFile };
+  }
+  const noKeyring = (): KeyringEntry => {
+    throw new Error('No service answers');
+  };
+  function createKeyring(): () => KeyringEntry {
+    let stored: string | null = null;
+    return () => ({
+      getPassword: () => stored,
+      setPassword: (password) => void (stored = password),
+    });
+  }
+
+  it('say where their key lies and come back after a restart', () => {
+    const keyring = createKeyring();
+    const sealed = createBox(keyring).box.encrypt('päss');
+    expect(createBox(keyring).box.strength).toBe('keyring');
+    expect(createBox(keyring).box.decrypt(sealed)).toBe('päss');
+
+    const { box, keyFile } = createBox(noKeyring);
+    const weaker = box.encrypt('päss');
+    expect([box.strength, statSync(keyFile).mode & 0o777]).toEqual(['file', 0o600]);
+    // The keyring is there again, and older secrets stay readable.
+    expect(createBox(keyring, keyFile).box.decrypt(weaker)).toBe('päss');
+  });
+
+  it('are refused when changed or when their key is out of reach', () => {
+    const { box } = createBox(noKeyring);
+    const changed = box.encrypt('secret');
+    changed[changed.length - 1]! ^= 1;
+    expect(() => box.decrypt(changed)).toThrow('unable to authenticate');
+    expect(() => box.decrypt(createBox(createKeyring()).box.encrypt('secret'))).toThrow(
+      'SECRET_KEY_UNAVAILABLE',
+    );
+  });
+});
+
+describe('power', () => {
+  it('keeps the system awake for as long as it is asked to', async () => {
+    const ended = path.join(temporaryDirectory(), 'ended');
+    provideProgram('systemd-inhibit', `cat; touch '${ended}'`);
+    const release = await new PowerWatch({ id: 'test', log }).keepAwake('A task runs');
+    expect(existsSync(ended)).toBe(false);
+    release?.();
+    await expect.poll(() => existsSync(ended)).toBe(true);
+
+    provideProgram('systemd-inhibit', 'exit 1');
+    expect(await new PowerWatch({ id: 'test', log }).keepAwake('A task runs')).toBe(null);
+  });
+
+  it('notices that the system has slept', () => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'Date', 'performance'] });
+    const resumed = vi.fn<(event: { asleepSince: number }) => void>();
+    new PowerWatch({ id: 'test', log }).onResumed(resumed);
+    vi.advanceTimersByTime(60_000);
+    expect(resumed).not.toHaveBeenCalled();
+    const asleepSince = Date.now();
+    vi.setSystemTime(asleepSince + 3_600_000);
+    vi.advanceTimersByTime(5000);
+    expect(resumed.mock.calls).toEqual([[{ asleepSince }]]);
+    vi.useRealTimers();
+  });
+});
+
+it('names files to the file manager without letting their names break the call', async () => {
+  const calls = path.join(temporaryDirectory(), 'calls');
+  provideProgram('gdbus', `for last; do :; done; printf '%s\\n' "$@" > '${calls}'`);
+  await showInFolder(`/home/it's, mine/a b.txt`);
+  expect(readFileSync(calls, 'utf8')).toContain(`['file:///home/it%27s,%20mine/a%20b.txt']`);
+});
+
+it('leads the links of hosted services to this machine', () => {
+  const map = { hosts: { 'account.example': 4000 }, certificateAuthority: '' };
+  const reach = (url: string): string => toReachable(url, map);
+  expect(reach('https://account.example/sign-in?a=1#b')).toBe(
+    'http://127.0.0.1:4000/sign-in?a=1#b',
+  );
+  expect(reach('https://elsewhere.example/')).toBe('https://elsewhere.example/');
+  expect(reach('mailto:someone@account.example')).toBe('mailto:someone@account.example');
+});

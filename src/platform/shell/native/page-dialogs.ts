@@ -1,0 +1,132 @@
+import { randomUUID } from 'node:crypto';
+import { homedir } from 'node:os';
+import { errorCode } from '#shared/errors.ts';
+import type { TextKey } from '#shared/locale/translate.ts';
+import { translate } from '#shared/locale/translate.ts';
+import type { Dialogs, FileFilter, ShellWindow, WindowOptions } from '../api.ts';
+import { dialogAddress } from '../host/app-site.ts';
+import type { IpcHub } from '../host/ipc.ts';
+import type { PageTools } from '../host/page-tools.ts';
+import { dialogRole, type WindowRegistry } from '../host/window-registry.ts';
+import type { FileRequest } from '../page/file-dialog.ts';
+import type { MessageRequest } from '../page/message-dialog.ts';
+import { createFolder, findPlaces, listFolder } from './folders.ts';
+
+interface Parts {
+  tools: PageTools;
+  windows: WindowRegistry;
+  ipc: IpcHub;
+  language: () => string;
+}
+
+const dialogWindow: WindowOptions = {
+  role: dialogRole,
+  address: dialogAddress,
+  bounds: { width: 820, height: 600 },
+};
+
+/** Dialogs that we draw in a page: they look and work the same in every mode, and tests can use them. */
+export class PageDialogs implements Dialogs {
+  readonly #parts: Parts;
+  #lastFolder = homedir();
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  open: Dialogs['open'] = (window, { kind, many = false, title, filters = [], start }) => {
+    const isFolder = kind === 'folder';
+    const texts = {
+      title: title ?? this.#text(isFolder ? 'shell.openFolder' : 'shell.openFile'),
+      choose: this.#text(isFolder ? 'shell.chooseButton' : 'shell.openButton'),
+    };
+    return this.#choose(window, texts, { kind, many, name: '', start, filters });
+  };
+
+  save: Dialogs['save'] = async (window, { name = '', title, filters = [], start }) => {
+    const texts = {
+      title: title ?? this.#text('shell.save'),
+      choose: this.#text('shell.saveButton'),
+    };
+    const request = { kind: 'save' as const, many: false, name, start, filters };
+    const [file = null] = await this.#choose(window, texts, request);
+    return file;
+  };
+
+  message: Dialogs['message'] = async (
+    window,
+    { kind = 'info', text, detail, buttons, cancel = buttons.length - 1 },
+  ) => {
+    const isAlert = kind === 'warning' || kind === 'error';
+    const request: MessageRequest = { isAlert, text, detail, buttons, cancel };
+    return this.#show(window, 'showMessage', request, cancel);
+  };
+
+  async #choose(
+    window: ShellWindow | null,
+    texts: { title: string; choose: string },
+    chosen: {
+      kind: FileRequest['kind'];
+      many: boolean;
+      name: string;
+      start?: string;
+      filters: FileFilter[];
+    },
+  ): Promise<string[]> {
+    const language = this.#parts.language();
+    // A name that nobody can guess, gone with the dialog: pages cannot look through folders by themselves.
+    const channel = `~folders:${randomUUID()}`;
+    const stop = this.#parts.ipc.handle(channel, async (_from, operation, folder) => {
+      if (operation === 'create') await createFolder(String(folder));
+      const listing = await listFolder(String(folder), language);
+      this.#lastFolder = listing.path;
+      return listing;
+    });
+    try {
+      const request: FileRequest = {
+        ...chosen,
+        channel,
+        start: chosen.start ?? this.#lastFolder,
+        places: await findPlaces(language),
+        texts: {
+          ...texts,
+          cancel: this.#text('common.cancel'),
+          up: this.#text('shell.up'),
+          path: this.#text('shell.path'),
+          name: this.#text('shell.name'),
+          newFolder: this.#text('shell.newFolder'),
+          create: this.#text('shell.create'),
+          empty: this.#text('shell.empty'),
+          replace: this.#text('shell.replace'),
+        },
+      };
+      return await this.#show<string[]>(window, 'chooseFiles', request, []);
+    } finally {
+      stop();
+    }
+  }
+
+  /** A page that goes away has cancelled its dialog. */
+  async #show<Result>(
+    window: ShellWindow | null,
+    tool: string,
+    request: unknown,
+    cancelled: Result,
+  ): Promise<Result> {
+    const { tools, windows } = this.#parts;
+    const needsWindow = windows.hasBrowser && windows.all().length === 0;
+    const own = needsWindow ? await windows.open(dialogWindow) : undefined;
+    try {
+      return (await tools.ask(await tools.waitForDocument(window), tool, request)) as Result;
+    } catch (error) {
+      if (errorCode(error) === 'PAGE_GONE') return cancelled;
+      throw error;
+    } finally {
+      await own?.close({ force: true });
+    }
+  }
+
+  #text(key: TextKey): string {
+    return translate(this.#parts.language(), key);
+  }
+}

@@ -1,0 +1,114 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import path from 'node:path';
+import type * as Keyring from '@napi-rs/keyring';
+import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { Secrets } from '../api.ts';
+
+/** One password in the system's keyring. Both calls throw when no keyring answers. */
+export interface KeyringEntry {
+  getPassword(): string | null;
+  setPassword(password: string): void;
+}
+
+export function openKeyringEntry(service: string): KeyringEntry {
+  // Loaded on first use: it takes its time, and some starts never need it.
+  const load = createRequire(import.meta.url);
+  const { Entry } = load('@napi-rs/keyring') as typeof Keyring;
+  // Otherwise it falls back to the kernel's keys, which are gone after a restart of the machine.
+  return new Entry(service, 'storage key', { linux: { store: 'secret-service' } });
+}
+
+interface Parts {
+  openKeyring: () => KeyringEntry;
+  /** Holds the key where there is no keyring. */
+  keyFile: string;
+  log: CategoryLogger;
+}
+
+const keyLength = 32;
+const ivLength = 12;
+const tagLength = 16;
+/** The first byte of what we encrypt says where the key lies. */
+const marks = { keyring: 1, file: 2 } as const;
+
+export class SecretBox implements Secrets {
+  readonly #parts: Parts;
+  #keyringKey: Buffer | null | undefined;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  get strength(): 'keyring' | 'file' {
+    return this.#readKeyring() ? 'keyring' : 'file';
+  }
+
+  encrypt(text: string): Uint8Array {
+    const { strength } = this;
+    const iv = randomBytes(ivLength);
+    const cipher = createCipheriv('aes-256-gcm', this.#keyOf(strength), iv);
+    const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+    return Buffer.concat([Buffer.of(marks[strength]), iv, cipher.getAuthTag(), body]);
+  }
+
+  decrypt(bytes: Uint8Array): string {
+    const strength = bytes[0] === marks.keyring ? 'keyring' : 'file';
+    const bodyStart = 1 + ivLength + tagLength;
+    const iv = bytes.subarray(1, 1 + ivLength);
+    const decipher = createDecipheriv('aes-256-gcm', this.#keyOf(strength), iv, {
+      authTagLength: tagLength,
+    });
+    decipher.setAuthTag(bytes.subarray(1 + ivLength, bodyStart));
+    return decipher.update(bytes.subarray(bodyStart), undefined, 'utf8') + decipher.final('utf8');
+  }
+
+  #keyOf(strength: 'keyring' | 'file'): Buffer {
+    const key = strength === 'keyring' ? this.#readKeyring() : this.#readKeyFile();
+    if (key?.length === keyLength) return key;
+    throw new CodedError('SECRET_KEY_UNAVAILABLE', { details: { kind: 'secrets', strength } });
+  }
+
+  #readKeyring(): Buffer | null {
+    if (this.#keyringKey !== undefined) return this.#keyringKey;
+    try {
+      const entry = this.#parts.openKeyring();
+      let password = entry.getPassword();
+      if (!password) {
+        password = randomBytes(keyLength).toString('base64');
+        entry.setPassword(password);
+      }
+      this.#keyringKey = Buffer.from(password, 'base64');
+    } catch (error) {
+      this.#keyringKey = null;
+      this.#parts.log.warn('No keyring answers; the key for stored secrets lies in a file', {
+        file: this.#parts.keyFile,
+        reason: errorMessage(error),
+      });
+    }
+    return this.#keyringKey;
+  }
+
+  #readKeyFile(): Buffer {
+    const { keyFile } = this.#parts;
+    try {
+      return readFileSync(keyFile);
+    } catch (error) {
+      if (errorCode(error) !== 'ENOENT') throw error;
+    }
+    mkdirSync(path.dirname(keyFile), { recursive: true, mode: 0o700 });
+    const temporary = `${keyFile}.${process.pid}`;
+    writeFileSync(temporary, randomBytes(keyLength), { mode: 0o600 });
+    try {
+      // A link never replaces a key that another process has made meanwhile.
+      linkSync(temporary, keyFile);
+    } catch (error) {
+      if (errorCode(error) !== 'EEXIST') throw error;
+    } finally {
+      rmSync(temporary);
+    }
+    return readFileSync(keyFile);
+  }
+}

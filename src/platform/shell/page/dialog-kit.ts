@@ -1,0 +1,83 @@
+type Child = Node | string | undefined;
+
+export interface DialogKit {
+  element: <Tag extends keyof HTMLElementTagNameMap>(
+    tag: Tag,
+    properties?: Partial<HTMLElementTagNameMap[Tag]>,
+    ...children: Child[]
+  ) => HTMLElementTagNameMap[Tag];
+  /** Shows a modal dialog over the page. It settles with what `finish` gets, or `cancelled` on Escape. */
+  open<Result>(options: {
+    cancelled: Result;
+    role?: 'dialog' | 'alertdialog';
+    fill: (dialog: HTMLDialogElement, finish: (result: Result) => void) => void;
+  }): Promise<Result>;
+}
+
+/** What the dialogs are drawn with. Pages run this function as text: it may use nothing from outside. */
+export function createDialogKit(): DialogKit {
+  const style = `
+    dialog { box-sizing: border-box; max-width: min(760px, 92vw); padding: 20px; border: 0;
+      border-radius: 12px; background: Canvas; color: CanvasText; font: 14px/1.45 system-ui, sans-serif;
+      box-shadow: 0 0 0 1px color-mix(in srgb, CanvasText 12%, transparent), 0 16px 48px #0006; }
+    dialog::backdrop { background: #0005; }
+    h1 { margin: 0 0 8px; font-size: 16px; font-weight: 600; }
+    p { margin: 0 0 8px; white-space: pre-wrap; overflow-wrap: anywhere; }
+    .quiet { color: color-mix(in srgb, CanvasText 65%, Canvas); }
+    .row { display: flex; gap: 8px; align-items: center; }
+    .end { display: flex; flex-direction: row-reverse; flex-wrap: wrap; gap: 8px; margin-top: 16px; }
+    button, input, select { box-sizing: border-box; height: 32px; padding: 0 12px; font: inherit;
+      color: inherit; background: color-mix(in srgb, CanvasText 5%, Canvas); border-radius: 8px;
+      border: 1px solid color-mix(in srgb, CanvasText 18%, transparent); }
+    button:hover { background: color-mix(in srgb, CanvasText 10%, Canvas); }
+    button.main { background: #2563eb; border-color: transparent; color: #fff; }
+    button.main:hover { background: #1d4ed8; }
+    button:disabled { opacity: 0.5; }
+    :focus-visible { outline: 2px solid #2563eb; outline-offset: 1px; }
+    .files { display: grid; grid-template-columns: 150px 1fr; gap: 12px; margin: 12px 0; }
+    .places { display: flex; flex-direction: column; gap: 2px; }
+    .places button { border: 0; background: none; text-align: left; }
+    .list { height: min(340px, 45vh); width: min(540px, 62vw); margin: 0; padding: 4px; overflow: auto;
+      border-radius: 8px; border: 1px solid color-mix(in srgb, CanvasText 18%, transparent); }
+    .list > div { display: flex; gap: 12px; padding: 5px 8px; border-radius: 6px; cursor: default;
+      user-select: none; white-space: nowrap; }
+    .list span:first-child { flex: 1; overflow: hidden; text-overflow: ellipsis; }
+    .list [aria-selected=true] { background: #2563eb; color: #fff; }
+    .list [aria-selected=true] .quiet { color: inherit; }
+    .icon { display: inline-block; width: 14px; height: 11px; margin-right: 8px; border-radius: 2px;
+      border: 1px solid currentColor; opacity: 0.7; }
+    .icon.folder { background: #f5b942; border-color: #c98d1b; opacity: 1; }
+    .icon.file { width: 10px; height: 13px; margin: 0 10px 0 2px; vertical-align: -2px; }
+    .wide { flex: 1; min-width: 0; }`;
+
+  const element: DialogKit['element'] = (tag, properties, ...children) => {
+    const made = Object.assign(document.createElement(tag), properties);
+    made.append(...children.filter((child) => child !== undefined));
+    return made;
+  };
+
+  return {
+    element,
+    open: ({ cancelled, role = 'dialog', fill }) =>
+      new Promise((resolve) => {
+        const host = element('div');
+        const dialog = element('dialog', { role });
+        let result = cancelled;
+        fill(dialog, (chosen) => {
+          result = chosen;
+          dialog.close();
+        });
+        dialog.addEventListener('close', () => {
+          host.remove();
+          resolve(result);
+        });
+        // Neither the page's styles nor its key handlers reach into the dialog.
+        dialog.addEventListener('keydown', (event) => event.stopPropagation());
+        host
+          .attachShadow({ mode: 'open' })
+          .append(element('style', { textContent: style }), dialog);
+        document.documentElement.append(host);
+        dialog.showModal();
+      }),
+  };
+}

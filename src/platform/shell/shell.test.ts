@@ -1,0 +1,277 @@
+import { once } from 'node:events';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import path from 'node:path';
+import { chromium, type Browser, type Page as TestPage } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
+import { CodedError } from '#shared/errors.ts';
+import type { Shell, ShellWindow } from './api.ts';
+import { createTestShell, type TestShell } from './test-shell.ts';
+
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
+
+/** Machines that run many tests at once are slow. */
+const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 10_000 });
+
+// One real browser serves the whole file; every test opens a window of its own.
+let test: TestShell;
+let shell: Shell;
+let driver: Browser;
+
+async function connectDriver(): Promise<Browser> {
+  const profile = path.join(test.dataDirectory, 'shell/browser/DevToolsActivePort');
+  const [port] = readFileSync(profile, 'utf8').split('\n');
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+}
+
+beforeAll(async () => {
+  const page = '<!doctype html><head><title>Page</title></head><input type="file"><p>Hello</p>';
+  test = createTestShell('headless', { 'index.html': page, 'other.html': page });
+  shell = test.shell;
+  await shell.app.start();
+  driver = await connectDriver();
+});
+afterEach(async () => {
+  for (const window of shell.windows.all()) await window.close({ force: true });
+});
+afterAll(async () => {
+  await driver.close();
+  await test.stop();
+});
+
+/** A window and, as a person would use it, its page. */
+async function openWindow(address: string): Promise<{ window: ShellWindow; page: TestPage }> {
+  const window = await shell.windows.open({ role: 'test', address });
+  if (window.page.isLoading) await new Promise<void>((resolve) => window.page.onLoaded(resolve));
+  const findPage = (): TestPage | undefined =>
+    driver
+      .contexts()
+      .flatMap((context) => context.pages())
+      .find((candidate) => candidate.url().endsWith(address));
+  const page = await vi.waitUntil(findPage, { timeout: 10_000 });
+  return { window, page };
+}
+
+it('carries values between a page and the main process as they are', async () => {
+  const values = {
+    date: new Date(0),
+    map: new Map([['key', new Set([1n, undefined])]]),
+    numbers: [Number.NaN, Infinity, -0.5],
+    bytes: new Uint8Array([0, 255, 7]),
+    missing: undefined,
+    $shell: 'a field that looks like ours',
+  };
+  let received: unknown;
+  shell.ipc.handle('values', (_from, value) => {
+    received = value;
+    return { ...values, more: new Uint8Array(70_000).fill(9) };
+  });
+  const { window } = await openWindow('/index.html?values');
+  const answer = await window.page.evaluate(`(async () => {
+    const answer = await shell.invoke('values', {
+      date: new Date(0),
+      map: new Map([['key', new Set([1n, undefined])]]),
+      numbers: [NaN, Infinity, -0.5],
+      bytes: new Uint8Array([0, 255, 7]),
+      missing: undefined,
+      $shell: 'a field that looks like ours',
+    });
+    return [answer.date instanceof Date, answer.map.get('key').has(1n), answer.more[69999], Object.keys(answer).join()];
+  })()`);
+  expect(received).toStrictEqual(values);
+  expect(answer).toEqual([true, true, 9, 'date,map,numbers,bytes,missing,$shell,more']);
+});
+
+it('answers requests, failures and channels of one document', async () => {
+  shell.ipc.handleSync('start-up', (from) => ({ role: from.window.role, address: from.address }));
+  shell.ipc.handle('fails', () => {
+    throw new CodedError('TASK_GONE', { details: { kind: 'task', id: 7 } });
+  });
+  const closed: string[] = [];
+  shell.ipc.acceptChannels('count', (channel, from) => {
+    channel.listen(
+      (message) => channel.post(Number(message) + 1),
+      () => closed.push(from.documentId),
+    );
+  });
+  const { window } = await openWindow('/index.html?requests');
+  expect(await window.page.evaluate(`shell.invokeSync('start-up')`)).toEqual({
+    role: 'test',
+    address: '/index.html?requests',
+  });
+  const failure = `shell.invoke('fails').catch(({ message, code, trpcDetails }) => ({ message, code, trpcDetails }))`;
+  expect(await window.page.evaluate(failure)).toEqual({
+    message: 'TASK_GONE',
+    code: 'TASK_GONE',
+    trpcDetails: { kind: 'task', id: 7 },
+  });
+  const count = `new Promise((resolve) => { const channel = shell.channel('count'); channel.listen(resolve); channel.post(1); })`;
+  expect(await window.page.evaluate(count)).toBe(2);
+
+  const before = await window.page.evaluate('shell.documentId');
+  const unloaded = new Promise((resolve) => window.page.onUnloaded(resolve));
+  await window.page.reload();
+  expect(await unloaded).toEqual({ documentId: before });
+  expect(closed).toEqual([before]);
+});
+
+it('keeps tickets out of addresses and the fragment of the page in them', async () => {
+  const { window, page } = await openWindow('/index.html?a=1#/route/2');
+  await page.reload();
+  await page.evaluate(`history.pushState(null, '', '/index.html?a=2#/route/3')`);
+  await eventually(() => window.page.address).toBe('/index.html?a=2#/route/3');
+  await window.page.load('/other.html#/route/3');
+  await eventually(() => page.url()).toBe('http://app.localhost/other.html#/route/3');
+  expect(await window.page.evaluate(`shell.invoke('nothing').catch((error) => error.code)`)).toBe(
+    'NO_HANDLER',
+  );
+});
+
+it('shows a scheme in a page but lets its documents into nothing', async () => {
+  shell.schemes.register('notes', async (request) => {
+    const body = `<p>${request.url}</p><script>document.title = typeof shell</script>`;
+    return new Response(body, { headers: { 'content-type': 'text/html' } });
+  });
+  const { window, page } = await openWindow('/index.html?scheme');
+  await page.evaluate(`{
+    const frame = document.createElement('iframe');
+    frame.src = shell.toPageAddress('notes://book/a%20b.html?x=1');
+    document.body.append(frame);
+  }`);
+  const frame = page.frameLocator('iframe');
+  await frame.getByText('notes://book/a%20b.html?x=1').waitFor();
+  expect(await frame.locator('html').evaluate(() => document.title)).toBe('undefined');
+  const url = page.frames()[1]?.url() ?? '';
+  expect(shell.schemes.toLogicalAddress(url)).toBe('notes://book/a%20b.html?x=1');
+  expect(await window.page.evaluate(`shell.toLogicalAddress('${new URL(url).origin}')`)).toBe(
+    'notes://book',
+  );
+});
+
+it('asks before a window closes, whoever closes it', async () => {
+  const { window, page } = await openWindow('/index.html?closing');
+  const answers = [false, false, true];
+  let asked = 0;
+  window.onClosing(async () => answers[asked++] ?? true);
+  expect(await window.close()).toBe(false);
+
+  // As the button in the title bar does. The listener keeps the driver from answering the page.
+  page.on('dialog', () => {});
+  const session = await page.context().newCDPSession(page);
+  await session.send('Page.close');
+  await eventually(() => asked).toBe(2);
+  // Loading something else is no closing.
+  await page.reload();
+  expect([asked, window.isClosed]).toEqual([2, false]);
+
+  const closed = new Promise<void>((resolve) => window.onClosed(resolve));
+  await session.send('Page.close');
+  await closed;
+  expect(shell.windows.all()).not.toContain(window);
+});
+
+it('moves windows and remembers their normal bounds', async () => {
+  const { window } = await openWindow('/index.html?bounds');
+  const bounds = { x: 40, y: 50, width: 600, height: 400 };
+  await window.setBounds(bounds);
+  await window.setState('maximized');
+  expect([await window.getState(), await window.getBounds()]).toEqual(['maximized', bounds]);
+  await window.setState('minimized');
+  await window.focus();
+  expect(await window.getState()).toBe('normal');
+});
+
+it('brings a page back after a crash, and all windows after the end of the browser', async () => {
+  const { window, page } = await openWindow('/index.html?crash');
+  const crashed = new Promise<void>((resolve) => window.page.onCrashed(resolve));
+  const session = await page.context().newCDPSession(page);
+  session.send('Page.crash').catch(() => {});
+  await crashed;
+  await eventually(() => window.page.isLoading).toBe(false);
+  expect(await window.page.evaluate('document.title')).toBe('Page');
+
+  const { processInfo } = await (
+    await driver.newBrowserCDPSession()
+  ).send('SystemInfo.getProcessInfo');
+  const browser = processInfo.find(({ type }) => type === 'browser');
+  const back = new Promise<void>((resolve) => shell.app.onBrowserBack(resolve));
+  process.kill(browser!.id, 'SIGKILL');
+  await back;
+  driver = await connectDriver();
+  await eventually(() => window.page.isLoading).toBe(false);
+  expect(await window.page.evaluate('location.href')).toBe('http://app.localhost/index.html?crash');
+});
+
+it('lets the person choose files and answer questions', async () => {
+  const folder = path.join(test.dataDirectory, 'pages');
+  const { window, page } = await openWindow('/index.html?dialogs');
+  const { dialogs } = shell;
+
+  const answer = dialogs.message(window, { text: 'Go on?', buttons: ['Yes', 'No'] });
+  await page.getByRole('button', { name: 'No' }).click();
+  expect(await answer).toBe(1);
+
+  const filters = [{ name: 'Pages', extensions: ['html'] }];
+  const files = dialogs.open(window, { kind: 'file', many: true, start: folder, filters });
+  await page.getByRole('option', { name: 'index.html' }).click();
+  await page.getByRole('option', { name: 'other.html' }).click({ modifiers: ['Control'] });
+  await page.getByRole('button', { name: 'Open' }).click();
+  expect(await files).toEqual([path.join(folder, 'index.html'), path.join(folder, 'other.html')]);
+
+  const chosen = dialogs.open(window, { kind: 'folder', start: folder });
+  await page.getByRole('button', { name: 'New folder' }).click();
+  await page.getByRole('textbox', { name: 'New folder' }).fill('Reports');
+  await page.getByRole('button', { name: 'Create' }).click();
+  await expect
+    .poll(() => page.getByRole('textbox', { name: 'Path' }).inputValue())
+    .toContain('Reports');
+  await page.getByRole('button', { name: 'Choose', exact: true }).click();
+  expect(await chosen).toEqual([path.join(folder, 'Reports')]);
+
+  const saved = dialogs.save(window, { name: 'index', start: folder, filters });
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByText('“index.html” is already there. Replace it?').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('textbox', { name: 'Name' }).fill('new');
+  await page.keyboard.press('Enter');
+  expect(await saved).toBe(path.join(folder, 'new.html'));
+
+  const cancelled = dialogs.open(window, { kind: 'file' });
+  await page.getByRole('listbox').waitFor();
+  await page.keyboard.press('Escape');
+  expect(await cancelled).toEqual([]);
+});
+
+it('reaches the clipboard, the files of the person and the world outside', async () => {
+  const { window, page } = await openWindow('/index.html?desktop');
+  await shell.clipboard.write({ text: 'Hello', html: '<b>Hello</b>' });
+  expect(await shell.clipboard.read()).toEqual({ text: 'Hello', html: '<b>Hello</b>' });
+
+  const file = path.join(test.dataDirectory, 'plan.txt');
+  writeFileSync(file, 'Plan');
+  const session = await page.context().newCDPSession(page);
+  const { result } = await session.send('Runtime.evaluate', {
+    expression: `document.querySelector('input')`,
+  });
+  await session.send('DOM.setFileInputFiles', { files: [file], objectId: result.objectId });
+  expect(await window.page.evaluate(`shell.pathOf(document.querySelector('input').files[0])`)).toBe(
+    file,
+  );
+
+  // Leads to a window apart; ours stays where it is.
+  const server = createServer((_request, response) => response.end('Outside')).listen(
+    0,
+    '127.0.0.1',
+  );
+  await once(server, 'listening');
+  onTestFinished(() => void server.close());
+  const outside = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  await page.evaluate(`document.querySelector('p').innerHTML = '<a href="${outside}">Out</a>'`);
+  await page.getByRole('link').click();
+  const urls = (): string[] =>
+    driver.contexts().flatMap((context) => context.pages().map((other) => other.url()));
+  await eventually(urls).toContain(outside);
+  expect(page.url()).toContain('?desktop');
+  await expect(shell.app.openExternal('file:///etc/passwd')).rejects.toThrow('ADDRESS_REFUSED');
+});

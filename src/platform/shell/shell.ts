@@ -1,0 +1,112 @@
+import path from 'node:path';
+import { CodedError } from '#shared/errors.ts';
+import { translate } from '#shared/locale/translate.ts';
+import type { Guests, Shell, ShellMode, ShellOptions } from './api.ts';
+import { ShellApplication } from './application.ts';
+import { Browser } from './browser/browser.ts';
+import { findBrowser } from './browser/find.ts';
+import { appOrigin } from './browser/flags.ts';
+import { Admission } from './host/admission.ts';
+import { AppAddresses } from './host/app-addresses.ts';
+import { AppSite } from './host/app-site.ts';
+import type { HostWindow } from './host/host-window.ts';
+import { IpcHub } from './host/ipc.ts';
+import { PageTools } from './host/page-tools.ts';
+import { SchemeRegistry } from './host/scheme-registry.ts';
+import { ShellServer } from './host/server.ts';
+import { ShellMemory } from './host/shell-memory.ts';
+import { WindowRegistry } from './host/window-registry.ts';
+import { InstanceLock } from './native/instance-lock.ts';
+import { PageClipboard, PageNotifications } from './native/page-services.ts';
+import { PageDialogs } from './native/page-dialogs.ts';
+import { PowerWatch } from './native/power-watch.ts';
+import { openKeyringEntry, SecretBox } from './native/secret-box.ts';
+import { createCodec } from './page/codec.ts';
+
+/** Puts the shell together. It does nothing before the first call of one of its parts. */
+export function createShell(options: ShellOptions, environment = process.env): Shell {
+  const { id, dataDirectory, language, log } = options;
+  const ownDirectory = path.join(dataDirectory, 'shell');
+  const binary = findBrowser(environment);
+  const memory = new ShellMemory(path.join(ownDirectory, 'memory.json'));
+  const origin = (): string => {
+    return app.mode === 'any-browser' ? `${appOrigin}:${server.port}` : appOrigin;
+  };
+
+  const admission = new Admission<HostWindow>();
+  const ipc = new IpcHub({ codec: createCodec(), log, documents: () => windows.documents() });
+  const addresses = new AppAddresses({ admission, origin });
+  const windows = new WindowRegistry({ addresses, ipc, log });
+  const schemes = new SchemeRegistry({ secret: () => memory.read().schemeSecret, origin });
+  const site = new AppSite({
+    pagesDirectory: options.pagesDirectory,
+    admission,
+    ipc,
+    schemeKeys: () => schemes.keys,
+    refusalText: () => translate(language(), 'shell.refused'),
+    log,
+  });
+  const server = new ShellServer({
+    findSite: (host) => (host === 'app.localhost' ? site : schemes.findSite(host)),
+    log,
+  });
+  const tools = new PageTools({ ipc, windows });
+  const app = new ShellApplication({
+    mode: options.mode ?? chooseMode(binary, environment),
+    createBrowser: (port) =>
+      new Browser({
+        binary: binary ?? '',
+        profileDirectory: path.join(ownDirectory, 'browser'),
+        isHeadless: app.mode === 'headless',
+        port,
+        className: id,
+        hasDebuggingPort: environment.SHELL_TEST === '1',
+      }),
+    server,
+    site,
+    windows,
+    ipc,
+    lock: new InstanceLock({ directory: dataDirectory, log }),
+    memory,
+    addresses,
+    addressMap: options.addressMap,
+    async openInPage(url) {
+      const text = translate(language(), 'shell.openAddress');
+      const buttons = [
+        translate(language(), 'shell.openButton'),
+        translate(language(), 'common.cancel'),
+      ];
+      await tools.ask(tools.findDocument(), 'openAddress', { url, question: { text, buttons } });
+    },
+    log,
+  });
+
+  return {
+    app,
+    windows,
+    ipc,
+    schemes,
+    dialogs: new PageDialogs({ tools, windows, ipc, language }),
+    notifications: new PageNotifications({ tools, ipc }),
+    clipboard: new PageClipboard({ tools }),
+    secrets: new SecretBox({
+      openKeyring: () => openKeyringEntry(id),
+      keyFile: path.join(ownDirectory, 'secrets.key'),
+      log,
+    }),
+    power: new PowerWatch({ id, log }),
+    screens: { all: () => app.screens() },
+    guests: noGuests,
+  };
+}
+
+function chooseMode(binary: string | undefined, environment: NodeJS.ProcessEnv): ShellMode {
+  if (environment.SHELL_MODE === 'headless') return 'headless';
+  const hasDisplay = Boolean(environment.DISPLAY ?? environment.WAYLAND_DISPLAY);
+  return binary && hasDisplay ? 'window' : 'any-browser';
+}
+
+const refuseGuest = async (): Promise<never> => {
+  throw new CodedError('GUESTS_UNAVAILABLE', { details: { kind: 'shell' } });
+};
+const noGuests: Guests = { create: refuseGuest, session: refuseGuest };

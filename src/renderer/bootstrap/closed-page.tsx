@@ -1,0 +1,16 @@
+import { Unplug } from 'lucide-react';
+import { EmptyState } from '#renderer/platform/design/states.tsx';
+import { t } from '#renderer/platform/locale/t.ts';
+
+/** The main process has ended and this window was left open, as a browser tab can be. */
+export function ClosedPage() {
+  return (
+    <div className="flex h-full">
+      <EmptyState
+        icon={Unplug}
+        title={t('workbench.closed.title')}
+        text={t('workbench.closed.text')}
+      />
+    </div>
+  );
+}

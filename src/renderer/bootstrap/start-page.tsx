@@ -1,0 +1,48 @@
+import { StrictMode, type ReactNode } from 'react';
+import { createRoot } from 'react-dom/client';
+import '#renderer/platform/design/styles.css';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
+import type { PageServices } from '#renderer/platform/identity/page-context.ts';
+import { PageIdentityScope } from '#renderer/platform/identity/page-identity-scope.ts';
+import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
+import { createRpcClients } from '#renderer/platform/rpc/client.ts';
+import { createQueryClient } from '#renderer/platform/rpc/query-client.ts';
+import { createRpcApi } from '#renderer/platform/rpc/rpc-api.ts';
+import { followTheme } from '#renderer/platform/theme/theme.ts';
+import { ClosedPage } from './closed-page.tsx';
+import { PageRoot } from './page-root.tsx';
+
+/** Connects a window with the main process and draws its screens. */
+export function startPage(screens: ReactNode): void {
+  const log = createPageLogger('Page');
+  window.addEventListener('error', ({ message, filename, lineno }) =>
+    log.error('A script failed', { message, filename, lineno }),
+  );
+  window.addEventListener('unhandledrejection', ({ reason }) =>
+    log.error('A promise failed', { reason: String(reason) }),
+  );
+  followTheme();
+
+  const clients = createRpcClients(window.shell.channel('rpc'));
+  const openRpc = createRpcApi(clients.raw, '');
+  const identity = new PageIdentityScope({
+    readStatus: () => openRpc.auth.status.query(),
+    onStatusChanged: (listener) =>
+      getDesktopApi().onLocalIdentityStatusChanged?.(listener) ?? (() => {}),
+    log,
+  });
+  identity.start();
+
+  const services: PageServices = { identity, clients, openRpc };
+  const queryClient = createQueryClient({ log, showFailure: showErrorToast });
+  const root = createRoot(document.querySelector('#root')!);
+  root.render(
+    <StrictMode>
+      <PageRoot services={services} queryClient={queryClient}>
+        {screens}
+      </PageRoot>
+    </StrictMode>,
+  );
+  window.shell.onClosed(() => root.render(<ClosedPage />));
+}

@@ -1,0 +1,46 @@
+import { ChevronsUpDown, LogOut, Settings } from 'lucide-react';
+import { Avatar } from '#renderer/platform/design/avatar.tsx';
+import { Menu } from '#renderer/platform/design/menu.tsx';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { useIdentityReading } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import { useSignOut } from './use-sign-out.ts';
+
+/** Who is signed in, at the foot of the sidebar. */
+export function AccountMenu() {
+  const reading = useIdentityReading();
+  const signOut = useSignOut();
+  if (reading.kind !== 'known') return null;
+  const { username, userId, orgName } = reading.account;
+  const name = username ?? userId ?? '';
+  const { SETTINGS_OPEN } = RENDERER_COMMANDS;
+  return (
+    <Menu
+      side="top"
+      entries={[
+        {
+          label: t('settings.title'),
+          icon: Settings,
+          shortcut: commandRegistry.shortcutOf(SETTINGS_OPEN),
+          onSelect: () => void commandRegistry.execute(SETTINGS_OPEN).catch(showErrorToast),
+        },
+        'separator',
+        { label: t('auth.signOut'), icon: LogOut, onSelect: () => signOut.mutate() },
+      ]}
+    >
+      <button
+        type="button"
+        aria-label={t('workbench.account', { name })}
+        className="flex w-full items-center gap-2.5 rounded-control p-2 text-left transition-colors hover:bg-hover data-[state=open]:bg-hover"
+      >
+        <Avatar name={name} />
+        <span className="min-w-0 flex-1">
+          <span className="block truncate">{name}</span>
+          {orgName && <span className="block truncate text-small text-muted">{orgName}</span>}
+        </span>
+        <ChevronsUpDown size={16} className="text-muted" aria-hidden />
+      </button>
+    </Menu>
+  );
+}

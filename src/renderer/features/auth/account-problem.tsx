@@ -1,0 +1,32 @@
+import { useMutation } from '@tanstack/react-query';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { usePageServices } from '#renderer/platform/identity/page-context.ts';
+import type { AccountStatus } from '#renderer/platform/identity/page-identity-scope.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { FullPageMessage } from './full-page-message.tsx';
+import { useSignOut } from './use-sign-out.ts';
+
+/** Somebody is signed in and may not work yet. */
+export function AccountProblem({ account }: { account: AccountStatus }) {
+  const { auth } = usePageServices().openRpc;
+  const confirmAccount = useMutation(auth.refreshLocalIdentityStatus.mutationOptions());
+  const signOut = useSignOut();
+  const isDenied = account.localIdentity.state === 'access_denied';
+  return (
+    <FullPageMessage
+      title={account.orgName ?? account.username ?? ''}
+      text={t(isDenied ? 'auth.accessDenied' : 'auth.unverified')}
+    >
+      <Button
+        kind="primary"
+        isBusy={confirmAccount.isPending}
+        onClick={() => confirmAccount.mutate({ force: true })}
+      >
+        {t('common.retry')}
+      </Button>
+      <Button kind="quiet" isBusy={signOut.isPending} onClick={() => signOut.mutate()}>
+        {t('auth.signOut')}
+      </Button>
+    </FullPageMessage>
+  );
+}

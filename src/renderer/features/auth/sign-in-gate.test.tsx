@@ -1,0 +1,86 @@
+import { act, screen, waitFor } from '@testing-library/react';
+import { useState } from 'react';
+import { expect, it, vi } from 'vitest';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { usePageSession } from '#renderer/platform/identity/page-context.ts';
+import type { AccountStatus } from '#renderer/platform/identity/page-identity-scope.ts';
+import { renderPage, signedInAccount } from '#renderer/test/render-page.tsx';
+import { CodedError } from '#shared/errors.ts';
+import { testIdentityScope } from '#test/identity.ts';
+import { SignInGate } from './sign-in-gate.tsx';
+
+const signedOutAccount: AccountStatus = {
+  loggedIn: false,
+  isBiz: false,
+  userId: undefined,
+  username: undefined,
+  orgName: undefined,
+  localIdentity: { state: 'signed_out', validUntil: null },
+  pendingLoginUrl: undefined,
+};
+
+/** Counts clicks, to see whether it is still the same one. */
+function Work() {
+  const [count, setCount] = useState(0);
+  const { scope } = usePageSession();
+  return <Button onClick={() => setCount(count + 1)}>{`${scope.activationId} ${count}`}</Button>;
+}
+
+async function openGate(account: AccountStatus) {
+  const current = { account };
+  const login = { resolve() {}, reject(_error: Error) {} };
+  const procedures = {
+    'auth.status': () => current.account,
+    'auth.startLogin': vi.fn<() => string>(() => 'https://login.example/'),
+    'auth.waitForLogin': () =>
+      new Promise<void>((resolve, reject) => Object.assign(login, { resolve, reject })),
+  };
+  const page = await renderPage(
+    <SignInGate>
+      <Work />
+    </SignInGate>,
+    procedures,
+  );
+  const become = (next: AccountStatus): void => {
+    current.account = next;
+    act(() => page.identityChanges.emit('invalidated'));
+  };
+  return { ...page, login, become, procedures };
+}
+
+it('signs in through the browser', async () => {
+  const { user, login, become } = await openGate(signedOutAccount);
+  await user.click(screen.getByRole('button', { name: 'Sign in' }));
+  await screen.findByText('Waiting for your browser');
+  become(signedInAccount);
+  login.resolve();
+  expect(await screen.findByText('activation-ann 0')).toBeTruthy();
+});
+
+it('goes on waiting after a reload, and says why signing in failed', async () => {
+  const pendingLoginUrl = 'https://login.example/';
+  const { user, login, procedures } = await openGate({ ...signedOutAccount, pendingLoginUrl });
+  await screen.findByText('Waiting for your browser');
+  login.reject(new CodedError('NETWORK'));
+  expect((await screen.findByRole('alert')).textContent).toContain('cannot be reached');
+  await user.click(screen.getByRole('button', { name: 'Sign in' }));
+  expect(procedures['auth.startLogin']).toHaveBeenCalledOnce();
+});
+
+it('keeps the work of somebody who signs in again, and none for anybody else', async () => {
+  const { user, become } = await openGate(signedInAccount);
+  await user.click(await screen.findByText('activation-ann 0'));
+
+  const pausedScope = testIdentityScope('ann');
+  const localIdentity = { state: 'unverified', pausedScope, validUntil: null } as const;
+  become({ ...signedInAccount, loggedIn: false, localIdentity });
+  await screen.findByText(/Sign in again to continue/);
+  become(signedInAccount);
+  await waitFor(() => expect(screen.queryByText(/Sign in again/)).toBeNull());
+  screen.getByText('activation-ann 1');
+
+  const scope = testIdentityScope('bob');
+  become({ ...signedInAccount, localIdentity: { state: 'active', scope, validUntil: null } });
+  await screen.findByText('activation-bob 0');
+  expect(screen.queryByText(/activation-ann/)).toBeNull();
+});

@@ -1,0 +1,69 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { Activity, useEffect, useMemo, type ReactNode } from 'react';
+import { Spinner } from '#renderer/platform/design/spinner.tsx';
+import { ErrorState } from '#renderer/platform/design/states.tsx';
+import {
+  PageSessionContext,
+  useIdentityReading,
+  usePageServices,
+} from '#renderer/platform/identity/page-context.ts';
+import type { PageIdentityScope } from '#renderer/platform/identity/page-identity-scope.ts';
+import { createPageSession } from '#renderer/platform/identity/page-session.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { AccountProblem } from './account-problem.tsx';
+import { SignInScreen } from './sign-in-screen.tsx';
+
+/**
+ * Draws the children for the identity that is signed in, and anew for another one. While the same person has
+ * to sign in again, the children only hide and keep what they hold.
+ */
+export function SignInGate({ children }: { children: ReactNode }) {
+  const { identity } = usePageServices();
+  const reading = useIdentityReading();
+  if (reading.kind === 'loading') {
+    return (
+      <div role="status" aria-label={t('design.loading')} className="flex h-full animate-late">
+        <div className="m-auto text-muted">
+          <Spinner size={20} />
+        </div>
+      </div>
+    );
+  }
+  if (reading.kind === 'failed') {
+    return (
+      <div className="flex h-full">
+        <ErrorState error={reading.error} onRetry={() => void identity.refresh()} />
+      </div>
+    );
+  }
+
+  const { account } = reading;
+  const { scope } = identity;
+  const isOpen = account.loggedIn && scope !== undefined;
+  return (
+    <>
+      {scope && (
+        <Activity key={scope.activationId} mode={isOpen ? 'visible' : 'hidden'}>
+          <IdentitySession identity={identity}>{children}</IdentitySession>
+        </Activity>
+      )}
+      {!account.loggedIn && <SignInScreen account={account} />}
+      {account.loggedIn && !scope && <AccountProblem account={account} />}
+    </>
+  );
+}
+
+function IdentitySession(props: { identity: PageIdentityScope; children: ReactNode }) {
+  const { identity, children } = props;
+  const { clients } = usePageServices();
+  const queryClient = useQueryClient();
+  const session = useMemo(() => createPageSession(identity, clients), [identity, clients]);
+  useEffect(
+    () => () => {
+      if (!session.isCurrent())
+        queryClient.removeQueries({ queryKey: [session.scope.activationId] });
+    },
+    [session, queryClient],
+  );
+  return <PageSessionContext value={session}>{children}</PageSessionContext>;
+}

@@ -1,0 +1,81 @@
+import { useMutation } from '@tanstack/react-query';
+import { useAtomValue } from 'jotai';
+import { useEffect } from 'react';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { usePageServices } from '#renderer/platform/identity/page-context.ts';
+import type { AccountStatus } from '#renderer/platform/identity/page-identity-scope.ts';
+import { languageAtom } from '#renderer/platform/locale/language.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
+import { describeAuthFailure } from '#shared/auth-failure.ts';
+import { getLocalizedDisplayName } from '#shared/profile/product.ts';
+import { FullPageMessage } from './full-page-message.tsx';
+
+/** Signing in happens in the user's browser. Here it starts, and here one waits for it. */
+export function SignInScreen({ account }: { account: AccountStatus }) {
+  const language = useAtomValue(languageAtom);
+  const title = getLocalizedDisplayName([language]);
+  const { start, wait, cancel } = useSignIn(account.pendingLoginUrl);
+
+  if (wait.isPending || wait.isSuccess) {
+    const loginUrl = start.data ?? account.pendingLoginUrl;
+    return (
+      <FullPageMessage title={title} text={t('auth.waiting')}>
+        <Button isBusy className="h-10 w-full">
+          {t('workbench.waitingForBrowser')}
+        </Button>
+        <div className="flex justify-center gap-1">
+          {loginUrl && (
+            <Button kind="quiet" onClick={() => void openExternal(loginUrl)}>
+              {t('auth.openAgain')}
+            </Button>
+          )}
+          <Button kind="quiet" onClick={() => cancel.mutate()}>
+            {t('common.cancel')}
+          </Button>
+        </div>
+      </FullPageMessage>
+    );
+  }
+
+  const error = start.error ?? wait.error;
+  const code = readFailureCode(error);
+  const hint = t(account.localIdentity.pausedScope ? 'auth.expired' : 'workbench.welcome');
+  return (
+    <FullPageMessage
+      title={title}
+      text={error ? describeAuthFailure(language, code) : hint}
+      isFailure={error !== null && code !== 'LOGIN_CANCELLED'}
+    >
+      <Button
+        kind="primary"
+        className="h-10 w-full"
+        isBusy={start.isPending}
+        onClick={() => start.mutate()}
+      >
+        {t('auth.signIn')}
+      </Button>
+    </FullPageMessage>
+  );
+}
+
+function useSignIn(pendingLoginUrl: string | undefined) {
+  const { auth } = usePageServices().openRpc;
+  const meta = { showsFailure: true };
+  const wait = useMutation({ ...auth.waitForLogin.mutationOptions(), meta });
+  const start = useMutation({
+    ...auth.startLogin.mutationOptions(),
+    meta,
+    onSuccess: () => wait.mutate(),
+  });
+  const cancel = useMutation(auth.cancelLogin.mutationOptions());
+
+  // After a reload, the attempt that began before it goes on.
+  const { mutate: goOn } = wait;
+  const isPending = pendingLoginUrl !== undefined;
+  useEffect(() => {
+    if (isPending) goOn();
+  }, [isPending, goOn]);
+  return { start, wait, cancel };
+}

@@ -1,0 +1,56 @@
+import type { StreamChunk } from '#shared/chat-session/window-events.ts';
+import {
+  MessagePartProjectionAccumulator,
+  type MessagePartsSnapshot,
+} from '#shared/messages/message-accumulator.ts';
+import type { MessageMetadata } from '#shared/messages/message.ts';
+import type { HistoryMessage } from '../chat-procedures.ts';
+
+interface Start {
+  turnId: string;
+  message: HistoryMessage;
+  /** Of the last chunk that is in it. */
+  sequence: number;
+  snapshot?: MessagePartsSnapshot;
+}
+
+/** The assistant's message while it is being written. */
+export class RunningAnswer {
+  readonly turnId: string;
+  readonly #message: HistoryMessage;
+  #accumulator: MessagePartProjectionAccumulator;
+  #sequence: number;
+
+  constructor({ turnId, message, sequence, snapshot }: Start) {
+    this.turnId = turnId;
+    this.#message = message;
+    this.#sequence = sequence;
+    this.#accumulator = new MessagePartProjectionAccumulator(snapshot);
+  }
+
+  get sequence(): number {
+    return this.#sequence;
+  }
+
+  /** "gap": chunks before this one are missing. */
+  write({ sequence, chunk }: StreamChunk): 'written' | 'known' | 'gap' {
+    if (sequence <= this.#sequence) return 'known';
+    if (sequence > this.#sequence + 1) return 'gap';
+    this.#sequence = sequence;
+    if (chunk.type === 'message-parts-snapshot') {
+      this.#accumulator = new MessagePartProjectionAccumulator(chunk);
+    } else {
+      this.#accumulator.apply(chunk);
+    }
+    return 'written';
+  }
+
+  /** The message as it is now. */
+  read(metadata?: MessageMetadata): HistoryMessage {
+    return {
+      ...this.#message,
+      parts: this.#accumulator.getProjectedPartsSnapshot(),
+      metadata: { ...this.#accumulator.getMetadata(), ...metadata },
+    };
+  }
+}

@@ -1,0 +1,87 @@
+import { Ellipsis, ExternalLink, FileText, FolderOpen, Globe } from 'lucide-react';
+import { useState } from 'react';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { Menu } from '#renderer/platform/design/menu.tsx';
+import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
+import { FilePreviewDialog } from '../files/file-preview-dialog.tsx';
+import { useFileActions } from '../files/use-file-actions.ts';
+import { listProducts, type Product } from './products.ts';
+
+const shownAtOnce = 4;
+
+/** The files that an answer has made, ready to be opened. */
+export function ProductCards({ sources }: { sources: readonly MessagePart[] }) {
+  const [isAllShown, setIsAllShown] = useState(false);
+  const products = listProducts(sources).toReversed();
+  const shown = isAllShown ? products : products.slice(0, shownAtOnce);
+  return (
+    <section aria-label={t('chat.files')} className="@container my-2">
+      <ul className="grid grid-cols-1 gap-2 @lg:grid-cols-2">
+        {shown.map((product) => (
+          <li key={product.path ?? product.url}>
+            <ProductCard product={product} />
+          </li>
+        ))}
+      </ul>
+      {shown.length < products.length && (
+        <Button kind="quiet" className="mt-1" onClick={() => setIsAllShown(true)}>
+          {t('chat.showAllFiles', { count: products.length })}
+        </Button>
+      )}
+    </section>
+  );
+}
+
+function ProductCard({ product }: { product: Product }) {
+  const { name, path, url } = product;
+  const [isPreviewed, setIsPreviewed] = useState(false);
+  const files = useFileActions();
+  const Icon = path ? FileText : Globe;
+  const open = (): void => {
+    if (path) setIsPreviewed(true);
+    else if (url) void openExternal(url);
+  };
+  return (
+    <div className="relative flex h-14 items-center gap-3 rounded-card border border-line bg-raised pr-2 pl-3 transition-colors hover:border-line-strong">
+      <span className="flex size-8 shrink-0 items-center justify-center rounded-control bg-accent-soft text-accent">
+        <Icon size={16} aria-hidden />
+      </span>
+      <span className="min-w-0 flex-1">
+        <span className="block truncate font-medium">{name}</span>
+        <span className="block truncate text-small text-muted">{path ? folderOf(path) : url}</span>
+      </span>
+      <button
+        type="button"
+        aria-label={t('chat.showFile', { name })}
+        className="absolute inset-0 rounded-card"
+        onClick={open}
+      />
+      {path && (
+        <Menu
+          align="end"
+          entries={[
+            { label: t('chat.openFile'), icon: ExternalLink, onSelect: () => files.open(path) },
+            {
+              label: t('chat.showInFolder'),
+              icon: FolderOpen,
+              onSelect: () => files.showInFolder(path),
+            },
+          ]}
+        >
+          <IconButton icon={Ellipsis} label={t('chat.fileActions', { name })} className="relative" />
+        </Menu>
+      )}
+      {path && isPreviewed && (
+        <FilePreviewDialog name={name} path={path} onClose={() => setIsPreviewed(false)} />
+      )}
+    </div>
+  );
+}
+
+function folderOf(path: string): string {
+  const segments = path.split(/[/\\]/).filter(Boolean);
+  return segments.at(-2) ?? '';
+}

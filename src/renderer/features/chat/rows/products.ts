@@ -1,0 +1,54 @@
+import { isRecord } from '#shared/json.ts';
+import type { ToolPart } from '#shared/messages/assistant-parts.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
+
+/** Something that an answer has made and that its reader may want to have. */
+export interface Product {
+  name: string;
+  /** On this computer. */
+  path?: string;
+  /** Online. */
+  url?: string;
+}
+
+export function isProductSource(part: MessagePart): boolean {
+  if (part.type === 'artifact-link') return true;
+  if (part.type === 'artifact') return part.disposition !== 'discovered' || part.mediaType !== 'file';
+  return isFileChange(part) && part.state === 'output-available';
+}
+
+/** Each file once, where it was last worked on. */
+export function listProducts(sources: readonly MessagePart[]): Product[] {
+  const products = new Map<string, Product>();
+  for (const source of sources) {
+    const product = readProduct(source);
+    const place = product?.path ?? product?.url;
+    if (!product || !place) continue;
+    products.delete(place);
+    products.set(place, product);
+  }
+  return [...products.values()];
+}
+
+function readProduct(part: MessagePart): Product | undefined {
+  if (part.type === 'artifact') {
+    const { path, url, fileName } = part;
+    return { name: fileName ?? fileNameOf(path ?? url ?? ''), path, url };
+  }
+  if (part.type === 'artifact-link') {
+    const { targetUrl, title } = part.eventData;
+    return { name: typeof title === 'string' ? title : targetUrl, url: targetUrl };
+  }
+  if (!isFileChange(part) || !isRecord(part.input)) return undefined;
+  const done = isRecord(part.output) ? part.output.filePath : undefined;
+  const path = typeof done === 'string' ? done : String(part.input.file_path);
+  return { name: fileNameOf(path), path };
+}
+
+function isFileChange(part: MessagePart): part is ToolPart {
+  return part.type === 'tool-Write' || part.type === 'tool-Edit';
+}
+
+export function fileNameOf(path: string): string {
+  return path.split(/[/\\]/).findLast((segment) => segment !== '') ?? path;
+}

@@ -1,0 +1,116 @@
+import { Pencil } from 'lucide-react';
+import { Fragment, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import { AttachmentChip } from '#renderer/features/composer/attachment-chip.tsx';
+import { draftOfMessage, labelOfToken, mapMentionTokens } from '#renderer/features/composer/message-parts.ts';
+import { classNames } from '#renderer/platform/design/class-names.ts';
+import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { MarkdownLink } from '#renderer/platform/design/markdown/link.tsx';
+import { formatTime } from '#renderer/platform/locale/format.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { getEditableUserMessageParts } from '#shared/messages/agent-content.ts';
+import type { InlinePart } from '#shared/messages/inline-parts.ts';
+import type { HistoryMessage } from '../chat-procedures.ts';
+import { useEditMessage } from '../use-send.ts';
+
+/** What the person wrote. */
+export function Question({ message }: { message: HistoryMessage }) {
+  const edit = useEditMessage();
+  const { text, attachments } = draftOfMessage(message.parts);
+  return (
+    <article aria-label={t('chat.you')} className="group flex flex-col items-end pt-4">
+      {attachments.length > 0 && (
+        <ul className="mb-2 flex flex-wrap justify-end gap-2">
+          {attachments.map((attachment) => (
+            <li key={attachment.id}>
+              <AttachmentChip attachment={attachment} />
+            </li>
+          ))}
+        </ul>
+      )}
+      {text && (
+        <Folded>
+          <p className="selectable text-reading wrap-anywhere whitespace-pre-wrap">
+            {getEditableUserMessageParts(message.parts).map((part, index) => (
+              <Fragment key={index}>{drawWords(part)}</Fragment>
+            ))}
+          </p>
+        </Folded>
+      )}
+      <div className="flex h-8 items-center gap-0.5 text-small text-muted opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
+        <time className="px-1.5">{formatTime(message.createdAt)}</time>
+        <CopyButton text={() => text} />
+        <IconButton
+          icon={Pencil}
+          label={t('chat.edit')}
+          size="small"
+          onClick={() => edit(message)}
+        />
+      </div>
+    </article>
+  );
+}
+
+function drawWords(part: InlinePart): ReactNode {
+  if (part.type === 'link') return <Link href={part.href}>{part.text}</Link>;
+  if (part.literal) return drawLinks(part.text);
+  return mapMentionTokens(part.text, drawLinks, (token) => (
+    <span key={token.start} className="font-medium text-accent">
+      {labelOfToken(token)}
+    </span>
+  ));
+}
+
+function drawLinks(text: string): ReactNode {
+  return text.split(/(https?:\/\/[^\s<>"'）」』，。；]+)/).map((piece, index) =>
+    index % 2 === 1 ? (
+      <Link key={index} href={piece}>
+        {piece}
+      </Link>
+    ) : (
+      piece
+    ),
+  );
+}
+
+function Link({ href, children }: { href: string; children: ReactNode }) {
+  return (
+    <span className="underline decoration-line-strong underline-offset-3">
+      <MarkdownLink href={href}>{children}</MarkdownLink>
+    </span>
+  );
+}
+
+/** A long message shows its beginning. */
+function Folded({ children }: { children: ReactNode }) {
+  const content = useRef<HTMLDivElement>(null);
+  const [isLong, setIsLong] = useState(false);
+  const [isOpen, setIsOpen] = useState(false);
+  useLayoutEffect(() => {
+    const { scrollHeight = 0, clientHeight = 0 } = content.current ?? {};
+    setIsLong(scrollHeight > clientHeight + 4);
+  }, []);
+  return (
+    <div className="max-w-[85%] rounded-card bg-sunken px-4 py-2.5">
+      <div
+        ref={content}
+        className={classNames(
+          !isOpen && 'max-h-72 overflow-hidden',
+          isLong && !isOpen && 'mask-b-from-80%',
+        )}
+      >
+        {children}
+      </div>
+      {isLong && (
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          onClick={() => setIsOpen(!isOpen)}
+          className="mt-1 text-muted hover:text-ink"
+        >
+          {t(isOpen ? 'chat.showLess' : 'chat.showMore')}
+        </button>
+      )}
+    </div>
+  );
+}

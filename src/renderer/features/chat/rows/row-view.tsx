@@ -1,0 +1,66 @@
+import { memo, type ReactNode } from 'react';
+import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
+import { formatDay } from '#renderer/platform/locale/format.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import type { TextPart } from '#shared/messages/inline-parts.ts';
+import { StepList } from '../steps/step-list.tsx';
+import { AnswerEnd } from './answer-end.tsx';
+import { FailureCard } from './failure-card.tsx';
+import { ProductCards } from './product-cards.tsx';
+import { Question } from './question.tsx';
+import type { PartsRow, Row } from './row.ts';
+import { TodoList } from './todo-list.tsx';
+import { Working } from './working.tsx';
+
+/** One piece of a conversation, in the column in which it is read. */
+export const RowView = memo(function RowView({ row }: { row: Row }) {
+  return <div className="mx-auto w-full max-w-[49rem] px-6 max-sm:px-4">{drawRow(row)}</div>;
+});
+
+function drawRow(row: Row): ReactNode {
+  switch (row.kind) {
+    case 'day':
+      return <Divider>{formatDay(row.message.createdAt)}</Divider>;
+    case 'question':
+      return <Question message={row.message} />;
+    case 'omitted':
+      return <p className="py-2 text-muted">{t('chat.omitted')}</p>;
+    case 'answer-end':
+      return <AnswerEnd message={row.message} />;
+    case 'working':
+      return <Working />;
+    default:
+      return drawParts(row);
+  }
+}
+
+function drawParts({ kind, parts, isGrowing }: PartsRow): ReactNode {
+  switch (kind) {
+    case 'text':
+      return (
+        <div className="py-2">
+          <Markdown text={(parts[0] as TextPart).text} isGrowing={isGrowing} />
+        </div>
+      );
+    case 'steps':
+      return <StepList parts={parts} />;
+    case 'todos':
+      return <TodoList parts={parts} />;
+    case 'compaction':
+      return <Divider>{t(isGrowing ? 'chat.compacting' : 'chat.compacted')}</Divider>;
+    case 'failure':
+      return <FailureCard part={parts[0]!} />;
+    case 'products':
+      return <ProductCards sources={parts} />;
+  }
+}
+
+function Divider({ children }: { children: ReactNode }) {
+  return (
+    <div className="flex items-center gap-4 py-4 text-small text-muted">
+      <span className="h-px flex-1 bg-line" />
+      {children}
+      <span className="h-px flex-1 bg-line" />
+    </div>
+  );
+}

@@ -1,0 +1,34 @@
+import { useEffect, useState } from 'react';
+import { formatDuration } from '#renderer/platform/locale/format.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { useConversationState } from '../conversation/use-conversation.ts';
+
+/** Tells that the agent is still at it, and for how long. Stands where the end of the answer will be. */
+export function Working() {
+  const turn = useConversationState('turn');
+  const isWaiting = useConversationState('interactions').length > 0;
+  const elapsed = useElapsed(turn?.startedAt ?? 0);
+  if (!turn) return <div className="h-9" />;
+  const { retry } = turn;
+  return (
+    <div role="status" className="flex h-9 items-center gap-2 text-small text-muted">
+      <span className="working-dots" aria-hidden />
+      {retry
+        ? t('chat.retrying', { attempt: retry.nextAttempt, count: retry.maxAttempts })
+        : t(isWaiting ? 'chat.waitingForYou' : 'chat.working')}
+      {/* Not for screen readers, which would read every second. */}
+      <span className="tabular-nums" aria-hidden>
+        {elapsed >= 3000 && formatDuration(elapsed)}
+      </span>
+    </div>
+  );
+}
+
+function useElapsed(startedAt: number): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(timer);
+  }, []);
+  return now - startedAt;
+}

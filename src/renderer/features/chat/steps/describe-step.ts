@@ -1,0 +1,108 @@
+import {
+  Bot,
+  Brain,
+  FilePen,
+  FilePlus,
+  FileSearch,
+  FileText,
+  FolderSearch,
+  Globe,
+  type LucideIcon,
+  MessageCircleQuestionMark,
+  Plug,
+  ShieldCheck,
+  Sparkles,
+  SquareTerminal,
+} from 'lucide-react';
+import { t } from '#renderer/platform/locale/t.ts';
+import { isRecord, parseJson } from '#shared/json.ts';
+import type { ToolPart } from '#shared/messages/assistant-parts.ts';
+import type { TextKey } from '#shared/locale/translate.ts';
+import { fileNameOf } from '../rows/products.ts';
+import { stateOfStep, type Step } from './step.ts';
+
+export interface StepDescription {
+  icon: LucideIcon;
+  /** "Read", or "Reading" as long as it lasts. */
+  action: string;
+  /** What it was done to. */
+  subject?: string;
+}
+
+type Input = Record<string, unknown>;
+
+interface KnownTool {
+  icon: LucideIcon;
+  action: `chat.step.${string}` & TextKey;
+  subject: (input: Input) => unknown;
+}
+
+const file = ({ file_path: path }: Input) => typeof path === 'string' && fileNameOf(path);
+
+const knownTools: Partial<Record<string, KnownTool>> = {
+  Thinking: { icon: Brain, action: 'chat.step.think', subject: () => undefined },
+  TaskText: { icon: FileText, action: 'chat.step.report', subject: () => undefined },
+  Bash: {
+    icon: SquareTerminal,
+    action: 'chat.step.run',
+    subject: ({ description, command }) => description ?? command,
+  },
+  TaskOutput: { icon: SquareTerminal, action: 'chat.step.checkCommand', subject: () => undefined },
+  TaskStop: { icon: SquareTerminal, action: 'chat.step.stopCommand', subject: () => undefined },
+  Read: { icon: FileText, action: 'chat.step.read', subject: file },
+  Write: { icon: FilePlus, action: 'chat.step.write', subject: file },
+  Edit: { icon: FilePen, action: 'chat.step.edit', subject: file },
+  Glob: { icon: FolderSearch, action: 'chat.step.findFiles', subject: ({ pattern }) => pattern },
+  Grep: { icon: FileSearch, action: 'chat.step.search', subject: ({ pattern }) => pattern },
+  WebFetch: { icon: Globe, action: 'chat.step.openPage', subject: ({ url }) => url },
+  Skill: { icon: Sparkles, action: 'chat.step.useSkill', subject: ({ skill }) => skill },
+  Agent: { icon: Bot, action: 'chat.step.delegate', subject: ({ description }) => description },
+  AskUserQuestion: {
+    icon: MessageCircleQuestionMark,
+    action: 'chat.step.ask',
+    subject: ({ questions }) => {
+      const [first] = Array.isArray(questions) ? (questions as unknown[]) : [];
+      return isRecord(first) && first.question;
+    },
+  },
+};
+
+/** A step in a few words, for its line. */
+export function describeStep(step: Step): StepDescription {
+  const { part } = step;
+  if (part.type === 'permission-result') {
+    const action = t(part.approved ? 'chat.step.allowed' : 'chat.step.denied');
+    return { icon: ShieldCheck, action, subject: part.command ?? part.toolName };
+  }
+  if (part.type === 'child-run') {
+    const { description, name } = part.childRun;
+    return { icon: Bot, action: t('chat.step.delegate'), subject: description ?? name };
+  }
+  const isRunning = stateOfStep(step) === 'running';
+  const known = knownTools[part.toolName];
+  if (!known) return describeOtherTool(part);
+  const { icon, action, subject } = known;
+  const text = subject(readInput(part));
+  return {
+    icon,
+    action: t(isRunning ? (`${action}.now` as TextKey) : action),
+    subject: typeof text === 'string' ? text : undefined,
+  };
+}
+
+/** "mcp__mail__search_messages" is "Search messages" of "mail". */
+function describeOtherTool({ toolName, toolMetadata }: ToolPart): StepDescription {
+  const names = toolName.replace(/^mcp__(?:nk-builtin__)?/, '').split('__');
+  const name = (names.pop() ?? toolName).replaceAll(/[_-]+/g, ' ').trim();
+  const action = toolMetadata?.title ?? name.charAt(0).toUpperCase() + name.slice(1);
+  return { icon: Plug, action, subject: names.join(' ') || undefined };
+}
+
+/** Also of a call whose input is still being written, as far as it can be told. */
+export function readInput({ input, inputText }: ToolPart): Input {
+  if (isRecord(input)) return input;
+  if (!inputText) return {};
+  // The values that are complete.
+  const fields = inputText.matchAll(/"(\w+)"\s*:\s*("(?:[^"\\]|\\.)*")/g);
+  return Object.fromEntries(Array.from(fields, ([, name, value]) => [name, parseJson(value ?? '')]));
+}

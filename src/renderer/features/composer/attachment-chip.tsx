@@ -1,0 +1,74 @@
+import { ClipboardType, FileText, X } from 'lucide-react';
+import { useState } from 'react';
+import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { formatSize } from '#renderer/platform/locale/format.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import type { Attachment } from './draft.ts';
+
+
+interface AttachmentChipProps {
+  attachment: Attachment;
+  /** Only before the message is sent. */
+  onRemove?: () => void;
+  onOpen?: () => void;
+}
+
+/** A file or image that goes, or went, with a message. */
+export function AttachmentChip({ attachment, onRemove, onOpen }: AttachmentChipProps) {
+  const { name, size, text } = attachment;
+  const label = name || t('composer.pastedText');
+  const details = text === undefined ? formatSize(size) : countLines(text);
+  return (
+    <div className="relative flex h-12 max-w-60 items-center gap-2.5 rounded-control border border-line bg-raised py-1 pr-3 pl-1.5">
+      <Preview attachment={attachment} />
+      <span className="min-w-0">
+        <span className="block truncate">{label}</span>
+        {details && <span className="block text-small text-muted">{details}</span>}
+      </span>
+      {onOpen && (
+        <button
+          type="button"
+          aria-label={t('composer.openAttachment', { name: label })}
+          className="absolute inset-0 rounded-control hover:bg-hover"
+          onClick={onOpen}
+        />
+      )}
+      {onRemove && (
+        <IconButton
+          icon={X}
+          label={t('composer.removeAttachment', { name: label })}
+          size="small"
+          className="-mr-1.5"
+          onClick={onRemove}
+        />
+      )}
+    </div>
+  );
+}
+
+function Preview({ attachment }: { attachment: Attachment }) {
+  const [isBroken, setIsBroken] = useState(false);
+  const { path, base64Data, mediaType, text } = attachment;
+  const Icon = text !== undefined && !attachment.name ? ClipboardType : FileText;
+  if (mediaType.startsWith('image/') && !isBroken) {
+    const source = base64Data ? `data:${mediaType};base64,${base64Data}` : localFileAddress(path ?? '');
+    return (
+      <img
+        src={source}
+        alt=""
+        className="size-9 shrink-0 rounded-[5px] bg-sunken object-cover"
+        onError={() => setIsBroken(true)}
+      />
+    );
+  }
+  return (
+    <span className="flex size-9 shrink-0 items-center justify-center rounded-[5px] bg-sunken text-muted">
+      <Icon size={16} aria-hidden />
+    </span>
+  );
+}
+
+function countLines(text: string): string {
+  return t('composer.lines', { count: text.split('\n').length });
+}

@@ -1,0 +1,135 @@
+import { getEditableUserMessageParts } from '#shared/messages/agent-content.ts';
+import { findMentionTokens, type MentionToken } from '#shared/messages/mention-tokens.ts';
+import type { MessagePart, UserMessagePart } from '#shared/messages/parts.ts';
+import { emptyDraft, type Attachment, type Draft, type Mention } from './draft.ts';
+
+/** A message on its way. */
+export interface OutgoingMessage {
+  prompt: string;
+  userMessageParts: UserMessagePart[];
+}
+
+export function buildMessage({ text, mentions, attachments }: Draft): OutgoingMessage {
+  const words = splitAtMentions(text.trim(), mentions).map(
+    (piece, index): UserMessagePart => ({
+      type: 'text',
+      // What people type is never markup of ours, even if it looks like it.
+      ...(typeof piece === 'string' ? { text: piece, literal: true } : { text: piece.token }),
+      editorBody: index === 0 ? 'start' : 'continue',
+    }),
+  );
+  return { prompt: text.trim(), userMessageParts: [...words, ...attachments.map(toPart)] };
+}
+
+/** The text in order, each mention as itself. */
+export function splitAtMentions(text: string, mentions: readonly Mention[]): (string | Mention)[] {
+  const pieces: (string | Mention)[] = [];
+  // Longer labels first: one may begin like another.
+  const byLength = mentions.toSorted((a, b) => b.label.length - a.label.length);
+  let start = 0;
+  let position = text.indexOf('@');
+  while (position !== -1) {
+    const found = byLength.find(({ label }) => text.startsWith(label, position));
+    if (found) {
+      if (position > start) pieces.push(text.slice(start, position));
+      pieces.push(found);
+      start = position + found.label.length;
+    }
+    position = text.indexOf('@', found ? start : position + 1);
+  }
+  if (start < text.length) pieces.push(text.slice(start));
+  return pieces;
+}
+
+function toPart({ id, name, path, text, base64Data, mediaType, size }: Attachment): UserMessagePart {
+  if (text !== undefined) {
+    return name
+      ? { type: 'file-content', filePath: name, content: text }
+      : { type: 'pasted-text-content', text };
+  }
+  return {
+    type: mediaType.startsWith('image/') ? 'data-image' : 'data-file',
+    data: {
+      clientAttachmentId: id,
+      filename: name,
+      mediaType,
+      size,
+      ...(path === undefined
+        ? { base64Data }
+        : { filePath: path, source: { kind: 'local-path', path } }),
+    },
+  };
+}
+
+/** The message as it was before it was sent, to change it and send it again. */
+export function draftOfMessage(parts: readonly MessagePart[]): Draft {
+  const mentions: Mention[] = [];
+  const text = getEditableUserMessageParts(parts)
+    .map((part) => {
+      if (part.type === 'link' || part.literal) return part.text;
+      return mapMentionTokens(
+        part.text,
+        (words) => words,
+        (token, source) => {
+          const label = labelOfToken(token);
+          mentions.push({ label, token: source });
+          return label;
+        },
+      ).join('');
+    })
+    .join('');
+  return { ...emptyDraft, text, mentions, attachments: parts.flatMap(toAttachment) };
+}
+
+function toAttachment(part: MessagePart): Attachment[] {
+  if (part.type === 'pasted-text-content' || part.type === 'file-content') {
+    const name = part.type === 'file-content' ? part.filePath : '';
+    const text = part.content ?? ('text' in part ? part.text : '') ?? '';
+    return [textAttachment(text, name)];
+  }
+  if (part.type !== 'data-image' && part.type !== 'data-file') return [];
+  const { clientAttachmentId, filename, filePath, mediaType, size, base64Data } = part.data;
+  if (filePath === undefined && base64Data === undefined) return [];
+  return [
+    {
+      id: clientAttachmentId ?? crypto.randomUUID(),
+      name: filename ?? filePath ?? '',
+      mediaType: mediaType ?? (part.type === 'data-image' ? 'image/*' : ''),
+      size: size ?? 0,
+      path: filePath,
+      base64Data,
+    },
+  ];
+}
+
+export function textAttachment(text: string, name = ''): Attachment {
+  return { id: crypto.randomUUID(), name, mediaType: 'text/plain', size: text.length, text };
+}
+
+/** A text piece by piece: its words, and the references between them. */
+export function mapMentionTokens<Result>(
+  text: string,
+  ofWords: (words: string) => Result,
+  ofToken: (token: MentionToken, source: string) => Result,
+): Result[] {
+  const results: Result[] = [];
+  let position = 0;
+  for (const token of findMentionTokens(text)) {
+    if (token.start > position) results.push(ofWords(text.slice(position, token.start)));
+    results.push(ofToken(token, text.slice(token.start, token.end)));
+    position = token.end;
+  }
+  if (position < text.length) results.push(ofWords(text.slice(position)));
+  return results;
+}
+
+/** A reference as people read it. */
+export function labelOfToken({ kind, body }: Pick<MentionToken, 'kind' | 'body'>): string {
+  const name =
+    kind === 'file' || kind === 'folder'
+      ? body.split(/[/\\]/).findLast(Boolean)
+      : kind === 'skill'
+        ? body.split('#')[0]
+        : body.split(':').at(-1);
+  return `@${name ?? body}`;
+}

@@ -1,0 +1,30 @@
+import { ListTodo, Zap } from 'lucide-react';
+import { t } from '#renderer/platform/locale/t.ts';
+import { QuietMenu } from './quiet-menu.tsx';
+
+export type InteractionMode = 'agent' | 'plan';
+
+const icons = { agent: Zap, plan: ListTodo };
+
+/** Whether the agent gets to work, or first only says how. */
+export function ModeMenu(props: {
+  mode: InteractionMode;
+  onChange: (mode: InteractionMode) => void;
+}) {
+  const { mode, onChange } = props;
+  return (
+    <QuietMenu
+      isShort
+      label={t('composer.mode')}
+      value={t(`composer.mode.${mode}`)}
+      icon={icons[mode]}
+      entries={(['agent', 'plan'] as const).map((each) => ({
+        icon: icons[each],
+        label: t(`composer.mode.${each}`),
+        description: t(`composer.mode.${each}.text`),
+        isChecked: each === mode,
+        onSelect: () => onChange(each),
+      }))}
+    />
+  );
+}

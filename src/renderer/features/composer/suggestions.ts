@@ -1,0 +1,69 @@
+import { keepPreviousData, useQuery } from '@tanstack/react-query';
+import { Folder, FileText, Sparkles, type LucideIcon } from 'lucide-react';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { useChatRpc } from '#renderer/features/chat/chat-procedures.ts';
+import type { Mention } from './draft.ts';
+
+/** What the text before the cursor asks for. */
+export interface SuggestionRequest {
+  trigger: '@' | '/';
+  query: string;
+  /** Where it begins in the text. */
+  start: number;
+}
+
+export interface Suggestion {
+  icon: LucideIcon;
+  mention: Mention;
+  /** What makes it clear which one it is. */
+  detail?: string;
+}
+
+/** "@" names something anywhere, "/" a skill at the start of the message. */
+export function readSuggestionRequest(before: string): SuggestionRequest | undefined {
+  const found = /(?:^|[\s(（，。])(?<at>@)(?<query>[^\s@]{0,60})$|^(?<slash>\/)(?<command>[^\s/]{0,60})$/u.exec(
+    before,
+  )?.groups;
+  if (!found) return undefined;
+  const query = found.query ?? found.command ?? '';
+  return { trigger: found.at ? '@' : '/', query, start: before.length - query.length - 1 };
+}
+
+const maxOfEach = 6;
+
+export function useSuggestions(
+  request: SuggestionRequest | undefined,
+  directory: string | undefined,
+): readonly Suggestion[] {
+  const { files } = useChatRpc();
+  const { skills } = useRpc();
+  const query = request?.query ?? '';
+  const installed = useQuery({ ...skills.list.queryOptions(), enabled: request !== undefined });
+  const found = useQuery({
+    ...files.search.queryOptions({ projectPath: directory ?? '', query, limit: maxOfEach }),
+    enabled: request?.trigger === '@' && directory !== undefined,
+    placeholderData: keepPreviousData,
+  });
+  if (!request) return [];
+
+  const skillSuggestions = (installed.data ?? [])
+    .filter(({ disabled, userInvocable }) => !disabled && userInvocable)
+    .filter(({ name }) => name.toLowerCase().includes(query.toLowerCase()))
+    .map(({ name, description }): Suggestion => ({
+      icon: Sparkles,
+      mention: { label: `@${name}`, token: `@[skill:${name}]` },
+      detail: description,
+    }));
+  if (request.trigger === '/') return skillSuggestions;
+
+  const fileSuggestions = (found.data?.items ?? []).map(({ path, type }): Suggestion => {
+    const segments = path.split('/');
+    const name = segments.pop() ?? path;
+    return {
+      icon: type === 'folder' ? Folder : FileText,
+      mention: { label: `@${name}`, token: `@[${type}:local:${path}]` },
+      detail: segments.join('/'),
+    };
+  });
+  return [...fileSuggestions, ...skillSuggestions.slice(0, maxOfEach)];
+}

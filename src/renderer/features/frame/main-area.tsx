@@ -1,0 +1,43 @@
+import { Suspense } from 'react';
+import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
+import { ErrorState } from '#renderer/platform/design/states.tsx';
+import { t } from '#renderer/platform/locale/t.ts';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
+import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import { useMainView } from '#renderer/platform/workbench/navigation.ts';
+
+/** Shows the view that the window is at. */
+export function MainArea() {
+  const view = useMainView(mainNavigation);
+  const contributed = contributionRegistry.view(view.type);
+  return (
+    <main className="flex min-w-0 flex-1 flex-col">
+      <ErrorBoundary
+        subject={view}
+        fallback={(error, retry) => (
+          <>
+            <MainHeader title="" />
+            <ErrorState error={error} onRetry={retry} />
+          </>
+        )}
+      >
+        <Suspense fallback={<LoadingView />}>
+          {contributed && <contributed.component view={view} />}
+        </Suspense>
+      </ErrorBoundary>
+    </main>
+  );
+}
+
+function LoadingView() {
+  return (
+    <>
+      <MainHeader title="" />
+      <div className="mx-auto w-full max-w-[46rem] p-6">
+        <SkeletonLines label={t('design.loading')} count={4} />
+      </div>
+    </>
+  );
+}

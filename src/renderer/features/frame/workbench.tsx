@@ -1,0 +1,89 @@
+import { useAtom, useAtomValue } from 'jotai';
+import { Dialog } from 'radix-ui';
+import { useEffect } from 'react';
+import { isMac } from '#renderer/platform/design/key-hint.tsx';
+import { SplitHandle } from '#renderer/platform/design/split.tsx';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
+import { commandRegistry } from '#renderer/platform/workbench/commands.ts';
+import { followDeepLinks } from '#renderer/platform/workbench/deep-links.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import { useMainView } from '#renderer/platform/workbench/navigation.ts';
+import { listenForShortcuts } from '#renderer/platform/workbench/shortcuts.ts';
+import {
+  isDrawerOpenAtom,
+  isSidebarShownAtom,
+  sidebarWidthAtom,
+  sidebarWidths,
+  useIsNarrow,
+} from '#renderer/platform/workbench/sidebar-state.ts';
+import { Slot } from '#renderer/platform/workbench/slot.tsx';
+import { MainArea } from './main-area.tsx';
+import { Sidebar } from './sidebar.tsx';
+
+/** The main window for somebody who is signed in. */
+export function Workbench() {
+  useEffect(() => {
+    const ends = [
+      listenForShortcuts({ commands: commandRegistry, onFailure: showErrorToast, isMac }),
+      followDeepLinks({
+        desktop: getDesktopApi(),
+        commands: commandRegistry,
+        navigation: mainNavigation,
+        log: createPageLogger('DeepLinks'),
+      }),
+    ];
+    return () => ends.forEach((end) => end());
+  }, []);
+  return (
+    <div className="flex h-full">
+      {useIsNarrow() ? <SidebarDrawer /> : <SidebarColumn />}
+      <MainArea />
+      <Slot name="global-dialogs" />
+    </div>
+  );
+}
+
+function SidebarColumn() {
+  const [width, setWidth] = useAtom(sidebarWidthAtom);
+  if (!useAtomValue(isSidebarShownAtom)) return null;
+  return (
+    <>
+      <div className="shrink-0" style={{ width }}>
+        <Sidebar />
+      </div>
+      <SplitHandle
+        label={t('workbench.sidebar')}
+        side="left"
+        size={width}
+        min={sidebarWidths.min}
+        max={sidebarWidths.max}
+        defaultSize={sidebarWidths.default}
+        onResize={setWidth}
+      />
+    </>
+  );
+}
+
+function SidebarDrawer() {
+  const [isOpen, setIsOpen] = useAtom(isDrawerOpenAtom);
+  const view = useMainView(mainNavigation);
+  // Whoever chose something wants to see it.
+  useEffect(() => setIsOpen(false), [view, setIsOpen]);
+  return (
+    <Dialog.Root open={isOpen} onOpenChange={setIsOpen}>
+      <Dialog.Portal>
+        <Dialog.Overlay className="fixed inset-0 z-30 animate-appear bg-scrim" />
+        <Dialog.Content
+          aria-describedby={undefined}
+          className="fixed inset-y-0 left-0 z-30 w-[min(300px,85vw)] animate-slide-in shadow-floating outline-none"
+        >
+          <Dialog.Title className="sr-only">{t('workbench.sidebar')}</Dialog.Title>
+          <Sidebar />
+        </Dialog.Content>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}

@@ -1,0 +1,22 @@
+import { Avatar as Primitive } from 'radix-ui';
+
+interface AvatarProps {
+  name: string;
+  imageUrl?: string | null;
+  size?: number;
+}
+
+/** The picture of a person, or the first letter of the name until there is one. */
+export function Avatar({ name, imageUrl, size = 28 }: AvatarProps) {
+  const [first] = Array.from(new Intl.Segmenter().segment(name.trim()));
+  return (
+    <Primitive.Root
+      className="inline-flex shrink-0 items-center justify-center overflow-hidden rounded-full bg-accent-soft font-medium text-accent"
+      style={{ width: size, height: size, fontSize: size * 0.45 }}
+      aria-hidden
+    >
+      {imageUrl && <Primitive.Image src={imageUrl} alt="" className="size-full object-cover" />}
+      <Primitive.Fallback>{first?.segment.toUpperCase()}</Primitive.Fallback>
+    </Primitive.Root>
+  );
+}

@@ -1,0 +1,32 @@
+import { Check, Copy } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { t } from '../locale/t.ts';
+import { IconButton } from './icon-button.tsx';
+import { showErrorToast } from './toast.tsx';
+
+interface CopyButtonProps {
+  /** Asked for when it is wanted. */
+  text: () => string;
+  label?: string;
+}
+
+export function CopyButton({ text, label = t('design.copy') }: CopyButtonProps) {
+  const [isCopied, setIsCopied] = useState(false);
+  useEffect(() => {
+    if (!isCopied) return undefined;
+    const timer = setTimeout(() => setIsCopied(false), 1500);
+    return () => clearTimeout(timer);
+  }, [isCopied]);
+
+  const copy = (): void => {
+    navigator.clipboard.writeText(text()).then(() => setIsCopied(true), showErrorToast);
+  };
+  return (
+    <IconButton
+      icon={isCopied ? Check : Copy}
+      label={isCopied ? t('design.copied') : label}
+      size="small"
+      onClick={copy}
+    />
+  );
+}

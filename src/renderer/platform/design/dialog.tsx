@@ -1,0 +1,50 @@
+import { X } from 'lucide-react';
+import { Dialog as Primitive } from 'radix-ui';
+import type { ReactNode } from 'react';
+import { t } from '../locale/t.ts';
+import { classNames } from './class-names.ts';
+import { IconButton } from './icon-button.tsx';
+
+interface DialogProps {
+  isOpen: boolean;
+  onClose: () => void;
+  title: string;
+  description?: string;
+  width?: 'normal' | 'wide';
+  children?: ReactNode;
+  /** The buttons, the main one last. */
+  footer?: ReactNode;
+}
+
+export function Dialog(props: DialogProps) {
+  const { isOpen, onClose, title, description, width = 'normal', children, footer } = props;
+  return (
+    <Primitive.Root open={isOpen} onOpenChange={(open) => open || onClose()}>
+      <Primitive.Portal>
+        <Primitive.Overlay className="fixed inset-0 z-40 animate-appear bg-scrim" />
+        <Primitive.Content
+          className={classNames(
+            'fixed inset-0 z-40 m-auto flex h-fit max-h-[85vh] w-[calc(100vw-2rem)] animate-rise flex-col rounded-card bg-raised shadow-floating outline-none',
+            width === 'wide' ? 'max-w-3xl' : 'max-w-md',
+          )}
+          {...(!description && { 'aria-describedby': undefined })}
+        >
+          <header className="pt-4 pr-14 pl-5">
+            <Primitive.Title className="text-title font-semibold">{title}</Primitive.Title>
+            {description && (
+              <Primitive.Description className="mt-1 text-muted">
+                {description}
+              </Primitive.Description>
+            )}
+          </header>
+          {children && <div className="min-h-0 overflow-y-auto px-5 pt-4">{children}</div>}
+          <footer className="flex justify-end gap-2 px-5 pt-5 pb-5 empty:pt-0">{footer}</footer>
+          {/* The last one, so that the focus starts with what the dialog is for. */}
+          <Primitive.Close asChild>
+            <IconButton icon={X} label={t('common.close')} className="absolute top-3 right-3" />
+          </Primitive.Close>
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive.Root>
+  );
+}

@@ -1,0 +1,19 @@
+import type { TextKey } from '#shared/locale/translate.ts';
+import { t } from '../locale/t.ts';
+import { readFailureCode } from '../rpc/error-classifiers.ts';
+
+/** What a failure code means where the failure happened. */
+export type FailureTexts = Partial<Record<string, TextKey>>;
+
+const commonTexts: FailureTexts = {
+  IDENTITY_REQUIRED: 'failure.signedOut',
+  IDENTITY_SCOPE_STALE: 'failure.identityChanged',
+  IDENTITY_AUTHORIZATION_PAUSED: 'failure.signInRecovering',
+  RPC_CHANNEL_CLOSED: 'failure.disconnected',
+};
+
+/** Says what went wrong and what to do next. */
+export function failureText(error: unknown, texts: FailureTexts = {}): string {
+  const code = readFailureCode(error) ?? '';
+  return t(texts[code] ?? commonTexts[code] ?? 'failure.unknown');
+}

@@ -1,0 +1,12 @@
+import highlighter from 'highlight.js/lib/common';
+import excel from 'highlight.js/lib/languages/excel';
+import powershell from 'highlight.js/lib/languages/powershell';
+
+highlighter.registerLanguage('excel', excel);
+highlighter.registerLanguage('powershell', powershell);
+
+/** The code as safe HTML with the classes of `markdown.css`; undefined for a language it does not know. */
+export function highlight(code: string, language: string): string | undefined {
+  if (!highlighter.getLanguage(language)) return undefined;
+  return highlighter.highlight(code, { language, ignoreIllegals: true }).value;
+}

@@ -1,0 +1,32 @@
+import type { MouseEvent, ReactNode } from 'react';
+import { openExternal } from '../../desktop/open-external.ts';
+import { t } from '../../locale/t.ts';
+import { confirm } from '../confirm.tsx';
+
+/** Opens outside. An address that reads as another one is shown before. */
+export function MarkdownLink({ href, children }: { href?: string; children?: ReactNode }) {
+  if (!href || !/^(?:https?|mailto):/i.test(href)) return <span>{children}</span>;
+
+  const open = async (event: MouseEvent<HTMLAnchorElement>): Promise<void> => {
+    event.preventDefault();
+    const isHonest = !misleads(event.currentTarget.textContent, href);
+    const question = {
+      title: t('markdown.otherAddress'),
+      text: href,
+      action: t('markdown.openAddress'),
+    };
+    if (isHonest || (await confirm(question))) await openExternal(href);
+  };
+  return (
+    <a href={href} title={href} onClick={(event) => void open(event)}>
+      {children}
+    </a>
+  );
+}
+
+function misleads(text: string, href: string): boolean {
+  const shown = text.trim().replace(/^www\./i, 'https://www.');
+  if (!/^https?:\/\//i.test(shown) || !URL.canParse(shown)) return false;
+  const hostOf = (url: string): string => new URL(url).host.replace(/^www\./, '');
+  return hostOf(shown) !== hostOf(href);
+}

@@ -1,0 +1,78 @@
+import { screen, waitFor } from '@testing-library/react';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { renderPage } from '#renderer/test/render-page.tsx';
+import { Markdown } from './markdown.tsx';
+import { closeUnfinished } from './prepare-source.ts';
+
+async function draw(text: string) {
+  const page = await renderPage(<Markdown text={text} />);
+  const content = page.container.querySelector('.markdown')!;
+  await waitFor(() => expect(content.querySelector('.whitespace-pre-wrap')).toBeNull());
+  return { ...page, content };
+}
+
+it.each([
+  ['amounts of money', 'From $5 to $10, or US$7–$9', 'From $5 to $10, or US$7–$9'],
+  ['bold before a letter', '重点：**总收入：**上升', '重点：<strong>总收入：</strong>上升'],
+  ['bold quotes within words', '和**“新客户”**带来', '和<strong>“新客户”</strong>带来'],
+  ['lines of Chinese', '第一行\n第二行', '第一行第二行'],
+  ['line breaks in cells', '|a|\n|-|\n|b<br>c|', 'b<br>'],
+  ['other HTML', 'x <img src=x onerror=alert(1)>', 'x &lt;img src=x onerror=alert(1)&gt;'],
+  ['code with dollars', '`$a` and `$b`', '<code>$a</code> and <code>$b</code>'],
+  ['links that run', '[x](javascript:alert%281%29)', '<span>x</span>'],
+])('reads %s as people do', async (_name, text, html) => {
+  const { content } = await draw(text);
+  expect(content.innerHTML).toContain(html);
+  expect(content.textContent).not.toContain('\uFEFF');
+});
+
+it('draws formulas, however they are marked', async () => {
+  const { content } = await draw('Let $x^2$ and \\(y\\).\n\n\\[ z \\]\n\n$$w$$');
+  await waitFor(() => expect(content.querySelectorAll('.katex')).toHaveLength(4));
+  expect(content.querySelectorAll('.katex-display')).toHaveLength(2);
+});
+
+it('ends an address before Chinese punctuation', async () => {
+  await draw('见 https://example.com/a，然后');
+  expect(screen.getByRole('link').getAttribute('href')).toBe('https://example.com/a');
+});
+
+it('opens links outside, and asks when one reads as another', async () => {
+  const openExternal = vi.fn<(url: string) => Promise<void>>(async () => {});
+  vi.stubGlobal('desktopApi', { openExternal });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { user } = await draw(
+    '[docs](https://example.com/) and [https://bank.example](https://evil.example/)',
+  );
+  await user.click(screen.getByRole('link', { name: 'docs' }));
+  expect(openExternal).toHaveBeenCalledExactlyOnceWith('https://example.com/');
+
+  await user.click(screen.getByRole('link', { name: 'https://bank.example' }));
+  expect(openExternal).toHaveBeenCalledOnce();
+  await user.click(await screen.findByRole('button', { name: 'Open it' }));
+  expect(openExternal).toHaveBeenLastCalledWith('https://evil.example/');
+});
+
+it('loads a picture from the web only when asked to', async () => {
+  const { content, user } = await draw('![chart](https://example.com/c.png?secret)');
+  expect(content.querySelector('img')).toBeNull();
+  await user.click(screen.getByRole('button', { name: 'Show image: chart' }));
+  expect(screen.getByRole('img', { name: 'chart' })).toBeTruthy();
+});
+
+it.each([
+  ['Some **bold te', 'Some **bold te**'],
+  ['Some **bold*', 'Some **bold**'],
+  ['Some **', 'Some '],
+  ['Run `npm i', 'Run `npm i`'],
+  ['See [the docs](https://exa', 'See the docs'],
+  ['A picture ![cha', 'A picture '],
+  ['Points:\n-', 'Points:\n'],
+  ['Steps:\n1.', 'Steps:\n'],
+  ['| a | b |\n|--', ''],
+  ['| a |\n|---|\n| c', '| a |\n|---|\n| c'],
+  ['So $$x + ', 'So '],
+  ['**Done** and *well*.', '**Done** and *well*.'],
+])('finishes %j while the rest is on its way', (text, finished) => {
+  expect(closeUnfinished(text)).toBe(finished);
+});

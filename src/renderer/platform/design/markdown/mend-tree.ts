@@ -1,0 +1,55 @@
+import { invisibleBlank } from './prepare-source.ts';
+
+interface Node {
+  type: string;
+  value?: string;
+  url?: string;
+  children?: Node[];
+  data?: { hProperties?: { className?: string[] } };
+  position?: { start: { offset?: number }; end: { offset?: number } };
+}
+
+const cjk = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff00-\uffef]`;
+const lineBreakWithinCjk = new RegExp(`(?<=${cjk})\\n(?=${cjk})`, 'gu');
+const fullWidthPunctuation = /[\u3000-\u303f\uff00-\uffef‘’“”]/;
+
+/** Corrects the parsed text where Markdown does not read it as people do. */
+export function mendTree() {
+  return (tree: Node): void => mendChildren(tree);
+}
+
+function mendChildren(parent: Node): void {
+  if (!parent.children) return;
+  parent.children = parent.children.flatMap(mend);
+  const [only, ...others] = parent.children;
+  // A formula in double dollars that fills its paragraph stands on a line of its own.
+  const length = (only?.position?.end.offset ?? 0) - (only?.position?.start.offset ?? 0);
+  const isDisplayMath = only?.type === 'inlineMath' && length >= (only.value?.length ?? 0) + 4;
+  if (parent.type === 'paragraph' && others.length === 0 && isDisplayMath) {
+    only.data = { ...only.data, hProperties: { className: ['language-math', 'math-display'] } };
+  }
+}
+
+function mend(node: Node): Node[] {
+  mendChildren(node);
+  const { type, value = '' } = node;
+  if (type === 'text') {
+    node.value = value.replaceAll(invisibleBlank, '').replaceAll(lineBreakWithinCjk, '');
+  }
+  if (type === 'html' && /^<br\s*\/?>$/i.test(value)) return [{ type: 'break' }];
+  if (type === 'link') return splitAutolink(node);
+  return [node];
+}
+
+/** An address written as plain text ends before the punctuation of a Chinese or Japanese sentence. */
+function splitAutolink(link: Node): Node[] {
+  const [text] = link.children ?? [];
+  const address = text?.value ?? '';
+  const end = address.search(fullWidthPunctuation);
+  if (end < 1 || !/^(?:https?:\/\/|www\.)/.test(address)) return [link];
+  const url = address.startsWith('www.') ? `http://${address}` : address;
+  if (link.url !== url) return [link];
+  const shortened = { ...link, url: url.slice(0, end - address.length) };
+  shortened.children = [{ type: 'text', value: address.slice(0, end) }];
+  return [shortened, { type: 'text', value: address.slice(end) }];
+}

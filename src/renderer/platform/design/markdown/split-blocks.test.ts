@@ -1,0 +1,41 @@
+import { expect, it } from 'vitest';
+import { BlockSplitter, type MarkdownBlock } from './split-blocks.ts';
+
+function textsOf(blocks: readonly MarkdownBlock[]): string[] {
+  return blocks.map((block) =>
+    block.kind === 'code' ? `${block.language}: ${block.code}` : block.source.trim(),
+  );
+}
+
+it.each([
+  ['paragraphs', 'One\ntwo\n\nThree', ['One\ntwo', 'Three']],
+  ['a list with blanks in it', '- a\n\n  more\n\n- b\n\nEnd', ['- a\n\n  more\n\n- b', 'End']],
+  ['a list with code in it', '1. a\n   ```js\n   x\n\n   y\n   ```\n2. b', null],
+  ['code', 'Text\n```js\na\n\n# b\n```\nEnd', ['Text', 'js: a\n\n# b', 'End']],
+  ['code within longer fences', '````md\n```js\nx\n```\n````', ['md: ```js\nx\n```']],
+  ['code without end', '~~~\na\n\nb', [': a\n\nb']],
+  ['a formula with a blank line', '$$\na\n\nb\n$$\n\nEnd', ['$$\na\n\nb\n$$', 'End']],
+  ['link definitions', 'See [this][1].\n\nText\n\n[1]: https://example.com', null],
+])('keeps together %s', (_name, text, blocks) => {
+  expect(textsOf(new BlockSplitter().split(text))).toEqual(blocks ?? [text]);
+});
+
+const answer =
+  'Intro\n\n1. a\n\n2. b\n\nPara *x*\n\n```ts\nconst a = 1;\n\n```\n- x\n- y\n\n$$\nz\n\n$$\n\n> quote\n\nEnd';
+
+it('cuts a growing text as it would cut the whole', () => {
+  const growing = new BlockSplitter();
+  for (let length = 1; length <= answer.length; length += 1) {
+    const text = answer.slice(0, length);
+    expect(growing.split(text)).toEqual(new BlockSplitter().split(text));
+  }
+});
+
+it('keeps the finished blocks of a growing text', () => {
+  const splitter = new BlockSplitter();
+  const before = splitter.split(answer);
+  const after = splitter.split(`${answer} of it\n\nMore`);
+  const kept = before.length - 2;
+  expect(kept).toBeGreaterThan(4);
+  for (let index = 0; index < kept; index += 1) expect(after[index]).toBe(before[index]);
+});

@@ -1,0 +1,106 @@
+/** A piece of a Markdown text that can be drawn on its own. */
+export type MarkdownBlock =
+  | { kind: 'prose'; source: string; end: number }
+  | { kind: 'code'; language: string; code: string; isClosed: boolean; end: number };
+
+/**
+ * Cuts a growing text into blocks. What has been cut off stays the same object, so that each new piece of
+ * an answer costs as much as its last blocks, however long the answer is.
+ */
+export class BlockSplitter {
+  #text = '';
+  #blocks: readonly MarkdownBlock[] = [];
+
+  split(text: string): readonly MarkdownBlock[] {
+    if (text === this.#text) return this.#blocks;
+    // The first line of the last block decides where the one before it ends, and may not be complete.
+    const kept = text.startsWith(this.#text) ? this.#blocks.slice(0, -2) : [];
+    const fresh = scanBlocks(text, kept.at(-1)?.end ?? 0);
+    this.#text = text;
+    this.#blocks = fresh.some(hasDefinition)
+      ? [{ kind: 'prose', source: text, end: text.length }]
+      : [...kept, ...fresh];
+    return this.#blocks;
+  }
+}
+
+/** Footnotes and link definitions reach over the whole text, which then stays in one piece. */
+function hasDefinition(block: MarkdownBlock): boolean {
+  return block.kind === 'prose' && /^ {0,3}\[[^\]\n]+\]:/m.test(block.source);
+}
+
+const listItem = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
+const fenceStart = /^( {0,3})(`{3,}|~{3,})\s*([^\s`]*)[^`]*$/;
+const mathFence = /^\s*(?:\$\$|\\\[)\s*$/;
+const mathEnd = /(?:\$\$|\\\])\s*$/;
+
+function scanBlocks(text: string, start: number): MarkdownBlock[] {
+  const blocks: MarkdownBlock[] = [];
+  let position = start;
+  let blockStart = start;
+  let isList = false;
+  let isMath = false;
+  let isAfterBlank = false;
+
+  const readLine = (): string => {
+    const lineEnd = text.indexOf('\n', position);
+    const end = lineEnd === -1 ? text.length : lineEnd;
+    const line = text.slice(position, end);
+    position = Math.min(end + 1, text.length);
+    return line;
+  };
+  const endProse = (end: number): void => {
+    const source = text.slice(blockStart, end);
+    if (source.trim()) blocks.push({ kind: 'prose', source, end });
+    blockStart = end;
+    isList = false;
+  };
+
+  while (position < text.length) {
+    const lineStart = position;
+    const line = readLine();
+    if (isMath) {
+      isMath = !mathEnd.test(line);
+      continue;
+    }
+    if (!line.trim()) {
+      isAfterBlank = true;
+      continue;
+    }
+    const isItem = listItem.test(line);
+    const continuesList = isList && (isItem || /^(?: {2}|\t)/.test(line));
+    if (isAfterBlank && !continuesList) endProse(lineStart);
+    isAfterBlank = false;
+
+    const fence = continuesList ? null : fenceStart.exec(line);
+    if (fence) {
+      endProse(lineStart);
+      blocks.push(readCode(fence));
+      blockStart = position;
+      continue;
+    }
+    if (lineStart === blockStart) isList = isItem;
+    isMath = mathFence.test(line);
+  }
+  endProse(text.length);
+  return blocks;
+
+  function readCode([, indent = '', marker = '', language = '']: RegExpExecArray): MarkdownBlock {
+    const codeStart = position;
+    const fenceEnd = new RegExp(`^ {0,3}${marker[0]}{${marker.length},}\\s*$`);
+    while (position < text.length) {
+      const lineStart = position;
+      if (!fenceEnd.test(readLine())) continue;
+      const code = withoutIndent(text.slice(codeStart, Math.max(codeStart, lineStart - 1)), indent);
+      return { kind: 'code', language, code, isClosed: true, end: position };
+    }
+    // The last line may be the beginning of the fence that ends it.
+    const rest = text.slice(codeStart).replace(new RegExp(`(^|\\n) {0,3}${marker[0]}+$`), '');
+    const code = withoutIndent(rest, indent);
+    return { kind: 'code', language, code, isClosed: false, end: position };
+  }
+}
+
+function withoutIndent(code: string, indent: string): string {
+  return indent ? code.replaceAll(new RegExp(`^ {1,${indent.length}}`, 'gm'), '') : code;
+}

@@ -1,0 +1,46 @@
+import { useEffect, useRef, useState } from 'react';
+
+interface Highlighted {
+  /** How much of the code `html` shows. */
+  length: number;
+  html: string;
+}
+
+const nothing: Highlighted = { length: 0, html: '' };
+/** Longer code stays plain: colouring it would hold up the page. */
+const maxLength = 200_000;
+
+/**
+ * The colours for code that may still grow. They follow behind, so that colouring takes at most a tenth of
+ * the time however long the code gets; what they do not reach yet is shown plain.
+ */
+export function useHighlighting(code: string, language: string): Highlighted {
+  const [highlighted, setHighlighted] = useState({ code: '', html: '' });
+  const work = useRef({ code, timer: 0, pause: 0 });
+
+  useEffect(() => {
+    const current = work.current;
+    current.code = code;
+    if (!language || code.length > maxLength || current.timer) return;
+    const colour = async (): Promise<void> => {
+      const { highlight } = await import('./highlight.ts');
+      const started = performance.now();
+      const html = highlight(current.code, language);
+      current.pause = (performance.now() - started) * 10;
+      current.timer = 0;
+      if (html !== undefined) setHighlighted({ code: current.code, html });
+    };
+    current.timer = window.setTimeout(() => void colour(), current.pause);
+  }, [code, language]);
+
+  useEffect(() => {
+    const current = work.current;
+    return () => {
+      clearTimeout(current.timer);
+      current.timer = 0;
+    };
+  }, []);
+
+  if (!code.startsWith(highlighted.code)) return nothing;
+  return { length: highlighted.code.length, html: highlighted.html };
+}

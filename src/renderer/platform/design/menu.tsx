@@ -1,0 +1,144 @@
+import { Check, ChevronRight, type LucideIcon } from 'lucide-react';
+import { ContextMenu as ContextPrimitive, DropdownMenu as DropdownPrimitive } from 'radix-ui';
+import type { ReactElement } from 'react';
+import { classNames } from './class-names.ts';
+import { KeyHint } from './key-hint.tsx';
+
+export interface MenuItem {
+  label: string;
+  icon?: LucideIcon;
+  /** A second line, for choices that a word does not explain. */
+  description?: string;
+  shortcut?: string;
+  isDisabled?: boolean;
+  isDangerous?: boolean;
+  /** Given for one of several choices, or for something that is on or off. */
+  isChecked?: boolean;
+  onSelect?: () => void;
+  /** Opens a menu of its own. */
+  entries?: readonly MenuEntry[];
+}
+
+export type MenuEntry = MenuItem | { heading: string } | 'separator';
+
+interface MenuProps {
+  entries: readonly MenuEntry[];
+  /** What opens the menu; it must take a ref and pass on its properties. */
+  children: ReactElement;
+}
+
+/** A menu that its button opens. */
+export function Menu({
+  entries,
+  children,
+  align = 'start',
+  side,
+}: MenuProps & { align?: 'start' | 'end'; side?: 'top' | 'bottom' }) {
+  return (
+    <DropdownPrimitive.Root>
+      <DropdownPrimitive.Trigger asChild>{children}</DropdownPrimitive.Trigger>
+      <DropdownPrimitive.Portal>
+        <DropdownPrimitive.Content
+          align={align}
+          side={side}
+          sideOffset={4}
+          collisionPadding={8}
+          className={surface}
+        >
+          <MenuEntries kit={DropdownPrimitive} entries={entries} />
+        </DropdownPrimitive.Content>
+      </DropdownPrimitive.Portal>
+    </DropdownPrimitive.Root>
+  );
+}
+
+/** The same menu for the right mouse button. */
+export function ContextMenu({ entries, children }: MenuProps) {
+  return (
+    <ContextPrimitive.Root>
+      <ContextPrimitive.Trigger asChild>{children}</ContextPrimitive.Trigger>
+      <ContextPrimitive.Portal>
+        <ContextPrimitive.Content collisionPadding={8} className={surface}>
+          <MenuEntries kit={ContextPrimitive} entries={entries} />
+        </ContextPrimitive.Content>
+      </ContextPrimitive.Portal>
+    </ContextPrimitive.Root>
+  );
+}
+
+const surface =
+  'z-50 max-h-(--radix-popper-available-height) max-w-80 min-w-44 animate-rise overflow-y-auto rounded-card bg-raised p-1 shadow-floating';
+
+const row =
+  'flex min-h-8 items-center gap-2 rounded-control px-2 py-1 outline-none data-disabled:opacity-50 data-highlighted:bg-hover data-[state=open]:bg-hover';
+
+type Kit = typeof DropdownPrimitive | typeof ContextPrimitive;
+
+function MenuEntries({ kit, entries }: { kit: Kit; entries: readonly MenuEntry[] }) {
+  return entries.map((entry, index) => {
+    if (entry === 'separator') {
+      return <kit.Separator key={index} className="mx-2 my-1 h-px bg-line" />;
+    }
+    if ('heading' in entry) {
+      return (
+        <kit.Label key={index} className="px-2 pt-2 pb-1 text-small text-muted">
+          {entry.heading}
+        </kit.Label>
+      );
+    }
+    return <MenuRow key={entry.label} kit={kit} item={entry} />;
+  });
+}
+
+function MenuRow({ kit, item }: { kit: Kit; item: MenuItem }) {
+  const { isChecked, isDisabled, entries, onSelect } = item;
+  if (entries) {
+    return (
+      <kit.Sub>
+        <kit.SubTrigger disabled={isDisabled} className={row}>
+          <MenuRowContent item={item} />
+          <ChevronRight size={16} className="text-muted" aria-hidden />
+        </kit.SubTrigger>
+        <kit.Portal>
+          <kit.SubContent collisionPadding={8} className={surface}>
+            <MenuEntries kit={kit} entries={entries} />
+          </kit.SubContent>
+        </kit.Portal>
+      </kit.Sub>
+    );
+  }
+  const common = {
+    disabled: isDisabled,
+    onSelect,
+    className: classNames(row, item.isDangerous && 'text-danger'),
+  };
+  if (isChecked === undefined) {
+    return (
+      <kit.Item {...common}>
+        <MenuRowContent item={item} />
+      </kit.Item>
+    );
+  }
+  return (
+    <kit.CheckboxItem {...common} checked={isChecked}>
+      <MenuRowContent item={item} />
+      <Check size={16} className={isChecked ? undefined : 'invisible'} aria-hidden />
+    </kit.CheckboxItem>
+  );
+}
+
+function MenuRowContent({ item }: { item: MenuItem }) {
+  const { icon: Icon, label, description, shortcut } = item;
+  return (
+    <>
+      {Icon && (
+        <Icon size={16} className={item.isDangerous ? undefined : 'text-muted'} aria-hidden />
+      )}
+      <span className="min-w-0 flex-1">
+        <span className="block truncate">{label}</span>
+        {description && <span className="block text-small text-muted">{description}</span>}
+      </span>
+      {shortcut && <KeyHint shortcut={shortcut} />}
+    </>
+  );
+}

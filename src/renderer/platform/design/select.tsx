@@ -1,0 +1,57 @@
+import { Check, ChevronDown } from 'lucide-react';
+import { Select as Primitive } from 'radix-ui';
+import { useId } from 'react';
+import { classNames } from './class-names.ts';
+import { controlFrame, Field } from './field.tsx';
+
+interface SelectProps<Value extends string> {
+  label: string;
+  isLabelHidden?: boolean;
+  value: Value;
+  options: readonly { value: Value; label: string }[];
+  onChange: (value: Value) => void;
+}
+
+export function Select<Value extends string>(props: SelectProps<Value>) {
+  const { label, isLabelHidden, value, options, onChange } = props;
+  const id = useId();
+  return (
+    <Field id={id} label={label} isLabelHidden={isLabelHidden}>
+      <Primitive.Root value={value} onValueChange={(next) => onChange(next as Value)}>
+        <Primitive.Trigger
+          id={id}
+          className={classNames(
+            controlFrame,
+            'flex h-8 items-center justify-between gap-2 text-left whitespace-nowrap',
+          )}
+        >
+          <Primitive.Value />
+          <ChevronDown size={16} className="text-muted" aria-hidden />
+        </Primitive.Trigger>
+        <Primitive.Portal>
+          <Primitive.Content
+            position="popper"
+            sideOffset={4}
+            collisionPadding={8}
+            className="z-50 max-h-80 min-w-(--radix-select-trigger-width) animate-rise rounded-card bg-raised p-1 shadow-floating"
+          >
+            <Primitive.Viewport>
+              {options.map((option) => (
+                <Primitive.Item
+                  key={option.value}
+                  value={option.value}
+                  className="flex h-8 items-center justify-between gap-4 rounded-control px-2 outline-none data-highlighted:bg-hover"
+                >
+                  <Primitive.ItemText>{option.label}</Primitive.ItemText>
+                  <Primitive.ItemIndicator>
+                    <Check size={16} aria-hidden />
+                  </Primitive.ItemIndicator>
+                </Primitive.Item>
+              ))}
+            </Primitive.Viewport>
+          </Primitive.Content>
+        </Primitive.Portal>
+      </Primitive.Root>
+    </Field>
+  );
+}

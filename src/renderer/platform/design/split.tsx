@@ -1,0 +1,68 @@
+import { useRef, type KeyboardEvent, type PointerEvent } from 'react';
+import { classNames } from './class-names.ts';
+
+interface SplitHandleProps {
+  /** What the handle makes wider. */
+  label: string;
+  /** Width of the part, in pixels. */
+  size: number;
+  min: number;
+  max: number;
+  /** The side of the handle on which the part lies. */
+  side: 'left' | 'right';
+  onResize: (size: number) => void;
+  /** The width it goes back to on a double click. */
+  defaultSize: number;
+}
+
+const keyboardStep = 16;
+
+/** The line between two parts of a window. Drag it, or use the arrow keys. */
+export function SplitHandle(props: SplitHandleProps) {
+  const { label, size, min, max, side, onResize, defaultSize } = props;
+  const drag = useRef<{ pointer: number; size: number }>(undefined);
+  const direction = side === 'left' ? 1 : -1;
+
+  const resizeTo = (next: number): void => onResize(Math.round(Math.min(max, Math.max(min, next))));
+
+  const handlePointerDown = (event: PointerEvent<HTMLDivElement>): void => {
+    event.currentTarget.setPointerCapture(event.pointerId);
+    drag.current = { pointer: event.clientX, size };
+  };
+  const handlePointerMove = (event: PointerEvent): void => {
+    if (!drag.current) return;
+    resizeTo(drag.current.size + (event.clientX - drag.current.pointer) * direction);
+  };
+  const handlePointerEnd = (): void => {
+    drag.current = undefined;
+  };
+  const handleKeyDown = (event: KeyboardEvent): void => {
+    const steps: Partial<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1 };
+    const step = steps[event.key];
+    if (step === undefined) return;
+    event.preventDefault();
+    resizeTo(size + step * direction * keyboardStep);
+  };
+
+  return (
+    <div
+      role="separator"
+      aria-orientation="vertical"
+      aria-label={label}
+      aria-valuenow={size}
+      aria-valuemin={min}
+      aria-valuemax={max}
+      tabIndex={0}
+      onPointerDown={handlePointerDown}
+      onPointerMove={handlePointerMove}
+      onPointerUp={handlePointerEnd}
+      onPointerCancel={handlePointerEnd}
+      onDoubleClick={() => resizeTo(defaultSize)}
+      onKeyDown={handleKeyDown}
+      className={classNames(
+        'relative z-10 -mx-1 w-2 shrink-0 cursor-col-resize touch-none',
+        'after:absolute after:inset-y-0 after:left-1 after:w-px after:bg-line after:transition-colors hover:after:bg-line-strong active:after:bg-accent',
+      )}
+    />
+  );
+}

@@ -1,0 +1,23 @@
+import { Switch as Primitive } from 'radix-ui';
+
+interface SwitchProps {
+  label: string;
+  isOn: boolean;
+  isDisabled?: boolean;
+  onChange: (isOn: boolean) => void;
+}
+
+/** For something that takes effect at once. The text beside it is the place's business. */
+export function Switch({ label, isOn, isDisabled, onChange }: SwitchProps) {
+  return (
+    <Primitive.Root
+      aria-label={label}
+      checked={isOn}
+      disabled={isDisabled}
+      onCheckedChange={onChange}
+      className="h-5 w-9 shrink-0 rounded-full bg-faint p-0.5 transition-colors disabled:opacity-50 data-[state=checked]:bg-accent"
+    >
+      <Primitive.Thumb className="block size-4 rounded-full bg-raised transition-transform data-[state=checked]:translate-x-4" />
+    </Primitive.Root>
+  );
+}

@@ -1,0 +1,54 @@
+import { getDefaultStore } from 'jotai';
+import { languageAtom } from './language.ts';
+
+const language = (): string => getDefaultStore().get(languageAtom);
+
+const sizeUnits = ['byte', 'kilobyte', 'megabyte', 'gigabyte'];
+
+/** "3.2 MB" */
+export function formatSize(bytes: number): string {
+  const step = Math.min(Math.floor(Math.log10(Math.max(bytes, 1)) / 3), sizeUnits.length - 1);
+  return new Intl.NumberFormat(language(), {
+    style: 'unit',
+    unit: sizeUnits[step],
+    maximumFractionDigits: step > 1 ? 1 : 0,
+  }).format(bytes / 1000 ** step);
+}
+
+/** "1m 5s" */
+export function formatDuration(milliseconds: number): string {
+  const seconds = Math.max(0, Math.round(milliseconds / 1000));
+  const parts = [
+    [Math.floor(seconds / 3600), 'hour'],
+    [Math.floor(seconds / 60) % 60, 'minute'],
+    [seconds % 60, 'second'],
+  ] as const;
+  const first = parts.findIndex(([value]) => value > 0);
+  return (first === -1 ? parts.slice(-1) : parts.slice(first, first + 2))
+    .map(([value, unit]) =>
+      new Intl.NumberFormat(language(), { style: 'unit', unit, unitDisplay: 'narrow' }).format(value),
+    )
+    .join(' ');
+}
+
+/** "14:05" */
+export function formatTime(date: Date): string {
+  return date.toLocaleTimeString(language(), { hour: 'numeric', minute: '2-digit' });
+}
+
+/** "Today", "yesterday" or the date. */
+export function formatDay(date: Date, now = new Date()): string {
+  const startOf = (day: Date): number => new Date(day).setHours(0, 0, 0, 0);
+  const distance = Math.round((startOf(date) - startOf(now)) / 86_400_000);
+  if (distance === 0 || distance === -1) {
+    const text = new Intl.RelativeTimeFormat(language(), { numeric: 'auto' }).format(distance, 'day');
+    return text.charAt(0).toUpperCase() + text.slice(1);
+  }
+  const isThisYear = date.getFullYear() === now.getFullYear();
+  return date.toLocaleDateString(language(), {
+    weekday: 'long',
+    day: 'numeric',
+    month: 'long',
+    ...(!isThisYear && { year: 'numeric' }),
+  });
+}

@@ -1,0 +1,26 @@
+import { atom } from 'jotai';
+import { z } from 'zod';
+import { storedAtom } from '../storage/page-storage.ts';
+
+export type ApplicationLanguage = 'en' | 'ja' | 'pt-BR' | 'zh' | 'zh-HK' | 'zh-TW';
+
+/** The one of our languages that a browser or system language comes closest to. */
+export function detectApplicationLanguage(language: string): ApplicationLanguage {
+  const [name, ...rest] = language.toLowerCase().replaceAll('_', '-').split('-');
+  if (name === 'ja') return 'ja';
+  if (name === 'pt') return 'pt-BR';
+  if (name !== 'zh') return 'en';
+  if (rest.includes('hk') || rest.includes('mo')) return 'zh-HK';
+  return rest.includes('tw') || rest.includes('hant') ? 'zh-TW' : 'zh';
+}
+
+/** The languages whose texts are complete, by their own names. */
+export const languageNames = { en: 'English', zh: '简体中文' };
+
+export const languageChoiceAtom = storedAtom('language', z.enum(['system', 'en', 'zh']), 'system');
+
+/** The language of the interface. When it changes, everything is drawn anew (see `PageRoot`). */
+export const languageAtom = atom((get) => {
+  const choice = get(languageChoiceAtom);
+  return choice === 'system' ? detectApplicationLanguage(navigator.language) : choice;
+});

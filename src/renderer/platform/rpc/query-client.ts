@@ -1,0 +1,36 @@
+import { MutationCache, QueryCache, QueryClient } from '@tanstack/react-query';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { isCancelled, isConnectionLost, isIdentityStale } from './error-classifiers.ts';
+
+interface Parts {
+  log: CategoryLogger;
+  /** Tells of a failed change, unless its `meta` says with `showsFailure` that its place does so itself. */
+  showFailure: (error: unknown) => void;
+}
+
+/** The cache of what the main process answered. */
+export function createQueryClient({ log, showFailure }: Parts): QueryClient {
+  const isExpected = (error: unknown): boolean =>
+    isCancelled(error) || isConnectionLost(error) || isIdentityStale(error);
+  return new QueryClient({
+    defaultOptions: {
+      // The main process is always there, online or not, and has tried again itself where that helps.
+      queries: { networkMode: 'always', retry: false, refetchOnWindowFocus: false },
+      mutations: { networkMode: 'always', retry: false },
+    },
+    queryCache: new QueryCache({
+      onError(error, query) {
+        if (isExpected(error)) return;
+        log.warn('A query failed', { path: query.queryKey[1], error: errorMessage(error) });
+      },
+    }),
+    mutationCache: new MutationCache({
+      onError(error, _variables, _context, mutation) {
+        if (isExpected(error)) return;
+        log.warn('A change failed', { error: errorMessage(error) });
+        if (!mutation.meta?.showsFailure) showFailure(error);
+      },
+    }),
+  });
+}

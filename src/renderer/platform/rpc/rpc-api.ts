@@ -1,0 +1,73 @@
+import { getUntypedClient, type TRPCProcedureOptions } from '@trpc/client';
+import type { QueryFilters, UseMutationOptions, UseQueryOptions } from '@tanstack/react-query';
+import type { RpcClient } from './client.ts';
+
+interface QueryNode<Input, Output> {
+  /** For `useQuery`: `useQuery(rpc.chats.list.queryOptions(input))`. */
+  queryOptions(input: Input): UseQueryOptions<Output> & { queryKey: readonly unknown[] };
+  /** For `setQueryData` and the like: the answer to one input. */
+  queryKey(input: Input): readonly unknown[];
+  /** For `invalidateQueries` and the like: the answers to every input. */
+  queryFilter(): QueryFilters;
+}
+
+interface MutationNode<Input, Output> {
+  /** For `useMutation`. A failure is shown to the person, unless `meta.showsFailure` is set. */
+  mutationOptions(): UseMutationOptions<Output, Error, Input>;
+}
+
+export type WithOptions<Node> = Node extends {
+  query: (input: infer Input, ...rest: never[]) => Promise<infer Output>;
+}
+  ? Node & QueryNode<Input, Output>
+  : Node extends { mutate: (input: infer Input, ...rest: never[]) => Promise<infer Output> }
+    ? Node & MutationNode<Input, Output>
+    : Node extends { subscribe: unknown }
+      ? Node
+      : { readonly [Name in keyof Node]: WithOptions<Node[Name]> };
+
+/**
+ * The main process's procedures, as the tRPC client has them (`query`, `mutate`, `subscribe`), with what the
+ * query cache needs to call them.
+ */
+export type RpcApi = WithOptions<RpcClient>;
+
+/** `owner` keeps apart in the cache what belongs to different identities. */
+export function createRpcApi(client: RpcClient, owner: string): RpcApi {
+  const untyped = getUntypedClient(client as never);
+
+  function call(path: string, method: string, args: readonly unknown[]): unknown {
+    const [input, options] = args as [unknown, TRPCProcedureOptions?];
+    switch (method) {
+      case 'query':
+        return untyped.query(path, input, options);
+      case 'mutate':
+        return untyped.mutation(path, input, options);
+      case 'subscribe':
+        return untyped.subscription(path, input, options ?? {});
+      case 'queryKey':
+        return [owner, path, input];
+      case 'queryFilter':
+        return { queryKey: [owner, path] };
+      case 'queryOptions':
+        return {
+          queryKey: [owner, path, input],
+          queryFn: ({ signal }: { signal: AbortSignal }) => untyped.query(path, input, { signal }),
+        };
+      case 'mutationOptions':
+        return { mutationFn: (variables: unknown) => untyped.mutation(path, variables) };
+      default:
+        throw new TypeError(`A procedure has no "${method}"`);
+    }
+  }
+
+  const nodeAt = (path: readonly string[]): unknown =>
+    new Proxy(() => {}, {
+      // Nothing here is a promise, even if somebody awaits it.
+      get: (_target, name) =>
+        typeof name === 'string' && name !== 'then' ? nodeAt([...path, name]) : undefined,
+      apply: (_target, _self, args: unknown[]) =>
+        call(path.slice(0, -1).join('.'), path.at(-1) ?? '', args),
+    });
+  return nodeAt([]) as RpcApi;
+}

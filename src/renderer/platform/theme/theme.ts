@@ -1,0 +1,34 @@
+import { atom, getDefaultStore } from 'jotai';
+import { z } from 'zod';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { storedAtom } from '../storage/page-storage.ts';
+
+/** `public/first-paint.js` reads the same entry before anything is drawn. */
+export const themeChoiceAtom = storedAtom('theme', z.enum(['system', 'light', 'dark']), 'system');
+
+const systemTheme = (): MediaQueryList => matchMedia('(prefers-color-scheme: dark)');
+
+const systemChanges = atom(0);
+systemChanges.onMount = (set) => {
+  const system = systemTheme();
+  const count = (): void => set((changes) => changes + 1);
+  system.addEventListener('change', count);
+  return () => system.removeEventListener('change', count);
+};
+
+export const resolvedThemeAtom = atom((get) => {
+  get(systemChanges);
+  const choice = get(themeChoiceAtom);
+  if (choice !== 'system') return choice;
+  return systemTheme().matches ? 'dark' : 'light';
+});
+
+/** Keeps the document in the theme that was chosen. */
+export function followTheme(): Dispose {
+  const store = getDefaultStore();
+  const apply = (): void => {
+    document.documentElement.dataset.theme = store.get(resolvedThemeAtom);
+  };
+  apply();
+  return store.sub(resolvedThemeAtom, apply);
+}

@@ -1,0 +1,47 @@
+import type { Dispose } from '#shared/async/disposable.ts';
+import type { DesktopApi, NavigationTarget } from '#shared/desktop-api.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { RENDERER_COMMANDS, type CommandRegistry } from './commands.ts';
+import type { MainNavigation, MainView } from './navigation.ts';
+
+interface Parts {
+  desktop: Partial<DesktopApi>;
+  commands: Pick<CommandRegistry, 'execute' | 'has'>;
+  navigation: Pick<MainNavigation, 'navigate'>;
+  log: CategoryLogger;
+}
+
+/**
+ * Goes where links from outside and clicks on notifications lead. Any program can open a link, so one only
+ * ever shows something.
+ */
+export function followDeepLinks({ desktop, commands, navigation, log }: Parts): Dispose {
+  const report = (error: unknown): void =>
+    log.warn('A link leads nowhere', { error: String(error) });
+
+  const goTo = (target: NavigationTarget): void => {
+    if ('settingsTab' in target) {
+      navigation.navigate({ type: 'settings', page: target.settingsTab });
+    } else if ('feedback' in target) {
+      if (!commands.has(RENDERER_COMMANDS.FEEDBACK_OPEN)) return;
+      commands.execute(RENDERER_COMMANDS.FEEDBACK_OPEN, { source: 'link' }).catch(report);
+    } else {
+      const { mainView: type, ...values } = target;
+      const isShown = navigation.navigate({ type, ...values } as MainView);
+      if (!isShown) report(`no view "${type}"`);
+    }
+  };
+
+  const ends = [
+    desktop.onDevizOvevConnectorNavigate?.(goTo),
+    desktop.onNotificationClicked?.(({ chatId, subChatId }) => {
+      if (chatId) navigation.navigate({ type: 'chat', chatId, subChatId });
+    }),
+  ];
+  // The main process has kept what arrived until now.
+  desktop.notifyDeeplinkRendererReady?.().catch(report);
+  return () => {
+    for (const end of ends) end?.();
+    desktop.notifyDeeplinkRendererNotReady?.().catch(report);
+  };
+}

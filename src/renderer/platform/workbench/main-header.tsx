@@ -1,0 +1,37 @@
+import { useAtomValue } from 'jotai';
+import { PanelLeft } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { IconButton } from '../design/icon-button.tsx';
+import { t } from '../locale/t.ts';
+import { commandRegistry, RENDERER_COMMANDS } from './commands.ts';
+import { isSidebarShownAtom, useIsNarrow } from './sidebar-state.ts';
+
+interface MainHeaderProps {
+  title: ReactNode;
+  /** Buttons at the right end. */
+  children?: ReactNode;
+}
+
+/** The top line of a main view. */
+export function MainHeader({ title, children }: MainHeaderProps) {
+  const isSidebarShown = useAtomValue(isSidebarShownAtom);
+  const isNarrow = useIsNarrow();
+  return (
+    <header className="flex h-12 shrink-0 items-center gap-1 px-3">
+      {(isNarrow || !isSidebarShown) && <SidebarToggle />}
+      <h1 className="min-w-0 flex-1 truncate px-1 font-medium">{title}</h1>
+      {children}
+    </header>
+  );
+}
+
+export function SidebarToggle() {
+  return (
+    <IconButton
+      icon={PanelLeft}
+      label={t('workbench.toggleSidebar')}
+      shortcut={commandRegistry.shortcutOf(RENDERER_COMMANDS.SIDEBAR_TOGGLE)}
+      onClick={() => void commandRegistry.execute(RENDERER_COMMANDS.SIDEBAR_TOGGLE)}
+    />
+  );
+}

@@ -1,0 +1,52 @@
+import type { ComponentProps, ReactNode } from 'react';
+import { Select } from '../design/select.tsx';
+
+/** Rows that belong together. */
+export function SettingsGroup({ title, children }: { title?: string; children: ReactNode }) {
+  return (
+    <section className="mb-8">
+      {title && <h3 className="mb-2 font-medium">{title}</h3>}
+      <div className="divide-y divide-line rounded-card border border-line bg-raised">
+        {children}
+      </div>
+    </section>
+  );
+}
+
+interface SettingsRowProps {
+  title: string;
+  /** What it changes, if the title does not say it all. */
+  text?: string;
+  /** The control, with the same name as the row. */
+  children: ReactNode;
+}
+
+export function SettingsRow({ title, text, children }: SettingsRowProps) {
+  return (
+    <div className="flex min-h-14 flex-wrap items-center gap-x-6 gap-y-2 px-4 py-2.5">
+      <div className="min-w-40 flex-1">
+        <p>{title}</p>
+        {text && <p className="text-small text-muted">{text}</p>}
+      </div>
+      {children}
+    </div>
+  );
+}
+
+interface SettingsChoiceProps<Value extends string> extends Omit<
+  ComponentProps<typeof Select<Value>>,
+  'label' | 'isLabelHidden'
+> {
+  title: string;
+  text?: string;
+}
+
+/** A row whose control offers a few values. */
+export function SettingsChoice<Value extends string>(props: SettingsChoiceProps<Value>) {
+  const { title, text, ...select } = props;
+  return (
+    <SettingsRow title={title} text={text}>
+      <Select label={title} isLabelHidden {...select} />
+    </SettingsRow>
+  );
+}

@@ -1,0 +1,31 @@
+import { atom } from 'jotai';
+import { useSyncExternalStore } from 'react';
+import { z } from 'zod';
+import { storedAtom } from '../storage/page-storage.ts';
+
+export const sidebarWidths = { min: 200, default: 260, max: 420 };
+
+export const sidebarWidthAtom = storedAtom(
+  'sidebar-width',
+  z.number().min(sidebarWidths.min).max(sidebarWidths.max),
+  sidebarWidths.default,
+);
+
+export const isSidebarShownAtom = storedAtom('sidebar-shown', z.boolean(), true);
+
+/** In a narrow window the sidebar is a drawer, closed until somebody wants it. */
+export const isDrawerOpenAtom = atom(false);
+
+const narrowWindow = (): MediaQueryList => matchMedia('(max-width: 760px)');
+
+export function isNarrowWindow(): boolean {
+  return narrowWindow().matches;
+}
+
+export function useIsNarrow(): boolean {
+  return useSyncExternalStore((listener) => {
+    const query = narrowWindow();
+    query.addEventListener('change', listener);
+    return () => query.removeEventListener('change', listener);
+  }, isNarrowWindow);
+}

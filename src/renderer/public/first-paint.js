@@ -1,0 +1,7 @@
+// Sets the theme before the first paint, when the page's own code is still on its way.
+{
+  const choice = localStorage.getItem('theme');
+  const isSystemDark = matchMedia('(prefers-color-scheme: dark)').matches;
+  const isDark = choice === '"dark"' || (choice !== '"light"' && isSystemDark);
+  document.documentElement.dataset.theme = isDark ? 'dark' : 'light';
+}

@@ -1,0 +1,25 @@
+import { z } from 'zod';
+
+/** A file as a conversation names it; the conversation decides whether it may be shown. */
+export const conversationFileSchema = z.object({
+  subChatId: z.string().min(1),
+  path: z.string().min(1).max(4096),
+});
+
+export type ConversationFile = z.infer<typeof conversationFileSchema>;
+
+/** "card": enough for a first look. "document": what a viewer shows. */
+export const filePreviewSchema = conversationFileSchema.extend({
+  view: z.enum(['card', 'document']),
+});
+
+export type PreviewView = z.infer<typeof filePreviewSchema>['view'];
+
+export type FilePreview =
+  | { state: 'ready'; content: string; isComplete: boolean; fileSizeBytes: number }
+  | {
+      state: 'not-supported';
+      reason: 'file-format' | 'text-encoding';
+      fileSizeBytes: number;
+    }
+  | { state: 'failed'; reason: 'not-found' | 'access-denied' | 'read-failed' };

@@ -1,0 +1,17 @@
+import type { Texts } from '../texts.ts';
+
+/** What the main process says outside of its windows. */
+export const desktopTexts = {
+  'desktop.openAddress': {
+    en: 'Open this address in a browser: {address}',
+    zh: '请在浏览器中打开此地址：{address}',
+  },
+  'desktop.dataRecovered': {
+    en: 'Some of your data was damaged. Everything that could still be read has been saved.',
+    zh: '部分数据已损坏，仍可读取的内容已全部保存。',
+  },
+  'desktop.damagedFileKept': {
+    en: 'The damaged file is kept as {file}.',
+    zh: '损坏的文件已保留：{file}。',
+  },
+} satisfies Texts;

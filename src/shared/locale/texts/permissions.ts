@@ -1,0 +1,46 @@
+import type { Texts } from '../texts.ts';
+
+/** What people read before they allow something. */
+export const permissionsTexts = {
+  'permissions.agent': { en: 'The assistant', zh: '助手' },
+  'permissions.subAgent': { en: 'A helper of the assistant: {task}', zh: '助手的子任务：{task}' },
+
+  'permissions.command': { en: 'Run a command', zh: '运行命令' },
+  'permissions.fileChange': { en: 'Write a file', zh: '写入文件' },
+  'permissions.fileRead': { en: 'Read a file outside this task', zh: '读取任务范围外的文件' },
+  'permissions.folderSearch': {
+    en: 'Search a folder outside this task',
+    zh: '搜索任务范围外的文件夹',
+  },
+  'permissions.webPage': { en: 'Open a web page', zh: '打开网页' },
+  'permissions.tool': { en: 'Use the tool “{tool}”', zh: '使用工具“{tool}”' },
+  'permissions.connectorTool': {
+    en: 'Use “{tool}” of the connector “{connector}”',
+    zh: '使用连接器“{connector}”的“{tool}”',
+  },
+
+  'permissions.commandCoverage': {
+    en: 'Exactly this command in the same folder, in this task until you quit',
+    zh: '在此任务中，退出应用前，允许在同一文件夹中运行完全相同的命令',
+  },
+  'permissions.fileChangeCoverage': {
+    en: 'Writing files in {folder}, in this task until you quit',
+    zh: '在此任务中，退出应用前，允许在 {folder} 中写入文件',
+  },
+  'permissions.fileReadCoverage': {
+    en: 'Reading files in {folder}, in this task until you quit',
+    zh: '在此任务中，退出应用前，允许读取 {folder} 中的文件',
+  },
+  'permissions.folderSearchCoverage': {
+    en: 'Searching this folder, in this task until you quit',
+    zh: '在此任务中，退出应用前，允许搜索此文件夹',
+  },
+  'permissions.webPageCoverage': {
+    en: 'Pages of {site}, in this task until you quit',
+    zh: '在此任务中，退出应用前，允许打开 {site} 的网页',
+  },
+  'permissions.toolCoverage': {
+    en: 'Every use of this tool, in this task until you quit',
+    zh: '在此任务中，退出应用前，允许使用此工具',
+  },
+} satisfies Texts;

@@ -1,0 +1,33 @@
+import type { Texts } from '../texts.ts';
+
+/** The frame of the main window and its settings. */
+export const workbenchTexts = {
+  'workbench.welcome': {
+    en: 'Get documents, mail and research done together with an agent.',
+    zh: '与智能助手一起完成文档、邮件和资料整理。',
+  },
+  'workbench.waitingForBrowser': { en: 'Waiting for your browser', zh: '等待浏览器中的登录' },
+  'workbench.account': { en: 'Account: {name}', zh: '账号：{name}' },
+  'workbench.sidebar': { en: 'Sidebar', zh: '侧边栏' },
+  'workbench.toggleSidebar': { en: 'Show or hide the sidebar', zh: '显示或隐藏侧边栏' },
+  'workbench.newTask': { en: 'New task', zh: '新任务' },
+  'workbench.newTaskComing': {
+    en: 'Here you will tell the agent what to do.',
+    zh: '您将在这里告诉智能助手要做什么。',
+  },
+  'workbench.noTasks': { en: 'Your tasks will appear here.', zh: '您的任务将显示在这里。' },
+  'workbench.closed.title': { en: 'The application has closed', zh: '应用已关闭' },
+  'workbench.closed.text': {
+    en: 'Start it again to go on. Your tasks are saved.',
+    zh: '请重新启动应用以继续，您的任务已保存。',
+  },
+  'workbench.reload': { en: 'Reload the window', zh: '重新加载窗口' },
+
+  'settings.title': { en: 'Settings', zh: '设置' },
+  'settings.general': { en: 'General', zh: '通用' },
+  'settings.theme': { en: 'Theme', zh: '主题' },
+  'settings.language': { en: 'Language', zh: '语言' },
+  'settings.sameAsSystem': { en: 'Same as the system', zh: '跟随系统' },
+  'settings.light': { en: 'Light', zh: '浅色' },
+  'settings.dark': { en: 'Dark', zh: '深色' },
+} satisfies Texts;
