@@ -1,8 +1,4 @@
-import { startMain } from './main.ts';
+import { startApplication } from './entry-app.ts';
 
-try {
-  await startMain();
-} catch (error) {
-  console.error('The application could not start:', error);
-  process.exit(1);
-}
+// The only module that acts when it is loaded. A process in another role than the application turns off here.
+await startApplication();

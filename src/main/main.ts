@@ -5,33 +5,28 @@ import { deepLinks } from './lib/desktop/deep-links/deep-links.ts';
 import { t } from './lib/desktop/language.ts';
 import { getShell } from './lib/desktop/shell.ts';
 import { windowManager } from './lib/desktop/window-manager.ts';
+import { registerLocalFileScheme } from './lib/files/access/local-file-scheme.ts';
 import { createCategoryLogger, flushLogs, getLogger } from './lib/observability/logger.ts';
+import { openMainDatabase } from './lib/product/main-database.ts';
 import {
   registerErrorHandlers,
   registerShutdownSignals,
 } from './lib/system/lifecycle/process-events.ts';
-import { resolveLocalIdentitySourcePath } from './lib/system/identity-startup/source-directories.ts';
 import { QuitSequence } from './lib/system/lifecycle/quit-sequence.ts';
 import { serviceRegistry } from './lib/system/lifecycle/service-registry.ts';
 import { runStartupTasks } from './lib/system/lifecycle/startup-tasks.ts';
-import { ensureUserDataDirWritable } from './lib/system/lifecycle/user-data-check.ts';
-import { openData } from './open-data.ts';
 import { appRouter } from './rpc/router.ts';
 import { serveRpc } from './rpc/serve.ts';
 import { startupTasks } from './startup-tasks.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { profileDefinition } from '#shared/profile/profile-definition.ts';
 
 /** Shows the main window as soon as it can; the services start while its page is being drawn. */
 export async function startMain(): Promise<void> {
+  AppProfile.bootstrap(profileDefinition);
   const log = createCategoryLogger('Main');
   registerErrorHandlers({ process, log });
-  ensureUserDataDirWritable(resolveLocalIdentitySourcePath());
-  const { app, ipc, windows } = getShell();
-  if (!app.requestSingleInstance()) {
-    // The running instance is being told of this launch.
-    await app.quit();
-    return;
-  }
-
+  const { app, ipc, schemes, windows } = getShell();
   const quit = new QuitSequence({
     windows: () => windows.all(),
     services: serviceRegistry,
@@ -46,6 +41,7 @@ export async function startMain(): Promise<void> {
   registerShutdownSignals({ process, quit, isReady: () => isReady, log });
 
   registerIpcHandlers();
+  registerLocalFileScheme(schemes);
   ipc.acceptChannels('rpc', (channel, caller) => {
     serveRpc(appRouter, async ({ expectedScope }) => ({ caller, expectedScope }), channel);
   });
@@ -58,12 +54,14 @@ export async function startMain(): Promise<void> {
     await deepLinks.openFirst(argv);
   };
   const start = async (): Promise<void> => {
-    // The browser takes longest, so it starts first.
-    const [, recovery] = await Promise.all([app.start(), openData(), getLogger().init()]);
+    const recovery = openMainDatabase();
+    await Promise.all([app.start(), getLogger().init()]);
     serviceRegistry.register('database', { dispose: closeDatabase });
     isReady = true;
     await activate(process.argv);
-    if (recovery) void showRecovery(recovery);
+    showRecovery(recovery).catch((error: unknown) => {
+      log.warn('The user was not told of the recovered data', error);
+    });
   };
   const started = start();
   const takeLaunch = async (argv: string[]): Promise<void> => {
@@ -76,11 +74,12 @@ export async function startMain(): Promise<void> {
   await runStartupTasks(startupTasks, { services: serviceRegistry, log });
 }
 
-async function showRecovery({ keptFile }: DatabaseRecovery): Promise<void> {
+async function showRecovery(recovery: DatabaseRecovery | undefined): Promise<void> {
+  if (!recovery) return;
   await getShell().dialogs.message(null, {
     kind: 'warning',
     text: t('desktop.dataRecovered'),
-    detail: t('desktop.damagedFileKept', { file: keptFile }),
+    detail: t('desktop.damagedFileKept', { file: recovery.keptFile }),
     buttons: [t('common.close')],
   });
 }

@@ -23,6 +23,17 @@ export const startupTasks: StartupTask[] = [
     },
   },
   {
+    name: 'hostTools',
+    async start() {
+      const { startHostTools } = await import('./lib/host-tools/host-tools.ts');
+      const { getMainSessionRuntimes } = await import('./lib/agent-engines/engines.ts');
+      const { confirmBulkDeletion } =
+        await import('./lib/chat-sessions/permissions/permissions.ts');
+      const reloadPlugins = (): void => getMainSessionRuntimes().reloadMainSessionPlugins();
+      return startHostTools({ confirmBulkDeletion, reloadPlugins });
+    },
+  },
+  {
     name: 'chatSessions',
     async start() {
       const { getAuthManagerV2 } = await import('./auth/accounts.ts');

@@ -1,9 +1,9 @@
-import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import {
   getModelCatalogService,
   getSessionModelRouteService,
 } from '#main/lib/agent-engines/engines.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
+import { getInteractionCoordinator } from '#main/lib/chat-sessions/interactions/interaction-coordinator.ts';
 import { getPermissionModeService } from '#main/lib/chat-sessions/permissions/permission-mode-service.ts';
 import { replayTurn } from '#main/lib/chat-sessions/submission/replay-turn.ts';
 import { submitMessage } from '#main/lib/chat-sessions/submission/submit-message.ts';
@@ -84,7 +84,7 @@ export const agentProcedures = router({
 
   respond: identityProcedure
     .input(interactionResponseSchema)
-    .mutation(({ input }) => getChatSessions().interactions.respond(input)),
+    .mutation(({ input }) => getInteractionCoordinator().respond(input)),
   getMode: identityProcedure.query(() => getPermissionModeService().getState()),
   setMode: identityProcedure
     .input(permissionModeChangeSchema)

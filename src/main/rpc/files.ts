@@ -1,5 +1,12 @@
+import { getShell } from '#main/lib/desktop/shell.ts';
 import { getFileService } from '#main/lib/files/access/file-service.ts';
-import { conversationFileSchema, filePreviewSchema } from '#shared/files/file-records.ts';
+import { fileSearch } from '#main/lib/files/search/file-search.ts';
+import {
+  conversationFileSchema,
+  filePreviewSchema,
+  fileSearchSchema,
+  fileSelectionSchema,
+} from '#shared/files/file-records.ts';
 import { identityProcedure, router } from './trpc.ts';
 
 export const fileProcedures = router({
@@ -14,4 +21,18 @@ export const fileProcedures = router({
   loadPreview: identityProcedure
     .input(filePreviewSchema)
     .query(({ input }) => getFileService().loadPreview(input, input.view)),
+
+  search: identityProcedure.input(fileSearchSchema).query(async ({ input }) => ({
+    items: await fileSearch.search(input.projectPath, input.query, input.limit),
+  })),
+
+  /** Lets the user choose, in the dialog of the desktop. */
+  selectFilesAndFolders: identityProcedure
+    .input(fileSelectionSchema)
+    .mutation(async ({ input }) => {
+      const { type, title, multiSelect: many } = input;
+      const kind = type === 'files' ? 'file' : 'folder';
+      const paths = await getShell().dialogs.open(null, { kind, title, many });
+      return { canceled: paths.length === 0, paths: paths.map((path) => ({ path })) };
+    }),
 });

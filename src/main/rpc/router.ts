@@ -6,6 +6,7 @@ export const appRouter = router({
   agent: lazy(() => import('./agent.ts')),
   app: lazy(() => import('./app.ts')),
   auth: lazy(() => import('./auth.ts')),
+  chats: lazy(() => import('./chats.ts')),
   mcp: lazy(() => import('./mcp.ts')),
   files: lazy(() => import('./files.ts')),
   skills: lazy(() => import('./skills.ts')),

@@ -42,7 +42,9 @@ export interface PendingInteraction {
   interactionId: string;
   subChatId: string;
   kind: 'permission' | 'question' | 'budget' | 'repeated-tool' | 'confirmation';
-  /** Of a permission: "command", "file-change", "file-read", "web-page" or "tool". */
+  /**
+   * Of a permission: "command", "file-change", "file-read", "folder-search", "deletion", "web-page" or "tool".
+   */
   semanticKind?: string;
   toolName: string;
   toolInput: Record<string, unknown>;

@@ -23,3 +23,21 @@ export type FilePreview =
       fileSizeBytes: number;
     }
   | { state: 'failed'; reason: 'not-found' | 'access-denied' | 'read-failed' };
+
+export const fileSearchSchema = z.object({
+  projectPath: z.string().startsWith('/'),
+  query: z.string().max(200),
+  limit: z.number().int().min(1).max(100),
+});
+
+export interface FoundFile {
+  /** From the directory that was searched. */
+  path: string;
+  type: 'file' | 'folder';
+}
+
+export const fileSelectionSchema = z.object({
+  type: z.enum(['files', 'folders']),
+  title: z.string().max(200).optional(),
+  multiSelect: z.boolean(),
+});

@@ -1,9 +1,12 @@
 import { apiErrorTexts } from './texts/api-errors.ts';
 import { authTexts } from './texts/auth.ts';
+import { chatTexts } from './texts/chat.ts';
 import { chatSessionTexts } from './texts/chat-session.ts';
 import { commonTexts } from './texts/common.ts';
+import { composerTexts } from './texts/composer.ts';
 import { connectorTexts } from './texts/connectors.ts';
 import { desktopTexts } from './texts/desktop.ts';
+import { entryTexts } from './texts/entry.ts';
 import { localServicesTexts } from './texts/local-services.ts';
 import { pagesTexts } from './texts/pages.ts';
 import { permissionsTexts } from './texts/permissions.ts';
@@ -14,10 +17,13 @@ import { workbenchTexts } from './texts/workbench.ts';
 const texts = {
   ...apiErrorTexts,
   ...authTexts,
+  ...chatTexts,
   ...chatSessionTexts,
   ...commonTexts,
+  ...composerTexts,
   ...connectorTexts,
   ...desktopTexts,
+  ...entryTexts,
   ...localServicesTexts,
   ...pagesTexts,
   ...permissionsTexts,

@@ -20,7 +20,8 @@ export function shellTools({ cwd, env, runShellCommand, tasks }: ShellTools): To
   const bash = defineTool({
     name: 'Bash',
     description:
-      'Runs a bash command in the working directory and returns its output. Quote paths with spaces. ' +
+      'Runs a bash command and returns its output. It starts in the working directory, or where the last ' +
+      'command has gone with cd. Quote paths with spaces. ' +
       'To read, write, edit or search files, use the tools made for it. Start servers and long jobs ' +
       'with run_in_background; you are told when they end.',
     input: z.object({
@@ -31,9 +32,10 @@ export function shellTools({ cwd, env, runShellCommand, tasks }: ShellTools): To
     }),
     guard: () => ({}),
     run: async ({ command, timeout = defaultTimeout, run_in_background: inBackground }, call) => {
+      const { parentToolUseId } = call;
       if (inBackground) {
         const task = tasks.start(call.id, command, (signal, onOutput) =>
-          runShellCommand({ command, cwd, env, signal, onOutput }),
+          runShellCommand({ command, cwd, env, parentToolUseId, inBackground, signal, onOutput }),
         );
         return { content: `The command runs in the background as task ${task.id}.` };
       }
@@ -43,6 +45,7 @@ export function shellTools({ cwd, env, runShellCommand, tasks }: ShellTools): To
         command,
         cwd,
         env,
+        parentToolUseId,
         signal: AbortSignal.any([call.signal, deadline]),
         onOutput: (text) => output.add(text),
       });

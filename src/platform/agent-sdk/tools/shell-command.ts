@@ -4,6 +4,10 @@ export interface ShellRequest {
   command: string;
   cwd: string;
   env?: Record<string, string>;
+  /** The call that started the agent which asks; null for the main agent. */
+  parentToolUseId?: string | null;
+  /** The agent goes on meanwhile. */
+  inBackground?: boolean;
   /** Ends the command and everything it started. */
   signal: AbortSignal;
   onOutput: (text: string) => void;

@@ -61,8 +61,4 @@ export const connectorTexts = {
     en: 'Your organisation does not allow this connector.',
     zh: '您的组织不允许使用该连接器。',
   },
-  'connectors.refused.IDENTITY_CONNECTOR_ENCRYPTION_UNAVAILABLE': {
-    en: 'Your connectors cannot be read, because the system’s keyring is locked. Unlock it, then try again.',
-    zh: '系统密钥环已锁定，无法读取连接器。请解锁后重试。',
-  },
 } satisfies Texts;

@@ -12,11 +12,22 @@ export const permissionsTexts = {
     en: 'Search a folder outside this task',
     zh: '搜索任务范围外的文件夹',
   },
+  'permissions.deletion': { en: 'Move files to the trash', zh: '将文件移到回收站' },
   'permissions.webPage': { en: 'Open a web page', zh: '打开网页' },
   'permissions.tool': { en: 'Use the tool “{tool}”', zh: '使用工具“{tool}”' },
   'permissions.connectorTool': {
     en: 'Use “{tool}” of the connector “{connector}”',
     zh: '使用连接器“{connector}”的“{tool}”',
+  },
+
+  'permissions.bulkDeletion': {
+    en: 'Move {count} or more files to the trash',
+    zh: '将至少 {count} 个文件移到回收站',
+  },
+
+  'permissions.promptRefused': {
+    en: 'Your organisation does not allow this message. {reason}',
+    zh: '你的组织不允许发送此消息。{reason}',
   },
 
   'permissions.commandCoverage': {

@@ -1,0 +1,223 @@
+import { existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { describe, expect, test, vi } from 'vitest';
+import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { ModelAnswerInput } from '#services/local-backend/models/model-answer.ts';
+import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
+import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import { replayTurn } from './submission/replay-turn.ts';
+import { createTestChat, type TestChat } from './test/test-chat.ts';
+
+const textsOf = (chat: TestChat) =>
+  chat.messages().map(({ role, parts }) => `${role}: ${getUserMessageText(parts)}`);
+
+test('a message is answered in a stream and kept', async () => {
+  const chat = await createTestChat();
+  chat.account.backend.models.arrange([{ thinking: 'Hm.', text: ['Hello ', 'there.'], pause: 20 }]);
+  const { queued } = await chat.submit('hello');
+  expect(queued).toBe(false);
+  await chat.idle();
+
+  const [question, answer] = chat.messages();
+  expect(question).toMatchObject({ role: 'user', parts: [{ type: 'text', text: 'hello' }] });
+  expect(answer).toMatchObject({
+    role: 'assistant',
+    metadata: { status: 'completed', taskStatus: 'completed' },
+  });
+  const page = new MessagePartProjectionAccumulator();
+  for (const { channel, payload } of chat.events) {
+    if (channel === 'chat:stream-chunk' && payload.chunk.type !== 'message-parts-snapshot') {
+      page.apply(payload.chunk);
+    }
+  }
+  expect(page.getProjectedPartsSnapshot()).toEqual(answer?.parts);
+  expect(chat.events.at(0)).toMatchObject({
+    channel: 'chat:stream-segment-start',
+    payload: { assistantMessageId: answer?.id, userMessages: [{ id: question?.id }] },
+  });
+  expect(chat.events.at(-1)).toMatchObject({
+    channel: 'chat:stream-complete',
+    payload: { taskStatus: 'completed' },
+  });
+});
+
+test('messages sent at once are answered one after the other, each once', async () => {
+  const chat = await createTestChat();
+  chat.account.backend.models.arrange([{ text: 'One.', wait: 50 }, { text: 'Two.' }]);
+  const userMessageId = '4f1c2f3e-0000-4000-8000-000000000001';
+  const receipts = await Promise.all([
+    chat.submit('first'),
+    chat.submit('second', { userMessageId }),
+    // The page did not hear the answer and sends it again.
+    chat.submit('second', { userMessageId }),
+  ]);
+  expect(receipts.map(({ queued }) => queued)).toEqual([false, true, true]);
+  await expect(chat.submit('other', { userMessageId })).rejects.toThrow('IDEMPOTENCY_CONFLICT');
+  await chat.idle();
+  expect(textsOf(chat)).toEqual([
+    'user: first',
+    'assistant: One.',
+    'user: second',
+    'assistant: Two.',
+  ]);
+  expect(await chat.submit('second', { userMessageId })).toMatchObject({ queued: false });
+  expect(chat.messages()).toHaveLength(4);
+});
+
+describe('a stop', () => {
+  test('keeps what was written, and what waits until the user goes on', async () => {
+    const chat = await createTestChat();
+    const { asUser, queue, sessions } = chat;
+    const { models } = chat.account.backend;
+    models.arrange([{ text: ['The answer ', 'is'], pause: 30, end: 'hang' }, { text: 'Next.' }]);
+    await chat.submit('question');
+    await chat.submit('and then?');
+    await vi.waitFor(() => {
+      const snapshot = asUser(() => sessions.getSnapshot('sub-chat'));
+      expect(snapshot?.currentTextAcc).toBe('The answer is');
+    });
+    expect(await asUser(() => sessions.stopByUser('sub-chat', 'an earlier turn'))).toBe(false);
+    expect(await asUser(() => sessions.stopByUser('sub-chat'))).toBe(true);
+    expect(sessions.isTaskRunning('sub-chat')).toBe(false);
+    expect(chat.messages()[1]).toMatchObject({
+      parts: [{ type: 'text', text: 'The answer is' }],
+      metadata: { status: 'cancelled', taskStatus: 'cancelled' },
+    });
+    expect(asUser(() => queue.getQueueState('sub-chat'))).toMatchObject({
+      paused: true,
+      pauseReason: 'user_stop',
+      items: [{ prompt: 'and then?', state: 'queued' }],
+    });
+
+    await asUser(() => queue.resumeQueue('sub-chat'));
+    await chat.idle();
+    expect(textsOf(chat).slice(2)).toEqual(['user: and then?', 'assistant: Next.']);
+  });
+
+  test('ends a running command before it is reported', async () => {
+    const chat = await createTestChat();
+    const input = { command: 'sleep 600 & echo $! > child; wait' };
+    chat.account.backend.models.arrange([{ toolCalls: [{ name: 'Bash', input }] }]);
+    await chat.submit('wait');
+    const child = await vi.waitFor(() => {
+      const pid = Number(readFileSync(path.join(chat.directory, 'work/child'), 'utf8'));
+      expect(pid).toBeGreaterThan(0);
+      return pid;
+    });
+    await chat.asUser(() => chat.sessions.stopByUser('sub-chat'));
+    expect(isRunning(child)).toBe(false);
+    expect(chat.messages()[1]?.parts).toMatchObject([{ toolName: 'Bash', state: 'call' }]);
+  });
+});
+
+const half = { text: ['Half an ', 'answer'] };
+test.each([
+  ['401', { error: { status: 401 } }, [], 'relogin'],
+  ['402', { error: { status: 402 } }, [], 'open-usage'],
+  ['429', { error: { status: 429 } }, [], 'retry'],
+  ['500', { error: { status: 500 } }, [], 'retry'],
+  ['a cut stream', { ...half, end: 'cut' }, ['Half an answer'], 'open-network-diagnostics'],
+  ['a stream that falls silent', { ...half, end: 'hang' }, ['Half an answer'], 'retry'],
+] as const)('%s ends in one error with its next step', async (_name, answer, texts, action) => {
+  const chat = await createTestChat({ silenceLimit: 300 });
+  chat.account.backend.models.arrange([answer, answer, answer] as ModelAnswerInput[]);
+  await chat.submit('hello');
+  await chat.idle();
+  const [, reply] = chat.messages();
+  expect(reply?.metadata).toMatchObject({ status: 'failed', taskStatus: 'failed' });
+  expect(reply?.parts).toMatchObject([
+    ...texts.map((text) => ({ type: 'text', text })),
+    { type: 'api-error', primaryAction: { type: action } },
+  ]);
+});
+
+test('a failed question can be asked again, and the agent reads it once', async () => {
+  const chat = await createTestChat();
+  const { models, rehearsal } = chat.account.backend;
+  models.arrange([{ text: 'Half', end: 'cut' }, { text: 'Whole.' }]);
+  const { queueItemId: userMessageId } = await chat.submit('How much?');
+  await chat.idle();
+  const replay = () =>
+    chat.asUser(() =>
+      replayTurn(
+        { chatId: 'chat', subChatId: 'sub-chat', userMessageId, mode: 'agent' },
+        chat.sessions,
+      ),
+    );
+  await replay();
+  await expect(replay()).rejects.toThrow('SESSION_BUSY');
+  await chat.idle();
+  expect(textsOf(chat)).toEqual(['user: How much?', 'assistant: Whole.']);
+  const requests = rehearsal.received.filter(({ path: at }) => at === '/v1/messages');
+  expect(JSON.stringify(requests.at(-1)?.body).match(/How much/g)).toHaveLength(1);
+});
+
+test('a crash in the middle of an answer leaves it and its question, and the agent knows both', async () => {
+  const before = await createTestChat();
+  const { models, rehearsal } = before.account.backend;
+  models.arrange([{ text: ['Once upon ', 'a time'], end: 'hang' }, { text: 'The end.' }]);
+  await before.submit('Tell me a story');
+  await before.submit('A short one');
+  await vi.waitFor(() => expect(textsOf(before)[1]).toBe('assistant: Once upon a time'), 3000);
+
+  const chat = await before.crash();
+  const { asUser, queue, sessions } = chat;
+  expect(asUser(() => sessions.getSnapshot('sub-chat'))).toBeNull();
+  expect(textsOf(chat)).toEqual(['user: Tell me a story', 'assistant: Once upon a time']);
+  expect(chat.messages()[1]?.metadata).toMatchObject({
+    status: 'cancelled',
+    taskStatus: 'interrupted',
+  });
+  const { items } = asUser(() => queue.getQueueState('sub-chat'));
+  expect(items).toMatchObject([{ prompt: 'A short one', state: 'queued' }]);
+
+  expect(await asUser(() => queue.sendQueuedNow('sub-chat', items[0]!.id))).toBe(true);
+  await chat.idle();
+  expect(textsOf(chat).slice(2)).toEqual(['user: A short one', 'assistant: The end.']);
+  const requests = rehearsal.received.filter(({ path: at }) => at === '/v1/messages');
+  expect(JSON.stringify(requests.at(-1)?.body)).toMatch(/a story.*Once upon a time.*A short one/);
+});
+
+test('nothing goes on for somebody who has signed out', async () => {
+  const chat = await createTestChat();
+  const { manager, backend, signInAs } = chat.account;
+  const end = chat.start(manager);
+  backend.models.arrange([{ text: ['A secret ', 'is'], pause: 10, end: 'hang' }]);
+  await chat.submit('hello');
+  await chat.submit('more');
+  await vi.waitFor(() => expect(chat.events.at(-1)?.channel).toBe('chat:stream-chunk'));
+  await manager.logout();
+  await chat.idle();
+  expect(chat.runtimes.isMainSessionPhysicallyStopped('sub-chat')).toBe(true);
+  await signInAs('local');
+  const scope = captureLocalIdentityScope();
+  const snapshot = runWithChatIdentityScope(scope, () => chat.sessions.getSnapshot('sub-chat'));
+  expect(snapshot).toBeNull();
+  await end();
+});
+
+test('what the agent says about a finished background command is an answer of its own', async () => {
+  const chat = await createTestChat();
+  const input = { command: 'sleep 0.2', run_in_background: true };
+  chat.account.backend.models.arrange([
+    { toolCalls: [{ name: 'Bash', input }] },
+    { text: 'It builds.' },
+    { text: 'It is built.' },
+  ]);
+  await chat.submit('Build it.');
+  await vi.waitFor(() => {
+    const [, , unasked] = chat.messages();
+    expect(unasked).toMatchObject({ role: 'assistant', metadata: { status: 'completed' } });
+  });
+  expect(textsOf(chat)).toEqual([
+    'user: Build it.',
+    'assistant: It builds.',
+    'assistant: It is built.',
+  ]);
+});
+
+function isRunning(pid: number): boolean {
+  const stat = `/proc/${pid}/stat`;
+  // Nobody collects orphans in some containers: a dead one stays as a zombie.
+  return existsSync(stat) && !/\) Z /.test(readFileSync(stat, 'utf8'));
+}

@@ -1,0 +1,39 @@
+import path from 'node:path';
+import {
+  getMainSessionRuntimes,
+  getSessionModelRouteService,
+} from '#main/lib/agent-engines/engines.ts';
+import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
+import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
+import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { type ChatSessions, createChatSessions } from './create-chat-sessions.ts';
+import { buildAgentOptions } from './executor/agent-options.ts';
+import { identityCompletions } from './fan-out/identity-completions.ts';
+import { chatWindowBroadcast } from './fan-out/window-broadcast.ts';
+import { getInteractionCoordinator } from './interactions/interaction-coordinator.ts';
+import { RuntimeMediaAssetStore } from './media/runtime-media-asset-store.ts';
+
+let chatSessions: ChatSessions | undefined;
+
+export function getChatSessions(): ChatSessions {
+  chatSessions ??= createChatSessions({
+    inputs: turnInputRepository,
+    runtimes: getMainSessionRuntimes(),
+    routes: getSessionModelRouteService(),
+    windows: chatWindowBroadcast,
+    interactions: getInteractionCoordinator(),
+    completions: identityCompletions,
+    messages: { saveMessage },
+    mediaStore: new RuntimeMediaAssetStore({
+      getUploadsDirectory: (chatId) => path.join(getChatWorkspacePath(chatId), 'uploads'),
+    }),
+    buildAgentOptions,
+    getChatDirectory: getChatWorkspacePath,
+    // Nobody follows conversations without a window, and no secrets are replaced in them yet.
+    publishFact: () => {},
+    vault: { projectionMetadataCacheKey: () => undefined, projectionMetadata: () => ({}) },
+    log: createCategoryLogger('ChatSession'),
+  });
+  return chatSessions;
+}

@@ -1,0 +1,106 @@
+import type { AuthManager } from '#main/auth/auth-manager.ts';
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
+import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
+import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
+import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
+import type { AsyncDispose } from '#shared/async/disposable.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { AgentOptions, AgentSession } from './executor/agent-options.ts';
+import { MainSessionAgents } from './executor/main-session-agents.ts';
+import { readSessionRecord } from './executor/session-record.ts';
+import type { AnswerReaders } from './executor/turn-answer.ts';
+import { storeQuestion } from './executor/turn-question.ts';
+import { UnifiedChatExecutor } from './executor/unified-chat-executor.ts';
+import type { ChatWindowBroadcast } from './fan-out/window-broadcast.ts';
+import type { InteractionCoordinator } from './interactions/interaction-coordinator.ts';
+import type { RuntimeMediaAssetStore } from './media/runtime-media-asset-store.ts';
+import { persistSdkToolImages } from './media/tool-images.ts';
+import { TurnQueueService } from './queue/turn-queue-service.ts';
+import { ChatSessionService } from './turns/chat-session-service.ts';
+
+export interface ChatSessionsParts extends AnswerReaders {
+  inputs: TurnInputRepository;
+  runtimes: MainSessionRuntimes;
+  routes: SessionModelRouteService;
+  windows: ChatWindowBroadcast;
+  interactions: Pick<InteractionCoordinator, 'snapshot'>;
+  mediaStore: Pick<RuntimeMediaAssetStore, 'persist'>;
+  /** What the host gives an agent for as long as it is open. */
+  buildAgentOptions: (session: AgentSession) => AgentOptions;
+  /** The directory of a chat that works in none of the user's. */
+  getChatDirectory: (chatId: string) => string;
+  log: CategoryLogger;
+}
+
+export interface ChatSessions {
+  sessions: ChatSessionService;
+  queue: TurnQueueService;
+  /** Ends what runs with the application, and at once when the identity has gone. */
+  start: (accounts: Accounts) => AsyncDispose;
+}
+
+type Accounts = Pick<AuthManager, 'onLocalIdentityStatusChanged' | 'getLocalIdentityStatus'>;
+
+/** The services behind the conversations, joined to each other. */
+export function createChatSessions(parts: ChatSessionsParts): ChatSessions {
+  const { inputs, runtimes, routes, windows, interactions, log } = parts;
+  const agents = new MainSessionAgents({
+    runtimes,
+    routes,
+    getChatDirectory: parts.getChatDirectory,
+    buildAgentOptions: parts.buildAgentOptions,
+    getRunningTurn: (subChatId) => sessions.getRunningTurn(subChatId),
+  });
+  const executor = new UnifiedChatExecutor({
+    ...parts,
+    agents,
+    storeQuestion: (params) => storeQuestion(params, (inputId) => inputs.markConsumed(inputId)),
+    persistToolImages: (events, chatId) => persistSdkToolImages(events, chatId, parts.mediaStore),
+  });
+  const sessions = new ChatSessionService({
+    inputs,
+    windows,
+    interactions,
+    executeTask: (turn, params) => executor.executeTask(turn, params),
+    log,
+  });
+
+  /** The agent answers unasked; that becomes a turn as soon as the conversation is free. */
+  async function beginUnaskedTurn(runtime: QueryRuntime): Promise<void> {
+    const { subChatId } = runtime;
+    try {
+      // If another turn comes first, it takes along what the agent has said.
+      await sessions.getRunningTurn(subChatId)?.completion;
+      const { chatId } = readSessionRecord(subChatId);
+      sessions.startTurn({ chatId, subChatId }, (turn) => executor.answerUnasked(turn, runtime));
+    } catch (error) {
+      log.warn('An unasked answer is not shown', { error: errorMessage(error) });
+    }
+  }
+  runtimes.setMainSessionPassiveTurnHandler((runtime) => {
+    void runWithChatIdentityScope(runtime.identityScope, () => beginUnaskedTurn(runtime));
+  });
+  const queue = new TurnQueueService({ inputs, sessions, windows, log });
+
+  function start(accounts: Accounts): AsyncDispose {
+    const settleInterruptedTurns = (): void => {
+      const { scope } = accounts.getLocalIdentityStatus();
+      if (scope) runWithChatIdentityScope(scope, () => sessions.settleInterruptedTurns());
+    };
+    const unlisten = accounts.onLocalIdentityStatusChanged((change) => {
+      // One that is paused comes back, and its turns wait for it.
+      if (change !== 'invalidated' || accounts.getLocalIdentityStatus().pausedScope) return;
+      void runtimes.closeMainSessionRuntimeSet('identity-switch');
+      settleInterruptedTurns();
+    });
+    settleInterruptedTurns();
+    return async () => {
+      unlisten();
+      await sessions.dispose();
+      await runtimes.closeMainSessionRuntimeSet('shutdown');
+    };
+  }
+  return { sessions, queue, start };
+}

@@ -1,0 +1,117 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir } from 'node:fs/promises';
+import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
+import type { MainSessionStart } from '#main/lib/agent-engines/main-session/open-runtime.ts';
+import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
+import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
+import { untilAborted } from '#shared/async/abort.ts';
+import { errorCode } from '#shared/errors.ts';
+import type { RunningTurn } from '../turns/running-turn.ts';
+import type { AgentOptions, AgentSession } from './agent-options.ts';
+import { readSessionRecord, updateSessionRecord } from './session-record.ts';
+
+interface Parts {
+  runtimes: Pick<
+    MainSessionRuntimes,
+    | 'startMainSessionQueryRuntime'
+    | 'getReusableMainSessionQueryRuntime'
+    | 'setMainSessionSelectedModel'
+    | 'addMainSessionDirectories'
+  >;
+  routes: Pick<SessionModelRouteService, 'resolveSessionRoute'>;
+  buildAgentOptions: (session: AgentSession) => AgentOptions;
+  getRunningTurn: (subChatId: string) => RunningTurn | undefined;
+  /** The directory of a chat that works in none of the user's. */
+  getChatDirectory: (chatId: string) => string;
+}
+
+interface Wish {
+  /** Empty for the directory of the conversation. */
+  cwd: string;
+  directories: readonly string[];
+  onRetry: MainSessionStart['onRetry'];
+  /** For an agent that does not remember the conversation. */
+  buildHistory: () => string;
+}
+
+/** Has the agent of a conversation ready when its turn begins. */
+export class MainSessionAgents {
+  readonly #parts: Parts;
+  readonly #openDirectories = new WeakMap<QueryRuntime, Set<string>>();
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  async open(turn: RunningTurn, wish: Wish): Promise<QueryRuntime> {
+    const { runtimes, routes } = this.#parts;
+    const { subChatId } = turn;
+    const record = readSessionRecord(subChatId);
+    const { sessionId } = record;
+    const cwd = wish.cwd || (record.cwd ?? (await this.#makeChatDirectory(turn.chatId)));
+    const directories = [...record.additionalDirectories, ...wish.directories];
+    const model = await untilAborted(routes.resolveSessionRoute(subChatId), turn.signal);
+
+    const open = sessionId
+      ? runtimes.getReusableMainSessionQueryRuntime(subChatId, sessionId)
+      : undefined;
+    if (open?.cwd === cwd) {
+      runtimes.setMainSessionSelectedModel(subChatId, model);
+      await this.#addDirectories(open, directories);
+      return open;
+    }
+    const runtime = await this.#start(sessionId, wish, {
+      subChatId,
+      cwd,
+      additionalDirectories: directories,
+      model,
+      agent: this.#parts.buildAgentOptions({
+        chatId: turn.chatId,
+        subChatId,
+        cwd,
+        getRunningTurn: () => this.#parts.getRunningTurn(subChatId),
+      }),
+      onRetry: wish.onRetry,
+      signal: turn.signal,
+    });
+    this.#openDirectories.set(runtime, new Set(directories));
+    if (runtime.sessionId !== sessionId) {
+      updateSessionRecord(subChatId, { sessionId: runtime.sessionId });
+    }
+    return runtime;
+  }
+
+  async #start(
+    sessionId: string | null,
+    { buildHistory }: Wish,
+    start: Omit<MainSessionStart, 'sessionId' | 'resume'>,
+  ): Promise<QueryRuntime> {
+    const { runtimes } = this.#parts;
+    if (sessionId) {
+      try {
+        return await runtimes.startMainSessionQueryRuntime({ ...start, sessionId, resume: true });
+      } catch (error) {
+        if (errorCode(error) !== 'AGENT_SESSION_EXPIRED') throw error;
+      }
+    }
+    const fresh = { ...start, sessionId: randomUUID(), resume: false };
+    const runtime = await runtimes.startMainSessionQueryRuntime(fresh);
+    const history = buildHistory();
+    if (history) runtime.addReminder(history);
+    return runtime;
+  }
+
+  async #addDirectories(runtime: QueryRuntime, directories: readonly string[]): Promise<void> {
+    const known = this.#openDirectories.get(runtime) ?? new Set();
+    const added = directories.filter((directory) => !known.has(directory));
+    if (added.length === 0) return;
+    await this.#parts.runtimes.addMainSessionDirectories(runtime.subChatId, added);
+    this.#openDirectories.set(runtime, new Set([...known, ...added]));
+  }
+
+  async #makeChatDirectory(chatId: string): Promise<string> {
+    const directory = this.#parts.getChatDirectory(chatId);
+    await mkdir(directory, { recursive: true });
+    return directory;
+  }
+}

@@ -1,0 +1,63 @@
+import { writeTransaction } from '#main/lib/data/db/database.ts';
+import {
+  findMessageById,
+  getMessageSequenceEntries,
+} from '#main/lib/data/messages/message-lookups.ts';
+import { appendMessage, deleteMessageById } from '#main/lib/data/messages/message-writes.ts';
+import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
+import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import type { StreamStartUserMessage } from '#shared/chat-session/window-events.ts';
+import type { UserMessagePart } from '#shared/messages/parts.ts';
+
+export interface Question {
+  message: StoredMessage;
+  /** It was asked before. The answer that it got is gone. */
+  isRepeated: boolean;
+}
+
+/**
+ * Moves an input from the queue into the history, where it becomes the user's message. It is in exactly one
+ * of the two whenever the application dies.
+ */
+export function storeQuestion(
+  params: TurnInputParams,
+  markConsumed: (inputId: string) => void,
+): Question {
+  const { chatId, subChatId, userMessageId, prompt, userMessageParts, userMessageMetadata } =
+    params;
+  return writeTransaction(() => {
+    const known = findMessageById(subChatId, userMessageId);
+    if (known) deleteMessagesAfter(subChatId, known.sequence);
+    const message =
+      known ??
+      appendMessage({
+        chatId,
+        subChatId,
+        message: {
+          id: userMessageId,
+          role: 'user',
+          parts: userMessageParts ?? [{ type: 'text', text: prompt, literal: true }],
+          metadata: userMessageMetadata,
+        },
+      });
+    markConsumed(userMessageId);
+    return { message, isRepeated: known !== undefined };
+  });
+}
+
+function deleteMessagesAfter(subChatId: string, sequence: number): void {
+  for (const { id, sequence: place } of getMessageSequenceEntries(subChatId)) {
+    if (place > sequence) deleteMessageById({ subChatId, messageId: id });
+  }
+}
+
+export function toStreamStartUserMessage(message: StoredMessage): StreamStartUserMessage {
+  const { id, parts, createdAt, metadata } = message;
+  return {
+    id,
+    role: 'user',
+    parts: parts as UserMessagePart[],
+    createdAt: createdAt.toISOString(),
+    metadata,
+  };
+}

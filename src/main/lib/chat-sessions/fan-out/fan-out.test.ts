@@ -1,0 +1,137 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import type { ChatWindowPayloads } from '#shared/chat-session/window-events.ts';
+import type { MessagePatchOperation } from '#shared/messages/message-patch.ts';
+import type { SessionEvent } from '#shared/messages/session-events.ts';
+import { createTestConversation } from '#test/conversation.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
+import { IdentityCompletions } from './identity-completions.ts';
+import { mergeOperation } from './merge-operation.ts';
+import { TurnStream } from './turn-stream.ts';
+import { ChatWindowBroadcast } from './window-broadcast.ts';
+
+beforeEach(() => void openTestDatabase());
+
+describe('the chunks of a turn', () => {
+  const turn = { chatId: 'c', subChatId: 's', turnId: 't', assistantMessageId: 'a' };
+  const text = (delta: string, id = 'x'): SessionEvent => ({ type: 'text-delta', id, delta });
+
+  function open(): { stream: TurnStream; sent: unknown[]; fail: { now: boolean } } {
+    const sent: unknown[] = [];
+    const fail = { now: false };
+    const broadcastToAllWindows = (
+      _channel: keyof ChatWindowPayloads,
+      payload: ChatWindowPayloads[keyof ChatWindowPayloads],
+    ): void => {
+      if (fail.now) throw new Error('IDENTITY_AUTHORIZATION_PAUSED');
+      if ('chunk' in payload) sent.push([payload.sequence, payload.chunk]);
+    };
+    return { stream: new TurnStream({ turn, windows: { broadcastToAllWindows } }), sent, fail };
+  }
+
+  beforeEach(() => void vi.useFakeTimers());
+
+  test('go at once after a pause, and together when they come densely, in their order', () => {
+    const { stream, sent } = open();
+    for (const piece of ['a', 'b', 'c']) stream.push(text(piece));
+    stream.push({ type: 'text-end', id: 'x' });
+    stream.push(text('d', 'y'));
+    expect(sent).toEqual([[1, text('a')]]);
+    vi.advanceTimersByTime(10);
+    expect(sent.slice(1)).toEqual([
+      [2, text('bc')],
+      [3, { type: 'text-end', id: 'x' }],
+      [4, text('d', 'y')],
+    ]);
+    stream.push(text('e', 'y'));
+    expect(stream.flush()).toBe(5);
+    vi.advanceTimersByTime(100);
+    expect(vi.getTimerCount()).toBe(0);
+  });
+
+  test('wait while the identity is paused', () => {
+    const { stream, sent, fail } = open();
+    stream.push(text('a'));
+    stream.push(text('b'));
+    fail.now = true;
+    vi.advanceTimersByTime(100);
+    fail.now = false;
+    stream.push(text('c'));
+    expect(sent).toEqual([
+      [1, text('a')],
+      [2, text('bc')],
+    ]);
+  });
+});
+
+test('windows hear only of what belongs to the identity that speaks', () => {
+  const broadcast = vi.fn<(channel: string, event: unknown) => void>();
+  const windows = new ChatWindowBroadcast({ desktop: { broadcast } });
+  const { subChatId } = createTestConversation();
+  const foreign = createTestConversation({ owner: 'other' });
+  runWithTestIdentity(() => {
+    const subChatIds = [subChatId, '', subChatId];
+    windows.broadcastChatMessagesInvalidated({ subChatIds, reason: 'external' });
+    windows.broadcastChatMessagesInvalidated({ subChatIds: [''], reason: 'external' });
+    expect(() => windows.broadcastTitleUpdated(foreign.chatId, foreign.subChatId, 'Mine')).toThrow(
+      'IDENTITY_OWNER_MISMATCH',
+    );
+  });
+  const identityScope = testIdentityScope();
+  const event = { subChatIds: [subChatId], reason: 'external', identityScope };
+  expect(broadcast.mock.calls).toEqual([['chat:messages-invalidated', event]]);
+});
+
+test('finished turns are told until they are acknowledged, all or none', () => {
+  const completions = new IdentityCompletions();
+  const scope = testIdentityScope();
+  const finish = (owner?: string): string =>
+    completions.add({
+      ...createTestConversation({ owner }),
+      identityKey: testIdentityScope(owner).identityKey,
+      assistantMessageId: 'a',
+      taskStatus: 'completed',
+    }).eventId;
+  const [first, second, foreign] = [finish(), finish(), finish('other')];
+  const pending = () => completions.peekIdentityCompletions(scope).map(({ eventId }) => eventId);
+  runWithTestIdentity(() => {
+    expect(pending()).toEqual([first, second]);
+    expect(() => completions.ackIdentityCompletions([first, foreign], scope)).toThrow(
+      'IDENTITY_OWNER_MISMATCH',
+    );
+    expect(pending()).toEqual([first, second]);
+    completions.ackIdentityCompletions([first], scope);
+    completions.ackIdentityCompletions([first], scope);
+    expect(pending()).toEqual([second]);
+  });
+});
+
+test('waiting changes of a message stay few and lose nothing', () => {
+  const part = (text: string) => ({ type: 'text' as const, text });
+  const tool = (toolCallId: string, state: 'call' | 'output-available') => ({
+    type: 'upsert-part' as const,
+    index: 0,
+    toolCallId,
+    part: { type: 'tool-Bash' as const, toolName: 'Bash', toolCallId, state },
+  });
+  const merge = (operations: MessagePatchOperation[]) =>
+    operations.reduce<MessagePatchOperation[]>(mergeOperation, []);
+  expect(
+    merge([
+      { type: 'merge-metadata', messageMetadata: { a: 1, b: 1 } },
+      { type: 'set-current-text', currentTextAcc: 'x' },
+      tool('1', 'call'),
+      { type: 'append-parts', parts: [part('gone')] },
+      { type: 'replace-parts', parts: [part('new')] },
+      { type: 'merge-metadata', messageMetadata: { b: 2 } },
+      { type: 'set-current-text', currentTextAcc: 'xy' },
+      tool('2', 'call'),
+      tool('2', 'output-available'),
+    ]),
+  ).toEqual([
+    { type: 'merge-metadata', messageMetadata: { a: 1, b: 2 } },
+    { type: 'replace-parts', parts: [part('new')] },
+    { type: 'set-current-text', currentTextAcc: 'xy' },
+    tool('2', 'output-available'),
+  ]);
+});

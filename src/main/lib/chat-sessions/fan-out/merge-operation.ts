@@ -1,0 +1,40 @@
+import type { MessagePatchOperation } from '#shared/messages/message-patch.ts';
+
+/**
+ * Adds a change to those that wait to be delivered, so that however many there are, the list stays short.
+ * The order of what is left does not matter: parts, current text and metadata are kept apart.
+ */
+export function mergeOperation(
+  pending: readonly MessagePatchOperation[],
+  operation: MessagePatchOperation,
+): MessagePatchOperation[] {
+  switch (operation.type) {
+    case 'replace-parts':
+      // Text and metadata are not in the parts and must still arrive.
+      return [...pending.filter((other) => !isPartOperation(other)), operation];
+    case 'set-current-text':
+      return [...pending.filter((other) => other.type !== 'set-current-text'), operation];
+    case 'merge-metadata': {
+      const index = pending.findIndex((other) => other.type === 'merge-metadata');
+      const first = pending[index];
+      if (first?.type !== 'merge-metadata') return [...pending, operation];
+      const messageMetadata = { ...first.messageMetadata, ...operation.messageMetadata };
+      return pending.with(index, { type: 'merge-metadata', messageMetadata });
+    }
+    case 'upsert-part': {
+      const index = pending.findIndex(
+        (other) =>
+          other.type === 'upsert-part' &&
+          Boolean(operation.toolCallId) &&
+          other.toolCallId === operation.toolCallId,
+      );
+      return index < 0 ? [...pending, operation] : pending.with(index, operation);
+    }
+    case 'append-parts':
+      return [...pending, operation];
+  }
+}
+
+function isPartOperation({ type }: MessagePatchOperation): boolean {
+  return type === 'replace-parts' || type === 'append-parts' || type === 'upsert-part';
+}

@@ -1,0 +1,41 @@
+import * as z from 'zod';
+import type { HookOutput } from '#platform/agent-sdk/hooks.ts';
+
+const hookOutputSchema = z.object({
+  continue: z.boolean().optional(),
+  decision: z.literal('block').optional(),
+  reason: z.string().optional(),
+  stopReason: z.string().optional(),
+  systemMessage: z.string().optional(),
+  hookSpecificOutput: z
+    .object({
+      hookEventName: z.string().optional(),
+      // A hook can take a right away, and never give one.
+      permissionDecision: z.enum(['allow', 'deny']).optional(),
+      permissionDecisionReason: z.string().optional(),
+      updatedInput: z.record(z.string(), z.unknown()).optional(),
+      additionalContext: z.string().optional(),
+      updatedMCPToolOutput: z.unknown(),
+    })
+    .optional(),
+});
+
+/** What a hook answered: a record, or plain words. Throws when it is neither. */
+export function parseHookOutput(answer: string, event: string): HookOutput {
+  const text = answer.trim();
+  if (text === '') return {};
+  if (!text.startsWith('{')) {
+    if (event === 'Stop') return { systemMessage: text };
+    return { hookSpecificOutput: { hookEventName: event, additionalContext: text } };
+  }
+  const { hookSpecificOutput, ...output } = hookOutputSchema.parse(JSON.parse(text));
+  if (!hookSpecificOutput) return output;
+  const { permissionDecision, ...specific } = hookSpecificOutput;
+  return {
+    ...output,
+    hookSpecificOutput: {
+      ...specific,
+      ...(permissionDecision === 'deny' ? { permissionDecision } : {}),
+    },
+  };
+}

@@ -1,0 +1,123 @@
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
+import { markChatsDeleted } from '#main/lib/data/chats/archive-chats.ts';
+import {
+  deleteChatRows,
+  listConversationsOfChats,
+  listTrashedChatIds,
+} from '#main/lib/data/chats/delete-chats.ts';
+import { getChatWithDetails } from '#main/lib/data/chats/read-chats.ts';
+import { assertChatIdentitiesAccess } from '#main/lib/data/ownership.ts';
+import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
+import type { ShellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { ChatSessionService } from '../turns/chat-session-service.ts';
+import type { EngineSessionFiles } from './engine-session-files.ts';
+
+interface Parts {
+  sessions: Pick<ChatSessionService, 'stopTaskForDelete'>;
+  runtimes: Pick<MainSessionRuntimes, 'closeMainSessionQueryRuntime'>;
+  shells: Pick<ShellExecutionService, 'cancelSession'>;
+  engineSessions: Pick<EngineSessionFiles, 'delete'>;
+  workspaces: Pick<ChatWorkspaces, 'getChatDirectory' | 'removePrivateWorkspaceIfUnused'>;
+  log: CategoryLogger;
+}
+
+type StopHandle = Awaited<ReturnType<ChatSessionService['stopTaskForDelete']>>;
+
+/** Takes tasks away from the user, after everything that runs in them has stopped. */
+export class ChatDeletion {
+  readonly #parts: Parts;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  /** What waits in their queues is given up; everything else comes back with them. */
+  async moveToTrash(chatIds: readonly string[]): Promise<void> {
+    assertChatIdentitiesAccess(chatIds);
+    await this.#whileStopped(chatIds, async () => markChatsDeleted(chatIds));
+  }
+
+  /** For good. One that cannot be deleted does not keep the others; it fails in the end. */
+  async permanentlyDeleteChatsBatch(chatIds: readonly string[]): Promise<void> {
+    assertChatIdentitiesAccess(chatIds);
+    const failures: unknown[] = [];
+    for (const chatId of new Set(chatIds)) {
+      try {
+        await this.#permanentlyDeleteChat(chatId);
+      } catch (error) {
+        requireChatIdentityScope();
+        this.#parts.log.error('A chat could not be deleted', {
+          chatId,
+          error: errorMessage(error),
+        });
+        failures.push(error);
+      }
+    }
+    if (failures.length > 0) throw failures[0];
+  }
+
+  async emptyChatTrash(): Promise<void> {
+    await this.permanentlyDeleteChatsBatch(listTrashedChatIds());
+  }
+
+  async #permanentlyDeleteChat(chatId: string): Promise<void> {
+    const { engineSessions, workspaces } = this.#parts;
+    const chat = getChatWithDetails(chatId);
+    // Somebody else has deleted it meanwhile.
+    if (!chat) return;
+    const cwd = chat.worktreePath ?? workspaces.getChatDirectory(chatId);
+    await this.#whileStopped(
+      [chatId],
+      async () => {
+        // The files first: if something fails, the chat is still there to be deleted again.
+        for (const { sessionId } of listConversationsOfChats([chatId])) {
+          if (sessionId) await engineSessions.delete({ sessionId, cwd });
+        }
+        await workspaces.removePrivateWorkspaceIfUnused(chat);
+        deleteChatRows(chatId);
+      },
+      { permanentlyDeleted: true },
+    );
+  }
+
+  /** Nothing runs in the chats during the deletion, nor later if it succeeds. */
+  async #whileStopped(
+    chatIds: readonly string[],
+    deletion: () => Promise<void>,
+    options?: Parameters<StopHandle['finalize']>[0],
+  ): Promise<void> {
+    const handles: StopHandle[] = [];
+    try {
+      for (const { id } of listConversationsOfChats(chatIds)) {
+        handles.push(await this.#parts.sessions.stopTaskForDelete(id));
+        await this.#cleanupDeletedSubChat(id);
+      }
+      await deletion();
+    } catch (error) {
+      this.#rollBack(handles);
+      throw error;
+    }
+    for (const handle of handles) handle.finalize(options);
+  }
+
+  #rollBack(handles: readonly StopHandle[]): void {
+    for (const { rollback } of handles) {
+      try {
+        rollback();
+      } catch (error) {
+        // The user has signed out: the conversation is free, and its queue waits for them.
+        this.#parts.log.warn('A queue stands still', { error: errorMessage(error) });
+      }
+    }
+  }
+
+  async #cleanupDeletedSubChat(subChatId: string): Promise<void> {
+    const { runtimes, shells } = this.#parts;
+    shells.cancelSession(subChatId, 'SubChat deleted');
+    const status = await runtimes.closeMainSessionQueryRuntime(subChatId, 'subchat-cleanup');
+    if (status === 'timed-out') throw new CodedError('MAIN_SESSION_NOT_STOPPED');
+  }
+}

@@ -1,0 +1,51 @@
+import {
+  getMainSessionRuntimes,
+  getSessionModelRouteService,
+} from '#main/lib/agent-engines/engines.ts';
+import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
+import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
+import { shellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { getChatSessions } from '../chat-sessions.ts';
+import { getSessionTitleService } from '../titles/session-title-service.ts';
+import { ChatDeletion } from './chat-deletion.ts';
+import { ChatForks } from './chat-forks.ts';
+import { engineSessionFiles } from './engine-session-files.ts';
+import { SessionDraftFirstTurns } from './first-turns.ts';
+
+interface ChatLifecycle {
+  firstTurns: SessionDraftFirstTurns;
+  forks: ChatForks;
+  deletion: ChatDeletion;
+}
+
+let lifecycle: ChatLifecycle | undefined;
+
+/** How tasks come to be, and how they go. */
+export function getChatLifecycle(): ChatLifecycle {
+  lifecycle ??= createChatLifecycle();
+  return lifecycle;
+}
+
+function createChatLifecycle(): ChatLifecycle {
+  const { sessions, queue } = getChatSessions();
+  const log = createCategoryLogger('ChatLifecycle');
+  const shared = { workspaces: chatWorkspaces, engineSessions: engineSessionFiles, log };
+  return {
+    firstTurns: new SessionDraftFirstTurns({
+      inputs: turnInputRepository,
+      sessions,
+      queue,
+      routes: getSessionModelRouteService(),
+      workspaces: chatWorkspaces,
+      titles: getSessionTitleService(),
+    }),
+    forks: new ChatForks(shared),
+    deletion: new ChatDeletion({
+      ...shared,
+      sessions,
+      runtimes: getMainSessionRuntimes(),
+      shells: shellExecutionService,
+    }),
+  };
+}

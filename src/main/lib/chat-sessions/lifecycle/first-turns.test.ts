@@ -1,0 +1,126 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { getChatWithDetails } from '#main/lib/data/chats/read-chats.ts';
+import { chats } from '#main/lib/data/chats/schema.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
+import { createTestChat } from '../test/test-chat.ts';
+import { createTestLifecycle } from './test/test-lifecycle.ts';
+
+const countChats = () => getDatabase().select().from(chats).all().length;
+
+test('the first message makes one task, however often it arrives', async () => {
+  const chat = await createTestChat();
+  const { asUser, account } = chat;
+  const { begin, firstTurns, textsOf } = createTestLifecycle(chat);
+  account.backend.models.arrange([{ text: 'Hello.' }]);
+  const draft = asUser(() => firstTurns.getOrCreateSessionDraft('main'));
+  expect(asUser(() => firstTurns.getOrCreateSessionDraft('main'))).toEqual(draft);
+  const { chatId, subChatId } = draft;
+  const ids = { chatId, subChatId, userMessageId: randomUUID() };
+  const state = () => asUser(() => firstTurns.getSessionDraftFirstTurn(ids));
+  expect(state()).toMatchObject({ state: 'not_started', retryable: true });
+
+  const first = begin('hello', ids);
+  // The user goes on while it is on its way.
+  await vi.waitFor(() =>
+    expect(asUser(() => firstTurns.getOrCreateSessionDraft('main')).chatId).not.toBe(chatId),
+  );
+  const receipts = await Promise.all([first, begin('hello', ids)]);
+  expect(receipts.map(({ chatId: made, queued }) => [made, queued])).toEqual([
+    [chatId, false],
+    [chatId, false],
+  ]);
+  await chat.sessions.getRunningTurn(subChatId)?.completion;
+  expect(await begin('hello', ids)).toMatchObject({ chatId });
+  expect(state()).toMatchObject({ state: 'accepted', retryable: false });
+  expect(textsOf(subChatId)).toEqual(['hello', 'Hello.']);
+  // With the one that the test chat has.
+  expect(countChats()).toBe(2);
+
+  await expect(begin('something else', ids)).rejects.toThrow('SUBMISSION_CONFLICT');
+  await expect(begin('hello', { ...ids, userMessageId: randomUUID() })).rejects.toThrow(
+    'SUBMISSION_CONFLICT',
+  );
+  await account.signInAs('robin');
+  await expect(
+    runWithChatIdentityScope(captureLocalIdentityScope(), () =>
+      firstTurns.submitSessionDraftFirstTurn(
+        { ...ids, prompt: 'hello', cwd: '', mode: 'agent' },
+        'main',
+      ),
+    ),
+  ).rejects.toThrow('IDENTITY_OWNER_MISMATCH');
+});
+
+test('an attempt that fails makes nothing, and the next one needs an id of its own', async () => {
+  const chat = await createTestChat();
+  const { begin, beginAndWait } = createTestLifecycle(chat);
+  const userMessageId = randomUUID();
+  const folder = path.join(chat.directory, 'missing');
+  await expect(begin('hello', { userMessageId, cwd: folder })).rejects.toThrow('ENOENT');
+  expect(countChats()).toBe(1);
+  await expect(begin('hello', { userMessageId })).rejects.toThrow('SUBMISSION_CONFLICT');
+
+  const cwd = path.join(chat.directory, 'work');
+  const { chatId } = await beginAndWait('hello', { cwd: `${cwd}/` });
+  expect(chat.asUser(() => getChatWithDetails(chatId))).toMatchObject({
+    worktreePath: cwd,
+    hasPrivateWorkspace: false,
+  });
+});
+
+test('a task whose creation was cut off is made by the same message after the next start', async () => {
+  const before = await createTestChat();
+  mkdirSync(path.join(before.directory, 'config'));
+  const neverAnswers = {
+    resolveNewSubChatModelExecutionFields: () => new Promise<never>(() => {}),
+  };
+  const { begin } = createTestLifecycle(before, { routes: neverAnswers });
+  const userMessageId = randomUUID();
+  void begin('hello', { userMessageId });
+
+  const after = createTestLifecycle(await before.crash());
+  expect(countChats()).toBe(1);
+  const { subChatId } = await after.beginAndWait('hello', { userMessageId });
+  expect(after.textsOf(subChatId)).toHaveLength(2);
+  expect(countChats()).toBe(2);
+});
+
+test('a task that was killed while it started waits for the user', async () => {
+  const before = await createTestChat();
+  mkdirSync(path.join(before.directory, 'config'));
+  // As if the process had ended right after the task was stored and its message taken from the queue.
+  const { begin } = createTestLifecycle(before, {
+    sessions: {
+      submitPersistentInput: async ({ subChatId, userMessageId }) => {
+        new TurnInputRepository().claimNext(subChatId);
+        return { queued: false, queueItemId: userMessageId };
+      },
+    },
+  });
+  const { chatId, subChatId, queueItemId } = await begin('hello');
+
+  const chat = await before.crash();
+  const { firstTurns, textsOf } = createTestLifecycle(chat);
+  const target = { subChatId, userMessageId: queueItemId };
+  expect(chat.asUser(() => firstTurns.getSessionDraftFirstTurn(target))).toMatchObject({
+    state: 'outcome_unknown',
+    errorCode: 'startup_interrupted',
+  });
+  expect(chat.asUser(() => chat.queue.getQueueState(subChatId))).toMatchObject({
+    paused: true,
+    items: [{ prompt: 'hello', state: 'start_failed' }],
+  });
+  const again = { ...target, chatId, prompt: 'hello', cwd: '', mode: 'agent' as const };
+  await expect(
+    chat.asUser(() => firstTurns.submitSessionDraftFirstTurn(again, 'main')),
+  ).rejects.toThrow('DRAFT_INACTIVE');
+
+  await chat.asUser(() => chat.queue.resumeQueue(subChatId));
+  await chat.sessions.getRunningTurn(subChatId)?.completion;
+  expect(textsOf(subChatId)).toHaveLength(2);
+});

@@ -1,0 +1,93 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { restoreDeletedChatsBatch } from '#main/lib/data/chats/archive-chats.ts';
+import { getChatWithDetails, listDeletedChats } from '#main/lib/data/chats/read-chats.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
+import type { ModelAnswerInput } from '#services/local-backend/models/model-answer.ts';
+import { createTestChat } from '../test/test-chat.ts';
+import { createTestLifecycle } from './test/test-lifecycle.ts';
+
+async function createTasks(answers: ModelAnswerInput[]) {
+  const chat = await createTestChat();
+  chat.account.backend.models.arrange(answers);
+  const lifecycle = createTestLifecycle(chat);
+  const read = (chatId: string) => chat.asUser(() => getChatWithDetails(chatId));
+  return { ...chat, ...lifecycle, read };
+}
+
+test('a fork goes on from its answer, with what the agent knows until there and its own uploads', async () => {
+  const tasks = await createTasks([{ text: 'One.' }, { text: 'Two.' }, { text: 'Three.' }]);
+  const { asUser, workspaces, textsOf, read, submit, sessions } = tasks;
+  const draft = asUser(() => tasks.firstTurns.getOrCreateSessionDraft('main'));
+  const bytes = Buffer.from('picture');
+  const filePath = await workspaces.saveUpload(draft.chatId, { name: 'a.png', bytes });
+  const { chatId, subChatId } = await tasks.beginAndWait('first', {
+    userMessageParts: [
+      { type: 'text', text: 'first' },
+      { type: 'data-file', data: { filePath } },
+    ],
+  });
+  await submit('a later question', { chatId, subChatId });
+  await sessions.getRunningTurn(subChatId)?.completion;
+
+  const [question, answer] = asUser(() => getAllMessagesBySubChat(subChatId));
+  const forkAt = (messageId: string) =>
+    asUser(() => tasks.forks.forkChatFromMessage({ chatId, subChatId, messageId }));
+  await expect(forkAt(question!.id)).rejects.toThrow('FORK_POINT_UNAVAILABLE');
+  const fork = await forkAt(answer!.id);
+  const forked = fork.subChats[0]!;
+  expect(fork.forkedFrom).toEqual({ chatId, name: null });
+  expect(fork.worktreePath).toBe(read(chatId)?.worktreePath);
+  expect(textsOf(forked.id)).toEqual(['first', 'One.']);
+
+  await submit('third', { chatId: fork.id, subChatId: forked.id });
+  await sessions.getRunningTurn(forked.id)?.completion;
+  const { body } = tasks.account.backend.rehearsal.received.findLast(({ path: asked }) =>
+    asked.endsWith('/messages'),
+  )!;
+  const said = ['One.', 'a later question', 'This conversation began earlier'].filter((words) =>
+    JSON.stringify(body).includes(words),
+  );
+  expect(said).toEqual(['One.']);
+
+  await asUser(() => tasks.deletion.permanentlyDeleteChatsBatch([chatId]));
+  const attachment = asUser(() => getAllMessagesBySubChat(forked.id))[0]?.parts[1];
+  const copy = attachment?.type === 'data-file' ? attachment.data.filePath! : '';
+  expect([existsSync(filePath), readFileSync(copy, 'utf8')]).toEqual([false, 'picture']);
+  expect(existsSync(fork.worktreePath!)).toBe(true);
+});
+
+test('the trash gives a task back, and permanent deletion leaves nothing of it', async () => {
+  const tasks = await createTasks([{ text: 'The answer ', end: 'hang' }, { text: 'Other.' }]);
+  const { asUser, deletion, read, submit, queue, sessions, directory } = tasks;
+  const { chatId, subChatId } = await tasks.begin('first');
+  await submit('waits', { chatId, subChatId });
+  await vi.waitFor(() =>
+    expect(asUser(() => sessions.getSnapshot(subChatId))?.currentTextAcc).toBe('The answer '),
+  );
+  const other = await tasks.beginAndWait('other');
+
+  await asUser(() => deletion.moveToTrash([chatId]));
+  expect(sessions.getRunningTurn(subChatId)).toBeUndefined();
+  expect(asUser(() => listDeletedChats())).toMatchObject([{ id: chatId }]);
+  asUser(() => restoreDeletedChatsBatch([chatId]));
+  expect(read(chatId)?.deletedAt).toBeNull();
+  expect(asUser(() => queue.getQueueState(subChatId)).items).toEqual([]);
+  expect(tasks.textsOf(subChatId)).toEqual(['first', 'The answer ']);
+
+  const workspace = read(chatId)!.worktreePath!;
+  writeFileSync(path.join(workspace, 'result.md'), 'result');
+  await asUser(() => deletion.moveToTrash([chatId]));
+  await asUser(() => deletion.emptyChatTrash());
+  expect([read(chatId), existsSync(workspace)]).toEqual([null, false]);
+  expect(read(other.chatId)).not.toBeNull();
+  const transcripts = readdirSync(path.join(directory, 'config/projects'), { recursive: true });
+  expect(transcripts.filter((file) => String(file).endsWith('.jsonl'))).toHaveLength(1);
+  for (const table of ['sub_chats', 'messages', 'agent_turn_inputs', 'session_drafts']) {
+    const column = table === 'sub_chats' ? 'id' : 'sub_chat_id';
+    const rows = getDatabase().$client.prepare(`SELECT 1 FROM ${table} WHERE ${column} = ?`);
+    expect(rows.all(subChatId)).toEqual([]);
+  }
+});

@@ -1,0 +1,73 @@
+import { randomUUID } from 'node:crypto';
+import path from 'node:path';
+import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
+import { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
+import { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
+import type { FirstTurnInput, SubmittedFirstTurn } from '#shared/chats/session-drafts.ts';
+import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import { silentLogger as log } from '#shared/logger.ts';
+import type { TestChat } from '../../test/test-chat.ts';
+import { ChatDeletion } from '../chat-deletion.ts';
+import { ChatForks } from '../chat-forks.ts';
+import { EngineSessionFiles } from '../engine-session-files.ts';
+import { SessionDraftFirstTurns } from '../first-turns.ts';
+
+type FirstTurnParts = ConstructorParameters<typeof SessionDraftFirstTurns>[0];
+
+/** The tasks of the person whose conversations the test chat has. */
+export function createTestLifecycle(chat: TestChat, parts: Partial<FirstTurnParts> = {}) {
+  const { asUser, directory, sessions, queue, routes, runtimes } = chat;
+  const workspaces = new ChatWorkspaces({
+    getRoot: () => path.join(directory, 'workspaces'),
+    getTaskFolder: () => undefined,
+    getApplicationData: () => directory,
+    log,
+  });
+  const engineSessions = new EngineSessionFiles({
+    configDirectory: () => path.join(directory, 'config'),
+    temporaryDirectory: () => path.join(directory, 'tmp'),
+  });
+  const firstTurns = new SessionDraftFirstTurns({
+    inputs: new TurnInputRepository(),
+    sessions,
+    queue,
+    routes,
+    workspaces,
+    titles: { nameTask: async () => {} },
+    ...parts,
+  });
+
+  /** The first message of a new task; the same draft and id as before when they are given. */
+  async function begin(text: string, more?: Partial<FirstTurnInput>): Promise<SubmittedFirstTurn> {
+    return asUser(async () => {
+      const { chatId, subChatId } = firstTurns.getOrCreateSessionDraft('main');
+      const message = { chatId, subChatId, userMessageId: randomUUID(), prompt: text, cwd: '' };
+      return firstTurns.submitSessionDraftFirstTurn({ ...message, mode: 'agent', ...more }, 'main');
+    });
+  }
+
+  return {
+    workspaces,
+    firstTurns,
+    forks: new ChatForks({ workspaces, engineSessions, log }),
+    deletion: new ChatDeletion({
+      sessions,
+      runtimes,
+      shells: { cancelSession: () => {} },
+      engineSessions,
+      workspaces,
+      log,
+    }),
+    begin,
+    /** A task whose first answer is there. */
+    beginAndWait: async (text: string, more?: Partial<FirstTurnInput>) => {
+      const begun = await begin(text, more);
+      await sessions.getRunningTurn(begun.subChatId)?.completion;
+      return begun;
+    },
+    textsOf: (subChatId: string) =>
+      asUser(() => getAllMessagesBySubChat(subChatId)).map(({ parts }) =>
+        getUserMessageText(parts),
+      ),
+  };
+}

@@ -1,0 +1,52 @@
+import { randomBytes } from 'node:crypto';
+import { mkdir, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+
+interface MediaAsset {
+  chatId: string;
+  assetId: string;
+  mediaType: 'image' | 'audio';
+  mimeType: string;
+  base64Data: string;
+  filenamePrefix?: string;
+}
+
+interface Parts {
+  getUploadsDirectory: (chatId: string) => string;
+}
+
+const defaultPrefix = 'engine_media';
+
+/** Turns media that an agent sends as data into files of the chat. */
+export class RuntimeMediaAssetStore {
+  readonly #parts: Parts;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  async persist(asset: MediaAsset): Promise<{ path: string; fileName: string }> {
+    const { chatId, assetId, filenamePrefix = defaultPrefix, base64Data } = asset;
+    const directory = this.#parts.getUploadsDirectory(chatId);
+    await mkdir(directory, { recursive: true });
+    const prefix = toNameSegment(filenamePrefix) || defaultPrefix;
+    const name = toNameSegment(assetId) || 'asset';
+    const fileName = `${prefix}_${name}_${randomBytes(4).toString('hex')}.${extensionOf(asset)}`;
+    const file = path.join(directory, fileName);
+    await writeFile(file, base64Data, { encoding: 'base64', flag: 'wx' });
+    return { path: file, fileName };
+  }
+}
+
+function toNameSegment(text: string): string {
+  return text
+    .replaceAll(/[^A-Za-z0-9-]+/g, '_')
+    .replaceAll(/^_+|_+$/g, '')
+    .slice(0, 80);
+}
+
+function extensionOf({ mimeType, mediaType }: MediaAsset): string {
+  const subtype = /^(?:image|audio)\/([a-z0-9]{1,8})$/.exec(mimeType.toLowerCase())?.[1];
+  if (subtype === 'jpeg') return 'jpg';
+  return subtype ?? (mediaType === 'image' ? 'png' : 'mp3');
+}

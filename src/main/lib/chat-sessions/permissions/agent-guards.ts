@@ -1,0 +1,59 @@
+import type { HookCallback, HookEventName } from '#platform/agent-sdk/hooks.ts';
+import type { QueryOptions } from '#platform/agent-sdk/options.ts';
+import { isRecord } from '#shared/json.ts';
+import type { ProfileHooks } from '../hooks/profile-hooks.ts';
+import type { RunningTurn } from '../turns/running-turn.ts';
+import type { PermissionModeService } from './permission-mode-service.ts';
+import type { ToolPermissions } from './tool-permissions.ts';
+
+type Hooks = NonNullable<QueryOptions['hooks']>;
+
+export interface GuardedAgent {
+  cwd: string;
+  getRunningTurn: () => RunningTurn | undefined;
+  /** Where the next command would start. */
+  getShellDirectory: () => Promise<string>;
+  /** Of the agent's tools themselves; they come before those of the organisation. */
+  hooks?: Hooks;
+}
+
+interface Parts {
+  permissions: Pick<ToolPermissions, 'decide'>;
+  modes: Pick<PermissionModeService, 'getState'>;
+  profileHooks: Pick<ProfileHooks, 'forAgent'>;
+}
+
+/** What keeps an agent to what it may do, as options for the agent SDK. */
+export function createAgentGuards(
+  { cwd, getRunningTurn, getShellDirectory, hooks = {} }: GuardedAgent,
+  { permissions, modes, profileHooks }: Parts,
+): Required<Pick<QueryOptions, 'canUseTool' | 'hooks' | 'permissionMode'>> {
+  /** What the agent's helpers work on, by the call that started them. */
+  const tasks = new Map<string | null, string>();
+  const noteTask: HookCallback = async ({ tool_input: input }, id = '') => {
+    if (isRecord(input)) tasks.set(id, String(input.description));
+    return {};
+  };
+  return {
+    permissionMode: () => modes.getState().mode,
+    hooks: joinHooks(
+      { PreToolUse: [{ matcher: 'Agent', hooks: [noteTask] }] },
+      hooks,
+      profileHooks.forAgent(),
+    ),
+    canUseTool: async (toolName, input, context) => {
+      const turn = getRunningTurn();
+      if (!turn) return { behavior: 'deny', message: 'The turn has ended.' };
+      const directory = toolName === 'Bash' ? await getShellDirectory() : cwd;
+      const subAgentTask = tasks.get(context.parentToolUseId);
+      return permissions.decide({ turn, cwd, directory, toolName, input, context, subAgentTask });
+    },
+  };
+}
+
+function joinHooks(...sets: Hooks[]): Hooks {
+  const events = new Set(sets.flatMap((hooks) => Object.keys(hooks) as HookEventName[]));
+  return Object.fromEntries(
+    Array.from(events, (event) => [event, sets.flatMap((hooks) => hooks[event] ?? [])]),
+  );
+}

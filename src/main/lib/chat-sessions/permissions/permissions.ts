@@ -1,0 +1,68 @@
+import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import { getLanguage, t } from '#main/lib/desktop/language.ts';
+import { builtinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import {
+  type BulkDeletion,
+  safeDeleteToolName,
+} from '#main/lib/host-tools/safe-delete/safe-delete-tool.ts';
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { ProfileHooks } from '../hooks/profile-hooks.ts';
+import { getInteractionCoordinator } from '../interactions/interaction-coordinator.ts';
+import { createAgentGuards, type GuardedAgent } from './agent-guards.ts';
+import { getPermissionModeService } from './permission-mode-service.ts';
+import { SecurityPolicy } from './policy/security-policy.ts';
+import { readBuiltinToolName } from './tool-action.ts';
+import { ToolPermissions } from './tool-permissions.ts';
+
+let permissions: ToolPermissions | undefined;
+let profileHooks: ProfileHooks | undefined;
+
+export function getToolPermissions(): ToolPermissions {
+  permissions ??= new ToolPermissions({
+    interactions: getInteractionCoordinator(),
+    modes: getPermissionModeService(),
+    policy: new SecurityPolicy({
+      documents: () => AppProfile.agent.securityPolicy(),
+      log: createCategoryLogger('SecurityPolicy'),
+    }),
+    async isHarmlessTool(toolName, { chatId, subChatId }) {
+      const name = readBuiltinToolName(toolName);
+      if (name === undefined) return false;
+      const caller = { chatId, subChatId, sessionId: '' };
+      const tool = await builtinToolRegistry.findTool(name, caller);
+      return tool?.annotations?.readOnlyHint === true;
+    },
+    language: getLanguage,
+  });
+  return permissions;
+}
+
+export function getProfileHooks(): ProfileHooks {
+  profileHooks ??= new ProfileHooks({
+    hooks: () => AppProfile.agent.hooks(),
+    fetch: getNetworkRuntime().getFetch(),
+    environment: process.env,
+  });
+  return profileHooks;
+}
+
+/** For the options of every agent. */
+export function guardAgent(agent: GuardedAgent): ReturnType<typeof createAgentGuards> {
+  return createAgentGuards(agent, {
+    permissions: getToolPermissions(),
+    modes: getPermissionModeService(),
+    profileHooks: getProfileHooks(),
+  });
+}
+
+/** False when the user does not want so many files to go. */
+export async function confirmBulkDeletion({ call, paths, count }: BulkDeletion): Promise<boolean> {
+  const denial = await getToolPermissions().confirm({
+    ...call,
+    toolName: safeDeleteToolName,
+    input: { paths },
+    approval: { title: t('permissions.bulkDeletion', { count }), subject: paths.join('\n') },
+  });
+  return denial === undefined;
+}

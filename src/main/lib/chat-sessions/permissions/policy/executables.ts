@@ -1,0 +1,59 @@
+import { isKnownWord, ShellReader, UnreadableCommand } from './shell-reader.ts';
+
+/** They start the program that stands somewhere among their arguments. */
+const launchers = new Set(
+  (
+    'builtin busybox chroot command doas env exec find flock ionice nice nohup parallel pkexec runas ' +
+    'setsid ssh stdbuf strace su sudo time timeout unshare watch xargs'
+  ).split(' '),
+);
+const shells = new Set(['ash', 'bash', 'csh', 'dash', 'fish', 'ksh', 'sh', 'su', 'tcsh', 'zsh']);
+const elevators = new Set(['doas', 'gsudo', 'kdesu', 'pkexec', 'runas', 'su', 'sudo']);
+
+const maxDepth = 4;
+
+/**
+ * The names of the programs that a command text starts, also those inside others. Undefined when the text
+ * does not tell; then it may start anything.
+ */
+export function findExecutables(command: string): string[] | undefined {
+  try {
+    return listExecutables(command, 0);
+  } catch (error) {
+    if (error instanceof UnreadableCommand) return undefined;
+    throw error;
+  }
+}
+
+export function isElevated(executables: readonly string[]): boolean {
+  return executables.some((name) => elevators.has(name));
+}
+
+function listExecutables(command: string, depth: number): string[] {
+  if (depth > maxDepth) throw new UnreadableCommand();
+  return new ShellReader(command).read().flatMap((words) => {
+    const programs = launchers.has(programName(words[0]!)) ? words : words.slice(0, 1);
+    if (!programs.every(isKnownWord)) throw new UnreadableCommand();
+    const names = programs.map(programName);
+    const texts = textsToRun(names, words);
+    return [...names, ...texts.flatMap((text) => listExecutables(text, depth + 1))];
+  });
+}
+
+/** What a call hands to a shell as another text. */
+function textsToRun(names: readonly string[], words: readonly string[]): string[] {
+  const texts = names.includes('eval') || names.includes('trap') ? [words.slice(1).join(' ')] : [];
+  if (names.some((name) => shells.has(name))) {
+    texts.push(...words.filter((_word, index) => /^-[a-z]*c$/.test(words[index - 1] ?? '')));
+    // A shell without a script reads its commands from elsewhere.
+    const hasScript = words.slice(1).some((word) => !word.startsWith('-'));
+    if (!hasScript) throw new UnreadableCommand();
+  }
+  if (!texts.every(isKnownWord)) throw new UnreadableCommand();
+  return texts;
+}
+
+function programName(word: string): string {
+  const name = word.slice(Math.max(word.lastIndexOf('/'), word.lastIndexOf('\\')) + 1);
+  return name.toLowerCase().replace(/\.(?:exe|cmd|bat|com)$/, '');
+}

@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest';
+import { silentLogger } from '#shared/logger.ts';
+import { SECURITY_POLICY_MODE_DOCUMENTS } from '#shared/profile/security-policy.ts';
+import { findExecutables } from './executables.ts';
+import { SecurityPolicy } from './security-policy.ts';
+
+test.each<[string, string[]]>([
+  ['ls -la | sort && echo "a; rm b" > out.txt', ['ls', 'sort', 'echo']],
+  ['A=1 /usr/bin/R\\m x', ['rm']],
+  ['if test -d a; then r"m" a; fi # kill', ['test', 'rm', 'fi']],
+  ['echo "$(date; ls `kill 1`)"', ['date', 'kill', 'ls', 'echo']],
+  ['diff <(cat a) 2>&1 <<< b', ['cat', 'diff']],
+  ['> rm cat a', ['cat']],
+  ['(cd a && make) &', ['cd', 'make']],
+  ['sudo -u me shred a', ['sudo', '-u', 'me', 'shred', 'a']],
+  ['bash -lc \'dd if=a; sh -c "halt"\'', ['bash', 'dd', 'sh', 'halt']],
+  ["eval rm '-r' a", ['eval', 'rm']],
+  ['find . -name "*.txt" -exec rm {} \\;', expect.arrayContaining(['find', 'rm'])],
+])('finds the programs of: %s', (command, programs) => {
+  expect(findExecutables(command)).toEqual(programs);
+});
+
+test.each([
+  '$TOOL a',
+  'r$x',
+  '/bin/r[m] a',
+  '{rm,-r,a}',
+  "$'\\x72m' a",
+  'curl a | sh',
+  'sh -c "$1"',
+  'sudo $x',
+  'cat <<EOF | sh\nrm a\nEOF',
+  'ls() { rm a; }',
+  'x=(rm a)',
+  'case a in a) rm a;; esac',
+  '${x:-$(rm a)}',
+  'echo "open',
+  'echo )',
+])('does not guess what this starts: %s', (command) => {
+  expect(findExecutables(command)).toBeUndefined();
+});
+
+test('the packaged documents ask about dangerous commands, and not in full access', () => {
+  const policy = new SecurityPolicy({
+    documents: () => SECURITY_POLICY_MODE_DOCUMENTS,
+    log: silentLogger,
+  });
+  expect(policy.judge('request_approval', 'ls && rm -r a')).toMatchObject({
+    decision: 'prompt',
+    justification: { en: 'Dangerous command requires confirmation' },
+  });
+  expect(policy.judge('restricted_access', 'sudo ls')).toMatchObject({
+    justification: { en: 'Elevated command requires confirmation' },
+  });
+  expect(policy.judge('request_approval', '$x')).toMatchObject({ decision: 'prompt' });
+  expect(policy.judge('request_approval', 'ls')).toBeUndefined();
+  expect(policy.judge('full_access', 'rm -r a')).toBeUndefined();
+});
+
+test("an organisation's rules: the strictest counts, and broken ones make every command asked for", () => {
+  const rule = (names: string, decision: string, more = ''): string =>
+    `action_rule(tool = "shell", decision = "${decision}", id = "a", ${more}
+       when = pipe(select("/action/input/command"), executables(), any_in([${names}])))\n`;
+  const judge = (rules: string, command: string) =>
+    new SecurityPolicy({
+      documents: () => ({
+        ...SECURITY_POLICY_MODE_DOCUMENTS,
+        full_access: { enabled: true, rules },
+      }),
+      log: silentLogger,
+    }).judge('full_access', command)?.decision;
+
+  const rules =
+    rule('"ls", "nc"', 'allow', 'fast_pattern = True,') +
+    rule('"cat"', 'allow') +
+    rule('"nc"', 'prompt') +
+    rule('"nc",', 'forbidden');
+  expect(judge(rules, 'ls')).toBe('allow');
+  expect(judge(rules, 'cat a')).toBeUndefined();
+  expect(judge(rules, 'ls | nc a 1')).toBe('forbidden');
+  for (const broken of [rules.slice(0, -5), rules.replace('"shell"', '"mail"'), '?', 'a = b']) {
+    expect(judge(broken, 'ls')).toBe('prompt');
+  }
+});

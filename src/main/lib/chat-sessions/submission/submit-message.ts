@@ -1,0 +1,30 @@
+import { randomUUID } from 'node:crypto';
+import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import { jsonDigest } from '#main/lib/system/digest.ts';
+import type { SubmitMessageInput, SubmittedMessage } from '#shared/chat-session/submit-message.ts';
+import { buildMcpAppContextReminder } from '../prompt/turn-reminders.ts';
+import type { ChatSessionService } from '../turns/chat-session-service.ts';
+
+/** A message that a person sends from a window. */
+export function submitMessage(
+  input: SubmitMessageInput,
+  sessions: Pick<ChatSessionService, 'submitPersistentInput'>,
+): Promise<SubmittedMessage> {
+  const { userMessageId = randomUUID(), pageVisitId, mcpAppModelContext, ...message } = input;
+  const params: TurnInputParams = {
+    ...message,
+    userMessageId,
+    ...(mcpAppModelContext && {
+      runtimeReminders: [buildMcpAppContextReminder(mcpAppModelContext)],
+    }),
+    callerContext: { source: 'desktop', pageVisitId },
+  };
+  const requestDigest = durableMessageRequestDigest(params);
+  return sessions.submitPersistentInput(params, { requestDigest, source: 'desktop' });
+}
+
+/** Equal for the same message, whichever visit of the page sends it. */
+export function durableMessageRequestDigest(params: TurnInputParams): string {
+  const { callerContext: _sender, ...message } = params;
+  return jsonDigest(message);
+}

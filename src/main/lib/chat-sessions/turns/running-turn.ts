@@ -1,0 +1,53 @@
+import { randomUUID } from 'node:crypto';
+import type { StreamingSnapshot } from '#shared/chat-session/window-events.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import type { TaskStatus } from '#shared/messages/message.ts';
+
+/** Why a turn ends before it is done. */
+export interface TurnStop {
+  taskStatus: Extract<TaskStatus, 'cancelled' | 'interrupted'>;
+}
+
+interface RunningTurnInput {
+  chatId: string;
+  subChatId: string;
+  identityScope: LocalIdentityScope;
+  /** "plan": the agent only says what it would do. */
+  mode?: 'agent' | 'plan';
+}
+
+/** The one turn of a conversation, from the moment its input leaves the queue until nothing of it runs. */
+export class RunningTurn {
+  readonly chatId: string;
+  readonly subChatId: string;
+  readonly identityScope: LocalIdentityScope;
+  readonly mode: 'agent' | 'plan';
+  /** By which everything outside the engine knows the turn. */
+  readonly hostTurnId = randomUUID();
+  readonly assistantMessageId = randomUUID();
+  /** Settles when nothing of it runs any more. */
+  completion: Promise<void> = Promise.resolve();
+  /** Set while the answer is being written. */
+  readAnswer: (() => Omit<StreamingSnapshot, 'pendingInteractions'>) | undefined;
+  readonly #abort = new AbortController();
+
+  constructor({ chatId, subChatId, identityScope, mode = 'agent' }: RunningTurnInput) {
+    this.chatId = chatId;
+    this.subChatId = subChatId;
+    this.identityScope = identityScope;
+    this.mode = mode;
+  }
+
+  get signal(): AbortSignal {
+    return this.#abort.signal;
+  }
+
+  get stopped(): TurnStop | undefined {
+    return this.signal.aborted ? (this.signal.reason as TurnStop) : undefined;
+  }
+
+  /** The first reason counts. */
+  stop(reason: TurnStop): void {
+    this.#abort.abort(reason);
+  }
+}

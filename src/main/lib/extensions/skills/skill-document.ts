@@ -1,0 +1,120 @@
+import { lstat } from 'node:fs/promises';
+import path from 'node:path';
+import { Document, parse, parseDocument } from 'yaml';
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
+import { CodedError, errorCode } from '#shared/errors.ts';
+import { isRecord } from '#shared/json.ts';
+import type { SkillHeader } from '#shared/skills/skill-records.ts';
+
+export const skillDocumentName = 'SKILL.md';
+
+export interface SkillDocument {
+  header: SkillHeader;
+  /** The instructions for the agent. */
+  body: string;
+  /** Everything that its frontmatter says, also what only its author understands. */
+  data: Record<string, unknown>;
+}
+
+const documentLimit = 1024 * 1024;
+const marker = '---';
+const log = createCategoryLogger('Skills');
+
+/** The message of its errors is their code, which begins with "SKILL_MD_". */
+export function parseSkillMdStrict(text: string): SkillDocument {
+  const { frontmatter, body } = splitDocument(text);
+  if (!frontmatter?.trim()) throw new CodedError('SKILL_MD_NO_FRONTMATTER');
+  const data = parseFrontmatter(frontmatter);
+  if (!isRecord(data) || Object.keys(data).length === 0) {
+    throw new CodedError('SKILL_MD_NO_FRONTMATTER');
+  }
+  const name = readLine(data.name);
+  if (!name) throw new CodedError('SKILL_MD_MISSING_NAME');
+  return { header: toHeader(name, data), body, data };
+}
+
+/**
+ * The document of the skill in that folder; undefined, with a warning, when it says too little to be used.
+ * A link in its place could make any file of the user part of a skill, so it is none.
+ */
+export async function readNamedSkillMd(directory: string): Promise<SkillDocument | undefined> {
+  const file = path.join(directory, skillDocumentName);
+  try {
+    return parseSkillMdStrict(await readSkillText(file));
+  } catch (error) {
+    const code = errorCode(error);
+    if (code !== 'BATCH_ITEM_TOO_LARGE' && !code?.startsWith('SKILL_MD_')) throw error;
+    log.warn('Skipping skill with invalid metadata', { file, code });
+    return undefined;
+  }
+}
+
+/** Changes keys of the frontmatter and nothing else, neither its comments nor its order. */
+export async function updateSkillMd(
+  directory: string,
+  changes: Record<string, string | boolean | undefined>,
+): Promise<void> {
+  const file = path.join(directory, skillDocumentName);
+  const text = await readSkillText(file);
+  const { frontmatter, body } = splitDocument(text);
+  const document = frontmatter === undefined ? new Document({}) : parseDocument(frontmatter);
+  if (document.errors.length > 0) throw new CodedError('SKILL_MD_YAML_PARSE_ERROR');
+  for (const [key, value] of Object.entries(changes)) {
+    if (value === undefined) document.delete(key);
+    else document.set(key, value);
+  }
+  const header = document.toString({ lineWidth: 0 });
+  await writeFileAtomic(file, `${marker}\n${header}${marker}\n${body}`, { mode: 0o644 });
+}
+
+async function readSkillText(file: string): Promise<string> {
+  if (!(await lstat(file)).isFile()) throw new CodedError('SKILL_MD_NOT_A_FILE');
+  return (await readBoundedFile(file, documentLimit)).toString('utf8');
+}
+
+/** Without a closing marker there is no frontmatter either, and the whole text is the body. */
+function splitDocument(text: string): { frontmatter?: string; body: string } {
+  const lines = text.trimStart().split('\n');
+  const end = lines.findIndex((line, index) => index > 0 && line.trim() === marker);
+  if (!lines[0]?.startsWith(marker) || end < 0) return { body: text };
+  return { frontmatter: lines.slice(1, end).join('\n'), body: lines.slice(end + 1).join('\n') };
+}
+
+function parseFrontmatter(frontmatter: string): unknown {
+  try {
+    return parse(frontmatter, { logLevel: 'error' });
+  } catch (error) {
+    throw new CodedError('SKILL_MD_YAML_PARSE_ERROR', { cause: error });
+  }
+}
+
+function toHeader(name: string, data: Record<string, unknown>): SkillHeader {
+  // Authors write these with either kind of line between the words.
+  const read = (key: string): unknown => data[key] ?? data[key.replaceAll('-', '_')];
+  const text = (key: string): string | undefined => readLine(read(key)) || undefined;
+  return {
+    name,
+    nameZh: text('name_zh'),
+    nameEn: text('name_en'),
+    description: text('description') ?? '',
+    descriptionZh: text('description_zh'),
+    descriptionEn: text('description_en'),
+    version: text('version'),
+    disabled: data.disabled === true,
+    userInvocable: String(read('user-invocable')).toLowerCase() !== 'false',
+    argumentHint: text('argument-hint'),
+    argumentHintZh: text('argument-hint-zh'),
+    argumentHintEn: text('argument-hint-en'),
+    installSource: text('install_source'),
+    installMethod: text('install_method'),
+    marketSkillId: text('skill_id'),
+    shareId: text('share_id'),
+  };
+}
+
+/** Names and descriptions stand in lists, where a line of their own could pass for another entry. */
+function readLine(value: unknown): string {
+  return typeof value === 'string' ? value.replaceAll(/[\s\p{Cc}]+/gu, ' ').trim() : '';
+}

@@ -1,0 +1,57 @@
+import path from 'node:path';
+import { parse } from 'yaml';
+import { z } from 'zod';
+import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
+import { translate } from '#shared/locale/translate.ts';
+import type { SkillExample } from '#shared/skills/skill-records.ts';
+
+const maxExamples = 10;
+
+/** A text, or one for each language. */
+const localisedSchema = z.union([
+  z.string(),
+  z.object({ en: z.string(), zh: z.string().optional() }).partial(),
+]);
+
+const examplesSchema = z.object({
+  examples: z
+    .array(
+      z.object({
+        id: z.string(),
+        title: localisedSchema.optional(),
+        description: localisedSchema.optional(),
+        prompt: localisedSchema.optional(),
+      }),
+    )
+    .min(1),
+});
+
+/** What people can try with the skill; one general example when its author names none. */
+export async function loadSkillExamples(
+  directory: string,
+  language: string,
+): Promise<SkillExample[]> {
+  const read = (text: z.infer<typeof localisedSchema> | undefined): string => {
+    if (typeof text !== 'object') return text ?? '';
+    return (language.startsWith('zh') ? text.zh : undefined) ?? text.en ?? '';
+  };
+  try {
+    const content = await readBoundedFile(path.join(directory, '.skill-metadata.yaml'));
+    const { examples } = examplesSchema.parse(parse(content.toString('utf8')));
+    return examples.slice(0, maxExamples).map(({ id, title, description, prompt }) => ({
+      id,
+      title: read(title) || id,
+      description: read(description),
+      prompt: read(prompt),
+    }));
+  } catch {
+    return [
+      {
+        id: 'hardcoded-fallback',
+        title: translate(language, 'skills.examples.fallback.title'),
+        description: translate(language, 'skills.examples.fallback.description'),
+        prompt: translate(language, 'skills.examples.fallback.prompt'),
+      },
+    ];
+  }
+}

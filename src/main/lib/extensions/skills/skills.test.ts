@@ -1,0 +1,158 @@
+import { execFileSync } from 'node:child_process';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { silentLogger } from '#shared/logger.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { BuiltinSkills } from './builtin-skills.ts';
+import { parseSkillMdStrict, updateSkillMd } from './skill-document.ts';
+import { SkillService } from './skill-service.ts';
+
+function createHome() {
+  const home = temporaryDirectory();
+  const write = (file: string, text: string): void => {
+    mkdirSync(path.dirname(path.join(home, file)), { recursive: true });
+    writeFileSync(path.join(home, file), text);
+  };
+  const read = (file: string): string => readFileSync(path.join(home, file), 'utf8');
+  const excluded: string[] = [];
+  /** As after a start of the application. */
+  const open = (): SkillService =>
+    new SkillService({
+      builtins: new BuiltinSkills({
+        sourceDirectory: path.join(home, 'shipped'),
+        managedDirectory: path.join(home, 'managed'),
+        stateFile: path.join(home, 'state.json'),
+        excluded: () => excluded,
+        log: silentLogger,
+      }),
+      personalDirectory: () => path.join(home, 'own'),
+      log: silentLogger,
+    });
+  const offered = async (skills = open()): Promise<string[]> =>
+    (await skills.loadPlugins()).plugins.flatMap(({ skills: list = [] }) =>
+      list.map(({ name }) => name),
+    );
+  return { home, write, read, open, offered, excluded };
+}
+
+const skill = (name: string, body = 'Do it.'): string =>
+  `---\nname: ${name}\ndescription: About ${name}\n---\n${body}\n`;
+
+test('the document of a skill tells what is wrong with it', () => {
+  const { header, body } = parseSkillMdStrict(
+    '\n---\r\nname: "a\\nb"\ndescription: |\n  One\n  - two\nname_zh: 甲\nuser_invocable: FALSE\ndisabled: "true"\n---\r\nText\n---\nMore',
+  );
+  expect(header).toMatchObject({ name: 'a b', description: 'One - two', nameZh: '甲' });
+  expect(header).toMatchObject({ userInvocable: false, disabled: false });
+  expect(body).toBe('Text\n---\nMore');
+  for (const [text, code] of [
+    ['name: a', 'SKILL_MD_NO_FRONTMATTER'],
+    ['---\nname: a\n', 'SKILL_MD_NO_FRONTMATTER'],
+    ['---\n  \n---\n', 'SKILL_MD_NO_FRONTMATTER'],
+    ['---\nname: [\n---\n', 'SKILL_MD_YAML_PARSE_ERROR'],
+    ['---\nname: 7\n---\n', 'SKILL_MD_MISSING_NAME'],
+    ['---\nname: "  "\n---\n', 'SKILL_MD_MISSING_NAME'],
+  ] as const) {
+    expect(() => parseSkillMdStrict(text)).toThrow(code);
+  }
+});
+
+test('switching a skill off and on changes nothing else in its document', async () => {
+  const { home, write, read } = createHome();
+  const text = `---\n# mine\nname: a\ndescription: ${'long '.repeat(40)}end\nown_key: [1, 2]\n---\n\nText\n`;
+  write('SKILL.md', text);
+  await updateSkillMd(home, { disabled: true });
+  expect(parseSkillMdStrict(read('SKILL.md')).header.disabled).toBe(true);
+  await updateSkillMd(home, { disabled: undefined });
+  expect(read('SKILL.md')).toBe(text.replace('[1, 2]', '[ 1, 2 ]'));
+});
+
+test('what the user did to a shipped skill survives starts and updates', async () => {
+  const { write, read, open, offered, home } = createHome();
+  for (const name of ['kept', 'changed', 'off', 'gone'])
+    write(`shipped/${name}/SKILL.md`, skill(name));
+  expect(await offered()).toEqual(['changed', 'gone', 'kept', 'off']);
+
+  const skills = open();
+  await skills.setSkillDisabled('off', true);
+  expect(await skills.disableBuiltin('gone')).toBe(true);
+  expect(await skills.disableBuiltin('gone')).toBe(false);
+  write('managed/changed/SKILL.md', skill('changed', 'My way.'));
+  expect(await offered()).toEqual(['changed', 'kept']);
+
+  for (const name of ['kept', 'changed', 'off', 'gone', 'new']) {
+    write(`shipped/${name}/SKILL.md`, skill(name, 'Do it better.'));
+  }
+  expect(await offered()).toEqual(['changed', 'kept', 'new']);
+  expect(read('managed/kept/SKILL.md')).toContain('better');
+  expect(read('managed/off/SKILL.md')).toContain('better');
+  expect(read('managed/changed/SKILL.md')).toContain('My way.');
+
+  const later = open();
+  await later.enableBuiltin('gone');
+  await later.enableBuiltin('off');
+  expect(await offered(later)).toEqual(['changed', 'gone', 'kept', 'new', 'off']);
+  expect(readdirSync(path.join(home, 'managed')).filter((name) => name.startsWith('.'))).toEqual(
+    [],
+  );
+
+  // Without a readable record nobody knows what the user removed, so nothing comes back.
+  await later.disableBuiltin('gone');
+  write('state.json', '{');
+  expect(await offered()).toEqual(['changed', 'kept', 'new', 'off']);
+});
+
+test('a broken or malicious folder is left out and harms no other', async () => {
+  const { home, write, offered, excluded } = createHome();
+  write('shipped/docx/SKILL.md', skill('docx'));
+  write('shipped/hidden/SKILL.md', skill('hidden'));
+  write('own/good/SKILL.md', skill('good'));
+  write('own/docx/SKILL.md', skill('docx', 'Mine.'));
+  write('own/broken/SKILL.md', '---\nname: [\n---\n');
+  write('own/large/SKILL.md', skill('large', 'x'.repeat(1024 * 1024)));
+  write('own/bomb/SKILL.md', `---\na: &a [x, x]\n${bomb()}name: bomb\n---\n`);
+  write('own/empty/notes.txt', '');
+  write('secret/SKILL.md', skill('secret'));
+  mkdirSync(path.join(home, 'own/linked'));
+  symlinkSync(path.join(home, 'secret/SKILL.md'), path.join(home, 'own/linked/SKILL.md'));
+  symlinkSync(path.join(home, 'secret'), path.join(home, 'own/outside'));
+  symlinkSync(home, path.join(home, 'own/everything'));
+  mkdirSync(path.join(home, 'own/pipe'));
+  execFileSync('mkfifo', [path.join(home, 'own/pipe/SKILL.md')]);
+  excluded.push('hidden');
+  expect(await offered()).toEqual(['docx', 'good']);
+});
+
+function bomb(): string {
+  const names = 'abcdefghi';
+  return Array.from(names.slice(1), (name, index) => {
+    const before = `*${names[index]}`;
+    return `${name}: &${name} [${Array(9).fill(before).join(', ')}]\n`;
+  }).join('');
+}
+
+test('deleting takes one skill of the user, whatever name is given', async () => {
+  const { home, write, open } = createHome();
+  write('own/a/SKILL.md', skill('a'));
+  write('own/b/SKILL.md', skill('b'));
+  write('managed/c/SKILL.md', skill('c'));
+  const skills = open();
+  for (const name of ['', '.', '..', '../managed', 'a/../b', '/', 'a\\b', 'a\0', 'a.', 'C:']) {
+    await expect(skills.deleteUserSkill(name)).rejects.toThrow('Invalid skill folder name');
+  }
+  await expect(skills.deleteUserSkill('c')).rejects.toThrow('Skill not found: c');
+  await skills.deleteUserSkill('a');
+  expect((await skills.list()).map(({ name }) => name)).toEqual(['b', 'c']);
+  expect(existsSync(path.join(home, 'own/a'))).toBe(false);
+  rmSync(path.join(home, 'own'), { recursive: true });
+  expect((await skills.list()).map(({ name }) => name)).toEqual(['c']);
+});

@@ -1,0 +1,124 @@
+import { execFileSync } from 'node:child_process';
+import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
+import { realpath } from 'node:fs/promises';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { toLocalFileUrl } from '#main/lib/data/paths/local-file-url.ts';
+import { FileSearch } from '../search/file-search.ts';
+import { FileService } from './file-service.ts';
+import { serveLocalFile } from './local-file-scheme.ts';
+import { isSecretFile } from './secret-files.ts';
+import { loadFilePreview } from './text-preview.ts';
+
+test('people open documents, are shown programs, and reach no secrets', async () => {
+  const home = temporaryDirectory();
+  const calls: [string, string][] = [];
+  const isSecret = (file: string): Promise<boolean> =>
+    isSecretFile(file, {
+      secret: [path.join(home, 'data')],
+      workspaces: [path.join(home, 'data/workspace')],
+    });
+  const files = new FileService({
+    authorize: ({ path: name }) => realpath(path.join(home, name)),
+    isSecret,
+    openPath: async (file) => void calls.push(['open', path.relative(home, file)]),
+    showInFolder: async (file) => void calls.push(['show', path.relative(home, file)]),
+  });
+  for (const name of [
+    'report.pdf',
+    'report.pdf.desktop',
+    'tool',
+    'data/auth.dat',
+    'data/workspace/a.md',
+  ]) {
+    mkdirSync(path.dirname(path.join(home, name)), { recursive: true });
+    writeFileSync(path.join(home, name), name);
+  }
+  chmodSync(path.join(home, 'tool'), 0o755);
+  const open = (name: string) => files.openFile({ subChatId: 'sub-chat', path: name });
+  for (const name of ['report.pdf', 'report.pdf.desktop', 'tool', 'data/workspace/a.md', 'data']) {
+    await open(name).catch((error: Error) => calls.push(['refused', error.message]));
+  }
+  await expect(open('missing')).rejects.toThrow('FILE_NOT_FOUND');
+  await expect(
+    files.loadPreview({ subChatId: 'sub-chat', path: 'data/auth.dat' }, 'card'),
+  ).rejects.toThrow('FILE_ACCESS_DENIED');
+
+  writeFileSync(path.join(home, 'ä 1.svg'), '<svg/>');
+  writeFileSync(path.join(home, 'data/2.svg'), '<svg/>');
+  const serve = (name: string) => serveLocalFile(toLocalFileUrl(path.join(home, name)), isSecret);
+  const image = await serve('ä 1.svg');
+  expect(image.headers.get('content-type')).toBe('image/svg+xml');
+  expect(await image.text()).toBe('<svg/>');
+  for (const name of ['data/2.svg', 'data/workspace/a.md', 'data']) {
+    expect((await serve(name)).status).toBe(403);
+  }
+  expect(calls).toEqual([
+    ['open', 'report.pdf'],
+    ['show', 'report.pdf.desktop'],
+    ['show', 'tool'],
+    ['open', 'data/workspace/a.md'],
+    ['refused', 'FILE_ACCESS_DENIED'],
+  ]);
+});
+
+test('a preview shows the beginning of a text, in any of its encodings', async () => {
+  const file = path.join(temporaryDirectory(), 'file');
+  const utf16 = Buffer.from('Report, 报告', 'utf16le');
+  const swapped = Buffer.from(utf16).swap16();
+  const cases: [string, Buffer, object][] = [
+    ['empty', Buffer.alloc(0), { state: 'ready', content: '', isComplete: true }],
+    ['marked', Buffer.from('\uFEFFabc'), { state: 'ready', content: 'abc' }],
+    ['utf-16le', Buffer.concat([Buffer.from([0xff, 0xfe]), utf16]), { content: 'Report, 报告' }],
+    ['utf-16be', swapped, { content: 'Report, 报告' }],
+    [
+      'cut',
+      Buffer.from(`a${'报'.repeat(6000)}`),
+      { content: `a${'报'.repeat(5461)}`, isComplete: false },
+    ],
+    ['latin1', Buffer.from('für', 'latin1'), { state: 'not-supported', reason: 'text-encoding' }],
+    [
+      'pdf',
+      Buffer.from('%PDF-1.7\n'),
+      { state: 'not-supported', reason: 'file-format', fileSizeBytes: 9 },
+    ],
+    ['binary', Buffer.from([0, 1, 2, 0, 0, 5]), { state: 'not-supported', reason: 'file-format' }],
+  ];
+  for (const [name, bytes, expected] of cases) {
+    writeFileSync(file, bytes);
+    expect({ name, ...(await loadFilePreview(file, 'card')) }).toMatchObject({ name, ...expected });
+  }
+  expect(await loadFilePreview(path.dirname(file), 'card')).toMatchObject({
+    reason: 'file-format',
+  });
+  expect(await loadFilePreview(`${file}-missing`, 'card')).toEqual({
+    state: 'failed',
+    reason: 'not-found',
+  });
+  execFileSync('mkfifo', [`${file}-pipe`]);
+  expect(await loadFilePreview(`${file}-pipe`, 'card')).toMatchObject({ reason: 'file-format' });
+});
+
+test('files and folders are found by their names, the closest first', async () => {
+  const directory = temporaryDirectory();
+  for (const name of [
+    'reports/q3.md',
+    'old/report.md',
+    'a report.md',
+    'node_modules/report.md',
+    '.git/report',
+  ]) {
+    mkdirSync(path.dirname(path.join(directory, name)), { recursive: true });
+    writeFileSync(path.join(directory, name), '');
+  }
+  const files = new FileSearch();
+  expect(await files.search(directory, 'REPORT', 10)).toEqual([
+    { path: 'reports', type: 'folder' },
+    { path: 'old/report.md', type: 'file' },
+    { path: 'a report.md', type: 'file' },
+    { path: 'reports/q3.md', type: 'file' },
+  ]);
+  expect(await files.search(directory, '', 1)).toHaveLength(1);
+  expect(await files.search(path.join(directory, 'missing'), '', 1)).toEqual([]);
+});

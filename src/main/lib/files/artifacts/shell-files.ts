@@ -1,0 +1,53 @@
+import { homedir } from 'node:os';
+import path from 'node:path';
+
+/** What people open, as opposed to the scripts with which an agent makes it. */
+const documentEndings = new Set(
+  (
+    'doc docx odt rtf pdf xls xlsx xlsm ods csv tsv ppt pptx odp md txt html htm json xml yaml yml ics eml ' +
+    'epub png jpg jpeg gif webp svg bmp tif tiff heic mp3 wav m4a ogg flac mp4 mov webm mkv zip tar gz 7z'
+  ).split(' '),
+);
+const maxPaths = 400;
+const word = /'([^'\n]+)'|"([^"\n]+)"|`([^`\n]+)`|((?:\\.|[^\s'"`<>|;&()=,])+)/g;
+/** Programs report names with blanks as they are. */
+const pathToEndOfLine = /(?:^|\s)(\/.+)$/gm;
+const changeOfDirectory =
+  /(?:^|[\s;&|(])cd\s+(?:'([^'\n]+)'|"([^"\n]+)"|((?:\\.|[^\s'"`<>|;&()])+))/g;
+
+/**
+ * The documents that a command and its output name, as absolute paths in each directory where they may
+ * have meant them. Whether the command wrote them, only the disk tells.
+ */
+export function listNamedDocuments(
+  { command, output }: { command: string; output: string },
+  directories: readonly string[],
+): string[] {
+  const places = new Set(directories);
+  let place = directories[0] ?? '/';
+  for (const target of matches(command, changeOfDirectory)) {
+    place = path.resolve(place, target);
+    places.add(place);
+  }
+  const names = [
+    ...matches(command, word),
+    ...matches(output, word),
+    ...matches(output, pathToEndOfLine),
+  ].filter((name) => documentEndings.has(path.extname(name).slice(1).toLowerCase()));
+  const paths = new Set<string>();
+  for (const name of names) {
+    for (const directory of places) paths.add(path.resolve(directory, name));
+    if (paths.size >= maxPaths) break;
+  }
+  return Array.from(paths);
+}
+
+/** What each match holds, without escapes, the home directory written out, and no full stop behind it. */
+function matches(text: string, pattern: RegExp): string[] {
+  return Array.from(text.matchAll(pattern), ([, ...groups]) =>
+    (groups.find((group) => group !== undefined) ?? '')
+      .replaceAll(/\\(.)/g, '$1')
+      .replace(/^~(?=\/|$)/, homedir())
+      .replace(/[.:]+$/, ''),
+  );
+}

@@ -1,0 +1,134 @@
+import { stat } from 'node:fs/promises';
+import path from 'node:path';
+import { lookup } from 'mime-types';
+import { shellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
+import { isRecord } from '#shared/json.ts';
+import type { Artifact } from '#shared/messages/assistant-parts.ts';
+import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
+import { listNamedDocuments } from './shell-files.ts';
+import { findToolResultArtifacts, type FoundArtifact } from './tool-result-artifacts.ts';
+
+interface Parts {
+  /** Where a command has started and ended. */
+  takeDirectories: (command: string) => string[];
+  /** Milliseconds. */
+  startedAt: number;
+}
+
+interface FileState {
+  sizeBytes: number;
+  changedAt: number;
+  createdAt: number;
+}
+
+/** Finds the files that a turn makes, so that its message shows a card for each. One for each turn. */
+export class TurnFileCards {
+  readonly #parts: Parts;
+  readonly #commands = new Map<string, string>();
+  /** By path or address: a file that is written again keeps its card. */
+  readonly #cards = new Map<string, Artifact>();
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  /** The same events, and behind the result of a tool the cards of its files. */
+  async addTo(events: readonly SessionEvent[]): Promise<readonly SessionEvent[]> {
+    const all: SessionEvent[] = [];
+    for (const event of events) {
+      all.push(event);
+      if (event.type === 'tool-input-available') this.#rememberCommand(event);
+      if (event.type !== 'tool-output-available') continue;
+      for (const [position, found] of (await this.#findArtifacts(event)).entries()) {
+        const artifact = this.#toCard(found, event.toolCallId, position);
+        if (artifact) all.push({ type: 'artifact-available', artifact });
+      }
+    }
+    return all;
+  }
+
+  #rememberCommand({ toolName, toolCallId, input }: SessionEventOf<'tool-input-available'>): void {
+    if (toolName !== 'Bash' || !isRecord(input) || typeof input.command !== 'string') return;
+    this.#commands.set(toolCallId, input.command);
+  }
+
+  async #findArtifacts({
+    toolCallId,
+    output,
+  }: SessionEventOf<'tool-output-available'>): Promise<FoundArtifact[]> {
+    const command = this.#commands.get(toolCallId);
+    const named =
+      command === undefined
+        ? [...findWrittenFile(output), ...findToolResultArtifacts(output)]
+        : listNamedDocuments(
+            { command, output: readStdout(output) },
+            this.#parts.takeDirectories(command),
+          ).map((file): FoundArtifact => ({ path: file, disposition: 'unknown' }));
+    const found = await Promise.all(
+      named.map(async (artifact): Promise<FoundArtifact[]> => {
+        if (artifact.path === undefined) return [artifact];
+        const state = await inspect(artifact.path);
+        // A command also names files that it only reads.
+        const isOwn = command === undefined || (state?.changedAt ?? 0) >= this.#parts.startedAt;
+        if (!state || !isOwn) return [];
+        const kind = state.createdAt >= this.#parts.startedAt ? 'created' : 'changed';
+        const metadata = { kind, ...artifact.metadata, sizeBytes: state.sizeBytes };
+        return [{ ...artifact, metadata }];
+      }),
+    );
+    return found.flat();
+  }
+
+  /** Undefined when the card of that file already says the same. */
+  #toCard(found: FoundArtifact, toolCallId: string, position: number): Artifact | undefined {
+    const reference = found.path ?? found.url ?? '';
+    const mimeType = found.mimeType ?? (lookup(found.path ?? '') || undefined);
+    const known = this.#cards.get(reference);
+    if (known && known.metadata?.sizeBytes === found.metadata?.sizeBytes) return undefined;
+    const artifact: Artifact = {
+      mediaType: toMediaType(mimeType),
+      ...(found.path !== undefined && { fileName: path.basename(found.path) }),
+      ...found,
+      ...(mimeType !== undefined && { mimeType }),
+      artifactId: `${toolCallId}:artifact:${position}`,
+      sourceToolCallId: toolCallId,
+    };
+    if (known) {
+      const { artifactId, disposition } = known;
+      const metadata = { ...artifact.metadata, kind: known.metadata?.kind };
+      Object.assign(artifact, { artifactId, disposition, metadata });
+    }
+    this.#cards.set(reference, artifact);
+    return artifact;
+  }
+}
+
+/** The answer of the tools that write a file. */
+function findWrittenFile(output: unknown): FoundArtifact[] {
+  if (!isRecord(output) || typeof output.filePath !== 'string') return [];
+  const kinds: Record<string, string> = { create: 'created', update: 'changed' };
+  const kind = kinds[String(output.type)];
+  return kind ? [{ path: output.filePath, disposition: 'unknown', metadata: { kind } }] : [];
+}
+
+function readStdout(output: unknown): string {
+  return isRecord(output) && typeof output.stdout === 'string' ? output.stdout : '';
+}
+
+async function inspect(file: string): Promise<FileState | undefined> {
+  const facts = await stat(file).catch(() => undefined);
+  if (!facts?.isFile()) return undefined;
+  return { sizeBytes: facts.size, changedAt: facts.ctimeMs, createdAt: facts.birthtimeMs };
+}
+
+function toMediaType(mimeType = ''): Artifact['mediaType'] {
+  const type = mimeType.split('/')[0];
+  return type === 'image' || type === 'audio' || type === 'video' ? type : 'file';
+}
+
+export function createTurnFileCards(subChatId: string): TurnFileCards {
+  return new TurnFileCards({
+    takeDirectories: (command) => shellExecutionService.takeDirectories(subChatId, command),
+    startedAt: Date.now(),
+  });
+}

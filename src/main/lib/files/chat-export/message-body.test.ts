@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest';
+import type { MessagePart } from '#shared/messages/parts.ts';
+import { formatMessageBodyForExport, sanitizeExportValue } from './message-body.ts';
+
+test('a message reads well as a document, in both formats', () => {
+  const parts: MessagePart[] = [
+    { type: 'text', text: 'Hello' },
+    { type: 'text', text: '' },
+    { type: 'data-image', data: { url: 'https://a.example/b.png', mediaType: 'image/png' } },
+    { type: 'data-file', data: { filePath: '/a/b.pdf' } },
+    { type: 'file-content', filePath: '/a/c.txt', content: 'inside' },
+    { type: 'pasted-text-content', content: 'Pasted' },
+    { type: 'permission-result', id: '1', toolName: 'AutoReview', approved: false, command: 'ls' },
+    { type: 'error', errorText: 'Broken' },
+  ];
+  expect(formatMessageBodyForExport(parts, 'text')).toBe(
+    `Hello
+[attachment: image https://a.example/b.png (image/png)]
+[attachment: file /a/b.pdf]
+[attached file content: /a/c.txt]
+[pasted text]
+Pasted
+[auto review denied: ls]
+[error]
+{
+  "type": "error",
+  "errorText": "Broken"
+}
+`,
+  );
+  const markdown = formatMessageBodyForExport(
+    [
+      ...parts.slice(2, 4),
+      {
+        type: 'tool-Read',
+        toolCallId: 'call',
+        toolName: 'Read',
+        state: 'output-available',
+        input: { file_path: 'a.md' },
+        output: '```\ncode\n```',
+      },
+    ],
+    'markdown',
+  );
+  expect(markdown).toBe(
+    `> Attachment: image \`https://a.example/b.png\` (image/png)
+
+> Attachment: file \`/a/b.pdf\`
+
+**Tool: Read**
+
+\`\`\`\`json
+{
+  "input": {
+    "file_path": "a.md"
+  },
+  "output": "\`\`\`\\ncode\\n\`\`\`"
+}
+\`\`\`\`
+
+`,
+  );
+});
+
+test('what the user wrote in one go stays one text', () => {
+  const parts: MessagePart[] = [
+    { type: 'text', text: 'See ', editorBody: 'start' },
+    { type: 'link', text: 'this', href: 'https://a.example/', editorBody: 'continue' },
+    { type: 'data-file', data: { filename: 'b.pdf' } },
+  ];
+  expect(formatMessageBodyForExport(parts, 'markdown')).toBe(
+    'See [this](https://a.example/)\n\n> Attachment: file `b.pdf`\n\n',
+  );
+});
+
+test('data that nobody can read is left out', () => {
+  const url = (length: number): string => 'data:'.padEnd(length, 'x');
+  expect(
+    sanitizeExportValue([{ base64Data: 'a', deep: { long: url(257), short: url(256) } }]),
+  ).toEqual([{ base64Data: '[data omitted]', deep: { long: '[data omitted]', short: url(256) } }]);
+});

@@ -1,0 +1,65 @@
+import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
+import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import type { QueryOptions } from '#platform/agent-sdk/options.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { builtinToolRegistry } from './registry/builtin-tool-registry.ts';
+import {
+  getBulkThreshold,
+  isFileDeleteProtectionEnabled,
+} from './safe-delete/delete-protection.ts';
+import { createHostSafeDeleteHook } from './safe-delete/safe-delete-hook.ts';
+import { type BulkDeletion, createSafeDeleteTool } from './safe-delete/safe-delete-tool.ts';
+import { createTrash } from './safe-delete/trash.ts';
+import { cleanupShellOutputStore } from './shell/output-clean-up.ts';
+import { shellExecutionService } from './shell/shell-execution-service.ts';
+
+interface Parts {
+  /** Asks the user, whatever the agent is allowed to do by itself. */
+  confirmBulkDeletion: (deletion: BulkDeletion) => Promise<boolean>;
+  /** Has open agents load their skills again. */
+  reloadPlugins: () => void;
+}
+
+let offersSafeDelete = false;
+
+/** Offers the tools of this folder to the agents until the returned function is called. */
+export function startHostTools({ confirmBulkDeletion, reloadPlugins }: Parts): Dispose {
+  const ends = [
+    builtinToolRegistry.registerTool(
+      createSafeDeleteTool({ moveToTrash: createTrash(), confirmBulkDeletion, getBulkThreshold }),
+    ),
+    getSkillService().onChanged(reloadPlugins),
+  ];
+  offersSafeDelete = true;
+  const log = createCategoryLogger('HostTools');
+  void cleanupShellOutputStore({ rootDirectory: getDevizovevPath('tmp'), log });
+  return () => {
+    offersSafeDelete = false;
+    ends.forEach((end) => end());
+  };
+}
+
+/** What the agent of a conversation gets for its work with files: its shell, its skills, and a guard. */
+export function getAgentToolOptions(
+  subChatId: string,
+): Required<Pick<QueryOptions, 'runShellCommand' | 'loadPlugins' | 'hooks'>> {
+  const scope = requireChatIdentityScope();
+  const skills = getSkillService();
+  // For the agent that is asked to write a skill.
+  const env = { NUVIKWORK_SKILLS_DIRECTORY: skills.getCreationDirectory() };
+  return {
+    runShellCommand: (request) =>
+      shellExecutionService.executeTracked(subChatId, {
+        ...request,
+        env: { ...request.env, ...env },
+      }),
+    loadPlugins: () => runWithChatIdentityScope(scope, () => skills.loadPlugins()),
+    hooks: {
+      PreToolUse: [
+        createHostSafeDeleteHook(() => offersSafeDelete && isFileDeleteProtectionEnabled()),
+      ],
+    },
+  };
+}

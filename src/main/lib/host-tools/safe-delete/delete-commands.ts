@@ -1,0 +1,32 @@
+import { findExecutables } from '#main/lib/chat-sessions/permissions/policy/executables.ts';
+
+const deleters = ['rm', 'unlink', 'shred'];
+const deleterInText = new RegExp(String.raw`(?:^|[\s;&|(/])(?:${deleters.join('|')})\s`);
+const hereDocument = /(?<!<)<<-?\s*(['"]?)([A-Za-z_][\w-]*)\1/;
+
+/**
+ * Whether a shell command deletes files for good, as far as its text tells. It keeps an agent from doing so
+ * by habit; somebody who wants to hide it can.
+ */
+export function deletesFiles(command: string): boolean {
+  const text = withoutHereDocuments(command);
+  const programs = findExecutables(text);
+  if (!programs) return deleterInText.test(text);
+  if (programs.includes('find') && /\s-delete\b/.test(text)) return true;
+  return programs.some((program) => deleters.includes(program));
+}
+
+/** Text that is written somewhere is no command, even if it looks like one. */
+function withoutHereDocuments(command: string): string {
+  const lines: string[] = [];
+  let end: string | undefined;
+  for (const line of command.split('\n')) {
+    if (end === undefined) {
+      lines.push(line.replace(hereDocument, ''));
+      end = hereDocument.exec(line)?.[2];
+    } else if (line.trim() === end) {
+      end = undefined;
+    }
+  }
+  return lines.join('\n');
+}

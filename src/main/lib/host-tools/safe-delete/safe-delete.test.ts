@@ -1,0 +1,132 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { homedir } from 'node:os';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
+import type { HostToolCall } from '../registry/builtin-tool-registry.ts';
+import { deletesFiles } from './delete-commands.ts';
+import { type BulkDeletion, createSafeDeleteTool } from './safe-delete-tool.ts';
+import { createTrash } from './trash.ts';
+
+function createDeletion(confirm: (deletion: BulkDeletion) => boolean = () => false) {
+  const folder = temporaryDirectory();
+  const trash = path.join(folder, 'data/Trash');
+  const asked: BulkDeletion[] = [];
+  const tool = createSafeDeleteTool({
+    moveToTrash: createTrash(path.join(folder, 'data')),
+    getBulkThreshold: () => 3,
+    async confirmBulkDeletion(deletion) {
+      asked.push(deletion);
+      return confirm(deletion);
+    },
+  });
+  const { signal } = new AbortController();
+  const remove = async (...paths: string[]) => {
+    const result = await tool.run({ paths }, { signal } as HostToolCall);
+    const [content] = result.content;
+    return { isError: result.isError, text: content?.type === 'text' ? content.text : '' };
+  };
+  const write = (...names: string[]): void => {
+    for (const name of names) {
+      mkdirSync(path.dirname(path.join(folder, name)), { recursive: true });
+      writeFileSync(path.join(folder, name), name);
+    }
+  };
+  return { folder, trash, asked, remove, write };
+}
+
+test('deleted files lie in the trash, with a note that leads back', async () => {
+  const { folder, trash, remove, write, asked } = createDeletion();
+  write('a b.txt', 'kept/inside.txt');
+  symlinkSync(path.join(folder, 'kept'), path.join(folder, 'link'));
+  const file = path.join(folder, 'a b.txt');
+  expect(await remove(file, file, path.join(folder, 'link'))).toEqual({
+    isError: false,
+    text: `Moved to the trash:\n${file}\n${path.join(folder, 'link')}`,
+  });
+  expect(readFileSync(path.join(trash, 'info/a b.txt.trashinfo'), 'utf8')).toMatch(
+    /^\[Trash Info\]\nPath=\/.*\/a%20b\.txt\nDeletionDate=\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\n$/,
+  );
+  expect(readdirSync(path.join(folder, 'kept'))).toEqual(['inside.txt']);
+
+  write('a b.txt');
+  await remove(file);
+  expect(readdirSync(path.join(trash, 'files')).toSorted()).toEqual([
+    'a b.txt',
+    'a b.txt.2',
+    'link',
+  ]);
+  expect(asked).toEqual([]);
+});
+
+test('many files go only when the user agrees', async () => {
+  let answer = false;
+  const { folder, remove, write, asked } = createDeletion(() => answer);
+  write('many/1', 'many/2', 'many/deep/3');
+  const many = path.join(folder, 'many');
+  expect(await remove(many)).toMatchObject({ isError: true });
+  expect(readdirSync(many)).toHaveLength(3);
+  expect(asked).toMatchObject([{ paths: [many], count: 5 }]);
+  answer = true;
+  expect(await remove(path.join(many, '1'), many)).toMatchObject({ isError: false });
+  expect(existsSync(many)).toBe(false);
+});
+
+test('nothing goes when one of the targets must not', async () => {
+  const replaced = createDeletion(() => {
+    replaced.write('many/1/new');
+    return true;
+  });
+  const { folder, remove, write } = replaced;
+  write('file', 'many/2', 'many/3', 'many/4');
+  const file = path.join(folder, 'file');
+  for (const [target, reason] of [
+    ['/', 'filesystem root'],
+    [homedir(), 'user-profile root'],
+    [path.dirname(homedir()), /root/],
+    [path.join(folder, 'missing'), 'does not exist'],
+    ['relative', 'absolute path'],
+    [path.join(folder, 'many'), 'identity changed'],
+  ] as const) {
+    const result = await remove(file, target);
+    expect(result).toEqual({ isError: true, text: expect.stringMatching(reason) });
+    expect(existsSync(file)).toBe(true);
+  }
+});
+
+test('shell commands that delete are recognised, and their look-alikes are not', () => {
+  const deleting = [
+    'rm a.txt',
+    'cd x && /bin/rm -rf y',
+    'FOO=1 sudo -n rm x',
+    'if true; then rm x; fi',
+    'find . -name "*.tmp" -delete',
+    'find . -exec rm {} +',
+    'ls | xargs -0 -n 1 rm',
+    `bash -lc 'echo; rm x'`,
+    'echo $(rm x)',
+    "cat > a <<'EOF'\nhello\nEOF\nunlink a",
+    'timeout 5s shred x',
+    'case a in a) rm a;; esac',
+  ];
+  const harmless = [
+    'echo "rm x"',
+    'git rm x',
+    'ls # rm x',
+    'echo a#b',
+    "cat > clean.sh <<'EOF'\nrm -rf build\nEOF",
+    'grep -r "; rm" .',
+    'rmdir empty',
+    'docker run --rm image',
+    'cat <<< rm',
+  ];
+  expect(deleting.filter((command) => !deletesFiles(command))).toEqual([]);
+  expect(harmless.filter(deletesFiles)).toEqual([]);
+});

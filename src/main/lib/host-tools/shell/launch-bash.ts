@@ -1,0 +1,26 @@
+import {
+  type RunShellCommand,
+  runPlainShellCommand,
+} from '#platform/agent-sdk/tools/shell-command.ts';
+import {
+  getShellExecutionEnvironment,
+  type ShellExecutionEnvironment,
+} from './execution-environment.ts';
+
+/** A sandbox adds its own launcher here. */
+const launchers: Partial<Record<ShellExecutionEnvironment, RunShellCommand>> = {
+  local: runPlainShellCommand,
+};
+
+/** As of a program that was found and could not be run. */
+const cannotRun = 126;
+
+export const launchVzxBash: RunShellCommand = async (request) => {
+  const launch = launchers[getShellExecutionEnvironment()];
+  if (launch) return launch(request);
+  request.onOutput(
+    'Commands may only run in the sandbox that the organisation prescribes, and this computer has none. ' +
+      'Nothing was run. Tell the user to ask their administrator.',
+  );
+  return { exitCode: cannotRun };
+};

@@ -1,0 +1,108 @@
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import type { RunShellCommand, ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
+import { linkedAbort } from '#shared/async/abort.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { AgentShell } from './agent-shell.ts';
+import { launchVzxBash } from './launch-bash.ts';
+import { buildShellEnvironment } from './shell-environment.ts';
+
+interface ShellSession {
+  /** By the call that started the agent, because several agents work at the same time. */
+  shells: Map<string | null, AgentShell>;
+  running: Set<(reason: unknown) => void>;
+  /** Where commands have started and ended, until somebody asks for it. */
+  directories: Map<string, string[]>;
+}
+
+interface Parts {
+  launch: RunShellCommand;
+  /** What every command finds. */
+  environment: () => Record<string, string>;
+  log: CategoryLogger;
+}
+
+/** Runs the shell commands of all conversations. */
+export class ShellExecutionService {
+  readonly #parts: Parts;
+  readonly #sessions = new Map<string, ShellSession>();
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  async executeTracked(
+    subChatId: string,
+    request: ShellRequest,
+  ): Promise<{ exitCode: number | null }> {
+    const { parentToolUseId = null, inBackground = false, onOutput } = request;
+    const session = this.#sessionOf(subChatId);
+    const shell = this.#shellOf(session, parentToolUseId, request.cwd);
+    const cwd = await shell.findStartDirectory();
+    session.directories.set(request.command, [cwd]);
+    const { signal, abort } = linkedAbort(request.signal);
+    session.running.add(abort);
+    try {
+      const env = { ...this.#parts.environment(), ...request.env };
+      const result = await shell.run(
+        { ...request, cwd, env, signal },
+        { keepsState: !inBackground },
+      );
+      const next = await shell.findStartDirectory();
+      session.directories.set(request.command, [cwd, next]);
+      if (!inBackground && next !== cwd) onOutput(`\n[The next command starts in ${next}]\n`);
+      return result;
+    } finally {
+      session.running.delete(abort);
+    }
+  }
+
+  /** Where the next command of the conversation's agent would start. */
+  findStartDirectory(subChatId: string, cwd: string): Promise<string> {
+    return this.#shellOf(this.#sessionOf(subChatId), null, cwd).findStartDirectory();
+  }
+
+  /** Stops every command of the conversation and forgets where it stood. */
+  cancelSession(subChatId: string, reason: string): void {
+    const session = this.#sessions.get(subChatId);
+    if (!session) return;
+    this.#sessions.delete(subChatId);
+    const facts = { subChat: subChatId.slice(-8), running: session.running.size, reason };
+    this.#parts.log.info('Shell session ended', facts);
+    for (const abort of session.running) abort(new Error(reason));
+  }
+
+  /** The directories in which the conversation's last run of that command started and ended; told once. */
+  takeDirectories(subChatId: string, command: string): string[] {
+    const session = this.#sessions.get(subChatId);
+    const directories = session?.directories.get(command) ?? [];
+    session?.directories.delete(command);
+    return directories;
+  }
+
+  #sessionOf(subChatId: string): ShellSession {
+    const known = this.#sessions.get(subChatId);
+    if (known) return known;
+    const session = {
+      shells: new Map(),
+      running: new Set<() => void>(),
+      directories: new Map(),
+    };
+    this.#sessions.set(subChatId, session);
+    return session;
+  }
+
+  #shellOf({ shells }: ShellSession, agent: string | null, home: string): AgentShell {
+    const known = shells.get(agent);
+    // The user may have moved the conversation to another directory.
+    if (known?.home === home) return known;
+    const shell = new AgentShell(home, this.#parts.launch);
+    shells.set(agent, shell);
+    return shell;
+  }
+}
+
+export const shellExecutionService = new ShellExecutionService({
+  launch: launchVzxBash,
+  environment: buildShellEnvironment,
+  log: createCategoryLogger('Shell'),
+});

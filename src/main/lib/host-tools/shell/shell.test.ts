@@ -1,0 +1,122 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import {
+  runPlainShellCommand,
+  type ShellRequest,
+} from '#platform/agent-sdk/tools/shell-command.ts';
+import { delay } from '#shared/async/abort.ts';
+import { silentLogger } from '#shared/logger.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { cleanupShellOutputStore } from './output-clean-up.ts';
+import { buildShellEnvironment } from './shell-environment.ts';
+import { ShellExecutionService } from './shell-execution-service.ts';
+
+function openShell(environment: Record<string, string> = {}) {
+  const cwd = temporaryDirectory();
+  const service = new ShellExecutionService({
+    launch: runPlainShellCommand,
+    environment: () => ({ PATH: process.env.PATH ?? '', ...environment }),
+    log: silentLogger,
+  });
+  const run = async (command: string, more: Partial<ShellRequest> = {}) => {
+    let output = '';
+    const { signal } = new AbortController();
+    const onOutput = (text: string): void => void (output += text);
+    const request = { command, cwd, signal, onOutput, ...more };
+    const { exitCode } = await service.executeTracked('sub-chat', request);
+    return { exitCode, output: output.trim() };
+  };
+  return { cwd, service, run };
+}
+
+test('a command starts where the one before it ended, with its variables', async () => {
+  const { cwd, run } = openShell({ GIVEN: 'yes' });
+  const inside = path.join(cwd, "it's here");
+  const moved = await run(
+    `mkdir "it's here" && cd "it's here" && export NAME='a b\nc'; unset GIVEN; false`,
+  );
+  expect(moved).toEqual({ exitCode: 1, output: `[The next command starts in ${inside}]` });
+  const show = 'pwd; echo "$NAME, ${GIVEN-gone}, ${API_KEY-gone}"';
+  expect((await run(show)).output).toBe(`${inside}\na b\nc, gone, gone`);
+
+  await run('export API_KEY=secret GIVEN=again');
+  expect((await run(show)).output).toBe(`${inside}\na b\nc, again, gone`);
+  // Neither ends in a state that could be taken over.
+  expect(await run('cd / && exit 3')).toEqual({ exitCode: 3, output: '' });
+  expect((await run('cd / && echo "')).exitCode).not.toBe(0);
+  expect(await run('set -eux; true')).toEqual({ exitCode: 0, output: '+ true' });
+  expect((await run('pwd')).output).toBe(inside);
+
+  rmSync(inside, { recursive: true });
+  expect((await run('pwd')).output).toBe(cwd);
+});
+
+test('agents that work side by side, and what runs in the background, do not move each other', async () => {
+  const { cwd, run } = openShell();
+  for (const name of ['a', 'b']) mkdirSync(path.join(cwd, name));
+  await run('cd a');
+  await run('cd b', { parentToolUseId: 'agent' });
+  await run('cd /', { inBackground: true });
+  expect((await run('pwd')).output).toBe(path.join(cwd, 'a'));
+  expect((await run('pwd', { parentToolUseId: 'agent' })).output).toBe(path.join(cwd, 'b'));
+  // The conversation has been given another directory.
+  expect((await run('pwd', { cwd: path.join(cwd, 'b') })).output).toBe(path.join(cwd, 'b'));
+});
+
+test('a command is stopped with everything it started, by its turn or with its conversation', async () => {
+  const { cwd, run, service } = openShell();
+  const turn = new AbortController();
+  const start = (name: string, signal: AbortSignal) =>
+    run(`(sleep 0.5; touch late-${name}) & touch ${name}; sleep 60`, { signal });
+  const running = [start('a', turn.signal), start('b', new AbortController().signal)];
+  await vi.waitFor(() => expect(readdirSync(cwd)).toEqual(['a', 'b']));
+  turn.abort();
+  expect((await running[0])?.exitCode).toBeNull();
+  service.cancelSession('sub-chat', 'SubChat deleted');
+  expect((await running[1])?.exitCode).toBeNull();
+  await delay(600);
+  expect(readdirSync(cwd)).toEqual(['a', 'b']);
+});
+
+test('old outputs go, and the oldest of those that are too many', async () => {
+  const directory = temporaryDirectory();
+  const outside = path.join(temporaryDirectory(), 'kept');
+  writeFileSync(outside, '12345');
+  mkdirSync(path.join(directory, 'project/session'), { recursive: true });
+  symlinkSync(path.dirname(outside), path.join(directory, 'link'));
+  for (const [name, time] of [
+    ['old', 1],
+    ['older', 50],
+    ['newer', 60],
+    ['newest', 70],
+  ] as const) {
+    const file = path.join(directory, 'project/session', name);
+    writeFileSync(file, '12345');
+    utimesSync(file, time, time);
+  }
+  const limits = { now: 100_000, retentionMs: 60_000, maxStoreBytes: 10 };
+  expect(
+    await cleanupShellOutputStore({ rootDirectory: directory, log: silentLogger, ...limits }),
+  ).toEqual({ deletedFiles: 2, deletedBytes: 10, retainedBytes: 10 });
+  expect(readdirSync(path.join(directory, 'project/session'))).toEqual(['newer', 'newest']);
+  expect(existsSync(outside)).toBe(true);
+});
+
+test('the variables that control the application are kept from its agent', () => {
+  const environment = {
+    PATH: '/bin',
+    NUVIKWORK_MODEL_KEY: 'secret',
+    DOVRI_ENV: 'test',
+    HOME: '/a',
+  };
+  expect(buildShellEnvironment(environment)).toEqual({ PATH: '/bin', HOME: '/a' });
+});

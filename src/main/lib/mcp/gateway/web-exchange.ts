@@ -1,0 +1,41 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { ReadableStream } from 'node:stream/web';
+import { errorCode } from '#shared/errors.ts';
+
+/** Undefined when the body is larger. It is read to its end even then, or nobody would hear the answer. */
+export async function readRequest(
+  incoming: IncomingMessage,
+  maxBytes: number,
+): Promise<Request | undefined> {
+  const chunks: Buffer[] = [];
+  let total = 0;
+  for await (const chunk of incoming as AsyncIterable<Buffer>) {
+    total += chunk.length;
+    if (total <= maxBytes) chunks.push(chunk);
+  }
+  if (total > maxBytes) return undefined;
+  const { method, headers, url = '/' } = incoming;
+  return new Request(new URL(url, `http://${headers.host}`), {
+    method,
+    headers: Object.entries(headers) as [string, string][],
+    body: Buffer.concat(chunks),
+  });
+}
+
+export async function sendResponse(answer: Response, outgoing: ServerResponse): Promise<void> {
+  outgoing.writeHead(answer.status, Object.fromEntries(answer.headers));
+  if (!answer.body) {
+    outgoing.end();
+    return;
+  }
+  // Whoever waits for the first byte has to see that there is somebody.
+  outgoing.flushHeaders();
+  try {
+    await pipeline(Readable.fromWeb(answer.body as ReadableStream), outgoing);
+  } catch (error) {
+    // The other side was stopped, or has changed its mind.
+    if (errorCode(error) !== 'ERR_STREAM_PREMATURE_CLOSE') throw error;
+  }
+}

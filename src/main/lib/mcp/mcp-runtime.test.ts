@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
+import { openSession } from '#platform/agent-sdk/test/open-session.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { echoProgram, startTestRuntime } from './test/runtime.ts';
+
+test('a server that was added is listed, called, switched off and gone', async () => {
+  const { runtime, service, scope } = await startTestRuntime();
+  service.createCustomMcpServer(scope!, 'echo', echoProgram());
+  const turn = { hostTurnId: 'turn-1', signal: new AbortController().signal };
+  const load = runWithChatIdentityScope(scope!, () =>
+    runtime.openAgentTools({ chatId: 'chat-1', subChatId: 'sub-1', getRunningTurn: () => turn }),
+  );
+  const name = 'mcp__nk-builtin__echo__echo';
+  const call = { calls: [{ name, input: { text: 'hello' } }] };
+  const model = await startModelServer([
+    call,
+    { text: 'It works.' },
+    call,
+    { text: 'It is off.' },
+    { text: 'It is gone.' },
+  ]);
+  const session = await openSession(temporaryDirectory(), model.baseUrl, {
+    loadPlugins: async () => ({ plugins: [await load()], errorCount: 0 }),
+  });
+  const results = () => JSON.stringify(model.requests.at(-1)?.messages.at(-1)?.content);
+  const offered = () => model.requests.at(-1)?.tools?.map((tool) => tool.name) ?? [];
+
+  await session.turn('Say hello');
+  expect(offered()).toContain(name);
+  expect(results()).toContain('You said: hello');
+
+  service.setConnectorToolEnabled(scope!, 'echo', 'echo', false);
+  await session.turn('Say hello again');
+  expect(results()).toContain('currently disabled by the user');
+
+  service.removeServer(scope!, 'echo');
+  await session.agent.reloadPlugins();
+  await session.turn('What can you do?');
+  expect(offered()).not.toContainEqual(expect.stringContaining('nk-builtin'));
+  expect(service.getServers(scope!)).toEqual([]);
+});

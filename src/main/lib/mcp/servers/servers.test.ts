@@ -1,0 +1,121 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { delay } from '#shared/async/abort.ts';
+import { silentLogger } from '#shared/logger.ts';
+import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
+import { startHttpEchoServer } from '../test/http-echo-server.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import type { ConnectorDocument } from '../connectors/connector-rows.ts';
+import { openInstance, say } from '../test/instances.ts';
+import { echoProgram } from '../test/runtime.ts';
+import { McpClientPool } from './client-pool.ts';
+import { ProgramLeash } from './program-leash.ts';
+
+test('a program gets its own settings and few of ours', async () => {
+  vi.stubEnv('SOME_SECRET', 'of the application');
+  const names = (await say(openInstance(echoProgram()), 'environment')).split(' ');
+  expect(names).toContain('ECHO_KEY');
+  expect(names).toContain('PATH');
+  expect(names).not.toContain('SOME_SECRET');
+});
+
+test('a program that crashes says why and is there again for the next call', async () => {
+  const instance = openInstance(echoProgram());
+  await expect(say(instance, 'crash')).rejects.toThrow('Out of paper');
+  expect(instance).toMatchObject({ status: 'failed', failure: { message: 'Out of paper' } });
+  expect(await say(instance, 'echo', { text: 'again' })).toBe('You said: again');
+  expect(instance).toMatchObject({ status: 'connected', failure: undefined });
+});
+
+test('a program that is not there is no exception but a state', async () => {
+  const instance = openInstance({ command: 'no-such-program' });
+  await instance.connect();
+  expect(instance).toMatchObject({ status: 'failed', failure: { code: 'process_not_found' } });
+  await expect(say(instance, 'echo')).rejects.toThrow('IDENTITY_CONNECTOR_NOT_CONNECTED');
+});
+
+test('a server over HTTP that was restarted in between answers as if nothing had happened', async () => {
+  const { url, forgetSessions } = await startHttpEchoServer();
+  const instance = openInstance({ url, headers: { Authorization: 'Bearer open' } });
+  expect(await say(instance, 'echo', { text: 'one' })).toBe('one');
+  forgetSessions();
+  expect(await say(instance, 'echo', { text: 'two' })).toBe('two');
+
+  const stranger = openInstance({ url, headers: { Authorization: 'Bearer guessed' } });
+  await stranger.connect();
+  expect(stranger).toMatchObject({ status: 'needs-auth', failure: { httpStatus: 401 } });
+  await expect(say(stranger, 'echo')).rejects.toThrow('IDENTITY_CONNECTOR_AUTH_REQUIRED');
+});
+
+test('servers that hang or talk without end keep nobody waiting', async () => {
+  const [silent, stuck, loud, good] = ['silent', 'plain', 'plain', 'plain'].map((manner) =>
+    openInstance(echoProgram(manner)),
+  );
+  void silent!.connect();
+  const stop = new AbortController();
+  const hanging = say(stuck!, 'hang', {}, stop.signal);
+  const flooding = say(loud!, 'flood', {}, stop.signal);
+  const ends = Promise.allSettled([hanging, flooding]);
+  await Promise.all([good!.connect(), loud!.connect()]);
+  await delay(300);
+  const startedAt = performance.now();
+  for (let count = 0; count < 10; count++) await say(good!, 'echo', { text: 'hi' });
+  expect(performance.now() - startedAt).toBeLessThan(1500);
+  stop.abort();
+  expect(await ends).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }]);
+});
+
+test('a list of tools waits for a server that hangs only once', async () => {
+  const { record, scope } = openInstance(echoProgram('silent'));
+  const pool = new McpClientPool({
+    store: { snapshot: () => ({ connectors: [record] }) as ConnectorDocument },
+    policy: { blockedConnectorIds: () => [], blockedConnectorSources: () => [] },
+    fetch,
+    leash: new ProgramLeash(),
+    log: silentLogger,
+  });
+  await runWithTestIdentity(async () => {
+    void pool.syncIdentity(scope);
+    const waitFor = async () => {
+      const startedAt = performance.now();
+      await pool.waitForTools(scope, 200);
+      return performance.now() - startedAt;
+    };
+    expect(await waitFor()).toBeGreaterThan(100);
+    expect(await waitFor()).toBeLessThan(50);
+    await pool.deactivateIdentity();
+  });
+});
+
+test('nothing of a stubborn program is left when it is closed', async () => {
+  const instance = openInstance(echoProgram('stubborn'));
+  const processes = (await say(instance, 'processes')).split(' ').map(Number);
+  expect(processes.map(isRunning)).toEqual([true, true]);
+  await instance.close();
+  await vi.waitFor(() => expect(processes.map(isRunning)).toEqual([false, false]));
+});
+
+test('nothing of it is left either when the application dies', async () => {
+  const { command, args = [] } = echoProgram('stubborn') as ProgramServerConfig;
+  const application = path.join(import.meta.dirname, '../test/doomed-application.ts');
+  const child = spawn(process.execPath, ['--import', 'tsx', application, command, ...args], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const [said] = (await once(child.stdout, 'data')) as [Buffer];
+  const processes = /(\d+) (\d+)/.exec(said.toString())!.slice(1).map(Number);
+  expect(processes.map(isRunning)).toEqual([true, true]);
+  child.kill('SIGKILL');
+  await vi.waitFor(() => expect(processes.map(isRunning)).toEqual([false, false]), 5000);
+}, 20_000);
+
+/** Nobody collects orphans in some containers: a dead one stays as a zombie. */
+function isRunning(pid: number): boolean {
+  try {
+    return !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ');
+  } catch {
+    return false;
+  }
+}

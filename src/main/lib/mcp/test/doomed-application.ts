@@ -1,0 +1,24 @@
+// Starts a stubborn server, says which processes there are, and waits for its own violent end.
+import { silentLogger } from '#shared/logger.ts';
+import { ConnectorInstance } from '../servers/connector-instance.ts';
+import { ProgramLeash } from '../servers/program-leash.ts';
+
+const [, , command = '', ...args] = process.argv;
+const instance = new ConnectorInstance({
+  scope: { identityKey: 'somebody', identityVersion: 1, activationId: 'now' },
+  record: {
+    schemaVersion: 1,
+    connectorId: 'one',
+    name: 'server',
+    displayName: 'server',
+    source: 'custom',
+    enabled: true,
+    configRevision: 1,
+    config: { command, args },
+  },
+  surroundings: { fetch, leash: new ProgramLeash() },
+  onChanged() {},
+  log: silentLogger,
+});
+const { content } = await instance.callTool('processes', {}, new AbortController().signal);
+console.log(JSON.stringify(content));

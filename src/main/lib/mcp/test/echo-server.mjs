@@ -1,0 +1,55 @@
+// A small MCP server on standard input and output that can also misbehave.
+import { spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+
+const [, , manner] = process.argv;
+const tool = (name) => ({ name, inputSchema: { type: 'object' } });
+const text = (value) => ({ content: [{ type: 'text', text: value }] });
+const send = (message) =>
+  process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
+
+// Whoever ends us has to mean it, and has to think of our children.
+if (manner === 'stubborn') {
+  process.on('SIGTERM', () => {});
+  setInterval(() => {}, 1000);
+}
+const helper = manner === 'stubborn' ? spawn('sleep', ['600'], { stdio: 'ignore' }) : undefined;
+
+const calls = {
+  echo: ({ text: said }) => text(`You said: ${said}`),
+  environment: () => text(Object.keys(process.env).toSorted().join(' ')),
+  processes: () => text(`${process.pid} ${helper?.pid}`),
+  crash() {
+    console.error('Out of paper');
+    process.exit(3);
+  },
+  hang: () => new Promise(() => {}),
+  flood() {
+    const noise = `${JSON.stringify({ jsonrpc: '2.0', method: 'notifications/message', params: { level: 'info', data: 'x' } })}\n`;
+    const more = () => {
+      while (process.stdout.write(noise.repeat(1000)));
+      process.stdout.once('drain', more);
+    };
+    more();
+  },
+};
+
+const answers = {
+  initialize: ({ protocolVersion }) => ({
+    protocolVersion,
+    capabilities: { tools: {} },
+    serverInfo: { name: 'echo', version: '1' },
+  }),
+  'tools/list': () => ({ tools: Object.keys(calls).map(tool) }),
+  'tools/call': ({ name, arguments: input }) => calls[name](input),
+};
+
+if (manner === 'silent') setInterval(() => {}, 1000);
+else {
+  console.log('Echo server is ready');
+  createInterface({ input: process.stdin }).on('line', async (line) => {
+    const { id, method, params } = JSON.parse(line);
+    const answer = answers[method];
+    if (id !== undefined && answer) send({ id, result: await answer(params) });
+  });
+}

@@ -1,0 +1,40 @@
+import { randomUUID } from 'node:crypto';
+import { onTestFinished } from 'vitest';
+import { silentLogger } from '#shared/logger.ts';
+import type { McpServerConfig } from '#shared/mcp/server-config.ts';
+import { testIdentityScope } from '#test/identity.ts';
+import { ConnectorInstance } from '../servers/connector-instance.ts';
+import { ProgramLeash } from '../servers/program-leash.ts';
+
+/** A server with this configuration, closed when the test ends. */
+export function openInstance(config: McpServerConfig): ConnectorInstance {
+  const instance = new ConnectorInstance({
+    scope: testIdentityScope(),
+    record: {
+      schemaVersion: 1,
+      connectorId: randomUUID(),
+      name: 'server',
+      displayName: 'server',
+      source: 'custom',
+      enabled: true,
+      configRevision: 1,
+      config,
+    },
+    surroundings: { fetch: globalThis.fetch, leash: new ProgramLeash() },
+    onChanged() {},
+    log: silentLogger,
+  });
+  onTestFinished(() => instance.close());
+  return instance;
+}
+
+/** The text that a tool answers. */
+export async function say(
+  instance: ConnectorInstance,
+  tool: string,
+  input: Record<string, unknown> = {},
+  signal = new AbortController().signal,
+): Promise<string> {
+  const { content } = await instance.callTool(tool, input, signal);
+  return content.map((block) => (block.type === 'text' ? block.text : '')).join('');
+}

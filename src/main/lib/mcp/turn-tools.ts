@@ -1,0 +1,38 @@
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { PluginContribution } from '#platform/agent-sdk/options.ts';
+import type { HostMcpGateway } from './gateway/host-gateway.ts';
+import { capabilityHeader, type ToolAgent, type ToolSessions } from './gateway/tool-sessions.ts';
+
+interface Parts {
+  sessions: Pick<ToolSessions, 'open'>;
+  gateway: Pick<HostMcpGateway, 'ensureReady'>;
+  /** Grows whenever the connectors offer something else. */
+  toolListVersion: () => number;
+}
+
+/** The name of the application's own server, which is a part of every tool's name. */
+export const builtinServerName = 'nk-builtin';
+
+/**
+ * Lets the agent of a conversation call tools, in its turns only. The answer belongs into the agent's
+ * `loadPlugins`: each time that it is loaded again, the agent hears of changed tools.
+ */
+export function openAgentTools(
+  agent: ToolAgent,
+  { sessions, gateway, toolListVersion }: Parts,
+): () => Promise<PluginContribution> {
+  const { capability } = sessions.open(requireChatIdentityScope(), agent);
+  return async () => {
+    const { url, key } = await gateway.ensureReady();
+    const headers = {
+      'x-api-key': key,
+      [capabilityHeader]: capability,
+      // An agent connects anew, and asks for the tools again, when anything here has changed.
+      'x-internal-tool-list': String(toolListVersion()),
+    };
+    return {
+      name: builtinServerName,
+      mcpServers: { [builtinServerName]: { type: 'http', url, headers } },
+    };
+  };
+}

@@ -1,0 +1,135 @@
+import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecycle.ts';
+import { chatWindowBroadcast } from '#main/lib/chat-sessions/fan-out/window-broadcast.ts';
+import {
+  archiveChatsBatch,
+  restoreChatsBatch,
+  restoreDeletedChatsBatch,
+} from '#main/lib/data/chats/archive-chats.ts';
+import {
+  getChatWithDetails,
+  getSubChatById,
+  listArchivedChats,
+  listDeletedChats,
+} from '#main/lib/data/chats/read-chats.ts';
+import {
+  addChatDirectories,
+  renameSubChat,
+  updateSubChatMessageFeedback,
+} from '#main/lib/data/chats/update-chats.ts';
+import { getReservedChatId, getSessionDraft } from '#main/lib/data/drafts/session-drafts.ts';
+import {
+  listMessagesAround,
+  listMessagesBySubChat,
+} from '#main/lib/data/messages/history-pages.ts';
+import { findMessageById } from '#main/lib/data/messages/message-lookups.ts';
+import {
+  searchMessagesGlobal,
+  searchMessagesInSubChat,
+} from '#main/lib/data/messages/message-search.ts';
+import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
+import { windowManager } from '#main/lib/desktop/window-manager.ts';
+import {
+  chatDirectoriesSchema,
+  chatRenameSchema,
+  chatSchema,
+  chatSearchSchema,
+  chatSelectionSchema,
+  forkTargetSchema,
+  historyAroundSchema,
+  historyRequestSchema,
+  messageFeedbackSchema,
+  messageSchema,
+  messageSearchSchema,
+  uploadSchema,
+} from '#shared/chats/chat-requests.ts';
+import {
+  firstTurnSchema,
+  firstTurnTargetSchema,
+  sessionDraftRequestSchema,
+} from '#shared/chats/session-drafts.ts';
+import { subChatSchema } from '#shared/chat-session/turn-queue.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { identityProcedure, type RpcContext, router } from './trpc.ts';
+
+const onChats = identityProcedure.input(chatSelectionSchema);
+
+/** Tasks and their conversations. How pages use it: `src/shared/chats/README.md`. */
+export const chatProcedures = router({
+  get: identityProcedure.input(chatSchema).query(({ input }) => getChatWithDetails(input.id)),
+  getSubChat: identityProcedure.input(chatSchema).query(({ input }) => getSubChatById(input.id)),
+  listArchived: identityProcedure.query(() => listArchivedChats()),
+  listDeleted: identityProcedure.query(() => listDeletedChats()),
+
+  listMessages: identityProcedure
+    .input(historyRequestSchema)
+    .query(({ input }) => listMessagesBySubChat(input)),
+  listMessagesAround: identityProcedure
+    .input(historyAroundSchema)
+    .query(({ input }) => listMessagesAround(input)),
+  /** Also one that was too large for its page. */
+  getMessage: identityProcedure
+    .input(messageSchema)
+    .query(({ input }) => findMessageById(input.subChatId, input.messageId) ?? null),
+  searchMessages: identityProcedure
+    .input(messageSearchSchema)
+    .query(({ input }) => searchMessagesInSubChat(input)),
+  search: identityProcedure
+    .input(chatSearchSchema)
+    .query(({ input }) =>
+      searchMessagesGlobal({ ...input, sessionNamespace: AppProfile.sessionNamespace }),
+    ),
+
+  getOrCreateSessionDraft: identityProcedure
+    .input(sessionDraftRequestSchema)
+    .mutation(({ ctx, input }) =>
+      getChatLifecycle().firstTurns.getOrCreateSessionDraft(storageIdOf(ctx), input.forceNew),
+    ),
+  getSessionDraft: identityProcedure
+    .input(subChatSchema)
+    .query(({ ctx, input }) => getSessionDraft(input.subChatId, storageIdOf(ctx))),
+  discardSessionDraft: identityProcedure
+    .input(subChatSchema)
+    .mutation(({ ctx, input }) =>
+      getChatLifecycle().firstTurns.discardSessionDraft(input.subChatId, storageIdOf(ctx)),
+    ),
+  submitSessionDraftFirstTurn: identityProcedure
+    .input(firstTurnSchema)
+    .mutation(({ ctx, input }) =>
+      getChatLifecycle().firstTurns.submitSessionDraftFirstTurn(input, storageIdOf(ctx)),
+    ),
+  getSessionDraftFirstTurn: identityProcedure
+    .input(firstTurnTargetSchema)
+    .query(({ input }) => getChatLifecycle().firstTurns.getSessionDraftFirstTurn(input)),
+  saveUpload: identityProcedure.input(uploadSchema).mutation(async ({ ctx, input }) => {
+    const chatId = getReservedChatId(input.subChatId, storageIdOf(ctx));
+    return { path: await chatWorkspaces.saveUpload(chatId, input) };
+  }),
+
+  rename: identityProcedure.input(chatRenameSchema).mutation(({ input }) => {
+    const { chatId } = renameSubChat(input);
+    chatWindowBroadcast.broadcastTitleUpdated(chatId, input.subChatId, input.name);
+  }),
+  setMessageFeedback: identityProcedure
+    .input(messageFeedbackSchema)
+    .mutation(({ input }) => updateSubChatMessageFeedback(input)),
+  addDirectories: identityProcedure
+    .input(chatDirectoriesSchema)
+    .mutation(({ input }) => addChatDirectories(input.id, input.directories)),
+  fork: identityProcedure
+    .input(forkTargetSchema)
+    .mutation(({ input }) => getChatLifecycle().forks.forkChatFromMessage(input)),
+
+  archive: onChats.mutation(({ input }) => archiveChatsBatch(input.ids)),
+  unarchive: onChats.mutation(({ input }) => restoreChatsBatch(input.ids)),
+  moveToTrash: onChats.mutation(({ input }) => getChatLifecycle().deletion.moveToTrash(input.ids)),
+  restoreFromTrash: onChats.mutation(({ input }) => restoreDeletedChatsBatch(input.ids)),
+  deletePermanently: onChats.mutation(({ input }) =>
+    getChatLifecycle().deletion.permanentlyDeleteChatsBatch(input.ids),
+  ),
+  emptyTrash: identityProcedure.mutation(() => getChatLifecycle().deletion.emptyChatTrash()),
+});
+
+/** Drafts belong to the window in which they are made. */
+function storageIdOf({ caller }: RpcContext): string {
+  return caller ? windowManager.getStorageId(caller.window) : 'main';
+}

@@ -1,0 +1,111 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
+
+// Inside the project, so that the program finds its packages and resources.
+const program = path.resolve(`node_modules/.cache/startup-test-${process.pid}`);
+const userData = '.config/ZevudAzevUD';
+const database = `${userData}/data/agents.identity-v2.db`;
+const marker = `${userData}/data/.local-identity-format.json`;
+
+beforeAll(async () => {
+  await build({
+    entryPoints: ['src/main/index.ts'],
+    outdir: program,
+    bundle: true,
+    splitting: true,
+    platform: 'node',
+    format: 'esm',
+    packages: 'external',
+  });
+});
+afterAll(() => rmSync(program, { recursive: true, force: true }));
+
+interface Start {
+  process: ChildProcess;
+  /** Settles with all that was said as soon as the text is part of it, or the process has ended. */
+  hears: (text: string) => Promise<string>;
+}
+
+/** Without a display the application says where its page is, and needs no browser. */
+function start(home: string, ...args: string[]): Start {
+  const env = { PATH: process.env.PATH, HOME: home, TMPDIR: home };
+  const child = spawn(process.execPath, [path.join(program, 'index.js'), ...args], { env });
+  onTestFinished(() => void child.kill('SIGKILL'));
+  let output = '';
+  const hears = (text: string): Promise<string> =>
+    new Promise((resolve) => {
+      const listen = (chunk: Buffer | string): void => {
+        output += String(chunk);
+        if (output.includes(text)) resolve(output);
+      };
+      listen('');
+      child.stdout.on('data', listen);
+      child.stderr.on('data', listen);
+      child.on('close', () => resolve(output));
+    });
+  return { process: child, hears };
+}
+
+const started = 'Open this address';
+/** Whole processes, on a machine that may be busy with other tests. */
+const slow = { timeout: 30_000 };
+
+it('starts on a new machine, once at a time, and again after it was killed', slow, async () => {
+  const home = temporaryDirectory();
+  const first = start(home);
+  expect(await first.hears(started)).toContain(started);
+  expect(readdirSync(path.join(home, userData, 'data'))).toEqual(
+    expect.arrayContaining([path.basename(marker), path.basename(database)]),
+  );
+  const second = start(home);
+  expect(await second.hears('already running')).toContain('already running');
+  if (second.process.exitCode === null) await once(second.process, 'exit');
+  expect(second.process.exitCode).toBe(0);
+
+  first.process.kill('SIGKILL');
+  await once(first.process, 'exit');
+  const next = start(home);
+  expect(await next.hears(started)).toContain(started);
+  next.process.kill('SIGTERM');
+  expect(await once(next.process, 'exit')).toEqual([0, null]);
+  expect(readdirSync(path.join(home, userData)).filter((name) => name.startsWith('Sing'))).toEqual(
+    [],
+  );
+});
+
+it('says what to do when it cannot start, and changes nothing', slow, async () => {
+  const flag = `${userData}/identity-isolation.flag`;
+  const cases: [Record<string, string | null>, string][] = [
+    [{ [marker]: '{}' }, database],
+    [{ [database]: '', [marker]: '{"version":1,"stage":"phase8"}' }, 'a newer version'],
+    [{ [flag]: '7\n' }, flag],
+    [{ '.config': null }, 'Connect the drive'],
+    [{ '.zevudazevud': 'x' }, '.zevudazevud'],
+    [{ [`${userData}/SingletonLock`]: null }, 'on another computer'],
+  ];
+  const answers = cases.map(async ([files, sentence]) => {
+    const home = temporaryDirectory();
+    for (const [name, content] of Object.entries(files)) {
+      const file = path.join(home, name);
+      mkdirSync(path.dirname(file), { recursive: true });
+      if (content === null) symlinkSync('/nowhere-1', file);
+      else writeFileSync(file, content);
+    }
+    const { process: child, hears } = start(home);
+    const output = await hears('never');
+    expect(output).toContain(sentence);
+    expect(output).not.toContain('    at ');
+    expect(child.exitCode).toBe(1);
+    const after = Object.entries(files).map(([name, content]) => [
+      name,
+      content && readFileSync(path.join(home, name), 'utf8'),
+    ]);
+    expect(Object.fromEntries(after)).toEqual(files);
+  });
+  await Promise.all(answers);
+});

@@ -1,0 +1,70 @@
+import type { TaskSortMode } from './task-order.ts';
+
+/** A task as the sidebar shows it. */
+export interface SidebarTask {
+  id: string;
+  /** Null until it has been given one. */
+  name: string | null;
+  localProjectId: string | null;
+  createdAt: Date;
+  /** When the user last wrote in it. */
+  activityAt: Date;
+  /** "waiting": for the user's approval or answer. "failed": its last answer broke off. */
+  state: 'idle' | 'working' | 'waiting' | 'failed';
+  /** Something has ended in it that the user has not seen. */
+  isUnread: boolean;
+}
+
+/** A named group of tasks, with the folders in which they work. */
+export interface SidebarProject {
+  id: string;
+  name: string;
+  icon: string;
+  iconColor: string;
+  /** The first one is where its tasks work; the others are open to them. It may have none. */
+  rootPaths: string[];
+  createdAt: Date;
+  updatedAt: Date;
+  /** When the user last wrote in one of its tasks. */
+  activityAt: Date;
+}
+
+export type PinnedSortMode = 'recency' | 'manual';
+
+/** How the user has arranged their sidebar. Ids of what is not shown keep their places. */
+export interface SidebarLayout {
+  /** Sent along with each change; a change to an older layout is refused. */
+  revision: number;
+  /** "projects" is for the list of projects and for the tasks in each. */
+  sort: { pinned: PinnedSortMode; projects: TaskSortMode; recent: TaskSortMode };
+  pinnedTaskIds: string[];
+  pinnedProjectIds: string[];
+  /** What was put in order by hand. It counts where the sort is "manual". */
+  orders: {
+    /** Entry ids, since tasks and projects stand there together: see `pinned-entries.ts`. */
+    pinned: string[];
+    projects: string[];
+    recent: string[];
+    /** The tasks of each project. */
+    tasks: Record<string, string[]>;
+  };
+}
+
+/** Folded into what a page has: a record replaces that with the same id. */
+export interface SidebarChange {
+  tasks?: SidebarTask[];
+  /** Archived, in the trash, or gone. */
+  removedTaskIds?: string[];
+  projects?: SidebarProject[];
+  removedProjectIds?: string[];
+  layout?: SidebarLayout;
+}
+
+/** A task that holds all words of a search, in its name or in messages. */
+export interface TaskSearchHit {
+  id: string;
+  name: string | null;
+  archivedAt: Date | null;
+  /** The newest that hold them; none when only the name does. */
+  messages: { subChatId: string; messageId: string; snippet: string; createdAt: Date }[];
+}

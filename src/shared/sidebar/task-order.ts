@@ -1,0 +1,109 @@
+/** "manual": the order that the user has made, then by activity whatever has no place in it. */
+export type TaskSortMode = 'manual' | 'recency' | 'created' | 'name';
+
+/** A task, or a project, as far as its place in a section of the sidebar depends on it. */
+export interface SectionItem {
+  id: string;
+  name: string | null;
+  createdAt: Date;
+  activityAt: Date;
+}
+
+/** Where something is dropped: at an end of its section, or beside what stands there. */
+export type DropPosition =
+  | { edge: 'start' | 'end' }
+  | { edge: 'before' | 'after'; anchorId: string };
+
+export function sortSidebarTaskItems<Item extends SectionItem>(
+  items: readonly Item[],
+  mode: TaskSortMode,
+): Item[] {
+  const byId = (a: Item, b: Item): number => (a.id < b.id ? -1 : 1);
+  const byActivity = (a: Item, b: Item): number => +b.activityAt - +a.activityAt || byId(a, b);
+  if (mode === 'created') {
+    return items.toSorted((a, b) => +b.createdAt - +a.createdAt || byId(a, b));
+  }
+  if (mode !== 'name') return items.toSorted(byActivity);
+  const { compare } = new Intl.Collator(undefined, { numeric: true });
+  return items.toSorted((a, b) => compare(a.name ?? '', b.name ?? '') || byActivity(a, b));
+}
+
+/** The items of a section as they are shown. */
+export function materializeSidebarTaskOrder<Item extends SectionItem>(
+  items: readonly Item[],
+  mode: TaskSortMode,
+  persistedOrder: readonly string[],
+): Item[] {
+  const sorted = sortSidebarTaskItems(items, mode);
+  if (mode !== 'manual') return sorted;
+  const unplaced = new Map(sorted.map((item) => [item.id, item]));
+  const placed = persistedOrder.flatMap((id) => {
+    const item = unplaced.get(id);
+    unplaced.delete(id);
+    return item ?? [];
+  });
+  return [...placed, ...unplaced.values()];
+}
+
+export interface TaskOrderMove {
+  /** What the section shows. */
+  items: readonly SectionItem[];
+  mode: TaskSortMode;
+  persistedOrder: readonly string[];
+  taskId: string;
+  target: DropPosition;
+  /** Keeps the task where it was dropped, even if it stands there by itself at the moment. */
+  forcePersist?: boolean;
+}
+
+/**
+ * Moves a task within its section. No more is stored than the move needs: what stands below goes on following
+ * its activity.
+ */
+export function moveSidebarTaskOrder(move: TaskOrderMove): {
+  changed: boolean;
+  orderedTaskIds: string[];
+  persistedOrder: string[];
+} {
+  const { items, mode, persistedOrder, taskId, target, forcePersist = false } = move;
+  const shownIds = materializeSidebarTaskOrder(items, mode, persistedOrder).map(({ id }) => id);
+  const from = shownIds.indexOf(taskId);
+  const moved = from === -1 ? undefined : insertAtTarget(shownIds, taskId, target);
+  const to = moved?.indexOf(taskId) ?? -1;
+  if (!moved || (to === from && !forcePersist)) {
+    return { changed: false, orderedTaskIds: shownIds, persistedOrder: [...persistedOrder] };
+  }
+  const shown = new Set(shownIds);
+  const placedCount = new Set(persistedOrder.filter((id) => shown.has(id))).size;
+  const placed = moved.slice(0, Math.max(placedCount, from + 1, to + 1));
+  return {
+    changed: true,
+    orderedTaskIds: moved,
+    persistedOrder: mergeDormantSlots(persistedOrder, placed, shown),
+  };
+}
+
+/** Undefined when the anchor is gone. */
+function insertAtTarget(
+  ids: readonly string[],
+  taskId: string,
+  target: DropPosition,
+): string[] | undefined {
+  const others = ids.filter((id) => id !== taskId);
+  if (target.edge === 'start') return [taskId, ...others];
+  if (target.edge === 'end') return [...others, taskId];
+  const anchor = others.indexOf(target.anchorId);
+  if (anchor === -1) return undefined;
+  return others.toSpliced(target.edge === 'after' ? anchor + 1 : anchor, 0, taskId);
+}
+
+/** What is not shown at the moment keeps its place in the stored order. */
+function mergeDormantSlots(
+  persistedOrder: readonly string[],
+  orderedIds: readonly string[],
+  visibleIds: ReadonlySet<string>,
+): string[] {
+  const next = orderedIds.values();
+  const merged = persistedOrder.flatMap((id) => (visibleIds.has(id) ? (next.next().value ?? []) : id));
+  return [...merged, ...next];
+}
