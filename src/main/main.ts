@@ -1,6 +1,7 @@
 import { closeDatabase } from './lib/data/db/database.ts';
 import type { DatabaseRecovery } from './lib/data/db/recover-database.ts';
 import { registerIpcHandlers } from './lib/desktop-api/register-ipc-handlers.ts';
+import { getSetting } from './lib/data/settings/settings.ts';
 import { deepLinks } from './lib/desktop/deep-links/deep-links.ts';
 import { t } from './lib/desktop/language.ts';
 import { getShell } from './lib/desktop/shell.ts';
@@ -55,7 +56,7 @@ export async function startMain(): Promise<void> {
   };
   const start = async (): Promise<void> => {
     const recovery = openMainDatabase();
-    await Promise.all([app.start(), getLogger().init()]);
+    await Promise.all([app.start(), getLogger().init(), applyProxySetting()]);
     serviceRegistry.register('database', { dispose: closeDatabase });
     isReady = true;
     await activate(process.argv);
@@ -72,6 +73,12 @@ export async function startMain(): Promise<void> {
   app.onAllClosed(() => void quit.requestAppQuit('all-windows-closed'));
   await started;
   await runStartupTasks(startupTasks, { services: serviceRegistry, log });
+}
+
+/** Before anything asks the network: no request is to leave without the proxy that the user has chosen. */
+async function applyProxySetting(): Promise<void> {
+  const { getProxySettingApplier } = await import('./lib/network/proxy-setting.ts');
+  await getProxySettingApplier().apply(getSetting('proxy'));
 }
 
 async function showRecovery(recovery: DatabaseRecovery | undefined): Promise<void> {

@@ -9,6 +9,7 @@ export const appRouter = router({
   chats: lazy(() => import('./chats.ts')),
   mcp: lazy(() => import('./mcp.ts')),
   files: lazy(() => import('./files.ts')),
+  settings: lazy(() => import('./settings.ts')),
   skills: lazy(() => import('./skills.ts')),
 });
 

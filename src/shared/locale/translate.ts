@@ -10,6 +10,7 @@ import { entryTexts } from './texts/entry.ts';
 import { localServicesTexts } from './texts/local-services.ts';
 import { pagesTexts } from './texts/pages.ts';
 import { permissionsTexts } from './texts/permissions.ts';
+import { settingsTexts } from './texts/settings.ts';
 import { shellTexts } from './texts/shell.ts';
 import { skillsTexts } from './texts/skills.ts';
 import { workbenchTexts } from './texts/workbench.ts';
@@ -27,6 +28,7 @@ const texts = {
   ...localServicesTexts,
   ...pagesTexts,
   ...permissionsTexts,
+  ...settingsTexts,
   ...shellTexts,
   ...skillsTexts,
   ...workbenchTexts,

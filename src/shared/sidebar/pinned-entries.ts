@@ -1,3 +1,5 @@
+// Tasks and projects stand together in the pinned section, so its order names them by entry ids.
+
 const taskPrefix = 'task:';
 const projectPrefix = 'project:';
 
@@ -7,4 +9,9 @@ export function toSidebarPinnedTaskEntryId(taskId: string): string {
 
 export function toSidebarPinnedProjectEntryId(projectId: string): string {
   return projectPrefix + projectId;
+}
+
+/** Undefined for the entry of a project. */
+export function fromSidebarPinnedTaskEntryId(entryId: string): string | undefined {
+  return entryId.startsWith(taskPrefix) ? entryId.slice(taskPrefix.length) : undefined;
 }

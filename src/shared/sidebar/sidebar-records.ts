@@ -50,13 +50,14 @@ export interface SidebarLayout {
   };
 }
 
-/** Folded into what a page has: a record replaces that with the same id. */
+/** To be folded into what a page has. */
 export interface SidebarChange {
+  /** New ones, and others in place of those with the same ids. */
   tasks?: SidebarTask[];
   /** Archived, in the trash, or gone. */
   removedTaskIds?: string[];
+  /** All that there are now. */
   projects?: SidebarProject[];
-  removedProjectIds?: string[];
   layout?: SidebarLayout;
 }
 
@@ -64,7 +65,6 @@ export interface SidebarChange {
 export interface TaskSearchHit {
   id: string;
   name: string | null;
-  archivedAt: Date | null;
-  /** The newest that hold them; none when only the name does. */
+  /** The newest that hold them; none where only the name does. */
   messages: { subChatId: string; messageId: string; snippet: string; createdAt: Date }[];
 }

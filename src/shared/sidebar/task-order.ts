@@ -104,6 +104,8 @@ function mergeDormantSlots(
   visibleIds: ReadonlySet<string>,
 ): string[] {
   const next = orderedIds.values();
-  const merged = persistedOrder.flatMap((id) => (visibleIds.has(id) ? (next.next().value ?? []) : id));
+  const merged = persistedOrder.flatMap((id) =>
+    visibleIds.has(id) ? (next.next().value ?? []) : id,
+  );
   return [...merged, ...next];
 }

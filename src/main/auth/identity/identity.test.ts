@@ -47,7 +47,7 @@ describe('identity key', () => {
     [{ authority: 'https://user@api.example.com' }, null],
   ])('of %j is %j', (change, key) => {
     expect(deriveLocalIdentityKey({ ...person, ...change }, authorities)).toBe(key);
-    if (key) expect(isLocalIdentityKey(key)).toBe(true);
+    expect(isLocalIdentityKey(key ?? '')).toBe(key !== null);
   });
 
   it('has one form only', () => {

@@ -1,11 +1,10 @@
-import path from 'node:path';
 import {
   getMainSessionRuntimes,
   getSessionModelRouteService,
 } from '#main/lib/agent-engines/engines.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
-import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
 import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
+import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { type ChatSessions, createChatSessions } from './create-chat-sessions.ts';
 import { buildAgentOptions } from './executor/agent-options.ts';
@@ -26,10 +25,10 @@ export function getChatSessions(): ChatSessions {
     completions: identityCompletions,
     messages: { saveMessage },
     mediaStore: new RuntimeMediaAssetStore({
-      getUploadsDirectory: (chatId) => path.join(getChatWorkspacePath(chatId), 'uploads'),
+      getUploadsDirectory: (chatId) => chatWorkspaces.getChatUploadsDirectoryById(chatId),
     }),
     buildAgentOptions,
-    getChatDirectory: getChatWorkspacePath,
+    workspaces: chatWorkspaces,
     // Nobody follows conversations without a window, and no secrets are replaced in them yet.
     publishFact: () => {},
     vault: { projectionMetadataCacheKey: () => undefined, projectionMetadata: () => ({}) },

@@ -8,7 +8,7 @@ import type { AsyncDispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AgentOptions, AgentSession } from './executor/agent-options.ts';
-import { MainSessionAgents } from './executor/main-session-agents.ts';
+import { type AgentWorkspaces, MainSessionAgents } from './executor/main-session-agents.ts';
 import { readSessionRecord } from './executor/session-record.ts';
 import type { AnswerReaders } from './executor/turn-answer.ts';
 import { storeQuestion } from './executor/turn-question.ts';
@@ -29,8 +29,7 @@ export interface ChatSessionsParts extends AnswerReaders {
   mediaStore: Pick<RuntimeMediaAssetStore, 'persist'>;
   /** What the host gives an agent for as long as it is open. */
   buildAgentOptions: (session: AgentSession) => AgentOptions;
-  /** The directory of a chat that works in none of the user's. */
-  getChatDirectory: (chatId: string) => string;
+  workspaces: AgentWorkspaces;
   log: CategoryLogger;
 }
 
@@ -49,7 +48,7 @@ export function createChatSessions(parts: ChatSessionsParts): ChatSessions {
   const agents = new MainSessionAgents({
     runtimes,
     routes,
-    getChatDirectory: parts.getChatDirectory,
+    workspaces: parts.workspaces,
     buildAgentOptions: parts.buildAgentOptions,
     getRunningTurn: (subChatId) => sessions.getRunningTurn(subChatId),
   });

@@ -1,6 +1,6 @@
 import type { Texts } from '../texts.ts';
 
-/** The frame of the main window and its settings. */
+/** The frame of the main window. */
 export const workbenchTexts = {
   'workbench.welcome': {
     en: 'Get documents, mail and research done together with an agent.',
@@ -22,12 +22,4 @@ export const workbenchTexts = {
     zh: '请重新启动应用以继续，您的任务已保存。',
   },
   'workbench.reload': { en: 'Reload the window', zh: '重新加载窗口' },
-
-  'settings.title': { en: 'Settings', zh: '设置' },
-  'settings.general': { en: 'General', zh: '通用' },
-  'settings.theme': { en: 'Theme', zh: '主题' },
-  'settings.language': { en: 'Language', zh: '语言' },
-  'settings.sameAsSystem': { en: 'Same as the system', zh: '跟随系统' },
-  'settings.light': { en: 'Light', zh: '浅色' },
-  'settings.dark': { en: 'Dark', zh: '深色' },
 } satisfies Texts;

@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import type { MainSessionStart } from '#main/lib/agent-engines/main-session/open-runtime.ts';
 import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
 import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
+import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
@@ -21,9 +23,14 @@ interface Parts {
   routes: Pick<SessionModelRouteService, 'resolveSessionRoute'>;
   buildAgentOptions: (session: AgentSession) => AgentOptions;
   getRunningTurn: (subChatId: string) => RunningTurn | undefined;
-  /** The directory of a chat that works in none of the user's. */
-  getChatDirectory: (chatId: string) => string;
+  workspaces: AgentWorkspaces;
 }
+
+/** The directories that the application makes for chats; they need not exist yet. */
+export type AgentWorkspaces = Pick<
+  ChatWorkspaces,
+  'getChatDirectory' | 'getChatUploadsDirectoryById'
+>;
 
 interface Wish {
   /** Empty for the directory of the conversation. */
@@ -44,12 +51,14 @@ export class MainSessionAgents {
   }
 
   async open(turn: RunningTurn, wish: Wish): Promise<QueryRuntime> {
-    const { runtimes, routes } = this.#parts;
+    const { runtimes, routes, workspaces } = this.#parts;
     const { subChatId } = turn;
     const record = readSessionRecord(subChatId);
     const { sessionId } = record;
     const cwd = wish.cwd || (record.cwd ?? (await this.#makeChatDirectory(turn.chatId)));
     const directories = [...record.additionalDirectories, ...wish.directories];
+    const uploads = workspaces.getChatUploadsDirectoryById(turn.chatId);
+    if (existsSync(uploads)) directories.push(uploads);
     const model = await untilAborted(routes.resolveSessionRoute(subChatId), turn.signal);
 
     const open = sessionId
@@ -110,7 +119,7 @@ export class MainSessionAgents {
   }
 
   async #makeChatDirectory(chatId: string): Promise<string> {
-    const directory = this.#parts.getChatDirectory(chatId);
+    const directory = this.#parts.workspaces.getChatDirectory(chatId);
     await mkdir(directory, { recursive: true });
     return directory;
   }

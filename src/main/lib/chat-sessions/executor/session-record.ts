@@ -1,11 +1,10 @@
 import { eq } from 'drizzle-orm';
-import { chats, subChats } from '#main/lib/data/chats/schema.ts';
+import { subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { runMetadataWrite } from '#main/lib/data/db/metadata-write.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
-import { projects } from '#main/lib/data/projects/schema.ts';
+import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
 import { CodedError } from '#shared/errors.ts';
-import { parseJson } from '#shared/json.ts';
 
 export interface SessionRecord {
   chatId: string;
@@ -22,30 +21,14 @@ export interface SessionRecord {
 export function readSessionRecord(subChatId: string): SessionRecord {
   assertSubChatIdentityAccess(subChatId);
   const row = getDatabase()
-    .select({
-      chatId: subChats.chatId,
-      streamId: subChats.streamId,
-      sessionId: subChats.sessionId,
-      worktreePath: chats.worktreePath,
-      projectPath: projects.path,
-      additionalDirectories: chats.additionalDirectories,
-    })
+    .select({ chatId: subChats.chatId, streamId: subChats.streamId, sessionId: subChats.sessionId })
     .from(subChats)
-    .innerJoin(chats, eq(chats.id, subChats.chatId))
-    .leftJoin(projects, eq(projects.id, chats.projectId))
     .where(eq(subChats.id, subChatId))
     .get();
-  if (!row) throw new CodedError('SUB_CHAT_NOT_FOUND');
-  const directories = parseJson(row.additionalDirectories ?? '[]');
-  return {
-    chatId: row.chatId,
-    streamId: row.streamId,
-    sessionId: row.sessionId,
-    cwd: row.worktreePath ?? row.projectPath,
-    additionalDirectories: Array.isArray(directories)
-      ? directories.filter((directory) => typeof directory === 'string')
-      : [],
-  };
+  const directories = row && readChatDirectories(row.chatId);
+  if (!directories) throw new CodedError('SUB_CHAT_NOT_FOUND');
+  const { worktreePath, additionalDirectories } = directories;
+  return { ...row, cwd: worktreePath, additionalDirectories };
 }
 
 export function updateSessionRecord(

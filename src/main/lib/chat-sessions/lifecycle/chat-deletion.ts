@@ -1,12 +1,8 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import { markChatsDeleted } from '#main/lib/data/chats/archive-chats.ts';
-import {
-  deleteChatRows,
-  listConversationsOfChats,
-  listTrashedChatIds,
-} from '#main/lib/data/chats/delete-chats.ts';
-import { getChatWithDetails } from '#main/lib/data/chats/read-chats.ts';
+import { deleteChatRows, listConversationsOfChats } from '#main/lib/data/chats/delete-chats.ts';
+import { getChatWithDetails, listDeletedChats } from '#main/lib/data/chats/read-chats.ts';
 import { assertChatIdentitiesAccess } from '#main/lib/data/ownership.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import type { ShellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
@@ -59,8 +55,9 @@ export class ChatDeletion {
     if (failures.length > 0) throw failures[0];
   }
 
+  /** Only what the user sees there: the trash of another app mode stays. */
   async emptyChatTrash(): Promise<void> {
-    await this.permanentlyDeleteChatsBatch(listTrashedChatIds());
+    await this.permanentlyDeleteChatsBatch(listDeletedChats().map(({ id }) => id));
   }
 
   async #permanentlyDeleteChat(chatId: string): Promise<void> {

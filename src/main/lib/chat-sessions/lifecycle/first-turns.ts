@@ -1,3 +1,4 @@
+import { getChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
 import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
 import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
@@ -186,6 +187,7 @@ export class SessionDraftFirstTurns {
     const directories = cwd
       ? await prepareWorkspaceDirectories(cwd, params.outputDirectory)
       : { worktreePath: await workspaces.prepareProjectlessTaskDirectory(chatId) };
+    await waitForChatIdentityScope(getChatIdentityScope());
     // All at once, so that a crash leaves either the draft or the task with its message.
     identityTransaction(() => {
       assertOpen(params, choices);

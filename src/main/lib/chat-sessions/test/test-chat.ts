@@ -57,7 +57,10 @@ function openChat(engines: TestEngines, silenceLimit: number): TestChat {
       canUseTool: async () => ({ behavior: 'allow' }),
       requestLimits: { maxAttempts: 2, retryDelay: 10, silenceLimit },
     }),
-    getChatDirectory: () => path.join(directory, 'work'),
+    workspaces: {
+      getChatDirectory: () => path.join(directory, 'work'),
+      getChatUploadsDirectoryById: () => path.join(directory, 'uploads'),
+    },
     publishFact: () => {},
     vault: { projectionMetadataCacheKey: () => undefined, projectionMetadata: () => ({}) },
     log: silentLogger,

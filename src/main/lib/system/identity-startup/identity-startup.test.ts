@@ -23,6 +23,7 @@ import {
   writeIdentityIsolationFlag,
 } from './isolation-flag.ts';
 import { SelectiveJobDirectories } from './job-directories.ts';
+import { hasLegacyFreshIdentitySource } from './legacy-layout.ts';
 import { applicationDataDirectory, resolveLocalIdentitySourcePath } from './source-directories.ts';
 
 const always = () => {};
@@ -153,7 +154,7 @@ describe('the isolation flag', () => {
     expect(resolveIdentityIsolationStartup(source)).toEqual({
       source,
       active: null,
-      unavailableJobId: jobId,
+      unavailablePath: roots.sdkRoot,
     });
     writeIdentityIsolationFlag(source.userData, '0', { assertCurrent: always });
     expect(resolveIdentityIsolationStartup(source)).toEqual({ source, active: null });
@@ -171,8 +172,28 @@ describe('the isolation flag', () => {
     mkdirSync(userData, { recursive: true });
     writeFileSync(flag, '7\n');
     expect(readIdentityIsolationFlag(userData)).toBeNull();
+    const source = { userData, sdkRoot: '/s' };
+    expect(resolveIdentityIsolationStartup(source).unavailablePath).toBe(flag);
     writeIdentityIsolationFlag(userData, '7', { assertCurrent: always });
     expect(readFileSync(flag, 'utf8')).toBe('7');
     expect(readdirSync(userData)).toEqual(['identity-isolation.flag']);
   });
+});
+
+it('knows a device that began with the first release with identities', () => {
+  const userData = temporaryDirectory();
+  const claimDirectory = path.join(userData, 'identity-claim/v1');
+  const isLegacy = (kind: string, database: string) => {
+    const selection = { version: 1, kind, database: path.join(userData, database) };
+    writeFileSync(path.join(claimDirectory, 'source-selection.json'), JSON.stringify(selection));
+    return hasLegacyFreshIdentitySource(userData);
+  };
+  expect(hasLegacyFreshIdentitySource(userData)).toBe(false);
+  mkdirSync(claimDirectory, { recursive: true });
+  const empty = 'identity-claim/v1/empty-source.sqlite';
+  expect(isLegacy('empty', empty)).toBe(false);
+  writeFileSync(path.join(claimDirectory, 'bootstrap.json'), '{}');
+  expect(isLegacy('empty', empty)).toBe(true);
+  expect(isLegacy('legacy', 'data/agents.db')).toBe(false);
+  expect(() => isLegacy('empty', 'data/agents.db')).toThrow('CLAIM_SOURCE_SELECTION_CHANGED');
 });

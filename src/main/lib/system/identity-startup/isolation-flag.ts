@@ -1,4 +1,6 @@
+import { lstatSync } from 'node:fs';
 import path from 'node:path';
+import { jobRoots } from '#main/lib/data/paths/path-layout.ts';
 import { CodedError } from '#shared/errors.ts';
 import { isSelectiveJobId } from '#shared/selective-job-id.ts';
 import { readBoundedFileSync } from '../claim-files/bounded-read.ts';
@@ -12,10 +14,10 @@ export type IdentityIsolationStartup = Readonly<{
   source: SelectiveRoots;
   active: Readonly<{ jobId: string; roots: SelectiveRoots }> | null;
   /**
-   * The job that should be active but whose directories cannot be used. Going on would show its owner an old
-   * or empty system and write into it, so the start has to end with a message.
+   * The flag or the directory of its job, when it is there but cannot be used. Going on would show its owner
+   * an old or empty system and write into it, so the start has to end with a message.
    */
-  unavailableJobId?: string;
+  unavailablePath?: string;
 }>;
 
 const noEnvironment = '0';
@@ -50,12 +52,18 @@ export function resolveIdentityIsolationStartup(source: SelectiveRoots): Identit
     sdkRoot: path.resolve(source.sdkRoot),
   };
   const jobId = readIdentityIsolationFlag(resolved.userData);
-  if (jobId === null || jobId === noEnvironment) return { source: resolved, active: null };
+  if (jobId === null) {
+    const flag = flagFile(resolved.userData);
+    const isDamaged = lstatSync(flag, { throwIfNoEntry: false }) !== undefined;
+    return { source: resolved, active: null, ...(isDamaged && { unavailablePath: flag }) };
+  }
+  if (jobId === noEnvironment) return { source: resolved, active: null };
   try {
     const roots = new SelectiveJobDirectories(resolved, () => {}).assertExists(jobId);
     return { source: resolved, active: { jobId, roots } };
   } catch {
-    return { source: resolved, active: null, unavailableJobId: jobId };
+    const unavailablePath = jobRoots(resolved, jobId).sdkRoot;
+    return { source: resolved, active: null, unavailablePath };
   }
 }
 

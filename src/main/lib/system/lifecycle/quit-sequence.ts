@@ -11,10 +11,16 @@ interface Parts {
   log: CategoryLogger;
 }
 
+interface Quit {
+  isCancelled: boolean;
+  /** Whether all windows have gone. */
+  closing: Promise<boolean>;
+}
+
 /** Ends the application in order: first its windows, which may refuse, then its services. */
 export class QuitSequence {
   readonly #parts: Parts;
-  #quit: { isCancelled: boolean } | undefined;
+  #quit: Quit | undefined;
 
   constructor(parts: Parts) {
     this.#parts = parts;
@@ -27,13 +33,13 @@ export class QuitSequence {
   /** Does nothing while a quit is on its way. */
   async requestAppQuit(reason: string): Promise<void> {
     if (this.#quit) return;
-    const quit = { isCancelled: false };
-    this.#quit = quit;
     const { services, exit, log } = this.#parts;
     log.info('Quitting', { reason });
-    const areClosed = await this.#closeAllWindows(quit);
-    if (quit.isCancelled) return;
-    if (!areClosed) {
+    const quit: Quit = { isCancelled: false, closing: Promise.resolve(false) };
+    this.#quit = quit;
+    quit.closing = this.#closeAllWindows(quit);
+    const areClosed = await quit.closing;
+    if (!areClosed || quit.isCancelled) {
       this.#quit = undefined;
       return;
     }
@@ -41,23 +47,26 @@ export class QuitSequence {
     await exit();
   }
 
-  /** Takes the quit back. False when services are being ended already: then there is no way back. */
-  cancelQuit(): boolean {
+  /**
+   * Takes the quit back; windows that have closed stay closed. False when services are being ended already:
+   * then there is no way back.
+   */
+  async cancelQuit(): Promise<boolean> {
     const { services, log } = this.#parts;
     if (services.isShuttingDown) {
       log.warn('Cannot cancel quit: shutdown has passed point-of-no-return');
       return false;
     }
     if (this.#quit) {
-      this.#quit.isCancelled = true;
-      this.#quit = undefined;
       log.info('Quit cancelled');
+      this.#quit.isCancelled = true;
+      // A window on its way out cannot be kept. Only when it has gone is it clear what is left to show.
+      await this.#quit.closing;
     }
     return true;
   }
 
-  /** False when a window stays open because its owner wants it to. */
-  async #closeAllWindows(quit: { isCancelled: boolean }): Promise<boolean> {
+  async #closeAllWindows(quit: Quit): Promise<boolean> {
     for (const window of this.#parts.windows()) {
       if (quit.isCancelled) return false;
       try {

@@ -1,0 +1,48 @@
+import { spawnSync } from 'node:child_process';
+import { readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { hostname } from 'node:os';
+import path from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { acquireSingleInstanceLockWithRecovery } from './instance-lock.ts';
+
+const host = hostname();
+const deadPid = spawnSync('true').pid;
+
+it.each([
+  ['a dead process', `${host}-${deadPid}`, true],
+  ['a process that got the number of a dead one', `${host}-${process.pid}`, true],
+  ['another computer', `${host}-1-${deadPid}`, false],
+  ['no process at all', `${host}-0`, false],
+  ['something else', 'file', false],
+])('takes the lock only from a dead process of this computer: %s', (_whose, target, isTaken) => {
+  const directory = temporaryDirectory();
+  const lock = path.join(directory, 'SingletonLock');
+  if (target === 'file') writeFileSync(lock, '');
+  else symlinkSync(target, lock);
+  symlinkSync('/tmp/gone', path.join(directory, 'SingletonSocket'));
+  const warnings: string[] = [];
+  const isHeld = acquireSingleInstanceLockWithRecovery({
+    userDataPath: directory,
+    requestLock: () => readdirSync(directory).length === 0,
+    warn: (message) => warnings.push(message),
+  });
+  expect(isHeld).toBe(isTaken);
+  expect(readdirSync(directory)).toHaveLength(isTaken ? 0 : 2);
+  expect(warnings).toHaveLength(target === 'file' ? 1 : 0);
+});
+
+it('leaves the lock to a process that runs', () => {
+  const directory = temporaryDirectory();
+  const socket = path.join(directory, 'socket');
+  const server = createServer().listen(socket);
+  onTestFinished(() => void server.close());
+  symlinkSync(`${host}-${process.pid}`, path.join(directory, 'SingletonLock'));
+  symlinkSync(socket, path.join(directory, 'SingletonSocket'));
+  const requestLock = () => false;
+  expect(acquireSingleInstanceLockWithRecovery({ userDataPath: directory, requestLock })).toBe(
+    false,
+  );
+  expect(readdirSync(directory)).toHaveLength(3);
+});

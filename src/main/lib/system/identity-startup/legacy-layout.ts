@@ -1,0 +1,34 @@
+import path from 'node:path';
+import { z } from 'zod';
+import { identityDatabase } from '#main/lib/data/paths/data-locations.ts';
+import { CodedError } from '#shared/errors.ts';
+import { readBoundedFileSync } from '../claim-files/bounded-read.ts';
+import { assertClaimRegularFile } from '../claim-files/regular-file.ts';
+
+const selectionSchema = () =>
+  z.strictObject({
+    version: z.literal(1),
+    kind: z.enum(['legacy', 'identity', 'empty']),
+    database: z.string(),
+  });
+
+/**
+ * Whether this device began with the first release with identities and had nothing older to take over. Its
+ * identities then still lie where that release put them.
+ */
+export function hasLegacyFreshIdentitySource(userData: string): boolean {
+  const claimDirectory = path.join(userData, 'identity-claim', 'v1');
+  const selectionFile = path.join(claimDirectory, 'source-selection.json');
+  if (!assertClaimRegularFile(selectionFile, true)) return false;
+  const { path: database, markerPath } = identityDatabase(userData);
+  const signs = [database, markerPath, path.join(claimDirectory, 'bootstrap.json')];
+  if (!signs.some((file) => assertClaimRegularFile(file, true))) return false;
+  const selection = selectionSchema().parse(
+    JSON.parse(readBoundedFileSync(selectionFile).toString()),
+  );
+  if (selection.kind !== 'empty') return false;
+  if (path.resolve(selection.database) !== path.join(claimDirectory, 'empty-source.sqlite')) {
+    throw new CodedError('CLAIM_SOURCE_SELECTION_CHANGED');
+  }
+  return true;
+}

@@ -1,0 +1,46 @@
+import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
+import { identityCompletions } from '#main/lib/chat-sessions/fan-out/identity-completions.ts';
+import { getInteractionCoordinator } from '#main/lib/chat-sessions/interactions/interaction-coordinator.ts';
+import { searchTasks } from '#main/lib/data/sidebar/search-tasks.ts';
+import {
+  moveProject,
+  moveTask,
+  setSidebarTaskSortPreferences,
+} from '#main/lib/data/sidebar/sidebar-moves.ts';
+import { listActiveTasks } from '#main/lib/data/sidebar/sidebar-tasks.ts';
+import { watchSidebar } from '#main/lib/data/sidebar/watch-sidebar.ts';
+import {
+  projectMoveSchema,
+  recentTasksSchema,
+  sidebarSortSchema,
+  taskMoveSchema,
+  taskSearchSchema,
+} from '#shared/sidebar/sidebar-requests.ts';
+import { identityProcedure } from './trpc.ts';
+
+/** The part of the `chats` router for lists of tasks. How pages use it: `src/shared/sidebar/README.md`. */
+export const sidebarProcedures = {
+  listSidebar: identityProcedure.subscription(({ signal }) =>
+    watchSidebar(
+      {
+        sessions: getChatSessions().sessions,
+        interactions: getInteractionCoordinator(),
+        completions: identityCompletions,
+      },
+      signal,
+    ),
+  ),
+  /** The last used first. */
+  listRecent: identityProcedure
+    .input(recentTasksSchema)
+    .query(({ input }) => listActiveTasks(input.limit)),
+  searchTasks: identityProcedure.input(taskSearchSchema).query(({ input }) => searchTasks(input)),
+
+  moveTask: identityProcedure.input(taskMoveSchema).mutation(({ input }) => moveTask(input)),
+  moveProject: identityProcedure
+    .input(projectMoveSchema)
+    .mutation(({ input }) => moveProject(input)),
+  setSidebarSort: identityProcedure
+    .input(sidebarSortSchema)
+    .mutation(({ input }) => setSidebarTaskSortPreferences(input)),
+};

@@ -1,0 +1,63 @@
+import { z } from 'zod';
+
+/** Names from the icon set of the pages. */
+export const projectIcons = [
+  'folder',
+  'briefcase',
+  'book-open',
+  'calendar',
+  'chart-line',
+  'code',
+  'file-text',
+  'image',
+  'lightbulb',
+  'mail',
+  'megaphone',
+  'star',
+  'users',
+] as const;
+
+export const projectColors = [
+  'gray',
+  'red',
+  'orange',
+  'yellow',
+  'green',
+  'blue',
+  'purple',
+  'pink',
+] as const;
+
+export const maxProjectRootPaths = 10;
+
+export const newProjectSchema = z.object({
+  name: z.string().trim().min(1).max(100),
+  icon: z.enum(projectIcons).default('folder'),
+  iconColor: z.enum(projectColors).default('gray'),
+  /** Absolute. */
+  rootPaths: z.array(z.string()).default([]),
+});
+
+export const projectEditSchema = newProjectSchema.required().extend({
+  id: z.string().min(1),
+  /** The `updatedAt` of the record that was edited. */
+  expectedUpdatedAt: z.date(),
+});
+
+export const projectSchema = z.object({ id: z.string().min(1) });
+
+export type NewProject = z.infer<typeof newProjectSchema>;
+export type ProjectEdit = z.infer<typeof projectEditSchema>;
+
+/** A folder of a project as it is on the disk now. */
+export interface ProjectFolder {
+  path: string;
+  /** Moved, deleted or not connected. Its tasks stay, and work again when it is back. */
+  isMissing: boolean;
+  /** The branch that is checked out there, and where its repository is published. */
+  branch: string | null;
+  remoteUrl: string | null;
+  provider: 'github' | 'gitlab' | 'bitbucket' | null;
+  owner: string | null;
+  repo: string | null;
+}
