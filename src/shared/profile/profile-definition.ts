@@ -110,6 +110,7 @@ export const SHARED_DEFAULT_RUNTIME: ProfileRuntime = {
   agent: {
     policy: {
       vzxStrictReadControl: false,
+      messageSteeringEnabled: true,
       mediaGenerationGateway: 'maas-v1',
       nativeTrace: { enabled: true, schemaVersion: 2, captureMode: 'diagnostic' },
     },

@@ -2,10 +2,13 @@ import { z } from 'zod';
 
 const id = z.string().min(1);
 
-const positionSchema = z.discriminatedUnion('edge', [
-  z.object({ edge: z.enum(['start', 'end']) }),
-  z.object({ edge: z.enum(['before', 'after']), anchorId: id }),
-]);
+/** Where it was dropped; it counts where the order is manual. Pinned ones are anchors by their entry ids. */
+const position = z
+  .discriminatedUnion('edge', [
+    z.object({ edge: z.enum(['start', 'end']) }),
+    z.object({ edge: z.enum(['before', 'after']), anchorId: id }),
+  ])
+  .optional();
 
 /** The `revision` of the layout that the user saw. */
 const expectedRevision = z.int().min(0);
@@ -18,8 +21,7 @@ export const taskMoveSchema = z.object({
     z.object({ type: z.literal('project'), projectId: id }),
     z.object({ type: z.literal('recent') }),
   ]),
-  /** Counts where the order is manual. In the pinned section, the anchor is an entry. */
-  position: positionSchema,
+  position,
   expectedRevision,
 });
 
@@ -27,7 +29,7 @@ export const taskMoveSchema = z.object({
 export const projectMoveSchema = z.object({
   projectId: id,
   section: z.enum(['pinned', 'projects']),
-  position: positionSchema,
+  position,
   expectedRevision,
 });
 

@@ -90,8 +90,9 @@ function insertAtTarget(
   target: DropPosition,
 ): string[] | undefined {
   const others = ids.filter((id) => id !== taskId);
-  if (target.edge === 'start') return [taskId, ...others];
-  if (target.edge === 'end') return [...others, taskId];
+  if (!('anchorId' in target)) {
+    return target.edge === 'start' ? [taskId, ...others] : [...others, taskId];
+  }
   const anchor = others.indexOf(target.anchorId);
   if (anchor === -1) return undefined;
   return others.toSpliced(target.edge === 'after' ? anchor + 1 : anchor, 0, taskId);

@@ -12,6 +12,8 @@ import { identityCompletions } from './fan-out/identity-completions.ts';
 import { chatWindowBroadcast } from './fan-out/window-broadcast.ts';
 import { getInteractionCoordinator } from './interactions/interaction-coordinator.ts';
 import { RuntimeMediaAssetStore } from './media/runtime-media-asset-store.ts';
+import { getProfileHooks } from './permissions/permissions.ts';
+import { isAgentMessageSteeringEnabled } from './steering/steering-switch.ts';
 
 let chatSessions: ChatSessions | undefined;
 
@@ -28,6 +30,8 @@ export function getChatSessions(): ChatSessions {
       getUploadsDirectory: (chatId) => chatWorkspaces.getChatUploadsDirectoryById(chatId),
     }),
     buildAgentOptions,
+    checkPrompt: (message, signal) => getProfileHooks().checkPrompt(message, signal),
+    isSteeringEnabled: isAgentMessageSteeringEnabled,
     workspaces: chatWorkspaces,
     // Nobody follows conversations without a window, and no secrets are replaced in them yet.
     publishFact: () => {},

@@ -15,9 +15,11 @@ import { storeQuestion } from './executor/turn-question.ts';
 import { UnifiedChatExecutor } from './executor/unified-chat-executor.ts';
 import type { ChatWindowBroadcast } from './fan-out/window-broadcast.ts';
 import type { InteractionCoordinator } from './interactions/interaction-coordinator.ts';
+import type { ProfileHooks } from './hooks/profile-hooks.ts';
 import type { RuntimeMediaAssetStore } from './media/runtime-media-asset-store.ts';
 import { persistSdkToolImages } from './media/tool-images.ts';
 import { TurnQueueService } from './queue/turn-queue-service.ts';
+import { TurnSteering } from './steering/turn-steering.ts';
 import { ChatSessionService } from './turns/chat-session-service.ts';
 
 export interface ChatSessionsParts extends AnswerReaders {
@@ -29,6 +31,8 @@ export interface ChatSessionsParts extends AnswerReaders {
   mediaStore: Pick<RuntimeMediaAssetStore, 'persist'>;
   /** What the host gives an agent for as long as it is open. */
   buildAgentOptions: (session: AgentSession) => AgentOptions;
+  checkPrompt: ProfileHooks['checkPrompt'];
+  isSteeringEnabled: () => boolean;
   workspaces: AgentWorkspaces;
   log: CategoryLogger;
 }
@@ -63,8 +67,11 @@ export function createChatSessions(parts: ChatSessionsParts): ChatSessions {
     windows,
     interactions,
     executeTask: (turn, params) => executor.executeTask(turn, params),
+    steer: (subChatId, inputId) => steering.steer(subChatId, inputId),
     log,
   });
+  const isEnabled = parts.isSteeringEnabled;
+  const steering = new TurnSteering({ ...parts, sessions, isEnabled });
 
   /** The agent answers unasked; that becomes a turn as soon as the conversation is free. */
   async function beginUnaskedTurn(runtime: QueryRuntime): Promise<void> {

@@ -5,6 +5,60 @@ import type { Texts } from '../texts.ts';
  * and the reason of a change that was not made.
  */
 export const connectorTexts = {
+  'connectors.title': { en: 'Connectors', zh: '连接器' },
+  'connectors.text': {
+    en: 'Connectors give the agent tools of other programs and web services. They speak the Model Context Protocol (MCP).',
+    zh: '连接器让助手可以使用其他程序和网络服务的工具。它们采用模型上下文协议（MCP）。',
+  },
+  'connectors.none': { en: 'No connectors yet', zh: '还没有连接器' },
+  'connectors.add': { en: 'Add a connector', zh: '添加连接器' },
+  'connectors.change': { en: 'Change “{name}”', zh: '更改“{name}”' },
+  'connectors.connect': { en: 'Connect', zh: '连接' },
+  'connectors.save': { en: 'Save', zh: '保存' },
+  'connectors.edit': { en: 'Change', zh: '更改' },
+  'connectors.remove': { en: 'Remove', zh: '移除' },
+  'connectors.remove.title': { en: 'Remove “{name}”?', zh: '移除“{name}”？' },
+  'connectors.remove.text': {
+    en: 'The agent loses its tools, and its passwords are forgotten.',
+    zh: '助手将无法再使用其工具，保存的密码也会删除。',
+  },
+  'connectors.more': { en: 'More for {name}', zh: '{name} 的更多操作' },
+  'connectors.tool': { en: '{count} tool', zh: '{count} 个工具' },
+  'connectors.tools': { en: '{count} tools', zh: '{count} 个工具' },
+
+  'connectors.form.name': { en: 'Name', zh: '名称' },
+  'connectors.form.nameMissing': { en: 'Give it a name.', zh: '请输入名称。' },
+  'connectors.form.kind': { en: 'Where it runs', zh: '运行位置' },
+  'connectors.form.program': { en: 'On this computer', zh: '本机程序' },
+  'connectors.form.web': { en: 'On the web', zh: '网络服务' },
+  'connectors.form.command': { en: 'Command', zh: '命令' },
+  'connectors.form.command.hint': {
+    en: 'Put quotes around words with blanks in them.',
+    zh: '包含空格的内容请加引号。',
+  },
+  'connectors.form.argumentsKept': {
+    en: 'Its arguments are kept and not shown, as they may hold passwords. To change them, write the whole command.',
+    zh: '参数可能包含密码，因此不显示，但会保留。如需更改，请写出完整命令。',
+  },
+  'connectors.form.commandMissing': {
+    en: 'Which program is to be started?',
+    zh: '请输入要启动的程序。',
+  },
+  'connectors.form.quoteOpen': { en: 'A quote has no end.', zh: '引号没有成对。' },
+  'connectors.form.url': { en: 'Address', zh: '地址' },
+  'connectors.form.urlWrong': {
+    en: 'Type an address that begins with https:// or http://.',
+    zh: '请输入以 https:// 或 http:// 开头的地址。',
+  },
+  'connectors.form.variables': { en: 'Environment variables', zh: '环境变量' },
+  'connectors.form.headers': { en: 'Headers', zh: '请求头' },
+  'connectors.form.secretName': { en: 'Name', zh: '名称' },
+  'connectors.form.secretValue': { en: 'Value of {name}', zh: '{name} 的值' },
+  'connectors.form.secretValue.short': { en: 'Value', zh: '值' },
+  'connectors.form.saved': { en: 'Saved', zh: '已保存' },
+  'connectors.form.addSecret': { en: 'Add', zh: '添加' },
+  'connectors.form.removeSecret': { en: 'Remove {name}', zh: '移除 {name}' },
+
   'connectors.status.disabled': { en: 'Off', zh: '已关闭' },
   'connectors.status.pending': { en: 'Connecting', zh: '连接中' },
   'connectors.status.connected': { en: 'Connected', zh: '已连接' },

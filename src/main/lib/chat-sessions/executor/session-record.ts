@@ -33,7 +33,7 @@ export function readSessionRecord(subChatId: string): SessionRecord {
 
 export function updateSessionRecord(
   subChatId: string,
-  changes: { sessionId?: string; streamId?: string | null },
+  changes: { sessionId?: string | null; streamId?: string | null },
 ): void {
   assertSubChatIdentityAccess(subChatId);
   const statement = getDatabase().update(subChats).set(changes).where(eq(subChats.id, subChatId));

@@ -1,8 +1,10 @@
+import { randomUUID } from 'node:crypto';
 import { updateChatTaskStatus } from '#main/lib/data/chats/chat-records.ts';
 import type {
   StreamingSnapshot,
   StreamStartUserMessage,
 } from '#shared/chat-session/window-events.ts';
+import type { ApiError } from '#shared/messages/api-error.ts';
 import type { MessageStatus, TaskStatus } from '#shared/messages/message.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import type { IdentityCompletions } from '../fan-out/identity-completions.ts';
@@ -12,6 +14,7 @@ import {
   SessionMessageTurnProjector,
   type TurnProjectorDependencies,
 } from '../projection/turn-projector.ts';
+import { clearFailureStreak, recordTurnFailure } from '../recovery/failure-streak.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 import { updateSessionRecord } from './session-record.ts';
 
@@ -25,21 +28,26 @@ export class TurnAnswer {
   readonly stream: TurnStream;
   readonly #turn: RunningTurn;
   readonly #readers: AnswerReaders;
-  readonly #projector: SessionMessageTurnProjector;
+  #projector: SessionMessageTurnProjector;
   #hasFailed = false;
+  #failure: ApiError | undefined;
 
   constructor(turn: RunningTurn, readers: AnswerReaders) {
     this.#turn = turn;
     this.#readers = readers;
-    const { chatId, subChatId, hostTurnId, assistantMessageId, identityScope } = turn;
+    const { chatId, subChatId, hostTurnId: turnId } = turn;
     this.stream = new TurnStream({
-      turn: { chatId, subChatId, turnId: hostTurnId, assistantMessageId },
+      turn: {
+        chatId,
+        subChatId,
+        turnId,
+        get assistantMessageId() {
+          return turn.assistantMessageId;
+        },
+      },
       windows: readers.windows,
     });
-    this.#projector = new SessionMessageTurnProjector(
-      { chatId, subChatId, assistantMessageId, identityScope, presentationId: hostTurnId },
-      readers,
-    );
+    this.#projector = this.#createProjector();
   }
 
   begin(userMessages: StreamStartUserMessage[]): void {
@@ -52,10 +60,21 @@ export class TurnAnswer {
     this.stream.broadcastStreamSegmentStart(userMessages);
   }
 
+  /** A message has joined the turn. What was said before it stays, and a new message of the agent begins. */
+  continueAfter(question: StreamStartUserMessage): void {
+    this.write([{ type: 'finish' }]);
+    this.stream.flush();
+    this.#projector.flushAssistantSnapshot('completed', 'completed');
+    this.#turn.assistantMessageId = randomUUID();
+    this.#projector = this.#createProjector();
+    this.begin([question]);
+  }
+
   write(events: readonly SessionEvent[]): void {
     for (const event of events) {
       // A single tool call that failed is the agent's business, and the turn goes on.
-      if (event.type === 'api-error' && event.toolCallId === undefined) this.#hasFailed = true;
+      if (event.type === 'api-error' && event.toolCallId === undefined) this.#failure = event;
+      this.#hasFailed ||= this.#failure !== undefined || event.type === 'error';
       this.#projector.project(event);
       this.stream.push(event);
     }
@@ -67,12 +86,28 @@ export class TurnAnswer {
     this.#projector.flushAssistantSnapshot(status, taskStatus);
     const { chatId, subChatId, assistantMessageId, identityScope } = this.#turn;
     updateSessionRecord(subChatId, { streamId: null });
+    this.#judgeSession(subChatId);
     updateChatTaskStatus(chatId, taskStatus);
     const { identityKey } = identityScope;
     const facts = { identityKey, chatId, subChatId, assistantMessageId, taskStatus };
     const { eventId } = this.#readers.completions.add(facts);
     this.#turn.readAnswer = undefined;
     this.stream.broadcastStreamComplete({ taskStatus, eventId });
+  }
+
+  /** A session that makes every turn fail is left; the next turn begins with another one. */
+  #judgeSession(subChatId: string): void {
+    const isAtFault = this.#failure && recordTurnFailure(subChatId, this.#failure);
+    if (isAtFault) updateSessionRecord(subChatId, { sessionId: null });
+    if (isAtFault || !this.#hasFailed) clearFailureStreak(subChatId);
+  }
+
+  #createProjector(): SessionMessageTurnProjector {
+    const { chatId, subChatId, hostTurnId, assistantMessageId, identityScope } = this.#turn;
+    return new SessionMessageTurnProjector(
+      { chatId, subChatId, assistantMessageId, identityScope, presentationId: hostTurnId },
+      this.#readers,
+    );
   }
 
   #getSnapshot(): Omit<StreamingSnapshot, 'pendingInteractions'> {

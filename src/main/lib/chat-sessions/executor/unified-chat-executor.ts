@@ -7,17 +7,15 @@ import type {
   TurnListener,
 } from '#main/lib/agent-engines/main-session/runtime-turn.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import { findMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { createTurnFileCards } from '#main/lib/files/artifacts/turn-file-cards.ts';
-import { asReminder } from '#platform/agent-sdk/reminder.ts';
-import { errorMessage } from '#shared/errors.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
-import { readAttachedImages } from '../prompt/attached-images.ts';
-import { buildMainSessionPromptFromParts } from '../prompt/prompt-from-parts.ts';
-import { buildTurnReminders } from '../prompt/turn-reminders.ts';
-import { buildMainSessionUserMessage } from '../prompt/user-message.ts';
+import type { ProfileHooks } from '../hooks/profile-hooks.ts';
+import { buildTurnMessage } from '../prompt/turn-message.ts';
 import { projectEngineFailureToApiError } from '../sdk-events/api-error-projection.ts';
 import { SdkMessageToSessionEventAdapter } from '../sdk-events/sdk-message-adapter.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
@@ -32,6 +30,8 @@ interface Parts extends AnswerReaders {
   runtimes: Pick<MainSessionRuntimes, 'terminateMainSessionTurn' | 'closeMainSessionQueryRuntime'>;
   /** Moves the input from the queue into the history. */
   storeQuestion: (params: TurnInputParams) => Question;
+  /** What the organisation adds to the message. Fails when it may not be sent. */
+  checkPrompt: ProfileHooks['checkPrompt'];
   persistToolImages: (
     events: readonly SessionEvent[],
     chatId: string,
@@ -80,8 +80,7 @@ export class UnifiedChatExecutor {
     params: TurnInputParams,
     { message: question, isRepeated }: Question,
   ): Promise<Asked> {
-    const { userMessageParts: parts = [], userSelectedDirectories = [], outputDirectory } = params;
-    const images = await readAttachedImages(parts);
+    const { userSelectedDirectories = [], outputDirectory } = params;
     const runtime = await this.#parts.agents.open(turn, {
       cwd: params.cwd,
       directories: [...userSelectedDirectories, ...(outputDirectory ? [outputDirectory] : [])],
@@ -94,14 +93,9 @@ export class UnifiedChatExecutor {
       buildHistory: () => buildHistoryReminder(turn.subChatId, question.sequence),
     });
     if (isRepeated) await forgetMessage(runtime, question.id);
+    const { checkPrompt } = this.#parts;
+    const message = await buildTurnMessage(params, runtime, { checkPrompt, signal: turn.signal });
     turn.signal.throwIfAborted();
-    const message = buildMainSessionUserMessage({
-      sessionId: runtime.sessionId,
-      uuid: question.id,
-      prompt: buildMainSessionPromptFromParts(params.prompt, parts),
-      images,
-      literalContext: buildTurnReminders(params).map(asReminder).join('\n'),
-    });
     const runtimeTurn = runtime.submitTurn({ ...this.#listenerOf(turn, answer), message });
     return { runtime, runtimeTurn };
   }
@@ -157,15 +151,24 @@ export class UnifiedChatExecutor {
       stopping = this.#stopAgent(turn);
     };
     turn.signal.addEventListener('abort', stop, { once: true });
+    // Between the agent's own messages, since some of those before it may not have been read yet.
+    turn.onSteerBoundary = ({ id }) =>
+      runtimeTurn.output.push({ type: 'command_lifecycle', command_uuid: id, state: 'started' });
     try {
       for await (const message of runtimeTurn.output) {
         await waitForChatIdentityScope(turn.identityScope);
+        if (message.type === 'command_lifecycle') {
+          const joined = findMessageById(turn.subChatId, message.command_uuid);
+          if (joined) answer.continueAfter(toStreamStartUserMessage(joined));
+          continue;
+        }
         const events = adapter.convert(message);
         const stored = await this.#parts.persistToolImages(events, turn.chatId);
         answer.write(await fileCards.addTo(stored));
       }
     } finally {
       turn.signal.removeEventListener('abort', stop);
+      turn.onSteerBoundary = undefined;
       runtime.completeTurn(runtimeTurn);
       // Nothing else may begin in the conversation before that.
       await stopping;
@@ -205,5 +208,9 @@ async function forgetMessage(runtime: QueryRuntime, messageId: string): Promise<
 }
 
 function describeFailure(error: unknown): SessionEvent {
+  if (error instanceof CodedError && error.code === 'PROMPT_REFUSED') {
+    const reason = error.trpcDetails?.reason ?? '';
+    return { type: 'error', errorText: t('permissions.promptRefused', { reason }).trim() };
+  }
   return projectEngineFailureToApiError(decodeMainSessionFailure(error, 'turn'));
 }

@@ -13,15 +13,12 @@ import {
 } from '#main/lib/data/turn-inputs/steering.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
-import { asReminder } from '#platform/agent-sdk/reminder.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { readSessionRecord } from '../executor/session-record.ts';
+import type { ProfileHooks } from '../hooks/profile-hooks.ts';
 import type { InteractionCoordinator } from '../interactions/interaction-coordinator.ts';
-import { readAttachedImages } from '../prompt/attached-images.ts';
-import { buildMainSessionPromptFromParts } from '../prompt/prompt-from-parts.ts';
-import { buildTurnReminders } from '../prompt/turn-reminders.ts';
-import { buildMainSessionUserMessage } from '../prompt/user-message.ts';
+import { buildTurnMessage } from '../prompt/turn-message.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 
@@ -31,8 +28,7 @@ interface Parts {
   sessions: Pick<ChatSessionService, 'getRunningTurn' | 'broadcastQueueState'>;
   interactions: Pick<InteractionCoordinator, 'snapshot'>;
   runtimes: Pick<MainSessionRuntimes, 'steerMainSessionTurn' | 'addMainSessionDirectories'>;
-  /** The message is a part of the conversation now; what the agent says next answers it too. */
-  onJoined: (turn: RunningTurn, message: StoredMessage) => void;
+  checkPrompt: ProfileHooks['checkPrompt'];
   log: CategoryLogger;
 }
 
@@ -49,20 +45,21 @@ export class TurnSteering {
    * before the agent could read it, and then gets its own.
    */
   async steer(subChatId: string, inputId: string): Promise<boolean> {
-    const { inputs, sessions, runtimes } = this.#parts;
+    const { inputs, sessions, runtimes, checkPrompt } = this.#parts;
     const turn = sessions.getRunningTurn(subChatId);
     const params = inputs.getParams(inputId, subChatId);
     if (!turn || !params || !this.#isSteerable(turn, params)) return false;
-    const { userMessageParts = [], userSelectedDirectories = [] } = params;
-    const images = await readAttachedImages(userMessageParts);
-    await runtimes.addMainSessionDirectories(subChatId, userSelectedDirectories);
-    const message = buildMainSessionUserMessage({
-      sessionId: readSessionRecord(subChatId).sessionId ?? '',
-      uuid: params.userMessageId,
-      prompt: buildMainSessionPromptFromParts(params.prompt, userMessageParts),
-      images,
-      literalContext: buildTurnReminders(params).map(asReminder).join('\n'),
+    await runtimes.addMainSessionDirectories(subChatId, params.userSelectedDirectories ?? []);
+    const { sessionId, cwd } = readSessionRecord(subChatId);
+    const session = { sessionId: sessionId ?? '', cwd: cwd ?? '' };
+    const message = await buildTurnMessage(params, session, {
+      checkPrompt,
+      signal: turn.signal,
+    }).catch((error: unknown) => {
+      const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
+      this.#parts.log.info('A message waits for its own turn, which will say why', facts);
     });
+    if (!message) return false;
 
     const { hostTurnId } = turn;
     if (!steerQueuedInput(inputId, { targetTurnId: hostTurnId, origin: 'user' })) return false;
@@ -87,7 +84,7 @@ export class TurnSteering {
       onDispatched: () =>
         this.#settle(turn, () => {
           const message = storeSteeredMessage(turn, params);
-          this.#parts.onJoined(turn, message);
+          turn.onSteerBoundary?.(message);
         }),
       onHandled: () => this.#settle(turn, () => markSteerHandled(inputId)),
       onUnhandled: (code, message) => this.#settle(turn, () => rejectSteer(inputId, code, message)),

@@ -57,6 +57,8 @@ function openChat(engines: TestEngines, silenceLimit: number): TestChat {
       canUseTool: async () => ({ behavior: 'allow' }),
       requestLimits: { maxAttempts: 2, retryDelay: 10, silenceLimit },
     }),
+    checkPrompt: async () => [],
+    isSteeringEnabled: () => true,
     workspaces: {
       getChatDirectory: () => path.join(directory, 'work'),
       getChatUploadsDirectoryById: () => path.join(directory, 'uploads'),

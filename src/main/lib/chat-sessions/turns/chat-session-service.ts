@@ -40,6 +40,8 @@ interface Parts {
   windows: Pick<ChatWindowBroadcast, 'broadcastToAllWindows'>;
   interactions: Pick<InteractionCoordinator, 'snapshot'>;
   executeTask: (turn: RunningTurn, params: TurnInputParams) => Promise<void>;
+  /** Lets a waiting message join the running turn, if it can. */
+  steer: (subChatId: string, inputId: string) => Promise<boolean>;
   log: CategoryLogger;
 }
 
@@ -112,13 +114,15 @@ export class ChatSessionService {
   ): Promise<SubmittedMessage> {
     const { chatId, subChatId, userMessageId } = params;
     if (!checkSubChatIdentityAccess(subChatId, chatId)) throw new CodedError('SUB_CHAT_NOT_FOUND');
-    return this.runSubChatSerial(subChatId, () => {
-      const { inputs } = this.#parts;
+    return this.runSubChatSerial(subChatId, async () => {
+      const { inputs, steer } = this.#parts;
       inputs.submit({ params, ...submission });
       this.processNextInQueue(subChatId);
       this.broadcastQueueState(subChatId);
-      const state = inputs.getSubmission(userMessageId)?.state;
-      return { queued: state === 'queued', queueItemId: userMessageId };
+      const queued = inputs.getSubmission(userMessageId)?.state === 'queued';
+      const { followUpMode } = inputs.getSnapshot(subChatId);
+      if (queued && followUpMode === 'steer') await steer(subChatId, userMessageId);
+      return { queued, queueItemId: userMessageId };
     });
   }
 

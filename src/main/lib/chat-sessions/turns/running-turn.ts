@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { StreamingSnapshot } from '#shared/chat-session/window-events.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
@@ -24,11 +25,14 @@ export class RunningTurn {
   readonly mode: 'agent' | 'plan';
   /** By which everything outside the engine knows the turn. */
   readonly hostTurnId = randomUUID();
-  readonly assistantMessageId = randomUUID();
+  /** Another one after each message that joins the turn. */
+  assistantMessageId = randomUUID();
   /** Settles when nothing of it runs any more. */
   completion: Promise<void> = Promise.resolve();
   /** Set while the answer is being written. */
   readAnswer: (() => Omit<StreamingSnapshot, 'pendingInteractions'>) | undefined;
+  /** Set while the agent is heard. The message has joined the turn: what follows answers it too. */
+  onSteerBoundary: ((message: StoredMessage) => void) | undefined;
   readonly #abort = new AbortController();
 
   constructor({ chatId, subChatId, identityScope, mode = 'agent' }: RunningTurnInput) {

@@ -1,0 +1,75 @@
+import { expect, it } from 'vitest';
+import {
+  type DropPosition,
+  materializeSidebarTaskOrder,
+  moveSidebarTaskOrder,
+  type SectionItem,
+  type TaskSortMode,
+} from './task-order.ts';
+
+/** Used one after the other, the first one last. */
+const items: SectionItem[] = ['a', 'b', 'c', 'd', 'e'].map((id, index) => ({
+  id,
+  name: id === 'e' ? null : `Task ${10 - index}`,
+  createdAt: new Date(index === 2 ? 9000 : 0),
+  activityAt: new Date(5000 - index * 1000),
+}));
+
+it.each<[TaskSortMode, string]>([
+  ['recency', 'abcde'],
+  ['created', 'cabde'],
+  ['name', 'edcba'],
+  ['manual', 'dabce'],
+])('sorts by %s', (mode, expected) => {
+  const shown = materializeSidebarTaskOrder(items.toReversed(), mode, ['gone', 'd', 'a', 'd']);
+  expect(shown.map(({ id }) => id).join('')).toBe(expected);
+});
+
+interface Move {
+  order?: string;
+  task: string;
+  target: DropPosition;
+  forcePersist?: boolean;
+  shown: string;
+  stored: string;
+}
+
+it.each<Move>([
+  { task: 'c', target: { edge: 'start' }, shown: 'cabde', stored: 'cab' },
+  { task: 'a', target: { edge: 'after', anchorId: 'c' }, shown: 'bcade', stored: 'bca' },
+  { task: 'b', target: { edge: 'end' }, shown: 'acdeb', stored: 'acdeb' },
+  // X and Y are not shown at the moment.
+  { order: 'XdYa', task: 'a', target: { edge: 'start' }, shown: 'adbce', stored: 'XaYd' },
+  { order: 'dX', task: 'b', target: { edge: 'start' }, shown: 'bdace', stored: 'bXda' },
+  // Nothing moves, so nothing is stored, unless the task has only just come here.
+  { order: 'X', task: 'b', target: { edge: 'after', anchorId: 'a' }, shown: 'abcde', stored: 'X' },
+  {
+    task: 'b',
+    target: { edge: 'after', anchorId: 'a' },
+    forcePersist: true,
+    shown: 'abcde',
+    stored: 'ab',
+  },
+  {
+    order: 'd',
+    task: 'b',
+    target: { edge: 'after', anchorId: 'gone' },
+    shown: 'dabce',
+    stored: 'd',
+  },
+  { order: 'd', task: 'gone', target: { edge: 'start' }, shown: 'dabce', stored: 'd' },
+])(
+  'moves $task from $order to $shown',
+  ({ order = '', task, target, forcePersist, ...expected }) => {
+    const { changed, orderedTaskIds, persistedOrder } = moveSidebarTaskOrder({
+      items,
+      mode: 'manual',
+      persistedOrder: [...order],
+      taskId: task,
+      target,
+      forcePersist,
+    });
+    expect({ shown: orderedTaskIds.join(''), stored: persistedOrder.join('') }).toEqual(expected);
+    expect(changed).toBe(expected.stored !== order);
+  },
+);
