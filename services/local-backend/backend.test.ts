@@ -7,7 +7,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { readAddressMap } from './backend.ts';
-import { startTestBackend, type TestBackend } from './test-backend.ts';
+import { createMappedFetch, startTestBackend, type TestBackend } from './test-backend.ts';
 
 async function open(folder = temporaryDirectory()): Promise<TestBackend> {
   const backend = await startTestBackend({ folder });
@@ -51,6 +51,14 @@ test('garbage on the port is refused and harms nobody', async () => {
     expect(answer.status).toBeLessThan(500);
   }
   expect((await readUser(backend, backend.signIn().accessToken)).status).toBe(200);
+});
+
+test('nobody who cannot read the address map gets through the TLS, not even with a token', async () => {
+  const backend = await open();
+  const { accessToken } = backend.signIn();
+  const stranger = createMappedFetch({ ...backend.addressMap, clientIdentity: '' });
+  await expect(readUser({ ...backend, fetch: stranger }, accessToken)).rejects.toThrow();
+  expect((await readUser(backend, accessToken)).status).toBe(200);
 });
 
 test('without TLS only the pages for the browser are there', async () => {

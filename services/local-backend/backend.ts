@@ -58,6 +58,7 @@ export async function startBackend(options: BackendOptions): Promise<Backend> {
   const addressMap = {
     hosts: Object.fromEntries(hosts.map((host) => [host, server.port])),
     certificateAuthority: certificates.authority,
+    clientIdentity: certificates.clientIdentity,
   };
   writePrivateFile(addressMapFile(folder), JSON.stringify(addressMap, null, 2));
   return { addressMap, services, close: server.close };

@@ -56,7 +56,9 @@ async function connectToOther(): Promise<Socket | undefined> {
   try {
     const signal = AbortSignal.timeout(1000);
     await once(socket, 'connect', { signal });
-    const secure = connect({ socket, servername: host, ca: map.certificateAuthority });
+    const { certificateAuthority: ca, clientIdentity } = map;
+    const identity = { ca, cert: clientIdentity, key: clientIdentity };
+    const secure = connect({ socket, servername: host, ...identity });
     await once(secure, 'secureConnect', { signal });
     return socket;
   } catch {

@@ -50,8 +50,10 @@ export async function startTestBackend(
   };
 }
 
-function createMappedFetch({ hosts, certificateAuthority }: AddressMap): typeof fetch {
-  const connect = buildConnector({ ca: certificateAuthority });
+/** Reaches the service origins where the map says, as the application does in development. */
+export function createMappedFetch(addressMap: AddressMap): typeof fetch {
+  const { hosts, certificateAuthority: ca, clientIdentity } = addressMap;
+  const connect = buildConnector({ ca, cert: clientIdentity, key: clientIdentity });
   const dispatcher = new Agent({
     connect: (target, done) =>
       connect(

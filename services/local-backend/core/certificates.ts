@@ -8,6 +8,8 @@ export interface Certificates {
   authority: string;
   certificate: string;
   key: string;
+  /** By which the services know the application: a certificate and its key in one text. */
+  clientIdentity: string;
 }
 
 const day = 24 * 60 * 60 * 1000;
@@ -22,18 +24,20 @@ export async function loadCertificates(folder: string, hosts: string[]): Promise
   return made;
 }
 
-function isUsable({ certificate }: Certificates, hosts: string[]): boolean {
+function isUsable({ certificate, clientIdentity }: Certificates, hosts: string[]): boolean {
   const parsed = new X509Certificate(certificate);
   const lasts = Date.parse(parsed.validTo) > Date.now() + 30 * day;
-  return lasts && hosts.every((host) => parsed.checkHost(host) !== undefined);
+  const isForHosts = hosts.every((host) => parsed.checkHost(host) !== undefined);
+  // Folders of earlier versions have no identity for the application.
+  return lasts && isForHosts && Boolean(clientIdentity);
 }
 
-/** The authority signs this one certificate; its private key is then forgotten, so it can sign no other. */
+/** The authority signs these two certificates; its private key is then forgotten, so it can sign no other. */
 async function makeCertificates(hosts: string[]): Promise<Certificates> {
   const x509 = await importX509();
   const signingAlgorithm = { name: 'ECDSA', namedCurve: 'P-256', hash: 'SHA-256' };
-  const authorityKeys = await crypto.subtle.generateKey(signingAlgorithm, true, ['sign', 'verify']);
-  const keys = await crypto.subtle.generateKey(signingAlgorithm, true, ['sign', 'verify']);
+  const makeKeys = () => crypto.subtle.generateKey(signingAlgorithm, true, ['sign', 'verify']);
+  const authorityKeys = await makeKeys();
   const validity = {
     notBefore: new Date(Date.now() - day),
     notAfter: new Date(Date.now() + 800 * day),
@@ -48,25 +52,33 @@ async function makeCertificates(hosts: string[]): Promise<Certificates> {
       new x509.KeyUsagesExtension(x509.KeyUsageFlags.keyCertSign, true),
     ],
   });
-  const certificate = await x509.X509CertificateGenerator.create({
-    ...validity,
-    subject: 'CN=NuvikWork local services',
-    issuer: authority.subject,
-    signingAlgorithm,
-    signingKey: authorityKeys.privateKey,
-    publicKey: keys.publicKey,
-    extensions: [
-      new x509.BasicConstraintsExtension(false, undefined, true),
-      new x509.SubjectAlternativeNameExtension(
-        hosts.map((value) => ({ type: 'dns' as const, value })),
-      ),
-    ],
-  });
-  const key = await crypto.subtle.exportKey('pkcs8', keys.privateKey);
+  const issue = async (hostNames: string[]) => {
+    const keys = await makeKeys();
+    const certificate = await x509.X509CertificateGenerator.create({
+      ...validity,
+      subject: `CN=${hostNames[0]}`,
+      issuer: authority.subject,
+      signingAlgorithm,
+      signingKey: authorityKeys.privateKey,
+      publicKey: keys.publicKey,
+      extensions: [
+        new x509.BasicConstraintsExtension(false, undefined, true),
+        new x509.SubjectAlternativeNameExtension(
+          hostNames.map((value) => ({ type: 'dns' as const, value })),
+        ),
+      ],
+    });
+    const key = await crypto.subtle.exportKey('pkcs8', keys.privateKey);
+    return {
+      certificate: certificate.toString('pem'),
+      key: x509.PemConverter.encode(key, 'PRIVATE KEY'),
+    };
+  };
+  const client = await issue(['application.invalid']);
   return {
     authority: authority.toString('pem'),
-    certificate: certificate.toString('pem'),
-    key: x509.PemConverter.encode(key, 'PRIVATE KEY'),
+    ...(await issue(hosts)),
+    clientIdentity: `${client.certificate}\n${client.key}`,
   };
 }
 

@@ -20,11 +20,13 @@ const tlsHandshake = 0x16;
 
 /**
  * One loopback port that speaks TLS to the application and plain HTTP to the user's own browser, which
- * does not know our certificate authority. The first byte tells them apart.
+ * does not know our certificate authority. The first byte tells them apart. Everybody on this computer
+ * reaches the port, so TLS is only for those who can read the address map.
  */
 export async function listen(options: ServerOptions): Promise<RunningServer> {
-  const { certificate: cert, key } = options.certificates;
-  const secure = createSecureServer({ cert, key }, (request, response) => {
+  const { certificate: cert, key, authority: ca } = options.certificates;
+  const identification = { ca, requestCert: true, rejectUnauthorized: true };
+  const secure = createSecureServer({ cert, key, ...identification }, (request, response) => {
     void options.handle(request, response, true);
   });
   const plain = createServer((request, response) => {

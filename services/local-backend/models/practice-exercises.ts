@@ -37,28 +37,26 @@ export const exercises: Exercise[] = [
     answer: ({ text, outcomes: [listing, written] }) => {
       if (!listing) return listFolder();
       if (written) {
-        const file = String(written.input.file_path);
+        // The tool tells the whole path.
+        const file = /\/.*\.md/.exec(written.text)?.[0] ?? String(written.input.file_path);
         return { text: text('practiceModel.reportWritten', { file }) };
       }
-      const { folder, entries } = readListing(listing.text);
+      const entries = readListing(listing.text);
       const earlier = entries.filter((name) => name.startsWith('practice-report')).length;
       const name = earlier > 0 ? `practice-report-${earlier + 1}.md` : 'practice-report.md';
       const content = [
-        `# ${text('practiceModel.reportTitle', { folder })}`,
+        `# ${text('practiceModel.reportTitle')}`,
         text('practiceModel.reportBody', { count: entries.length }),
         entries.map((entry) => `- ${entry}`).join('\n'),
       ];
-      return callTool('Write', {
-        file_path: `${folder}/${name}`,
-        content: `${content.join('\n\n')}\n`,
-      });
+      return callTool('Write', { file_path: name, content: `${content.join('\n\n')}\n` });
     },
   },
   {
     pattern: /\b(?:list|files|folder)\b|列出|文件/i,
     answer: ({ text, outcomes: [listing] }) => {
       if (!listing) return listFolder();
-      const { entries } = readListing(listing.text);
+      const entries = readListing(listing.text);
       const result = quote(entries.join('\n'));
       return { text: text('practiceModel.filesListed', { count: entries.length, result }) };
     },
@@ -107,12 +105,13 @@ function callTool(name: string, input: Record<string, unknown>): ModelAnswerInpu
 }
 
 function listFolder(): ModelAnswerInput {
-  return callTool('Bash', { command: 'pwd && ls -1A', description: 'List the folder' });
+  return callTool('Glob', { pattern: '/*' });
 }
 
-function readListing(text: string): { folder: string; entries: string[] } {
-  const [folder = '.', ...entries] = text.split('\n');
-  return { folder, entries };
+/** The names of the files. The tool answers whole paths, or a sentence when there are none. */
+function readListing(text: string): string[] {
+  const paths = text.split('\n').filter((line) => line.startsWith('/'));
+  return paths.map((file) => file.slice(file.lastIndexOf('/') + 1));
 }
 
 /** Four characters, so that a fence in the text does not end it. */

@@ -83,13 +83,13 @@ NUVIKWORK_MODEL_NAME=…
     zh: '命令已运行，输出如下：\n\n{result}',
   },
   'practiceModel.filesListed': {
-    en: 'This folder holds {count} entries:\n\n{result}',
-    zh: '这个文件夹中有 {count} 项：\n\n{result}',
+    en: 'This folder holds {count} files:\n\n{result}',
+    zh: '这个文件夹中有 {count} 个文件：\n\n{result}',
   },
-  'practiceModel.reportTitle': { en: 'Report about {folder}', zh: '关于 {folder} 的报告' },
+  'practiceModel.reportTitle': { en: 'Report about this folder', zh: '关于这个文件夹的报告' },
   'practiceModel.reportBody': {
-    en: 'The folder holds {count} entries:',
-    zh: '这个文件夹中有 {count} 项：',
+    en: 'The folder holds {count} files:',
+    zh: '这个文件夹中有 {count} 个文件：',
   },
   'practiceModel.reportWritten': {
     en: 'The report is ready: `{file}`',
