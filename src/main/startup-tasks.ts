@@ -41,4 +41,14 @@ export const startupTasks: StartupTask[] = [
       return getChatSessions().start(getAuthManagerV2());
     },
   },
+  {
+    name: 'messages',
+    async start() {
+      const { backfillMessagesFromSubChats } =
+        await import('./lib/data/messages/legacy-messages.ts');
+      const { startMessageIndexing } = await import('./lib/data/messages/search-index.ts');
+      await backfillMessagesFromSubChats();
+      return startMessageIndexing();
+    },
+  },
 ];

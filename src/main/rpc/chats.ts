@@ -49,12 +49,14 @@ import {
 } from '#shared/chats/session-drafts.ts';
 import { subChatSchema } from '#shared/chat-session/turn-queue.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { sidebarProcedures } from './sidebar.ts';
 import { identityProcedure, type RpcContext, router } from './trpc.ts';
 
 const onChats = identityProcedure.input(chatSelectionSchema);
 
 /** Tasks and their conversations. How pages use it: `src/shared/chats/README.md`. */
 export const chatProcedures = router({
+  ...sidebarProcedures,
   get: identityProcedure.input(chatSchema).query(({ input }) => getChatWithDetails(input.id)),
   getSubChat: identityProcedure.input(chatSchema).query(({ input }) => getSubChatById(input.id)),
   listArchived: identityProcedure.query(() => listArchivedChats()),

@@ -1,8 +1,12 @@
 import { TRPCError } from '@trpc/server';
 import type { TRPC_ERROR_CODE_KEY } from '@trpc/server/rpc';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
-import type { ErrorDetails } from '#shared/errors.ts';
+import { reportDatabaseFailure } from '#main/lib/data/db/damage.ts';
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { CodedError, type ErrorDetails } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
+
+const log = createCategoryLogger('Rpc');
 
 /** The details that an error or one of its causes has for the page. */
 export function readTrpcErrorDetails(error: unknown): ErrorDetails | undefined {
@@ -33,8 +37,22 @@ const identityErrorCodes: Record<string, TRPC_ERROR_CODE_KEY> = {
   IDENTITY_SCOPE_STALE: 'CONFLICT',
 };
 
-/** Passes a failure on; one of the local identity gets the code by which pages tell what to do. */
-export function localIdentityTrpcError(error: unknown): never {
+/**
+ * Passes a failure on. What pages tell people apart gets its own code; what nobody foresaw is kept in the
+ * log, since the page is told only that it happened.
+ */
+export function passFailureOn(error: unknown, path: string): never {
+  const cause = error instanceof TRPCError ? error.cause : error;
+  if (reportDatabaseFailure(cause)) {
+    log.error('The database is damaged', cause);
+    throw new TRPCError({ code: 'INTERNAL_SERVER_ERROR', message: 'DATABASE_DAMAGED', cause });
+  }
+  if (cause !== undefined && !(cause instanceof CodedError))
+    log.error('A call of a page failed', { path, cause });
+  localIdentityTrpcError(error);
+}
+
+function localIdentityTrpcError(error: unknown): never {
   const cause = error instanceof TRPCError ? error.cause : error;
   if (!(cause instanceof LocalIdentityError)) throw error;
   const code = identityErrorCodes[cause.code] ?? 'PRECONDITION_FAILED';

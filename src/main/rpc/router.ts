@@ -7,6 +7,7 @@ export const appRouter = router({
   app: lazy(() => import('./app.ts')),
   auth: lazy(() => import('./auth.ts')),
   chats: lazy(() => import('./chats.ts')),
+  localProjects: lazy(() => import('./local-projects.ts')),
   mcp: lazy(() => import('./mcp.ts')),
   files: lazy(() => import('./files.ts')),
   settings: lazy(() => import('./settings.ts')),

@@ -8,7 +8,7 @@ import {
 } from '@trpc/server';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { Channel, RpcCall, RpcReply, RpcRequest } from '#shared/rpc/channel.ts';
-import { localIdentityTrpcError } from './errors.ts';
+import { passFailureOn } from './errors.ts';
 
 /** Answers the calls that arrive on the channel until it closes or the returned function is called. */
 export function serveRpc<Router extends AnyTRPCRouter>(
@@ -50,7 +50,7 @@ export function serveRpc<Router extends AnyTRPCRouter>(
     const controller = new AbortController();
     running.set(id, controller);
     try {
-      await answer(request, controller.signal).catch(localIdentityTrpcError);
+      await answer(request, controller.signal).catch((error) => passFailureOn(error, path));
     } catch (cause) {
       if (controller.signal.aborted) return;
       const error = getTRPCErrorFromUnknown(cause);

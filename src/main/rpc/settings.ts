@@ -7,12 +7,11 @@ import { identityProcedure, router } from './trpc.ts';
 
 /** What people choose on the settings pages, unless its owner has a router of its own. */
 export const settingsProcedures = router({
-  getModelPreference: identityProcedure.query(
-    (): ModelPreference =>
-      modelPreferenceSchema.parse({
-        modelLevel: getSetting('modelLevel'),
-        thinkingLevel: getSetting('thinkingLevel'),
-      }),
+  getModelPreference: identityProcedure.query((): ModelPreference =>
+    modelPreferenceSchema.parse({
+      modelLevel: getSetting('modelLevel'),
+      thinkingLevel: getSetting('thinkingLevel'),
+    }),
   ),
   setModelPreference: identityProcedure.input(modelPreferenceSchema).mutation(({ input }) => {
     setSetting('modelLevel', input.modelLevel);

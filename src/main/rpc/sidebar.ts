@@ -34,6 +34,8 @@ export const sidebarProcedures = {
   listRecent: identityProcedure
     .input(recentTasksSchema)
     .query(({ input }) => listActiveTasks(input.limit)),
+  /** Those that a message may name. Older ones are found by a search. */
+  listForMention: identityProcedure.query(() => listActiveTasks(1000)),
   searchTasks: identityProcedure.input(taskSearchSchema).query(({ input }) => searchTasks(input)),
 
   moveTask: identityProcedure.input(taskMoveSchema).mutation(({ input }) => moveTask(input)),

@@ -15,7 +15,13 @@ export interface RpcContext {
   expectedScope?: LocalIdentityScope;
 }
 
-const t = initTRPC.context<RpcContext>().create({ errorFormatter, isDev: false });
+/** The channel carries values as they are, dates included; without this, pages would expect JSON. */
+const transformer = {
+  serialize: (value: unknown) => value,
+  deserialize: (value: unknown) => value,
+};
+
+const t = initTRPC.context<RpcContext>().create({ errorFormatter, isDev: false, transformer });
 
 export const { router } = t;
 

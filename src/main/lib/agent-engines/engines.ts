@@ -66,7 +66,11 @@ export function getModelCatalogService(): ModelCatalogService {
 }
 
 export function getSessionModelRouteService(): SessionModelRouteService {
-  routes ??= new SessionModelRouteService({ catalog: getModelCatalogService(), getModelLevel });
+  routes ??= new SessionModelRouteService({
+    catalog: getModelCatalogService(),
+    getModelLevel,
+    getThinkingLevel: () => readText('thinkingLevel'),
+  });
   return routes;
 }
 
@@ -100,8 +104,12 @@ export function getMainSessionRuntimes(): MainSessionRuntimes {
 
 /** The model that the signed-in user has chosen for new conversations. */
 export function getModelLevel(): string | undefined {
-  const level = getSetting('modelLevel');
-  return typeof level === 'string' && level !== '' ? level : undefined;
+  return readText('modelLevel');
+}
+
+function readText(setting: string): string | undefined {
+  const value = getSetting(setting);
+  return typeof value === 'string' && value !== '' ? value : undefined;
 }
 
 function getGatewayOrigin(): string {

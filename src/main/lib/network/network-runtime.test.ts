@@ -1,4 +1,5 @@
 import { createServer } from 'node:http';
+import type { TLSSocket } from 'node:tls';
 import { describe, expect, it, vi } from 'vitest';
 import {
   closedPort,
@@ -39,14 +40,16 @@ function startRuntime(options: Parameters<typeof createTestNetworkRuntime>[0] = 
 
 it('leads the hosts of the address map to this machine and trusts its authority for them only', async () => {
   const host = 'service.managed.test';
-  const { port, authority } = await startSecureServer([host, 'localhost'], (incoming, outgoing) =>
-    outgoing.end(incoming.headers.host),
+  const { port, authority, clientIdentity } = await startSecureServer(
+    [host, 'localhost'],
+    ({ headers, socket }, outgoing) =>
+      outgoing.end(`${headers.host} ${(socket as TLSSocket).authorized}`),
   );
-  const addressMap = { hosts: { [host]: port }, certificateAuthority: authority };
+  const addressMap = { hosts: { [host]: port }, certificateAuthority: authority, clientIdentity };
   const { fetch } = startRuntime({ readAddressMap: () => addressMap });
-  expect(await (await fetch(`https://${host}/a`)).text()).toBe(host);
+  expect(await (await fetch(`https://${host}/a`)).text()).toBe(`${host} true`);
   await expect(fetch(`https://localhost:${port}`)).rejects.toMatchObject({
-    cause: { code: 'UNABLE_TO_VERIFY_LEAF_SIGNATURE' },
+    cause: { code: 'SELF_SIGNED_CERT_IN_CHAIN' },
   });
 });
 
@@ -111,7 +114,8 @@ it('sends everything through the proxy but what its bypass list and the address 
   const secure = await startSecureServer([host], answer);
   const plain = await startServer(answer);
   const proxy = await startProxy({ 'plain.test': plain });
-  const addressMap = { hosts: { [host]: secure.port }, certificateAuthority: secure.authority };
+  const { port, authority, clientIdentity } = secure;
+  const addressMap = { hosts: { [host]: port }, certificateAuthority: authority, clientIdentity };
   const { runtime, fetch, logged } = startRuntime({
     readAddressMap: () => addressMap,
     getNoProxy: () => 'other.test, .invalid',

@@ -23,7 +23,7 @@ it('trusts the authorities of the user beside the built-in ones, and no others',
   };
 
   initializeTlsTrust();
-  await expect(ask()).rejects.toMatchObject({ cause: { code: 'UNABLE_TO_VERIFY_LEAF_SIGNATURE' } });
+  await expect(ask()).rejects.toMatchObject({ cause: { code: 'SELF_SIGNED_CERT_IN_CHAIN' } });
 
   const file = path.join(temporaryDirectory(), 'extra.pem');
   writeFileSync(file, `Our own\n${authority}\nand again\n${authority}\n`);

@@ -26,6 +26,8 @@ interface SessionModelRouteOptions {
   catalog: Pick<ModelCatalogService, 'getSnapshot' | 'resolveNewSessionRouteFromSnapshot'>;
   /** The model that the user has chosen for new conversations. */
   getModelLevel: () => string | undefined;
+  /** How much they are to think, where the model has such a level. */
+  getThinkingLevel: () => string | undefined;
 }
 
 /** Another model may still work where these are what is wrong with the one that was wanted. */
@@ -52,15 +54,15 @@ export class SessionModelRouteService {
     preferredModel?: string;
     ext?: Record<string, unknown>;
   }): Promise<{ modelLevel: string; ext: string }> {
-    const { catalog, getModelLevel } = this.#options;
+    const { catalog, getModelLevel, getThinkingLevel } = this.#options;
     const snapshot = await catalog.getSnapshot();
     const preferred = snapshot.models.find(({ key }) => key === wanted.preferredModel)?.key;
     const modelKey = wanted.modelLevel ?? preferred ?? getModelLevel();
     const route = catalog.resolveNewSessionRouteFromSnapshot(snapshot, modelKey);
-    const { thinkingLevel } = wanted;
+    const { thinkingLevel = getThinkingLevel() } = wanted;
     const thinking =
       thinkingLevel === undefined ? undefined : bindThinking(snapshot, route, thinkingLevel);
-    if (thinkingLevel && !thinking) {
+    if (wanted.thinkingLevel && !thinking) {
       throw new ModelCatalogError('PRECONDITION_FAILED', 'thinking_level_unavailable');
     }
     const ext = JSON.stringify(withRoute(wanted.ext ?? {}, route, thinking));

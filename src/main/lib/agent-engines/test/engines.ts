@@ -79,7 +79,11 @@ export async function createTestEngines(): Promise<TestEngines> {
     directory,
     network,
     catalog,
-    routes: new SessionModelRouteService({ catalog, getModelLevel: () => undefined }),
+    routes: new SessionModelRouteService({
+      catalog,
+      getModelLevel: () => undefined,
+      getThinkingLevel: () => undefined,
+    }),
     gateway,
     runtimes,
     openCatalog,

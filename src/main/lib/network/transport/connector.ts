@@ -40,13 +40,21 @@ export function createConnector(options: ConnectorOptions): buildConnector.conne
 
   return observeConnector((target, done) => {
     const port = addressMap?.hosts[target.hostname];
-    if (!port) {
+    if (!addressMap || !port) {
       toOthers ??= build(getTrustedContext());
       toOthers(target, done);
       return;
     }
-    toMapped ??= build(createSecureContext({ ca: addressMap?.certificateAuthority }));
+    toMapped ??= build(createMappedContext(addressMap));
     const servername = target.servername || target.hostname;
     toMapped({ ...target, hostname: '127.0.0.1', port: String(port), servername }, done);
+  });
+}
+
+function createMappedContext({ certificateAuthority, clientIdentity }: AddressMap): SecureContext {
+  return createSecureContext({
+    ca: certificateAuthority,
+    cert: clientIdentity,
+    key: clientIdentity,
   });
 }

@@ -1,0 +1,81 @@
+import { copyFileSync, existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import Database from 'better-sqlite3';
+import { VISIBLE_QUEUE_STATES } from '#main/lib/data/turn-inputs/turn-input.ts';
+
+export interface StoredAnswer {
+  id: string;
+  text: string;
+  status: string;
+}
+
+export interface StoredConversation {
+  /** The ids of the user's messages: those in the history, and behind them those in the queue. */
+  history: string[];
+  queue: string[];
+  answers: StoredAnswer[];
+}
+
+/**
+ * What lies in the database of an application that has ended. It is read from a copy, so that the next
+ * start finds the files as they were left.
+ */
+export function readStoredData(userData: string): Map<string, StoredConversation> {
+  const directory = mkdtempSync(path.join(tmpdir(), 'torture-data-'));
+  const file = path.join(userData, 'data/agents.local-identity-v1.db');
+  const copy = path.join(directory, 'copy.db');
+  for (const suffix of ['', '-wal']) {
+    if (existsSync(file + suffix)) copyFileSync(file + suffix, copy + suffix);
+  }
+  const database = new Database(copy);
+  try {
+    const complaints = [
+      ...(database.pragma('integrity_check') as { integrity_check: string }[])
+        .map(({ integrity_check: complaint }) => complaint)
+        .filter((complaint) => complaint !== 'ok'),
+      ...(database.pragma('foreign_key_check') as unknown[]).map((row) => JSON.stringify(row)),
+    ];
+    if (complaints.length > 0) throw new Error(`The database is damaged: ${complaints.join()}`);
+    return readConversations(database);
+  } finally {
+    database.close();
+    rmSync(directory, { recursive: true });
+  }
+}
+
+function readConversations(database: Database.Database): Map<string, StoredConversation> {
+  const ids = database.prepare<[], string>('SELECT id FROM sub_chats').pluck().all();
+  const history = database.prepare<[string], { id: string; role: string; parts: string; metadata: string }>(
+    'SELECT message_id AS id, role, parts, metadata FROM messages WHERE sub_chat_id = ? ORDER BY sequence',
+  );
+  const queue = database
+    .prepare<[string, string], string>(
+      `SELECT message_id FROM agent_turn_inputs
+       WHERE sub_chat_id = ? AND state IN (SELECT value FROM json_each(?)) ORDER BY position, created_at`,
+    )
+    .pluck();
+  return new Map(
+    ids.map((id) => {
+      const messages = history.all(id);
+      return [
+        id,
+        {
+          history: messages.filter(({ role }) => role === 'user').map((message) => message.id),
+          queue: queue.all(id, JSON.stringify(VISIBLE_QUEUE_STATES)),
+          answers: messages
+            .filter(({ role }) => role === 'assistant')
+            .map((message) => ({
+              id: message.id,
+              text: textOf(JSON.parse(message.parts)),
+              status: JSON.parse(message.metadata).status,
+            })),
+        },
+      ];
+    }),
+  );
+}
+
+export function textOf(parts: readonly { type: string; text?: string }[]): string {
+  return parts.map((part) => (part.type === 'text' ? part.text : '')).join('');
+}

@@ -1,0 +1,97 @@
+import { expect, it } from 'vitest';
+import { createTestConversation } from '#test/conversation.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import {
+  archiveChatsBatch,
+  markChatsDeleted,
+  restoreChatsBatch,
+  restoreDeletedChatsBatch,
+} from './archive-chats.ts';
+import { onConversationChanged } from './conversation-changes.ts';
+import { getForkedChatName } from './copy-conversation.ts';
+import { deleteChatRows } from './delete-chats.ts';
+import {
+  getChatWithDetails,
+  getSubChatById,
+  listArchivedChats,
+  listDeletedChats,
+} from './read-chats.ts';
+import { addChatDirectories, renameSubChat, updateSubChatMessageFeedback } from './update-chats.ts';
+
+it('puts tasks away and back, all of a selection or none', () => {
+  openTestDatabase();
+  const chat = createTestConversation({ name: 'Report' });
+  const shop = createTestConversation({ sessionNamespace: 'shop' });
+  const changes: string[] = [];
+  const stop = onConversationChanged(({ type }) => changes.push(type));
+  runWithTestIdentity(() => {
+    const ids = [chat.chatId];
+    expect(() => archiveChatsBatch([...ids, shop.chatId])).toThrow('CHAT_MODE_CONFLICT');
+    expect(listArchivedChats()).toEqual([]);
+    archiveChatsBatch(ids);
+    archiveChatsBatch(ids);
+    expect(listArchivedChats()).toMatchObject([{ name: 'Report', since: expect.any(Date) }]);
+    restoreChatsBatch(ids);
+    archiveChatsBatch(ids);
+    markChatsDeleted(ids);
+    expect([listArchivedChats().length, listDeletedChats().length]).toEqual([0, 1]);
+    restoreDeletedChatsBatch(ids);
+    expect(getChatWithDetails(chat.chatId)).toMatchObject({ archivedAt: null, deletedAt: null });
+  });
+  stop();
+  expect(changes).toEqual(['archived', 'unarchived', 'archived', 'deleted', 'unarchived']);
+});
+
+it('changes a task for its owner only', () => {
+  openTestDatabase();
+  const { chatId, subChatId } = createTestConversation({ additionalDirectories: '["/a"]' });
+  const give = (feedback: string) =>
+    updateSubChatMessageFeedback({ subChatId, messageId: 'm', feedback });
+  runWithTestIdentity(() => {
+    renameSubChat({ subChatId, name: 'Report' });
+    give('up');
+    expect(addChatDirectories(chatId, ['/a', '/b/', '/b'])).toEqual(['/b']);
+    expect(getSubChatById(subChatId)).toMatchObject({
+      name: 'Report',
+      messageFeedbacks: { m: 'up' },
+      chat: { name: 'Report', additionalDirectories: ['/a', '/b'], hasPrivateWorkspace: true },
+    });
+    give('none');
+    expect(getSubChatById(subChatId)?.messageFeedbacks).toEqual({});
+    expect([getChatWithDetails('missing'), getSubChatById('missing')]).toEqual([null, null]);
+  });
+  const attempts = [
+    () => getChatWithDetails(chatId),
+    () => getSubChatById(subChatId),
+    () => renameSubChat({ subChatId, name: 'Mine' }),
+    () => give('up'),
+    () => addChatDirectories(chatId, ['/c']),
+    () => archiveChatsBatch([chatId]),
+    () => deleteChatRows(chatId),
+  ];
+  for (const attempt of attempts) {
+    expect(() => runWithTestIdentity(attempt, 'stranger')).toThrow('IDENTITY_OWNER_MISMATCH');
+  }
+});
+
+it('numbers the names of forks', () => {
+  openTestDatabase();
+  for (const name of ['Report', 'Report 2', 'Notes 3', 'Plan', 'Plan (5)', 'Plan B 9']) {
+    createTestConversation({ name });
+  }
+  createTestConversation({ name: 'Report 7', deletedAt: new Date() });
+  const cases = {
+    Report: 'Report 3',
+    'Report 2': 'Report 3',
+    'Notes 3': 'Notes 3 2',
+    'Plan (5)': 'Plan 6',
+    Plan: 'Plan 6',
+  };
+  runWithTestIdentity(() => {
+    for (const [name, expected] of Object.entries(cases)) {
+      expect(getForkedChatName(name, null)).toBe(expected);
+    }
+    expect(getForkedChatName(null, null)).toBeNull();
+  });
+});

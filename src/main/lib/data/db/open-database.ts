@@ -1,0 +1,83 @@
+import { constants, copyFileSync, renameSync } from 'node:fs';
+import Database from 'better-sqlite3';
+import { drizzle } from 'drizzle-orm/better-sqlite3';
+import type { MigrationMeta } from 'drizzle-orm/migrator';
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { clearDamageMark, isDatabaseDamage, isMarkedDamaged } from './damage.ts';
+import type { AppDatabase } from './database.ts';
+import { applyMigrations, lastMigration, pendingMigrations, readMigrations } from './migrations.ts';
+import { type DatabaseRecovery, recoverDatabase } from './recover-database.ts';
+
+const log = createCategoryLogger('Database');
+
+export interface OpenedDatabase {
+  database: AppDatabase;
+  /** Set when the file was damaged: what the user must be told. */
+  recovery: DatabaseRecovery | undefined;
+}
+
+/**
+ * Opens the main database, which may be an empty file, and brings its tables up to date. A damaged one is
+ * kept aside, and what can be read of it goes into a new one.
+ */
+export function openApplicationDatabase(file: string, migrationsFolder: string): OpenedDatabase {
+  const migrations = readMigrations(migrationsFolder);
+  if (!isMarkedDamaged(file)) {
+    try {
+      return { database: openAndMigrate(file, migrations), recovery: undefined };
+    } catch (error) {
+      if (!isDatabaseDamage(error)) throw error;
+      log.error('The main database is damaged', { file, error });
+    }
+  }
+  const recovery = recoverDatabase(file, migrations);
+  log.warn('The main database was recovered', recovery);
+  const database = openAndMigrate(file, migrations);
+  clearDamageMark(file);
+  return { database, recovery };
+}
+
+/** A further connection, for a thread of its own. */
+export function connectDatabase(file: string): AppDatabase {
+  return drizzle({ client: connect(file) });
+}
+
+function openAndMigrate(file: string, migrations: readonly MigrationMeta[]): AppDatabase {
+  let client = connect(file);
+  try {
+    const pending = pendingMigrations(client, migrations);
+    if (pending.length > 0 && lastMigration(client) !== undefined) {
+      // Closed first: when this process closes any other descriptor of the file, SQLite loses its locks.
+      client.close();
+      keepCopy(file);
+      client = connect(file);
+    }
+    applyMigrations(client, pending);
+    return drizzle({ client });
+  } catch (error) {
+    client.close();
+    throw error;
+  }
+}
+
+function connect(file: string): Database.Database {
+  const client = new Database(file, { fileMustExist: true, timeout: 5000 });
+  try {
+    // Takes effect only before the first table is made.
+    client.pragma('auto_vacuum = INCREMENTAL');
+    client.pragma('journal_mode = WAL');
+    client.pragma('foreign_keys = ON');
+    client.pragma('wal_autocheckpoint = 4000');
+    return client;
+  } catch (error) {
+    client.close();
+    throw error;
+  }
+}
+
+/** The way back when a new version spoils the data; the copy before the last update is enough. */
+function keepCopy(file: string): void {
+  const copy = `${file}.before-update`;
+  copyFileSync(file, `${copy}.tmp`, constants.COPYFILE_FICLONE);
+  renameSync(`${copy}.tmp`, copy);
+}

@@ -1,0 +1,72 @@
+import { eq } from 'drizzle-orm';
+import { expect, it } from 'vitest';
+import { createTestConversation } from '#test/conversation.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import { subChats } from '../chats/schema.ts';
+import { backfillMessagesFromSubChats, migrateSubChatOnDemand } from './legacy-messages.ts';
+import { getAllMessagesBySubChat } from './message-lookups.ts';
+import { appendMessages, deleteMessageById } from './message-writes.ts';
+
+const text = (value: string) => [{ type: 'text' as const, text: value }];
+
+it('gives the messages of old conversations rows, once, whatever is wrong with some', async () => {
+  const database = openTestDatabase();
+  const store = (messages: string): string => {
+    const { subChatId } = createTestConversation();
+    database.update(subChats).set({ messages }).where(eq(subChats.id, subChatId)).run();
+    return subChatId;
+  };
+  const broken = store('[{"id":');
+  const good = store(
+    JSON.stringify([
+      { id: 'q', role: 'user', parts: text('question'), createdAt: '2024-05-01T10:00:00Z' },
+      { parts: text('answer') },
+      { id: 'q', role: 'user', parts: text('question') },
+      { id: 'q', role: 'user', parts: text('another question') },
+    ]),
+  );
+  await backfillMessagesFromSubChats();
+
+  runWithTestIdentity(() => {
+    const messages = getAllMessagesBySubChat(good);
+    expect(messages.map(({ id, role }) => [id, role])).toEqual([
+      ['q', 'user'],
+      [`legacy-${good}-1`, 'assistant'],
+      ['q-2', 'user'],
+    ]);
+    expect(messages[0]?.createdAt).toEqual(new Date('2024-05-01T10:00:00Z'));
+    deleteMessageById({ subChatId: good, messageId: 'q' });
+    expect(migrateSubChatOnDemand(good)).toBe(false);
+    expect(getAllMessagesBySubChat(good)).toHaveLength(2);
+    expect(getAllMessagesBySubChat(broken)).toEqual([]);
+  });
+});
+
+it('merges them with newer messages and drops only true copies of an answer', () => {
+  const database = openTestDatabase();
+  const conversation = createTestConversation();
+  const { subChatId } = conversation;
+  const opening = 'The same opening. '.repeat(40);
+  const legacy = [
+    { id: 'q', role: 'user', parts: text('question') },
+    { id: 'a', role: 'assistant', parts: text(`${opening}One end.`) },
+  ];
+  database
+    .update(subChats)
+    .set({ messages: JSON.stringify(legacy) })
+    .where(eq(subChats.id, subChatId))
+    .run();
+  const fromTranscript = (id: string, end: string) => ({
+    id,
+    role: 'assistant' as const,
+    parts: text(opening + end),
+    metadata: { source: 'sdk-transcript' },
+  });
+  runWithTestIdentity(() => {
+    const messages = [fromTranscript('copy', 'One end.'), fromTranscript('other', 'Another end.')];
+    appendMessages({ ...conversation, messages });
+    expect(migrateSubChatOnDemand(subChatId)).toBe(true);
+    expect(getAllMessagesBySubChat(subChatId).map(({ id }) => id)).toEqual(['q', 'a', 'other']);
+  });
+});

@@ -1,0 +1,102 @@
+import { beforeEach, expect, it } from 'vitest';
+import { createTestConversation } from '#test/conversation.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import { searchMessagesGlobal, searchMessagesInSubChat } from './message-search.ts';
+import { appendMessage, deleteMessageById, saveMessage } from './message-writes.ts';
+import { indexPendingMessages, rebuildMessageIndex } from './search-index.ts';
+
+beforeEach(() => void openTestDatabase());
+
+function find(query: string, limit = 10) {
+  // A search gives this only a short time, which a busy machine may use up.
+  indexPendingMessages(Infinity);
+  return searchMessagesGlobal({ query, limit, sessionNamespace: 'standard' });
+}
+
+it.each([
+  ['报告', '请把季度报告发给我'],
+  ['季度报告', '请把季度报告发给我'],
+  ['我', '请把季度报告发给我'],
+  ['京都', '東京都の天気'],
+  ['カメラ', '新しいカメラを買う'],
+  ['用Python写', '我们用Python写程序'],
+  ['python 程序', '我们用Python写程序'],
+  ['서울', '서울에서 만나요'],
+  ['report', 'The final REPORTS are ready'],
+  ['ready final', 'The final reports are ready'],
+  ['cafe', 'Meet at the Café'],
+  ['notes-2024.txt', 'saved /home/me/notes-2024.txt'],
+  ['"quoted', 'a "quoted" word'],
+])('finds %j in %j', (query, text) => {
+  const conversation = createTestConversation();
+  const parts = (content: string) => [{ type: 'text' as const, text: content }];
+  runWithTestIdentity(() => {
+    appendMessage({ ...conversation, message: { id: 'm', role: 'user', parts: parts(text) } });
+    appendMessage({
+      ...conversation,
+      message: { id: 'n', role: 'user', parts: parts('告报 度季 都京 unrelated 文字') },
+    });
+    expect(find(query)).toMatchObject([{ messageId: 'm', snippet: text }]);
+  });
+});
+
+it('follows the messages, also through a rebuild', () => {
+  const conversation = createTestConversation();
+  const { subChatId } = conversation;
+  const write = (text: string) =>
+    saveMessage({
+      ...conversation,
+      message: { id: 'm', role: 'user', parts: [{ type: 'text', text }] },
+    });
+  runWithTestIdentity(() => {
+    write('first');
+    expect(find('first')).toHaveLength(1);
+    write('second');
+    expect([find('first').length, find('second').length]).toEqual([0, 1]);
+    rebuildMessageIndex();
+    expect(find('second')).toHaveLength(1);
+    deleteMessageById({ subChatId, messageId: 'm' });
+    expect(find('second')).toEqual([]);
+    expect(find(' -- ')).toEqual([]);
+  });
+});
+
+it('gives the newest chats of the person and mode, with three messages each', () => {
+  const say = (chat: Parameters<typeof createTestConversation>[0], count: number) => {
+    const conversation = createTestConversation(chat);
+    runWithTestIdentity(() => {
+      for (let index = 0; index < count; index += 1) {
+        appendMessage({
+          ...conversation,
+          message: {
+            id: `m${index}`,
+            role: 'user',
+            parts: [{ type: 'text', text: 'budget 100%' }],
+          },
+        });
+      }
+    }, chat?.owner);
+    return conversation;
+  };
+  const at = (seconds: number) => new Date(seconds * 1000);
+  say({ id: 'old', updatedAt: at(1) }, 1);
+  const { subChatId } = say({ id: 'new', updatedAt: at(3) }, 5);
+  say({ id: 'same time', updatedAt: at(3) }, 1);
+  say({ id: 'deleted', deletedAt: at(4) }, 1);
+  say({ id: 'other mode', sessionNamespace: 'shop' }, 1);
+  say({ id: 'foreign', owner: 'bob' }, 1);
+
+  runWithTestIdentity(() => {
+    const hits = find('budget', 2).map(({ chatId, messageId }) => `${chatId} ${messageId}`);
+    expect(hits).toEqual(['same time m0', 'new m4', 'new m3', 'new m2']);
+    const inChat = (query: string, limit?: number) =>
+      searchMessagesInSubChat({ subChatId, query, limit }).length;
+    expect([inChat('GET 100%'), inChat('get', 2), inChat('100_'), inChat(' ')]).toEqual([
+      5, 2, 0, 0,
+    ]);
+  });
+  expect(() =>
+    runWithTestIdentity(() => searchMessagesInSubChat({ subChatId, query: '' }), 'bob'),
+  ).toThrow('IDENTITY_OWNER_MISMATCH');
+});

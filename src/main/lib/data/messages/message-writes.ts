@@ -1,0 +1,151 @@
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import type { Message, MessageMetadata } from '#shared/messages/message.ts';
+import { extractSearchableTextFromParts } from '#shared/messages/searchable-text.ts';
+import { createRecordId } from '../db/columns.ts';
+import { prepared } from '../db/database.ts';
+import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
+import { type StoredMessage, toStoredMessage } from './stored-message.ts';
+
+const log = createCategoryLogger('Messages');
+
+export interface NewMessage extends Omit<Message, 'metadata'> {
+  metadata?: MessageMetadata;
+  createdAt?: Date;
+}
+
+interface Conversation {
+  chatId: string;
+  subChatId: string;
+}
+
+const slowWriteMs = 200;
+const slowReportIntervalMs = 60_000;
+let lastSlowReport = -Infinity;
+
+const insertMessage = `INSERT INTO messages (id, message_id, chat_id, sub_chat_id, sequence, role,
+    created_at, updated_at, metadata, searchable_text, parts)
+  VALUES ($id, $messageId, $chatId, $subChatId,
+    (SELECT coalesce(max(sequence) + 1, 0) FROM messages WHERE sub_chat_id = $subChatId),
+    $role, $createdAt, $updatedAt, $metadata, $searchableText, $parts)`;
+const returnPlace = 'RETURNING sequence, created_at AS createdAt';
+const appendStatement = `${insertMessage} ${returnPlace}`;
+const saveStatement = `${insertMessage} ON CONFLICT (sub_chat_id, message_id) DO UPDATE SET metadata = excluded.metadata,
+    searchable_text = excluded.searchable_text, parts = excluded.parts, updated_at = excluded.updated_at
+  ${returnPlace}`;
+
+/** Puts a new message at the end of its conversation. */
+export function appendMessage(input: Conversation & { message: NewMessage }): StoredMessage {
+  const start = performance.now();
+  const stored = identityTransaction(() => {
+    assertSubChatIdentityAccess(input.subChatId, input.chatId);
+    return writeMessage(appendStatement, input, input.message);
+  });
+  reportSlowWrite(input.message, performance.now() - start);
+  return stored;
+}
+
+export function appendMessages(
+  input: Conversation & { messages: readonly NewMessage[] },
+): StoredMessage[] {
+  return identityTransaction(() => {
+    assertSubChatIdentityAccess(input.subChatId, input.chatId);
+    return insertMessages(input, input.messages);
+  });
+}
+
+/** Stores the latest state of a message that is still being written; it keeps its place. */
+export function saveMessage(input: Conversation & { message: NewMessage }): StoredMessage {
+  return identityTransaction(() => {
+    assertSubChatIdentityAccess(input.subChatId, input.chatId);
+    return writeMessage(saveStatement, input, input.message);
+  });
+}
+
+/** Makes these the messages of the conversation, in this order. */
+export function replaceMessagesBySubChat(
+  input: Conversation & { messages: readonly NewMessage[] },
+): StoredMessage[] {
+  return identityTransaction(() => {
+    assertSubChatIdentityAccess(input.subChatId, input.chatId);
+    return rewriteMessages(input, input.messages);
+  });
+}
+
+/** Without asking whose conversation it is: for the upkeep of the database, inside its transaction. */
+export function rewriteMessages(
+  conversation: Conversation,
+  messages: readonly NewMessage[],
+): StoredMessage[] {
+  const { subChatId } = conversation;
+  prepared('DELETE FROM messages WHERE sub_chat_id = $subChatId').run({ subChatId });
+  return insertMessages(conversation, messages);
+}
+
+export function updateMessageMetadata(input: {
+  subChatId: string;
+  messageId: string;
+  metadata: MessageMetadata;
+}): void {
+  const { subChatId, messageId, metadata } = input;
+  assertSubChatIdentityAccess(subChatId);
+  prepared(
+    `UPDATE messages SET metadata = $metadata, updated_at = $updatedAt
+     WHERE sub_chat_id = $subChatId AND message_id = $messageId`,
+  ).run({
+    subChatId,
+    messageId,
+    metadata: JSON.stringify(metadata),
+    updatedAt: seconds(new Date()),
+  });
+}
+
+/** Answers whether there was such a message. */
+export function deleteMessageById(input: { subChatId: string; messageId: string }): boolean {
+  assertSubChatIdentityAccess(input.subChatId);
+  const { changes } = prepared(
+    'DELETE FROM messages WHERE sub_chat_id = $subChatId AND message_id = $messageId',
+  ).run({ subChatId: input.subChatId, messageId: input.messageId });
+  return changes > 0;
+}
+
+function insertMessages(
+  conversation: Conversation,
+  messages: readonly NewMessage[],
+): StoredMessage[] {
+  return messages.map((message) => writeMessage(appendStatement, conversation, message));
+}
+
+function writeMessage(
+  statement: string,
+  { chatId, subChatId }: Conversation,
+  message: NewMessage,
+): StoredMessage {
+  const { id, role, parts, metadata = {}, createdAt = new Date() } = message;
+  const place = prepared<{ sequence: number; createdAt: number }>(statement).get({
+    id: createRecordId(),
+    messageId: id,
+    chatId,
+    subChatId,
+    role,
+    createdAt: seconds(createdAt),
+    updatedAt: seconds(new Date()),
+    metadata: JSON.stringify(metadata),
+    searchableText: extractSearchableTextFromParts(parts),
+    parts: JSON.stringify(parts),
+  })!;
+  return toStoredMessage({ messageId: id, role, ...place }, parts, metadata);
+}
+
+function reportSlowWrite({ role, parts }: NewMessage, duration: number): void {
+  if (duration < slowWriteMs || performance.now() - lastSlowReport < slowReportIntervalMs) return;
+  lastSlowReport = performance.now();
+  log.warn('Slow message append transaction', {
+    role,
+    partCount: parts.length,
+    transactionMs: Math.round(duration),
+  });
+}
+
+function seconds(date: Date): number {
+  return Math.floor(date.getTime() / 1000);
+}

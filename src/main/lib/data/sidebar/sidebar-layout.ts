@@ -1,0 +1,91 @@
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { CodedError } from '#shared/errors.ts';
+import type { SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
+import { identityTransaction } from '../ownership.ts';
+import { identitySettingKey, projectSettingPrefix } from '../settings/setting-keys.ts';
+import { readStoredSetting, writeStoredSetting } from '../settings/settings.ts';
+import {
+  isFromNewerVersion,
+  layoutSchemaVersion,
+  normalizeLocalProjectOrderSetting,
+  normalizeSidebarTaskLayout,
+  toLayoutDocuments,
+  toSidebarLayout,
+} from './layout-documents.ts';
+import { notifySidebarChanged } from './sidebar-changes.ts';
+
+export class SidebarTaskLayoutError extends CodedError {
+  constructor(code: 'SIDEBAR_LAYOUT_CHANGED' | 'SIDEBAR_LAYOUT_NEWER') {
+    super(code, { details: { kind: 'sidebar', reason: code } });
+  }
+}
+
+type Change = (layout: SidebarLayout) => SidebarLayout;
+
+export function readSidebarLayout(): SidebarLayout {
+  return readStoredLayout(requireChatIdentityScope().identityKey).layout;
+}
+
+/**
+ * For what the user does to the sidebar as they see it. The work may write other tables too; everything
+ * happens or nothing does. Fails with "SIDEBAR_LAYOUT_CHANGED" when the user saw an older layout.
+ */
+export function changeSidebarLayout(expectedRevision: number, change: Change): SidebarLayout {
+  return identityTransaction(({ identityKey }) => {
+    const stored = readStoredLayout(identityKey);
+    if (stored.isNewer) throw new SidebarTaskLayoutError('SIDEBAR_LAYOUT_NEWER');
+    if (stored.layout.revision !== expectedRevision) {
+      throw new SidebarTaskLayoutError('SIDEBAR_LAYOUT_CHANGED');
+    }
+    return writeChangedLayout(identityKey, stored, change);
+  });
+}
+
+/** For what happens to tasks and projects anyway: it goes on without the layout of a newer version. */
+export function adjustSidebarLayout(change: Change): void {
+  identityTransaction(({ identityKey }) => {
+    const stored = readStoredLayout(identityKey);
+    if (!stored.isNewer) writeChangedLayout(identityKey, stored, change);
+  });
+}
+
+type Stored = ReturnType<typeof readStoredLayout>;
+
+function readStoredLayout(identityKey: string) {
+  const taskLayout = readStoredSetting(settingKey(identityKey, 'sidebarTaskLayout'));
+  const projectOrder = readStoredSetting(settingKey(identityKey, 'sidebarProjectOrder'));
+  const tasks = normalizeSidebarTaskLayout(taskLayout);
+  const projects = normalizeLocalProjectOrderSetting(projectOrder);
+  return {
+    layout: toSidebarLayout(tasks, projects),
+    revisions: { sidebarTaskLayout: tasks.revision, sidebarProjectOrder: projects.revision },
+    isNewer: isFromNewerVersion(taskLayout) || isFromNewerVersion(projectOrder),
+  };
+}
+
+/** Writes only the document that changes. */
+function writeChangedLayout(
+  identityKey: string,
+  { layout, revisions }: Stored,
+  change: Change,
+): SidebarLayout {
+  const changed = change(layout);
+  const before = toLayoutDocuments(layout);
+  const after = toLayoutDocuments(changed);
+  let { revision } = layout;
+  for (const key of ['sidebarTaskLayout', 'sidebarProjectOrder'] as const) {
+    if (JSON.stringify(after[key]) === JSON.stringify(before[key])) continue;
+    writeStoredSetting(settingKey(identityKey, key), {
+      schemaVersion: layoutSchemaVersion,
+      revision: revisions[key] + 1,
+      ...after[key],
+    });
+    revision += 1;
+  }
+  if (revision > layout.revision) notifySidebarChanged('layout');
+  return { ...changed, revision };
+}
+
+function settingKey(identityKey: string, key: keyof Stored['revisions']): string {
+  return identitySettingKey(projectSettingPrefix, identityKey, key);
+}

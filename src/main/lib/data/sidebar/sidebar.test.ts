@@ -1,0 +1,225 @@
+import { expect, it, onTestFinished } from 'vitest';
+import type { SidebarChange, SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
+import type { TaskMove } from '#shared/sidebar/sidebar-requests.ts';
+import { createTestConversation } from '#test/conversation.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
+import { archiveChatsBatch } from '../chats/archive-chats.ts';
+import { renameSubChat } from '../chats/update-chats.ts';
+import { closeDatabase, getDatabase, initDatabase } from '../db/database.ts';
+import { connectDatabase } from '../db/open-database.ts';
+import { appendMessage } from '../messages/message-writes.ts';
+import {
+  archiveLocalProjectChats,
+  createLocalProject,
+  deleteLocalProject,
+  getLocalProjectArchiveActionImpact,
+  listLocalProjects,
+  updateLocalProject,
+} from '../projects/local-projects.ts';
+import { identitySettingKey, projectSettingPrefix } from '../settings/setting-keys.ts';
+import { readStoredSetting, writeStoredSetting } from '../settings/settings.ts';
+import { placeCreatedTaskInSidebar, removeSidebarTaskPermanently } from './layout-upkeep.ts';
+import { searchTasks } from './search-tasks.ts';
+import { readSidebarLayout } from './sidebar-layout.ts';
+import { moveProject, moveTask, setSidebarTaskSortPreferences } from './sidebar-moves.ts';
+import { listActiveTasks } from './sidebar-tasks.ts';
+import type { TaskStateSources } from './task-states.ts';
+import { watchSidebar } from './watch-sidebar.ts';
+
+const start = { edge: 'start' } as const;
+const newProject = {
+  name: 'Taxes',
+  icon: 'folder',
+  iconColor: 'gray',
+  rootPaths: ['/home/ann/taxes/'],
+} as const;
+const quiet: TaskStateSources = {
+  sessions: { getRunningTaskIds: () => [], getRunningTurn: () => undefined },
+  interactions: { snapshot: () => [] },
+  completions: { peekIdentityCompletions: () => [] },
+};
+
+/** Tasks that were used one after the other, the first one last. */
+function createTasks(count: number): string[] {
+  return Array.from({ length: count }, (_, index) => {
+    const lastRoundStartedAt = new Date(Date.UTC(2026, 0, 31 - index));
+    return createTestConversation({ name: `Task ${index}`, lastRoundStartedAt }).chatId;
+  });
+}
+
+function move(
+  taskId: string,
+  container: TaskMove['container'],
+  position: TaskMove['position'] = start,
+) {
+  const expectedRevision = readSidebarLayout().revision;
+  return moveTask({ taskId, container, position, expectedRevision });
+}
+
+function sortByHand(): SidebarLayout {
+  const preferences = { pinned: 'manual', projects: 'manual', recent: 'manual' } as const;
+  const expectedRevision = readSidebarLayout().revision;
+  return setSidebarTaskSortPreferences({ preferences, expectedRevision });
+}
+
+it('finds everything in its place after a restart, and nothing of it for anybody else', () => {
+  openTestDatabase();
+  const [report, notes] = createTasks(2) as [string, string];
+  const before = runWithTestIdentity(() => {
+    const { id: projectId } = createLocalProject({
+      ...newProject,
+      rootPaths: [...newProject.rootPaths],
+    });
+    move(report, { type: 'project', projectId });
+    move(report, { type: 'pinned' });
+    return {
+      layout: readSidebarLayout(),
+      projects: listLocalProjects(),
+      tasks: listActiveTasks(9),
+    };
+  });
+  const [project] = before.projects;
+  expect(project).toMatchObject({ name: 'Taxes', rootPaths: ['/home/ann/taxes'] });
+  expect(before.layout.pinnedTaskIds).toEqual([report]);
+  expect(before.tasks).toMatchObject([
+    { id: report, localProjectId: project?.id },
+    { id: notes, localProjectId: null },
+  ]);
+
+  const file = getDatabase().$client.name;
+  closeDatabase();
+  initDatabase({ consume: () => connectDatabase(file) });
+  runWithTestIdentity(() => {
+    expect(readSidebarLayout()).toEqual(before.layout);
+    expect(listLocalProjects()).toEqual(before.projects);
+    expect(listActiveTasks(9)).toEqual(before.tasks);
+  });
+  runWithTestIdentity(() => {
+    expect(readSidebarLayout()).toMatchObject({ revision: 0, pinnedTaskIds: [] });
+    expect([
+      ...listLocalProjects(),
+      ...listActiveTasks(9),
+      ...searchTasks({ query: 'task', limit: 9 }),
+    ]).toEqual([]);
+    expect(() => move(notes, { type: 'pinned' })).toThrow('CHAT_NOT_FOUND');
+    expect(() => deleteLocalProject(project!.id)).toThrow('PROJECT_NOT_FOUND');
+    const own = createTestConversation({ owner: 'bob' }).chatId;
+    expect(() => move(own, { type: 'project', projectId: project!.id })).toThrow(
+      'PROJECT_NOT_FOUND',
+    );
+  }, 'bob');
+});
+
+it('refuses what was decided on an older layout, and then changes nothing', () => {
+  openTestDatabase();
+  const [task, other] = createTasks(2) as [string, string];
+  runWithTestIdentity(() => {
+    const { id: projectId } = createLocalProject({ ...newProject, rootPaths: [] });
+    const seen = sortByHand();
+    move(other, { type: 'pinned' });
+    const now = [readSidebarLayout(), listActiveTasks(9), listLocalProjects()];
+    const late = { position: start, expectedRevision: seen.revision };
+    const container = { type: 'project', projectId } as const;
+    expect(() => moveTask({ taskId: task, container, ...late })).toThrow('SIDEBAR_LAYOUT_CHANGED');
+    expect(() => moveProject({ projectId, section: 'pinned', ...late })).toThrow(
+      'SIDEBAR_LAYOUT_CHANGED',
+    );
+    expect([readSidebarLayout(), listActiveTasks(9), listLocalProjects()]).toEqual(now);
+  });
+});
+
+it('keeps the order that the user makes, wherever tasks go', () => {
+  openTestDatabase();
+  const [a, b, c, d] = createTasks(4) as [string, string, string, string];
+  runWithTestIdentity(() => {
+    const { id: projectId } = createLocalProject({ ...newProject, rootPaths: [] });
+    const project = { type: 'project', projectId } as const;
+    const recent = { type: 'recent' } as const;
+    sortByHand();
+    expect(move(c, recent, { edge: 'before', anchorId: a }).orders.recent).toEqual([c, a, b]);
+    // A task that comes to a section stays where it was dropped.
+    move(d, project);
+    expect(move(a, project, { edge: 'after', anchorId: d }).orders).toMatchObject({
+      recent: [c, b],
+      tasks: { [projectId]: [d, a] },
+    });
+    // Pinned, it keeps its project and its place there.
+    const pinned = move(d, { type: 'pinned' });
+    expect(pinned).toMatchObject({
+      pinnedTaskIds: [d],
+      orders: { tasks: { [projectId]: [d, a] } },
+    });
+    const { revision } = pinned;
+    const drop = {
+      projectId,
+      section: 'pinned',
+      position: start,
+      expectedRevision: revision,
+    } as const;
+    const { orders, pinnedProjectIds } = moveProject(drop);
+    expect(pinnedProjectIds).toEqual([projectId]);
+    expect(orders.pinned).toEqual([`project:${projectId}`, `task:${d}`]);
+
+    expect(move(d, recent, { edge: 'end' })).toMatchObject({
+      pinnedTaskIds: [],
+      orders: { pinned: [`project:${projectId}`], recent: [c, b, d], tasks: { [projectId]: [a] } },
+    });
+    placeCreatedTaskInSidebar('new', null);
+    removeSidebarTaskPermanently(b);
+    expect(readSidebarLayout().orders.recent).toEqual(['new', c, d]);
+
+    deleteLocalProject(projectId);
+    expect(readSidebarLayout()).toMatchObject({
+      pinnedProjectIds: [],
+      orders: { pinned: [], tasks: {} },
+    });
+    expect(listActiveTasks(9).every((task) => task.localProjectId === null)).toBe(true);
+  });
+});
+
+it('reads what older versions stored, and never writes over what a newer one did', () => {
+  openTestDatabase();
+  const [task] = createTasks(1) as [string];
+  const keyOf = (key: string) =>
+    identitySettingKey(projectSettingPrefix, testIdentityScope().identityKey, key);
+  runWithTestIdentity(() => {
+    const scope = (...ids: string[]) => ({ pinnedTaskIds: ids, order: ids, entryOrder: [] });
+    writeStoredSetting(keyOf('sidebarTaskLayout'), {
+      schemaVersion: 1,
+      revision: 7,
+      preferences: { tasks: 'name' },
+      orders: { recent: ['x', 3, 'x'] },
+      pinnedByScope: {
+        default: scope('p'),
+        window2: scope('r', 'p'),
+        window1: scope('q'),
+        damaged: 5,
+      },
+    });
+    writeStoredSetting(keyOf('sidebarProjectOrder'), {
+      schemaVersion: 1,
+      revision: 2,
+      projectIds: ['m'],
+    });
+    expect(readSidebarLayout()).toEqual({
+      revision: 9,
+      sort: { pinned: 'recency', projects: 'name', recent: 'name' },
+      pinnedTaskIds: ['p', 'q', 'r'],
+      pinnedProjectIds: [],
+      orders: { pinned: ['task:p', 'task:q', 'task:r'], projects: ['m'], recent: ['x'], tasks: {} },
+    });
+    expect(move(task, { type: 'pinned' }).pinnedTaskIds).toEqual(['p', 'q', 'r', task]);
+
+    writeStoredSetting(keyOf('sidebarTaskLayout'), 42);
+    expect(readSidebarLayout()).toMatchObject({ revision: 2, pinnedTaskIds: [] });
+
+    const newer = { schemaVersion: 3, revision: 40, pins: ['p'] };
+    writeStoredSetting(keyOf('sidebarTaskLayout'), newer);
+    expect(() => move(task, { type: 'pinned' })).toThrow('SIDEBAR_LAYOUT_NEWER');
+    const { id } = createLocalProject({ ...newProject, rootPaths: [] });
+    deleteLocalProject(id);
+    removeSidebarTaskPermanently(task);
+    expect(readStoredSetting(keyOf('sidebarTaskLayout'))).toEqual(newer);
+  });
+});

@@ -1,0 +1,37 @@
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
+import type { ActiveTask } from './sidebar-tasks.ts';
+
+/** Those who know what the conversations are doing. */
+export interface TaskStateSources {
+  sessions: {
+    /** Of sub-chats. */
+    getRunningTaskIds(): string[];
+    getRunningTurn(subChatId: string): { chatId: string } | undefined;
+  };
+  interactions: { snapshot(subChatId: string): readonly unknown[] };
+  completions: { peekIdentityCompletions(scope: LocalIdentityScope): { chatId: string }[] };
+}
+
+/** The tasks with what happens in them at this moment. */
+export function withTaskStates(
+  tasks: readonly ActiveTask[],
+  { sessions, interactions, completions }: TaskStateSources,
+): SidebarTask[] {
+  const running = new Map<string, 'working' | 'waiting'>();
+  for (const subChatId of sessions.getRunningTaskIds()) {
+    const chatId = sessions.getRunningTurn(subChatId)?.chatId;
+    const isWaiting = interactions.snapshot(subChatId).length > 0;
+    if (chatId && running.get(chatId) !== 'waiting') {
+      running.set(chatId, isWaiting ? 'waiting' : 'working');
+    }
+  }
+  const ended = completions.peekIdentityCompletions(requireChatIdentityScope());
+  const unread = new Set(ended.map(({ chatId }) => chatId));
+  return tasks.map(({ hasFailed, ...task }) => ({
+    ...task,
+    state: running.get(task.id) ?? (hasFailed ? 'failed' : 'idle'),
+    isUnread: unread.has(task.id),
+  }));
+}

@@ -1,0 +1,67 @@
+import { and, eq, inArray } from 'drizzle-orm';
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { getDatabase } from '../db/database.ts';
+import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
+import { bumpQueueVersion, pauseQueue } from './queue-record.ts';
+import { agentTurnInputs } from './schema.ts';
+import { endUnhandledSteer, findSteeredMessage } from './steering.ts';
+import { changeTurnInput } from './turn-input-rows.ts';
+import type { TurnInputRow } from './turn-input.ts';
+
+const log = createCategoryLogger('TurnInputs');
+
+/**
+ * Settles the inputs of a conversation that were between two states when the application died. None starts
+ * again by itself: the user decides. Answers whether anything changed.
+ */
+export function recoverInterruptedTurnInputs(subChatId: string): boolean {
+  return identityTransaction(() => {
+    assertSubChatIdentityAccess(subChatId);
+    const interrupted = getDatabase()
+      .select()
+      .from(agentTurnInputs)
+      .where(
+        and(
+          eq(agentTurnInputs.subChatId, subChatId),
+          inArray(agentTurnInputs.state, ['starting', 'steering', 'steer_accepted']),
+        ),
+      )
+      .all();
+    return interrupted.map(recover).includes(true);
+  });
+}
+
+function recover(row: TurnInputRow): boolean {
+  if (row.state === 'starting') {
+    changeTurnInput(row, {
+      state: 'start_failed',
+      errorCode: 'startup_interrupted',
+      errorMessage: 'The app closed before this queued message finished starting.',
+    });
+    pauseQueue(row.subChatId, { reason: 'start_failed', blockedMessageId: row.id });
+    log.warn('Queued turn start failed', {
+      subChat: row.subChatId.slice(-8),
+      input: row.id.slice(-8),
+      stage: 'interrupted_recovery',
+      code: 'startup_interrupted',
+    });
+    return true;
+  }
+  if (row.state === 'steering' && !findSteeredMessage(row)) {
+    changeTurnInput(row, {
+      state: row.steerOrigin === 'default' ? 'steer_failed' : 'queued',
+      targetTurnId: null,
+      errorCode: 'steer_interrupted',
+      errorMessage: 'The app closed before this steering message was accepted.',
+    });
+    bumpQueueVersion(row.subChatId);
+    return true;
+  }
+  if (row.targetTurnCompletedAt) return false;
+  endUnhandledSteer(
+    row,
+    'runtime_lost',
+    'The runtime ended before the steering handoff could be confirmed.',
+  );
+  return true;
+}

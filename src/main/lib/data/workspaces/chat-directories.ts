@@ -1,0 +1,47 @@
+import { eq } from 'drizzle-orm';
+import { parseJson } from '#shared/json.ts';
+import { chats } from '../chats/schema.ts';
+import { getDatabase, prepared } from '../db/database.ts';
+import { checkChatIdentityAccess, checkSubChatIdentityAccess } from '../ownership.ts';
+import { projects } from '../projects/schema.ts';
+
+export interface ChatDirectories {
+  /** Where the agent works; null for a chat that has only its own directory. */
+  worktreePath: string | null;
+  outputDirectory: string | null;
+  additionalDirectories: string[];
+}
+
+/** Undefined when there is no such conversation. */
+export function findChatIdOfSubChat(subChatId: string): string | undefined {
+  if (!checkSubChatIdentityAccess(subChatId)) return undefined;
+  return prepared<{ chatId: string }>(
+    'SELECT chat_id AS chatId FROM sub_chats WHERE id = $subChatId',
+  ).get({ subChatId })?.chatId;
+}
+
+/** The directories that a chat was given, or undefined when there is no such chat. */
+export function readChatDirectories(chatId: string): ChatDirectories | undefined {
+  if (!checkChatIdentityAccess(chatId)) return undefined;
+  const row = getDatabase()
+    .select({
+      worktreePath: chats.worktreePath,
+      projectPath: projects.path,
+      outputDirectory: chats.outputDirectory,
+      additionalDirectories: chats.additionalDirectories,
+    })
+    .from(chats)
+    .leftJoin(projects, eq(projects.id, chats.projectId))
+    .where(eq(chats.id, chatId))
+    .get()!;
+  return {
+    worktreePath: row.worktreePath ?? row.projectPath,
+    outputDirectory: row.outputDirectory,
+    additionalDirectories: parseDirectoryList(row.additionalDirectories),
+  };
+}
+
+function parseDirectoryList(text: string | null): string[] {
+  const list = parseJson(text ?? '');
+  return Array.isArray(list) ? list.filter((entry) => typeof entry === 'string') : [];
+}

@@ -1,0 +1,87 @@
+import { constants, existsSync } from 'node:fs';
+import { cp, mkdir } from 'node:fs/promises';
+import path from 'node:path';
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { getChatWorkspacePath, getDevizovevDir } from '../paths/path-manager.ts';
+import { getSetting } from '../settings/settings.ts';
+import {
+  findWorkspaceUser,
+  removeManagedChatWorkspace,
+  resolveChatPrivateWorkspaces,
+} from './private-workspaces.ts';
+import { saveUpload } from './uploads.ts';
+import { allocateProjectlessTaskDirectory, validateConfiguredTaskFolder } from './task-folder.ts';
+
+interface Parts {
+  /** Holds what is made for the chats of the running operation's identity. */
+  getRoot: () => string;
+  /** The folder that the user wants for tasks without a project, if any. */
+  getTaskFolder: () => unknown;
+  /** Where the user may not have it. */
+  getApplicationData: () => string;
+  log: CategoryLogger;
+}
+
+/** The directories that the application itself makes for chats. */
+export class ChatWorkspaces {
+  readonly #parts: Parts;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  /** Where a chat works that was given no other directory. */
+  getChatDirectory(chatId: string): string {
+    return path.join(this.#parts.getRoot(), chatId);
+  }
+
+  /** What the user gave to a chat and lies nowhere else. It need not exist yet. */
+  getChatUploadsDirectoryById(chatId: string): string {
+    return path.join(this.getChatDirectory(chatId), 'uploads');
+  }
+
+  /** Answers where the file lies now. */
+  saveUpload(chatId: string, upload: { name: string; bytes: Uint8Array }): Promise<string> {
+    return saveUpload(this.#parts.getRoot(), chatId, upload);
+  }
+
+  async copyUploads(sourceChatId: string, chatId: string): Promise<void> {
+    const source = this.getChatUploadsDirectoryById(sourceChatId);
+    if (!existsSync(source)) return;
+    const mode = constants.COPYFILE_FICLONE;
+    await cp(source, this.getChatUploadsDirectoryById(chatId), { recursive: true, mode });
+  }
+
+  /** A new directory for a task that works in none of the user's. */
+  async prepareProjectlessTaskDirectory(taskId: string, today = new Date()): Promise<string> {
+    const root = this.#parts.getRoot();
+    const configured = this.#parts.getTaskFolder();
+    const folder = typeof configured === 'string' && configured !== '' ? configured : root;
+    if (folder === root) await mkdir(root, { recursive: true });
+    else await validateConfiguredTaskFolder(folder, this.#parts.getApplicationData());
+    return allocateProjectlessTaskDirectory(folder, taskId, today);
+  }
+
+  /** Removes what was made for the chat. A directory in which something else has its place stays. */
+  async removePrivateWorkspaceIfUnused(
+    chat: Parameters<typeof resolveChatPrivateWorkspaces>[0],
+  ): Promise<void> {
+    const root = this.#parts.getRoot();
+    for (const workspace of resolveChatPrivateWorkspaces(chat, root)) {
+      const referencedBy = findWorkspaceUser(workspace, chat.id);
+      if (referencedBy === undefined) await removeManagedChatWorkspace(workspace, root);
+      else {
+        const message = 'Kept shared private workspace while another task record references it';
+        this.#parts.log.info(message, { chatId: chat.id, referencedBy });
+      }
+    }
+  }
+}
+
+export const chatWorkspaces = new ChatWorkspaces({
+  getRoot: getChatWorkspacePath,
+  getTaskFolder: () => getSetting('projectlessTaskFolder'),
+  getApplicationData: getDevizovevDir,
+  log: createCategoryLogger('ChatWorkspaces'),
+});

@@ -1,0 +1,59 @@
+import { existsSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import path from 'node:path';
+import { resolveInside } from '#main/lib/system/path-inside.ts';
+import type { chats } from '../chats/schema.ts';
+import { prepared } from '../db/database.ts';
+
+type ChatPlaces = Pick<typeof chats.$inferSelect, 'id' | 'worktreePath' | 'outputDirectory'>;
+
+/** Directories made for single tasks lie directly below the root, or below one of its days: "2026-03-01/...". */
+export function isManagedChatWorkspacePath(workspace: string, root: string): boolean {
+  const [first = '', ...deeper] = path.relative(root, workspace).split(path.sep);
+  if (deeper.length === 0) return first !== '' && first !== '..' && !isDayName(first);
+  return deeper.length === 1 && isDay(first);
+}
+
+/** The directories that were made for the chat and for nobody else, as far as they may be removed with it. */
+export function resolveChatPrivateWorkspaces(chat: ChatPlaces, root: string): string[] {
+  const { id, worktreePath, outputDirectory } = chat;
+  const places = [path.join(root, id)];
+  if (worktreePath) places.push(worktreePath);
+  if (outputDirectory && path.basename(outputDirectory) === 'outputs') {
+    places.push(path.dirname(outputDirectory));
+  }
+  return [...new Set(places)].filter((place) => isManagedChatWorkspacePath(place, root));
+}
+
+/** Removes the directory with everything in it, but never what it links to. */
+export async function removeManagedChatWorkspace(workspace: string, root: string): Promise<void> {
+  if (!existsSync(root)) return;
+  const parent = await resolveInside(root, path.relative(root, path.dirname(workspace)));
+  await rm(path.join(parent, path.basename(workspace)), { recursive: true, force: true });
+}
+
+const isInside = (place: string): string =>
+  `substr(${place} || $separator, 1, length($workspace) + 1) = $workspace || $separator`;
+const hasInside = (list: string): string =>
+  `EXISTS (SELECT 1 FROM json_each(iif(json_valid(${list}), ${list}, '[]')) AS entry
+           WHERE ${isInside('entry.value')})`;
+
+/** Another chat or a project, whoever it belongs to, that has its place in the directory. */
+export function findWorkspaceUser(workspace: string, chatId: string): string | undefined {
+  return prepared<{ id: string }>(
+    `SELECT id FROM chats WHERE id <> $chatId AND (id = $name OR ${isInside('worktree_path')}
+       OR ${isInside('output_directory')} OR ${hasInside('additional_directories')})
+     UNION ALL SELECT id FROM projects WHERE ${isInside('path')}
+     UNION ALL SELECT id FROM local_projects WHERE deleted_at IS NULL AND ${hasInside('root_paths')}
+     LIMIT 1`,
+  ).get({ workspace, chatId, name: path.basename(workspace), separator: path.sep })?.id;
+}
+
+function isDayName(name: string): boolean {
+  return /^\d{4}-\d{2}-\d{2}$/.test(name);
+}
+
+function isDay(name: string): boolean {
+  const time = isDayName(name) ? Date.parse(`${name}T00:00:00Z`) : Number.NaN;
+  return !Number.isNaN(time) && new Date(time).toISOString().startsWith(name);
+}

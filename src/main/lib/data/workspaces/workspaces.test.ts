@@ -1,0 +1,161 @@
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { silentLogger as log } from '#shared/logger.ts';
+import { createTestConversation } from '#test/conversation.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { getDatabase } from '../db/database.ts';
+import { appendMessage } from '../messages/message-writes.ts';
+import { localProjects } from '../projects/schema.ts';
+import { resolveWorkspaceMemberPath } from './authorize-path.ts';
+import { ChatWorkspaces } from './chat-workspaces.ts';
+import { authorizeConversationFile } from './conversation-files.ts';
+import { isManagedChatWorkspacePath } from './private-workspaces.ts';
+
+function createWorkspaces(taskFolder?: string) {
+  const home = temporaryDirectory();
+  const root = path.join(home, 'data/workspace');
+  mkdirSync(root, { recursive: true });
+  const workspaces = new ChatWorkspaces({
+    getRoot: () => root,
+    getTaskFolder: () => taskFolder && path.join(home, taskFolder),
+    getApplicationData: () => path.join(home, 'data'),
+    log,
+  });
+  return { home, root, workspaces };
+}
+
+it('looks at every word of a path inside a workspace', () => {
+  const cases = {
+    'notes/plan.md': '/work/notes/plan.md',
+    'notes/../a..b': '/work/a..b',
+    '': 'empty',
+    'a\0b': 'nul-byte',
+    '/etc/passwd': 'absolute',
+    'C:/x': 'windows-root',
+    '\\\\server\\x': 'windows-root',
+    'at 9:30': 'colon',
+    'notes/..': 'root-itself',
+    'notes/../../x': 'escape',
+    '.ssh/config': 'sensitive',
+    'a/.SSH': 'sensitive',
+  };
+  for (const [member, expected] of Object.entries(cases)) {
+    const found = resolveWorkspaceMemberPath('/work', member);
+    expect([member, found.ok ? found.path : found.kind]).toEqual([member, expected]);
+  }
+  expect(resolveWorkspaceMemberPath('work', '')).toEqual({ ok: false, kind: 'invalid-root' });
+});
+
+it('opens the files of a conversation, and nothing that a link puts among them', async () => {
+  openTestDatabase();
+  const { home, root, workspaces } = createWorkspaces();
+  const work = path.join(home, 'work');
+  const extra = path.join(home, 'extra');
+  for (const directory of ['work/.ssh', 'extra', 'private']) {
+    mkdirSync(path.join(home, directory), { recursive: true });
+  }
+  for (const file of ['work/a.md', 'work/.ssh/key', 'extra/b.md', 'private/c.md', 'private/d.md']) {
+    writeFileSync(path.join(home, file), file);
+  }
+  symlinkSync(path.join(home, 'private/d.md'), path.join(work, 'link.md'));
+  symlinkSync(path.join(work, '.ssh'), path.join(work, 'harmless'));
+  const additionalDirectories = JSON.stringify([extra, path.join(home, 'gone'), 7]);
+  const conversation = createTestConversation({ worktreePath: work, additionalDirectories });
+  const attached = {
+    type: 'data-file' as const,
+    data: { filePath: path.join(home, 'private/c.md') },
+  };
+  const open = async (file: string, owner?: string): Promise<string> => {
+    const { subChatId } = conversation;
+    try {
+      const found = await runWithTestIdentity(
+        () => authorizeConversationFile({ subChatId, path: file }, root),
+        owner,
+      );
+      return path.relative(home, found);
+    } catch (error) {
+      return (error as { code: string }).code;
+    }
+  };
+  const upload = await workspaces.saveUpload(conversation.chatId, {
+    name: '../a.png',
+    bytes: Buffer.from('png'),
+  });
+  expect(path.dirname(upload)).toBe(workspaces.getChatUploadsDirectoryById(conversation.chatId));
+  expect(await open('a.md')).toBe('work/a.md');
+  expect(await open(path.join(extra, 'b.md'))).toBe('extra/b.md');
+  expect(await open(upload)).toBe(path.relative(home, upload));
+  expect(await open(attached.data.filePath)).toBe('FILE_ACCESS_DENIED');
+  runWithTestIdentity(() =>
+    appendMessage({ ...conversation, message: { id: 'm', role: 'user', parts: [attached] } }),
+  );
+  expect(await open(attached.data.filePath)).toBe('private/c.md');
+  for (const file of ['link.md', 'harmless/key', path.join(work, '.ssh/key'), '../extra/b.md']) {
+    expect([file, await open(file)]).toEqual([file, 'FILE_ACCESS_DENIED']);
+  }
+  expect(await open('missing.md')).toBe('ENOENT');
+  expect(await open('a.md', 'stranger')).toBe('IDENTITY_OWNER_MISMATCH');
+});
+
+it('tells directories of its own from those of the user', () => {
+  const cases = {
+    chat: true,
+    '2026-02-28/chat': true,
+    '': false,
+    '..': false,
+    '../other': false,
+    '2026-02-28': false,
+    '2026-02-30/chat': false,
+    'chat/deeper': false,
+    '2026-02-28/chat/deeper': false,
+  };
+  for (const [place, expected] of Object.entries(cases)) {
+    const workspace = path.join('/root', place);
+    expect([place, isManagedChatWorkspacePath(workspace, '/root')]).toEqual([place, expected]);
+  }
+});
+
+describe('directories of tasks', () => {
+  it('go with the task, unless something else has its place in them', async () => {
+    openTestDatabase();
+    const { home, workspaces } = createWorkspaces();
+    const make = () => workspaces.prepareProjectlessTaskDirectory(crypto.randomUUID());
+    const remove = async (worktreePath: string): Promise<boolean> => {
+      const chat = { id: crypto.randomUUID(), worktreePath, outputDirectory: null };
+      await workspaces.removePrivateWorkspaceIfUnused(chat);
+      return !existsSync(worktreePath);
+    };
+    const own = await make();
+    createTestConversation({ worktreePath: `${own}-sibling` });
+    expect(await remove(own)).toBe(true);
+    expect(await remove(home)).toBe(false);
+
+    const [shared, inner, listed, project] = await Promise.all([make(), make(), make(), make()]);
+    createTestConversation({ owner: 'stranger', worktreePath: shared });
+    createTestConversation({ outputDirectory: path.join(inner, 'outputs') });
+    createTestConversation({ additionalDirectories: JSON.stringify([listed]) });
+    const rootPaths = JSON.stringify([path.join(project, 'site')]);
+    getDatabase()
+      .insert(localProjects)
+      .values({ name: 'Site', icon: 'folder', iconColor: 'blue', rootPaths })
+      .run();
+    for (const used of [shared, inner, listed, project]) expect(await remove(used)).toBe(false);
+  });
+
+  it('are made where the user wants them, if that is a good place', async () => {
+    const { home, workspaces } = createWorkspaces('Tasks');
+    const make = () => workspaces.prepareProjectlessTaskDirectory('task', new Date(2026, 2, 1));
+    await expect(make()).rejects.toThrow('WORKSPACE_UNAVAILABLE');
+    mkdirSync(path.join(home, 'Tasks'));
+    expect(await make()).toBe(path.join(home, 'Tasks/2026-03-01/task'));
+
+    const { home: closed, workspaces: inside } = createWorkspaces('data/inside');
+    mkdirSync(path.join(closed, 'data/inside'));
+    await expect(inside.prepareProjectlessTaskDirectory('task')).rejects.toThrow(
+      'WORKSPACE_UNAVAILABLE',
+    );
+  });
+});
