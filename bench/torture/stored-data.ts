@@ -23,7 +23,7 @@ export interface StoredConversation {
  */
 export function readStoredData(userData: string): Map<string, StoredConversation> {
   const directory = mkdtempSync(path.join(tmpdir(), 'torture-data-'));
-  const file = path.join(userData, 'data/agents.local-identity-v1.db');
+  const file = path.join(userData, 'data/agents.identity-v2.db');
   const copy = path.join(directory, 'copy.db');
   for (const suffix of ['', '-wal']) {
     if (existsSync(file + suffix)) copyFileSync(file + suffix, copy + suffix);
@@ -46,7 +46,10 @@ export function readStoredData(userData: string): Map<string, StoredConversation
 
 function readConversations(database: Database.Database): Map<string, StoredConversation> {
   const ids = database.prepare<[], string>('SELECT id FROM sub_chats').pluck().all();
-  const history = database.prepare<[string], { id: string; role: string; parts: string; metadata: string }>(
+  const history = database.prepare<
+    [string],
+    { id: string; role: string; parts: string; metadata: string }
+  >(
     'SELECT message_id AS id, role, parts, metadata FROM messages WHERE sub_chat_id = ? ORDER BY sequence',
   );
   const queue = database

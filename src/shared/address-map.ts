@@ -9,6 +9,11 @@ export const addressMapSchema = z.object({
   hosts: z.record(z.string(), z.int().min(1).max(65535)),
   /** The certificate authority that signed the servers' certificates, as PEM text. */
   certificateAuthority: z.string(),
+  /**
+   * Certificate and key, as PEM text, by which the servers know who may use them. Only the person who runs
+   * them can read this file; others on the machine reach the ports, too.
+   */
+  clientIdentity: z.string(),
 });
 
 export type AddressMap = z.infer<typeof addressMapSchema>;

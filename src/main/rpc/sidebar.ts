@@ -8,6 +8,7 @@ import {
   setSidebarTaskSortPreferences,
 } from '#main/lib/data/sidebar/sidebar-moves.ts';
 import { listActiveTasks } from '#main/lib/data/sidebar/sidebar-tasks.ts';
+import { showTaskStates } from '#main/lib/data/sidebar/task-states.ts';
 import { watchSidebar } from '#main/lib/data/sidebar/watch-sidebar.ts';
 import {
   projectMoveSchema,
@@ -18,24 +19,24 @@ import {
 } from '#shared/sidebar/sidebar-requests.ts';
 import { identityProcedure } from './trpc.ts';
 
+const stateSources = () => ({
+  sessions: getChatSessions().sessions,
+  interactions: getInteractionCoordinator(),
+  completions: identityCompletions,
+});
+
 /** The part of the `chats` router for lists of tasks. How pages use it: `src/shared/sidebar/README.md`. */
 export const sidebarProcedures = {
-  listSidebar: identityProcedure.subscription(({ signal }) =>
-    watchSidebar(
-      {
-        sessions: getChatSessions().sessions,
-        interactions: getInteractionCoordinator(),
-        completions: identityCompletions,
-      },
-      signal,
-    ),
-  ),
+  /** The whole sidebar, the last used tasks first, and then whatever changes in it. */
+  listSidebar: identityProcedure.subscription(({ signal }) => watchSidebar(stateSources(), signal)),
   /** The last used first. */
   listRecent: identityProcedure
     .input(recentTasksSchema)
-    .query(({ input }) => listActiveTasks(input.limit)),
+    .query(({ input }) => showTaskStates(listActiveTasks(input.limit), stateSources())),
   /** Those that a message may name. Older ones are found by a search. */
-  listForMention: identityProcedure.query(() => listActiveTasks(1000)),
+  listForMention: identityProcedure.query(() =>
+    listActiveTasks(1000).map(({ id, name }) => ({ id, name })),
+  ),
   searchTasks: identityProcedure.input(taskSearchSchema).query(({ input }) => searchTasks(input)),
 
   moveTask: identityProcedure.input(taskMoveSchema).mutation(({ input }) => moveTask(input)),

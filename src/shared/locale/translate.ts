@@ -12,6 +12,7 @@ import { pagesTexts } from './texts/pages.ts';
 import { permissionsTexts } from './texts/permissions.ts';
 import { settingsTexts } from './texts/settings.ts';
 import { shellTexts } from './texts/shell.ts';
+import { sidebarTexts } from './texts/sidebar.ts';
 import { skillsTexts } from './texts/skills.ts';
 import { workbenchTexts } from './texts/workbench.ts';
 
@@ -30,6 +31,7 @@ const texts = {
   ...permissionsTexts,
   ...settingsTexts,
   ...shellTexts,
+  ...sidebarTexts,
   ...skillsTexts,
   ...workbenchTexts,
 };

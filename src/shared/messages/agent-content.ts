@@ -67,7 +67,9 @@ export function getEditableUserMessageParts(parts: readonly MessagePart[]): Inli
   const editable = stripAgentContentBlocksFromParts(parts)
     .filter(isUserMessageInlinePart)
     .filter((part) => part.type === 'link' || part.text.trim() !== '' || parts.includes(part))
-    .filter((part) => part.type === 'link' || !part.text.includes('<system-reminder>'));
+    .filter(
+      (part) => part.type === 'link' || part.literal || !part.text.includes('<system-reminder>'),
+    );
   const start = editable.findLastIndex((part) => part.editorBody === 'start');
   if (start < 0) return isComposed(editable) ? editable : editable.slice(-1);
   const length = editable.slice(start + 1).findIndex((part) => part.editorBody !== 'continue');

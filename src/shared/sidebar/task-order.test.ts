@@ -29,7 +29,6 @@ interface Move {
   order?: string;
   task: string;
   target: DropPosition;
-  forcePersist?: boolean;
   shown: string;
   stored: string;
 }
@@ -41,15 +40,8 @@ it.each<Move>([
   // X and Y are not shown at the moment.
   { order: 'XdYa', task: 'a', target: { edge: 'start' }, shown: 'adbce', stored: 'XaYd' },
   { order: 'dX', task: 'b', target: { edge: 'start' }, shown: 'bdace', stored: 'bXda' },
-  // Nothing moves, so nothing is stored, unless the task has only just come here.
+  // Nothing moves, so nothing is stored.
   { order: 'X', task: 'b', target: { edge: 'after', anchorId: 'a' }, shown: 'abcde', stored: 'X' },
-  {
-    task: 'b',
-    target: { edge: 'after', anchorId: 'a' },
-    forcePersist: true,
-    shown: 'abcde',
-    stored: 'ab',
-  },
   {
     order: 'd',
     task: 'b',
@@ -58,18 +50,14 @@ it.each<Move>([
     stored: 'd',
   },
   { order: 'd', task: 'gone', target: { edge: 'start' }, shown: 'dabce', stored: 'd' },
-])(
-  'moves $task from $order to $shown',
-  ({ order = '', task, target, forcePersist, ...expected }) => {
-    const { changed, orderedTaskIds, persistedOrder } = moveSidebarTaskOrder({
-      items,
-      mode: 'manual',
-      persistedOrder: [...order],
-      taskId: task,
-      target,
-      forcePersist,
-    });
-    expect({ shown: orderedTaskIds.join(''), stored: persistedOrder.join('') }).toEqual(expected);
-    expect(changed).toBe(expected.stored !== order);
-  },
-);
+])('moves $task from $order to $shown', ({ order = '', task, target, ...expected }) => {
+  const { changed, orderedTaskIds, persistedOrder } = moveSidebarTaskOrder({
+    items,
+    mode: 'manual',
+    persistedOrder: order.split(''),
+    taskId: task,
+    target,
+  });
+  expect({ shown: orderedTaskIds.join(''), stored: persistedOrder.join('') }).toEqual(expected);
+  expect(changed).toBe(expected.stored !== order);
+});

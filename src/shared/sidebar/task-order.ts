@@ -52,8 +52,6 @@ export interface TaskOrderMove {
   persistedOrder: readonly string[];
   taskId: string;
   target: DropPosition;
-  /** Keeps the task where it was dropped, even if it stands there by itself at the moment. */
-  forcePersist?: boolean;
 }
 
 /**
@@ -65,12 +63,12 @@ export function moveSidebarTaskOrder(move: TaskOrderMove): {
   orderedTaskIds: string[];
   persistedOrder: string[];
 } {
-  const { items, mode, persistedOrder, taskId, target, forcePersist = false } = move;
+  const { items, mode, persistedOrder, taskId, target } = move;
   const shownIds = materializeSidebarTaskOrder(items, mode, persistedOrder).map(({ id }) => id);
   const from = shownIds.indexOf(taskId);
   const moved = from === -1 ? undefined : insertAtTarget(shownIds, taskId, target);
   const to = moved?.indexOf(taskId) ?? -1;
-  if (!moved || (to === from && !forcePersist)) {
+  if (!moved || to === from) {
     return { changed: false, orderedTaskIds: shownIds, persistedOrder: [...persistedOrder] };
   }
   const shown = new Set(shownIds);

@@ -8,6 +8,7 @@ import {
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { programLeash } from '#main/lib/system/program-leash.ts';
 import type { Secrets } from '#platform/shell/api.ts';
 import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -23,7 +24,6 @@ import { SessionTools } from './gateway/session-tools.ts';
 import { type ToolAgent, ToolSessions } from './gateway/tool-sessions.ts';
 import { McpService } from './mcp-service.ts';
 import { McpClientPool } from './servers/client-pool.ts';
-import { ProgramLeash } from './servers/program-leash.ts';
 import { openAgentTools } from './turn-tools.ts';
 
 interface RuntimeParts {
@@ -61,7 +61,7 @@ export class McpRuntime {
     this.#parts = parts;
     this.#store = new IdentityConnectorConfigStore({ rows: new ConnectorRows({ secrets, log }) });
     const store = this.#store;
-    this.#pool = new McpClientPool({ store, policy, fetch, leash: new ProgramLeash(), log });
+    this.#pool = new McpClientPool({ store, policy, fetch, leash: programLeash, log });
     const pool = this.#pool;
     this.#tools = new SessionTools({ builtinTools, pool, store, log });
     this.#gateway = new HostMcpGateway({

@@ -7,10 +7,14 @@ export const chatTexts = {
   'chat.edit': { en: 'Edit and send again', zh: '编辑并重新发送' },
   'chat.replaceDraft': { en: 'Replace what you have written?', zh: '替换您已输入的内容？' },
   'chat.replace': { en: 'Replace', zh: '替换' },
+  'chat.fork': { en: 'Continue from here in a new task', zh: '从此处在新任务中继续' },
+  'chat.carryOut': { en: 'Carry out this plan', zh: '执行此计划' },
+  'chat.carryOut.prompt': { en: 'Carry out this plan.', zh: '执行此计划。' },
   'chat.showMore': { en: 'Show more', zh: '展开' },
   'chat.showLess': { en: 'Show less', zh: '收起' },
   'chat.jumpToLatest': { en: 'Jump to latest', zh: '跳到最新' },
-  'chat.omitted': { en: 'This message is too large to be shown.', zh: '此消息过大，无法显示。' },
+  'chat.omitted': { en: 'This message is very large.', zh: '此消息内容很大。' },
+  'chat.showOmitted': { en: 'Show it', zh: '显示' },
   'chat.gone': { en: 'This task is no longer here', zh: '此任务已不存在' },
   'chat.gone.text': {
     en: 'It may have been deleted. Choose another one, or start a new task.',
@@ -18,6 +22,7 @@ export const chatTexts = {
   },
 
   'chat.working': { en: 'Working', zh: '处理中' },
+  'chat.answered': { en: 'The answer is there', zh: '回答已完成' },
   'chat.waitingForYou': { en: 'Waiting for you', zh: '等待您的答复' },
   'chat.retrying': {
     en: 'No answer from the model. Trying again ({attempt} of {count})',
@@ -115,6 +120,7 @@ export const chatTexts = {
   'queue.paused': { en: 'Waiting messages are paused', zh: '等待中的消息已暂停' },
   'queue.startFailed': { en: 'This message could not be sent', zh: '此消息未能发送' },
   'queue.resume': { en: 'Resume', zh: '继续' },
+  'queue.moveUp': { en: 'Move up', zh: '上移' },
   'queue.sendNow': { en: 'Send now', zh: '立即发送' },
   'queue.edit': { en: 'Edit', zh: '编辑' },
   'queue.remove': { en: 'Remove', zh: '移除' },

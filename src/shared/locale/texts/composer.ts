@@ -18,10 +18,7 @@ export const composerTexts = {
   'composer.pastedText': { en: 'Pasted text', zh: '粘贴的文本' },
   'composer.lines': { en: '{count} lines', zh: '{count} 行' },
   'composer.suggestions': { en: 'Suggestions', zh: '建议' },
-  'composer.fileNotOnDisk': {
-    en: 'This file cannot be attached from here. Save it on this computer and choose it there.',
-    zh: '无法从此处添加该文件。请先将其保存到本机，然后再选择。',
-  },
+  'composer.dropFiles': { en: 'Drop the files to attach them', zh: '松开即可添加文件' },
 
   'composer.mode': { en: 'Way of working', zh: '工作方式' },
   'composer.mode.agent': { en: 'Do it', zh: '直接执行' },
@@ -54,8 +51,10 @@ export const composerTexts = {
 
   'home.greeting': { en: 'What needs to be done?', zh: '需要做什么？' },
   'home.greeting.name': { en: 'What needs to be done, {name}?', zh: '{name}，需要做什么？' },
-  'home.folder': { en: 'Folder', zh: '文件夹' },
-  'home.noFolder': { en: 'Work in a folder', zh: '在文件夹中工作' },
+  'home.workplace': { en: 'Where to work', zh: '工作位置' },
+  'home.noWorkplace': { en: 'Work in a folder', zh: '在文件夹中工作' },
+  'home.projects': { en: 'Projects', zh: '项目' },
+  'home.recentFolders': { en: 'Recent folders', zh: '最近的文件夹' },
   'home.chooseFolder': { en: 'Choose a folder', zh: '选择文件夹' },
   'home.withoutFolder': { en: 'Without a folder', zh: '不使用文件夹' },
   'home.starter.report': { en: 'Turn numbers into a report', zh: '将数据整理成报告' },

@@ -39,6 +39,10 @@ export const pagesTexts = {
     en: 'This address cannot be opened.',
     zh: '无法打开此地址。',
   },
+  'failure.dataDamaged': {
+    en: 'Some stored data is damaged. Restart the application; it repairs what it can.',
+    zh: '部分已存储的数据已损坏。请重启应用，系统会尽量修复。',
+  },
   'failure.disconnected': {
     en: 'The application has closed. Start it again to go on.',
     zh: '应用已关闭。请重新启动后继续。',

@@ -11,11 +11,6 @@ export const workbenchTexts = {
   'workbench.sidebar': { en: 'Sidebar', zh: '侧边栏' },
   'workbench.toggleSidebar': { en: 'Show or hide the sidebar', zh: '显示或隐藏侧边栏' },
   'workbench.newTask': { en: 'New task', zh: '新任务' },
-  'workbench.newTaskComing': {
-    en: 'Here you will tell the agent what to do.',
-    zh: '您将在这里告诉智能助手要做什么。',
-  },
-  'workbench.noTasks': { en: 'Your tasks will appear here.', zh: '您的任务将显示在这里。' },
   'workbench.closed.title': { en: 'The application has closed', zh: '应用已关闭' },
   'workbench.closed.text': {
     en: 'Start it again to go on. Your tasks are saved.',

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
@@ -49,6 +50,7 @@ export class IdentityCompletions {
     for (const record of records) {
       if (this.#unseen.delete(record.eventId)) {
         this.#seen.set(record.eventId, { record, acknowledgedAt });
+        notifyConversationChanged({ chatId: record.chatId, type: 'updated' });
       }
     }
     for (const [eventId, entry] of this.#seen) {

@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
+import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
@@ -103,12 +105,14 @@ export class InteractionCoordinator {
   #announce(subChatId: string, identityScope: LocalIdentityScope): void {
     const pendingInteractions = this.#list(subChatId);
     try {
-      runWithChatIdentityScope(identityScope, () =>
+      runWithChatIdentityScope(identityScope, () => {
+        const chatId = findChatIdOfSubChat(subChatId);
+        if (chatId) notifyConversationChanged({ chatId, subChatId, type: 'updated' });
         this.#parts.windows.broadcastToAllWindows('chat:interactions-changed', {
           subChatId,
           pendingInteractions,
-        }),
-      );
+        });
+      });
     } catch (error) {
       // Whoever was asked has signed out, and their pages are gone.
       const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };

@@ -72,6 +72,7 @@ test('the trash gives a task back, and permanent deletion leaves nothing of it',
   await asUser(() => deletion.moveToTrash([chatId]));
   expect(sessions.getRunningTurn(subChatId)).toBeUndefined();
   expect(asUser(() => listDeletedChats())).toMatchObject([{ id: chatId }]);
+  await expect(submit('too late', { chatId, subChatId })).rejects.toThrow('CHAT_IN_TRASH');
   asUser(() => restoreDeletedChatsBatch([chatId]));
   expect(read(chatId)?.deletedAt).toBeNull();
   expect(asUser(() => queue.getQueueState(subChatId)).items).toEqual([]);

@@ -1,3 +1,4 @@
+import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
 import { requireChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getUtilityModelClient } from '#main/lib/agent-engines/engines.ts';
 import type { UtilityModelClient } from '#main/lib/agent-engines/model-gateway/utility-model-client.ts';
@@ -70,7 +71,10 @@ export class SessionTitleService {
 
   #write(seen: TitleSnapshot, title: string): TitleSnapshot | undefined {
     const named = writeTitle(seen, title);
-    if (named) this.#parts.windows.broadcastTitleUpdated(named.chatId, named.subChatId, title);
+    if (!named) return undefined;
+    const { chatId, subChatId } = named;
+    notifyConversationChanged({ chatId, subChatId, type: 'updated' });
+    this.#parts.windows.broadcastTitleUpdated(chatId, subChatId, title);
     return named;
   }
 }

@@ -1,8 +1,10 @@
+import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
 import {
   getChatIdentityScope,
   requireChatIdentityScope,
   runWithChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
+import { isInTrash } from '#main/lib/data/chats/chat-records.ts';
 import {
   assertSubChatIdentityAccess,
   checkSubChatIdentityAccess,
@@ -97,14 +99,17 @@ export class ChatSessionService {
     }
   }
 
-  /** Work of one conversation in the order it was asked for, as the identity that asked. */
+  /** Work of one conversation in the order it was asked for, as the identity that asked. None in the trash. */
   runSubChatSerial<Result>(
     subChatId: string,
     work: () => Result | Promise<Result>,
   ): Promise<Result> {
     const scope = requireChatIdentityScope();
     assertSubChatIdentityAccess(subChatId);
-    return this.#operations.run(subChatId, () => runWithChatIdentityScope(scope, work));
+    return this.#operations.run(subChatId, () => {
+      if (isInTrash(subChatId)) throw new CodedError('CHAT_IN_TRASH');
+      return runWithChatIdentityScope(scope, work);
+    });
   }
 
   /** Puts the input into the queue, and starts it if nothing is before it. The same input counts once. */
@@ -159,6 +164,7 @@ export class ChatSessionService {
     settleInterruptedTurn(subChatId);
     const turn = new RunningTurn({ ...input, identityScope: requireChatIdentityScope() });
     this.#runningTurns.set(subChatId, turn);
+    notifyConversationChanged({ chatId: turn.chatId, subChatId, type: 'updated' });
     turn.completion = this.#complete(turn, work(turn));
     return true;
   }
@@ -248,14 +254,16 @@ export class ChatSessionService {
     });
   }
 
-  async #complete({ subChatId }: RunningTurn, work: Promise<void>): Promise<void> {
-    try {
-      await work;
+  async #complete({ chatId, subChatId }: RunningTurn, work: Promise<void>): Promise<void> {
+    const end = (): void => {
       this.#runningTurns.delete(subChatId);
+      notifyConversationChanged({ chatId, subChatId, type: 'updated' });
+    };
+    try {
+      await work.finally(end);
       this.processNextInQueue(subChatId);
     } catch (error) {
       // Only somebody who has signed out meanwhile. What waits is still there when they come back.
-      this.#runningTurns.delete(subChatId);
       const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
       this.#parts.log.warn('The queue stands still', facts);
     }

@@ -56,6 +56,15 @@ export function resolveCallerSessionNamespace(
   return chat?.sessionNamespace ?? null;
 }
 
+/** Whether the task of the conversation was deleted and can still be brought back. */
+export function isInTrash(subChatId: string): boolean {
+  const row = prepared(
+    `SELECT 1 FROM sub_chats JOIN chats ON chats.id = chat_id
+     WHERE sub_chats.id = $subChatId AND deleted_at IS NOT NULL`,
+  ).get({ subChatId });
+  return row !== undefined;
+}
+
 /** Fails when one of the chats belongs to another app mode than the active one. */
 export function assertChatsInMode(chatIds: readonly string[]): void {
   const foreign = getDatabase()

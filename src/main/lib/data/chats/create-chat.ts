@@ -1,5 +1,6 @@
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { getDatabase } from '../db/database.ts';
+import { placeCreatedTaskInSidebar } from '../sidebar/layout-upkeep.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
 import { assertChatProjectIdentityAccess, identityTransaction } from '../ownership.ts';
 import { chats, subChats } from './schema.ts';
@@ -22,5 +23,6 @@ export function createChatAggregate({ chat, subChat }: NewChatAggregate): void {
     );
     const conversation = { ...subChat, chatId: chat.id };
     runMetadataWrite('subChats', getDatabase().insert(subChats).values(conversation));
+    placeCreatedTaskInSidebar(chat.id, chat.localProjectId ?? null);
   });
 }

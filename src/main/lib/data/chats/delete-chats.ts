@@ -3,6 +3,7 @@ import { getDatabase } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
 import { sessionDrafts } from '../drafts/schema.ts';
 import { assertChatIdentityAccess, identityTransaction } from '../ownership.ts';
+import { removeSidebarTaskPermanently } from '../sidebar/layout-upkeep.ts';
 import { notifyConversationChanged } from './conversation-changes.ts';
 import { chats, subChats } from './schema.ts';
 
@@ -23,6 +24,7 @@ export function deleteChatRows(chatId: string): void {
     assertChatIdentityAccess(chatId);
     getDatabase().delete(sessionDrafts).where(eq(sessionDrafts.chatId, chatId)).run();
     runMetadataWrite('chats', getDatabase().delete(chats).where(eq(chats.id, chatId)));
+    removeSidebarTaskPermanently(chatId);
   });
   notifyConversationChanged({ chatId, type: 'deleted' });
 }

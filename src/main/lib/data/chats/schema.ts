@@ -35,11 +35,10 @@ export const chats = sqliteTable(
     wecomAccountId: text('wecom_account_id'),
     wecomUserId: text('wecom_user_id'),
     ...recordTimes(),
-    /** When the user last wrote, at first when the chat was made. A trigger on the messages moves it on. */
+    /** When the user last wrote, or else when the chat was made. Triggers keep it. */
     lastRoundStartedAt: time('last_round_started_at')
       .notNull()
-      .default(sql`0`)
-      .$defaultFn(() => new Date()),
+      .default(sql`0`),
     archivedAt: time('archived_at'),
     deletedAt: time('deleted_at'),
   },

@@ -32,12 +32,8 @@ export function listLocalProjects(ids?: readonly string[]): SidebarProject[] {
     .map((project) => ({ ...project, rootPaths: JSON.parse(project.rootPaths) as string[] }));
 }
 
-export function getLocalProject(id: string): SidebarProject | undefined {
-  return listLocalProjects([id])[0];
-}
-
 export function requireLocalProject(id: string): SidebarProject {
-  const project = getLocalProject(id);
+  const [project] = listLocalProjects([id]);
   if (!project) throw new LocalProjectError('PROJECT_NOT_FOUND');
   return project;
 }

@@ -20,6 +20,7 @@ export class SidebarTaskLayoutError extends CodedError {
   }
 }
 
+/** May raise the revision itself, for what is seen in the sidebar but is no part of its layout. */
 type Change = (layout: SidebarLayout) => SidebarLayout;
 
 export function readSidebarLayout(): SidebarLayout {
@@ -63,7 +64,6 @@ function readStoredLayout(identityKey: string) {
   };
 }
 
-/** Writes only the document that changes. */
 function writeChangedLayout(
   identityKey: string,
   { layout, revisions }: Stored,
@@ -72,18 +72,18 @@ function writeChangedLayout(
   const changed = change(layout);
   const before = toLayoutDocuments(layout);
   const after = toLayoutDocuments(changed);
-  let { revision } = layout;
-  for (const key of ['sidebarTaskLayout', 'sidebarProjectOrder'] as const) {
-    if (JSON.stringify(after[key]) === JSON.stringify(before[key])) continue;
-    writeStoredSetting(settingKey(identityKey, key), {
-      schemaVersion: layoutSchemaVersion,
-      revision: revisions[key] + 1,
-      ...after[key],
-    });
-    revision += 1;
+  const keys = (['sidebarTaskLayout', 'sidebarProjectOrder'] as const).filter(
+    (key) => JSON.stringify(after[key]) !== JSON.stringify(before[key]),
+  );
+  if (keys.length === 0 && changed.revision > layout.revision) keys.push('sidebarTaskLayout');
+  if (keys.length === 0) return layout;
+  for (const key of keys) {
+    const revision = revisions[key] + 1;
+    const document = { schemaVersion: layoutSchemaVersion, revision, ...after[key] };
+    writeStoredSetting(settingKey(identityKey, key), document);
   }
-  if (revision > layout.revision) notifySidebarChanged('layout');
-  return { ...changed, revision };
+  notifySidebarChanged('layout');
+  return { ...changed, revision: layout.revision + keys.length };
 }
 
 function settingKey(identityKey: string, key: keyof Stored['revisions']): string {

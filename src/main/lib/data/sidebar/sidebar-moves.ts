@@ -60,7 +60,8 @@ export function moveTask(move: TaskMove): SidebarLayout {
     }
     updateChatProjectMembership(id, target);
     if (target !== null) updateLocalProjectEntryTime(target);
-    return placeTask(withoutPlace(unpinned, id), target, { id, position, isNew: true });
+    const left = { ...withoutPlace(unpinned, id), revision: layout.revision + 1 };
+    return placeTask(left, target, { id, position, isNew: true });
   });
 }
 

@@ -5,17 +5,15 @@ import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { archiveChatsBatch } from '../chats/archive-chats.ts';
-import { renameSubChat } from '../chats/update-chats.ts';
+import { updateChatTaskStatus } from '../chats/chat-records.ts';
+import { notifyConversationChanged } from '../chats/conversation-changes.ts';
 import { closeDatabase, getDatabase, initDatabase } from '../db/database.ts';
 import { connectDatabase } from '../db/open-database.ts';
 import { appendMessage } from '../messages/message-writes.ts';
 import {
-  archiveLocalProjectChats,
   createLocalProject,
   deleteLocalProject,
-  getLocalProjectArchiveActionImpact,
   listLocalProjects,
-  updateLocalProject,
 } from '../projects/local-projects.ts';
 import { identitySettingKey, projectSettingPrefix } from '../settings/setting-keys.ts';
 import { readStoredSetting, writeStoredSetting } from '../settings/settings.ts';
@@ -34,11 +32,6 @@ const newProject = {
   iconColor: 'gray',
   rootPaths: ['/home/ann/taxes/'],
 } as const;
-const quiet: TaskStateSources = {
-  sessions: { getRunningTaskIds: () => [], getRunningTurn: () => undefined },
-  interactions: { snapshot: () => [] },
-  completions: { peekIdentityCompletions: () => [] },
-};
 
 /** Tasks that were used one after the other, the first one last. */
 function createTasks(count: number): string[] {
@@ -116,15 +109,18 @@ it('refuses what was decided on an older layout, and then changes nothing', () =
   const [task, other] = createTasks(2) as [string, string];
   runWithTestIdentity(() => {
     const { id: projectId } = createLocalProject({ ...newProject, rootPaths: [] });
-    const seen = sortByHand();
-    move(other, { type: 'pinned' });
-    const now = [readSidebarLayout(), listActiveTasks(9), listLocalProjects()];
-    const late = { position: start, expectedRevision: seen.revision };
+    const { revision: expectedRevision } = readSidebarLayout();
     const container = { type: 'project', projectId } as const;
-    expect(() => moveTask({ taskId: task, container, ...late })).toThrow('SIDEBAR_LAYOUT_CHANGED');
-    expect(() => moveProject({ projectId, section: 'pinned', ...late })).toThrow(
-      'SIDEBAR_LAYOUT_CHANGED',
-    );
+    const toProject = { taskId: task, container, expectedRevision };
+    moveTask(toProject);
+    move(task, { type: 'recent' });
+    const now = [readSidebarLayout(), listActiveTasks(9), listLocalProjects()];
+    const late = [
+      () => moveTask(toProject),
+      () => moveTask({ taskId: other, container: { type: 'pinned' }, expectedRevision }),
+      () => moveProject({ projectId, section: 'pinned', expectedRevision }),
+    ];
+    for (const change of late) expect(change).toThrow('SIDEBAR_LAYOUT_CHANGED');
     expect([readSidebarLayout(), listActiveTasks(9), listLocalProjects()]).toEqual(now);
   });
 });
@@ -221,5 +217,84 @@ it('reads what older versions stored, and never writes over what a newer one did
     deleteLocalProject(id);
     removeSidebarTaskPermanently(task);
     expect(readStoredSetting(keyOf('sidebarTaskLayout'))).toEqual(newer);
+  });
+});
+
+it('tells of each change only what has changed', async () => {
+  openTestDatabase();
+  const [task, other] = createTasks(502) as [string, string];
+  const running = new Map([['turn', task]]);
+  const asked = new Set<string>();
+  const unread: string[] = [];
+  const states: TaskStateSources = {
+    sessions: {
+      getRunningTaskIds: () => [...running.keys()],
+      getRunningTurn: (id) => ({ chatId: running.get(id)! }),
+    },
+    interactions: { snapshot: (id) => [...asked].filter((each) => each === id) },
+    completions: { peekIdentityCompletions: () => unread.map((chatId) => ({ chatId })) },
+  };
+  await runWithTestIdentity(async () => {
+    const stop = new AbortController();
+    onTestFinished(() => stop.abort());
+    const sidebar = watchSidebar(states, stop.signal);
+    const next = async (): Promise<SidebarChange> => (await sidebar.next()).value!;
+    const first = await next();
+    expect(first).toMatchObject({ layout: { revision: 0 }, projects: [] });
+    expect(first.tasks?.slice(0, 2)).toMatchObject([
+      { id: task, state: 'working', isUnread: false },
+      { id: other, state: 'idle' },
+    ]);
+    const rest = await next();
+    expect(first.tasks!.length + rest.tasks!.length).toBe(502);
+
+    asked.add('turn');
+    notifyConversationChanged({ chatId: task, type: 'updated' });
+    archiveChatsBatch([other]);
+    expect(await next()).toMatchObject({
+      tasks: [{ id: task, state: 'waiting' }],
+      removedTaskIds: [other],
+    });
+
+    running.clear();
+    unread.push(task);
+    updateChatTaskStatus(task, 'failed');
+    notifyConversationChanged({ chatId: task, type: 'updated' });
+    const change = await next();
+    expect(change).toMatchObject({ tasks: [{ id: task, state: 'failed', isUnread: true }] });
+    expect(change).not.toHaveProperty('layout');
+
+    const { id } = createLocalProject({ ...newProject, rootPaths: [] });
+    expect(await next()).toMatchObject({ tasks: [], projects: [{ id }] });
+    move(task, { type: 'project', projectId: id });
+    const moved = await next();
+    expect(moved).toMatchObject({ tasks: [{ id: task, localProjectId: id }] });
+    expect(moved.projects?.[0]?.activityAt).toEqual(moved.tasks?.[0]?.activityAt);
+  });
+});
+
+it('puts a task on top when the user writes in it, and finds it by what was written', () => {
+  openTestDatabase();
+  const { chatId, subChatId } = createTestConversation({
+    name: 'Überweisung',
+    lastRoundStartedAt: new Date(1000),
+  });
+  const { chatId: other } = createTestConversation();
+  runWithTestIdentity(() => {
+    expect(listActiveTasks(2)).toMatchObject([{ id: other }, { id: chatId }]);
+    const message = {
+      id: 'm',
+      createdAt: new Date(Date.now() + 60_000),
+      role: 'user',
+      parts: [{ type: 'text', text: 'Pay the invoice', literal: true }],
+    } as const;
+    appendMessage({ chatId, subChatId, message });
+    expect(listActiveTasks(1)).toMatchObject([{ id: chatId }]);
+    const search = (query: string) => searchTasks({ query, limit: 5 });
+    expect(search('über')).toEqual([{ id: chatId, name: 'Überweisung', messages: [] }]);
+    expect(search('invoice')).toMatchObject([
+      { id: chatId, messages: [{ messageId: 'm', subChatId }] },
+    ]);
+    expect(search('')).toEqual([]);
   });
 });

@@ -1,7 +1,6 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
-import type { ActiveTask } from './sidebar-tasks.ts';
 
 /** Those who know what the conversations are doing. */
 export interface TaskStateSources {
@@ -14,9 +13,9 @@ export interface TaskStateSources {
   completions: { peekIdentityCompletions(scope: LocalIdentityScope): { chatId: string }[] };
 }
 
-/** The tasks with what happens in them at this moment. */
-export function withTaskStates(
-  tasks: readonly ActiveTask[],
+/** Adds to the tasks what happens in them at this moment. */
+export function showTaskStates(
+  tasks: SidebarTask[],
   { sessions, interactions, completions }: TaskStateSources,
 ): SidebarTask[] {
   const running = new Map<string, 'working' | 'waiting'>();
@@ -29,9 +28,9 @@ export function withTaskStates(
   }
   const ended = completions.peekIdentityCompletions(requireChatIdentityScope());
   const unread = new Set(ended.map(({ chatId }) => chatId));
-  return tasks.map(({ hasFailed, ...task }) => ({
-    ...task,
-    state: running.get(task.id) ?? (hasFailed ? 'failed' : 'idle'),
-    isUnread: unread.has(task.id),
-  }));
+  for (const task of tasks) {
+    task.state = running.get(task.id) ?? task.state;
+    task.isUnread = unread.has(task.id);
+  }
+  return tasks;
 }

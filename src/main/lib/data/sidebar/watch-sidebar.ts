@@ -6,7 +6,7 @@ import { listLocalProjects } from '../projects/local-projects.ts';
 import { onSidebarChanged, type SidebarPart } from './sidebar-changes.ts';
 import { readSidebarLayout } from './sidebar-layout.ts';
 import { listActiveTasks, readActiveTasks } from './sidebar-tasks.ts';
-import { type TaskStateSources, withTaskStates } from './task-states.ts';
+import { type TaskStateSources, showTaskStates } from './task-states.ts';
 
 /** More than a screen shows, and few enough that nobody else has to wait for them. */
 const tasksAtOnce = 500;
@@ -30,25 +30,25 @@ export async function* watchSidebar(
   yield {
     layout: readSidebarLayout(),
     projects: listLocalProjects(),
-    tasks: withTaskStates(tasks, states),
+    tasks: showTaskStates(tasks, states),
   };
   while (tasks.length === tasksAtOnce) {
     await setImmediate();
     tasks = listActiveTasks(tasksAtOnce, tasks.at(-1));
-    yield { tasks: withTaskStates(tasks, states) };
+    yield { tasks: showTaskStates(tasks, states) };
   }
 
   for await (const _change of changes) {
     // What happened at once is told at once.
     if (taskIds.size === 0 && parts.size === 0) continue;
-    const change = readChange([...taskIds], parts, states);
+    const change = readSidebarChange([...taskIds], parts, states);
     taskIds.clear();
     parts.clear();
     yield change;
   }
 }
 
-function readChange(
+export function readSidebarChange(
   taskIds: readonly string[],
   parts: ReadonlySet<SidebarPart>,
   states: TaskStateSources,
@@ -59,7 +59,7 @@ function readChange(
   // When a project was last used depends on its tasks.
   const hasMember = removedTaskIds.length > 0 || tasks.some((task) => task.localProjectId !== null);
   return {
-    tasks: withTaskStates(tasks, states),
+    tasks: showTaskStates(tasks, states),
     removedTaskIds,
     ...((hasMember || parts.has('projects')) && { projects: listLocalProjects() }),
     ...(parts.has('layout') && { layout: readSidebarLayout() }),

@@ -30,6 +30,7 @@ test('a report in a subfolder gets a card, and the next command still stands in 
   ]);
   const shell = new ShellExecutionService({
     launch: runPlainShellCommand,
+    temporaryDirectory: () => directory,
     environment: () => ({ PATH: process.env.PATH ?? '' }),
     log: silentLogger,
   });

@@ -1,5 +1,4 @@
 import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { RunShellCommand, ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
 import {
@@ -11,6 +10,12 @@ import {
 /** Every shell has its own of these. */
 const variablesOfOneShell = ['_', 'PWD', 'SHLVL'];
 
+export interface AgentShellParts {
+  launch: RunShellCommand;
+  /** Where commands leave their state. */
+  temporaryDirectory: () => string;
+}
+
 /**
  * Makes the commands of one agent seem typed into one shell, although each has its own: every command
  * starts in the directory and with the variables that the one before it left.
@@ -18,15 +23,15 @@ const variablesOfOneShell = ['_', 'PWD', 'SHLVL'];
 export class AgentShell {
   /** Where the first command starts. */
   readonly home: string;
-  readonly #launch: RunShellCommand;
+  readonly #parts: AgentShellParts;
   #cwd: string;
   readonly #exported = new Map<string, string>();
   readonly #removed = new Set<string>();
 
-  constructor(home: string, launch: RunShellCommand) {
+  constructor(home: string, parts: AgentShellParts) {
     this.home = home;
     this.#cwd = home;
-    this.#launch = launch;
+    this.#parts = parts;
   }
 
   /** The directory in which the next command starts: the first one again when the last is gone. */
@@ -40,8 +45,9 @@ export class AgentShell {
     request: ShellRequest,
     { keepsState }: { keepsState: boolean },
   ): Promise<{ exitCode: number | null }> {
+    const { launch, temporaryDirectory } = this.#parts;
     // Only we can enter it, because variables may hold what is nobody else's business.
-    const directory = await mkdtemp(path.join(tmpdir(), 'shell-state-'));
+    const directory = await mkdtemp(path.join(temporaryDirectory(), 'shell-state-'));
     const paths = {
       commandStatusPath: path.join(directory, 'status'),
       cwdCapturePath: path.join(directory, 'cwd'),
@@ -49,7 +55,7 @@ export class AgentShell {
       environmentAfterPath: path.join(directory, 'after'),
     };
     try {
-      const { exitCode } = await this.#launch({
+      const { exitCode } = await launch({
         ...request,
         env: { ...request.env, ...Object.fromEntries(this.#exported) },
         command: wrapCommandForStateCapture({

@@ -1,3 +1,4 @@
+import { programLeash } from '#main/lib/system/program-leash.ts';
 import {
   type RunShellCommand,
   runPlainShellCommand,
@@ -9,7 +10,7 @@ import {
 
 /** A sandbox adds its own launcher here. */
 const launchers: Partial<Record<ShellExecutionEnvironment, RunShellCommand>> = {
-  local: runPlainShellCommand,
+  local: (request) => runPlainShellCommand({ ...request, leash: programLeash }),
 };
 
 /** As of a program that was found and could not be run. */

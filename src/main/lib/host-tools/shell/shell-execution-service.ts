@@ -1,8 +1,9 @@
+import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
-import type { RunShellCommand, ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
+import type { ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { AgentShell } from './agent-shell.ts';
+import { AgentShell, type AgentShellParts } from './agent-shell.ts';
 import { launchVzxBash } from './launch-bash.ts';
 import { buildShellEnvironment } from './shell-environment.ts';
 
@@ -14,8 +15,7 @@ interface ShellSession {
   directories: Map<string, string[]>;
 }
 
-interface Parts {
-  launch: RunShellCommand;
+interface Parts extends AgentShellParts {
   /** What every command finds. */
   environment: () => Record<string, string>;
   log: CategoryLogger;
@@ -95,7 +95,7 @@ export class ShellExecutionService {
     const known = shells.get(agent);
     // The user may have moved the conversation to another directory.
     if (known?.home === home) return known;
-    const shell = new AgentShell(home, this.#parts.launch);
+    const shell = new AgentShell(home, this.#parts);
     shells.set(agent, shell);
     return shell;
   }
@@ -103,6 +103,7 @@ export class ShellExecutionService {
 
 export const shellExecutionService = new ShellExecutionService({
   launch: launchVzxBash,
+  temporaryDirectory: () => getShell().app.temporaryDirectory,
   environment: buildShellEnvironment,
   log: createCategoryLogger('Shell'),
 });

@@ -24,6 +24,7 @@ function openShell(environment: Record<string, string> = {}) {
   const cwd = temporaryDirectory();
   const service = new ShellExecutionService({
     launch: runPlainShellCommand,
+    temporaryDirectory,
     environment: () => ({ PATH: process.env.PATH ?? '', ...environment }),
     log: silentLogger,
   });

@@ -10,10 +10,10 @@ import {
 } from '@modelcontextprotocol/client';
 import { getDefaultEnvironment } from '@modelcontextprotocol/client/stdio';
 import { resolveTlsRuntimeEnvironment } from '#main/lib/network/tls-environment.ts';
+import type { ProgramLeash } from '#main/lib/system/program-leash.ts';
 import { killProcessTree } from '#main/lib/system/run-program.ts';
 import { delay } from '#shared/async/abort.ts';
 import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
-import type { ProgramLeash } from './program-leash.ts';
 
 const maxMessageBytes = 64 * 1024 * 1024;
 const keptErrorText = 2000;

@@ -11,10 +11,10 @@ import {
 } from '@modelcontextprotocol/client';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import type { ProgramLeash } from '#main/lib/system/program-leash.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import type { McpServerConfig, RemoteServerConfig } from '#shared/mcp/server-config.ts';
 import { classifyConnectorFailure, ProgramFailure } from './connector-failure.ts';
-import type { ProgramLeash } from './program-leash.ts';
 import { ProgramTransport } from './program-transport.ts';
 
 export interface ServerSurroundings {

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { ProgramLeash } from '#main/lib/system/program-leash.ts';
 import { delay } from '#shared/async/abort.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
@@ -12,7 +13,6 @@ import type { ConnectorDocument } from '../connectors/connector-rows.ts';
 import { openInstance, say } from '../test/instances.ts';
 import { echoProgram } from '../test/runtime.ts';
 import { McpClientPool } from './client-pool.ts';
-import { ProgramLeash } from './program-leash.ts';
 
 test('a program gets its own settings and few of ours', async () => {
   vi.stubEnv('SOME_SECRET', 'of the application');

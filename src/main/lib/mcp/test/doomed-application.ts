@@ -1,7 +1,7 @@
 // Starts a stubborn server, says which processes there are, and waits for its own violent end.
+import { ProgramLeash } from '#main/lib/system/program-leash.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { ConnectorInstance } from '../servers/connector-instance.ts';
-import { ProgramLeash } from '../servers/program-leash.ts';
 
 const [, , command = '', ...args] = process.argv;
 const instance = new ConnectorInstance({

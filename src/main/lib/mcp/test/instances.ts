@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { onTestFinished } from 'vitest';
+import { ProgramLeash } from '#main/lib/system/program-leash.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { McpServerConfig } from '#shared/mcp/server-config.ts';
 import { testIdentityScope } from '#test/identity.ts';
 import { ConnectorInstance } from '../servers/connector-instance.ts';
-import { ProgramLeash } from '../servers/program-leash.ts';
 
 /** A server with this configuration, closed when the test ends. */
 export function openInstance(config: McpServerConfig): ConnectorInstance {

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { hostname } from 'node:os';
 import path from 'node:path';
@@ -21,7 +21,9 @@ it.each([
   const lock = path.join(directory, 'SingletonLock');
   if (target === 'file') writeFileSync(lock, '');
   else symlinkSync(target, lock);
-  symlinkSync('/tmp/gone', path.join(directory, 'SingletonSocket'));
+  const temporary = path.join(temporaryDirectory(), 'instance-a1B2c3');
+  mkdirSync(path.join(temporary, 'browser'), { recursive: true });
+  symlinkSync(path.join(temporary, 'SingletonSocket'), path.join(directory, 'SingletonSocket'));
   const warnings: string[] = [];
   const isHeld = acquireSingleInstanceLockWithRecovery({
     userDataPath: directory,
@@ -30,6 +32,7 @@ it.each([
   });
   expect(isHeld).toBe(isTaken);
   expect(readdirSync(directory)).toHaveLength(isTaken ? 0 : 2);
+  expect(existsSync(temporary)).toBe(!isTaken);
   expect(warnings).toHaveLength(target === 'file' ? 1 : 0);
 });
 

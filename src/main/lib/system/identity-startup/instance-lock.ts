@@ -1,4 +1,4 @@
-import { lstatSync, readFileSync, readlinkSync, unlinkSync } from 'node:fs';
+import { lstatSync, readFileSync, readlinkSync, rmSync, unlinkSync } from 'node:fs';
 import { hostname } from 'node:os';
 import path from 'node:path';
 import { CodedError, errorCode } from '#shared/errors.ts';
@@ -81,7 +81,20 @@ export function cleanupStaleLocks(userDataPath: string): boolean {
   }
   if (!isSameLink(readLockLink(lockFile), lock)) return false;
   unlinkSync(lockFile);
+  removeTemporaryDirectory(companions[0]?.link?.target);
   return true;
+}
+
+/** The dead process had its socket in a directory of its own. */
+function removeTemporaryDirectory(socket = ''): void {
+  // Other programs name their links alike; only what our shell makes is ours to delete.
+  const [, directory] = /^(\/.*\/instance-\w{6})\/SingletonSocket$/s.exec(socket) ?? [];
+  if (!directory) return;
+  try {
+    rmSync(directory, { recursive: true, force: true });
+  } catch {
+    // The browser of the dead process may just be writing there. No start depends on it.
+  }
 }
 
 function readLockLink(file: string): LockLink | null {

@@ -59,3 +59,5 @@ export class ProgramLeash {
     return watcher;
   }
 }
+
+export const programLeash = new ProgramLeash();

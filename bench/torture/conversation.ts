@@ -1,0 +1,123 @@
+import { randomUUID } from 'node:crypto';
+import { delay } from '#shared/async/abort.ts';
+import type { Device } from '../../e2e/device.ts';
+import type { Random } from './random.ts';
+import type { Script } from './script.ts';
+import { type StoredConversation, textOf } from './stored-data.ts';
+
+interface Parts {
+  name: string;
+  device: Device;
+  random: Random;
+  script: Script;
+}
+
+interface SentMessage {
+  id: string;
+  /** The application has said that it has it. */
+  isAccepted: boolean;
+}
+
+/** How much of an answer may be lost, in milliseconds: it is stored once a second. */
+const writeDelay = 3000;
+const longestQueue = 4;
+
+/** A conversation as the person knows it who has it. */
+export class Conversation {
+  readonly #parts: Parts;
+  readonly #sent: SentMessage[] = [];
+  readonly #seen: { at: number; messageId: string; text: string }[] = [];
+  #ids: { chatId: string; subChatId: string } | undefined;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  /** Writes messages and reads the answers until the signal fires. */
+  async use(signal: AbortSignal): Promise<void> {
+    const { random } = this.#parts;
+    while (!signal.aborted) {
+      const waiting = await this.resume();
+      if (waiting < longestQueue && random.next() < 0.3) await this.send();
+      await this.read();
+      await delay(random.between(20, 200));
+    }
+  }
+
+  /** Answers how many messages wait. */
+  async resume(): Promise<number> {
+    const { rpc } = this.#parts.device;
+    if (!this.#ids || !this.#sent[0]?.isAccepted) return 0;
+    const { subChatId } = this.#ids;
+    const { items, paused } = await rpc.agent.getQueueState.query({ subChatId });
+    const isIdle = !(await rpc.agent.getRunningTaskIds.query()).includes(subChatId);
+    if (paused || (isIdle && items.length > 0)) await rpc.agent.resumeQueue.mutate({ subChatId });
+    return items.length;
+  }
+
+  /** One more message, or the last one again when its answer was lost. */
+  async send(): Promise<void> {
+    const { device, script, name } = this.#parts;
+    this.#ids ??= await device.rpc.chats.getOrCreateSessionDraft.mutate({ forceNew: true });
+    const { chatId, subChatId } = this.#ids;
+    let message = this.#sent.at(-1);
+    if (!message || message.isAccepted) {
+      message = { id: randomUUID(), isAccepted: false };
+      this.#sent.push(message);
+      await device.control('answers', script.writeTurn());
+    }
+    const userMessageId = message.id;
+    const prompt = `${name}, message ${this.#sent.length}`;
+    const input = { chatId, subChatId, userMessageId, prompt, cwd: '', mode: 'agent' as const };
+    if (this.#sent.length > 1) {
+      await device.rpc.agent.submitMessage.mutate(input);
+    } else {
+      const target = { subChatId, userMessageId };
+      const { state } = await device.rpc.chats.getSessionDraftFirstTurn.query(target);
+      if (state === 'not_started') await device.rpc.chats.submitSessionDraftFirstTurn.mutate(input);
+    }
+    message.isAccepted = true;
+  }
+
+  async read(): Promise<void> {
+    if (!this.#ids || !this.#sent[0]?.isAccepted) return;
+    const { subChatId } = this.#ids;
+    const snapshot = await this.#parts.device.rpc.agent.getSnapshot.query({ subChatId });
+    if (!snapshot) return;
+    const { assistantMessageId: messageId, parts, currentTextAcc } = snapshot;
+    this.#seen.push({ at: Date.now(), messageId, text: textOf(parts) + currentTextAcc });
+  }
+
+  /** Whether nothing waits or runs any more; what has stopped goes on. */
+  async isDone(): Promise<boolean> {
+    if (!this.#ids) return true;
+    if (!this.#sent.at(-1)?.isAccepted) await this.send();
+    if ((await this.resume()) > 0) return false;
+    const running = await this.#parts.device.rpc.agent.getRunningTaskIds.query();
+    return !running.includes(this.#ids.subChatId);
+  }
+
+  /** Fails when anything is lost, there twice or in another order. */
+  check(data: ReadonlyMap<string, StoredConversation>, diedAt: number): void {
+    const { name } = this.#parts;
+    const stored = data.get(this.#ids?.subChatId ?? '');
+    const found = [...(stored?.history ?? []), ...(stored?.queue ?? [])];
+    const last = this.#sent.at(-1);
+    if (last && !last.isAccepted && found.includes(last.id)) last.isAccepted = true;
+    const expected = this.#sent.filter(({ isAccepted }) => isAccepted).map(({ id }) => id);
+    if (found.join() !== expected.join()) {
+      throw new Error(
+        `${name} has the messages\n${found.join('\n')}\nand not\n${expected.join('\n')}`,
+      );
+    }
+    for (const { at, messageId, text } of this.#seen.splice(0)) {
+      if (at > diedAt - writeDelay) continue;
+      const answer = stored?.answers.find(({ id }) => id === messageId);
+      if (!answer?.text.startsWith(text)) {
+        throw new Error(
+          `${name} has lost words that were read ${diedAt - at} ms before\n${text}\n${answer?.text}`,
+        );
+      }
+    }
+  }
+}

@@ -1,0 +1,68 @@
+import type { ModelAnswerInput } from '#services/local-backend/models/model-answer.ts';
+import type { StoredAnswer } from './stored-data.ts';
+import type { Random } from './random.ts';
+
+/** What the model says and does. Each piece has a number, so that what is missing or there twice shows. */
+export class Script {
+  readonly #random: Random;
+  #lastAnswer = 0;
+
+  constructor(random: Random) {
+    this.#random = random;
+  }
+
+  /** One turn: a few steps with tools, and words to end with. */
+  writeTurn(): ModelAnswerInput[] {
+    const steps = Array.from({ length: this.#random.between(0, 3) }, () => this.#writeStep());
+    return [...steps, this.#say(this.#random.between(20, 120))];
+  }
+
+  #writeStep(): ModelAnswerInput {
+    const words = this.#say(this.#random.between(1, 10));
+    const { next } = { next: this.#lastAnswer };
+    const call = `echo ${next} >> "$HOME/calls"`;
+    const toolCalls = this.#random.pick([
+      [bash(`${call}; echo done`)],
+      [bash(`${call}; sleep 1; (sleep 2 & wait)`)],
+      [bash(`${call}; sleep 600`, { run_in_background: true })],
+      [bash(`${call}; sleep 0.3`), bash('cat "$HOME/calls" | tail -1')],
+      [{ name: 'mcp__nk-builtin__echo__echo', input: { text: String(next) } }],
+    ]);
+    return { ...words, toolCalls };
+  }
+
+  #say(count: number): ModelAnswerInput {
+    const answer = ++this.#lastAnswer;
+    const text = Array.from({ length: count }, (_, index) => `[${answer}:${index}]`);
+    return { text: [...text, `[${answer}:end]`], pause: this.#random.between(1, 40) };
+  }
+}
+
+function bash(command: string, more: object = {}) {
+  return { name: 'Bash', input: { command, description: command, ...more } };
+}
+
+/** Fails when words are missing, mixed up or there twice. Only the end of an answer may have been cut off. */
+export function checkWords(answers: readonly StoredAnswer[]): void {
+  const seen = new Set<string>();
+  for (const { id, text, status } of answers) {
+    const words = [...text.matchAll(/\[(\d+):(\w+)\]/g)].map(([, answer, place]) => ({
+      answer: answer!,
+      place: place!,
+    }));
+    words.forEach(({ answer, place }, index) => {
+      const before = words[index - 1];
+      const isFirst = before?.answer !== answer;
+      const expected = isFirst ? '0' : String(Number(before.place) + 1);
+      if (place !== expected && (isFirst || place !== 'end')) {
+        throw new Error(`Words of answer ${answer} are missing before "${place}" in message ${id}`);
+      }
+      if (isFirst && seen.has(answer)) throw new Error(`Answer ${answer} is there twice`);
+      seen.add(answer);
+    });
+    const last = words.at(-1);
+    if (status === 'completed' && last && last.place !== 'end') {
+      throw new Error(`Message ${id} is complete without its last words`);
+    }
+  }
+}

@@ -1,0 +1,117 @@
+import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { runProgram } from '#main/lib/system/run-program.ts';
+import type { NewProject } from '#shared/sidebar/project-records.ts';
+import { createTestConversation } from '#test/conversation.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { parseGitRemote } from './git-remote.ts';
+import {
+  archiveLocalProjectChats,
+  createLocalProject,
+  getLocalProjectArchiveActionImpact,
+  updateLocalProject,
+} from './local-projects.ts';
+import { normalizeRootPaths, readProjectFolders } from './project-folders.ts';
+import {
+  createOrTouchWorkspaceProject,
+  deleteWorkspaceProject,
+  getOrCreateDefaultWorkspaceProject,
+} from './workspace-projects.ts';
+
+const look = { name: 'Taxes', icon: 'folder', iconColor: 'gray' } satisfies Partial<NewProject>;
+
+it('reads where a repository is published, without the secrets in its address', () => {
+  const read = (address: string) => {
+    const { remoteUrl, provider, owner, repo } = parseGitRemote(address);
+    return [remoteUrl, provider, owner, repo];
+  };
+  const ssh = 'git@gitlab.example.com:team/tools/site.git';
+  expect(read(ssh)).toEqual([ssh, 'gitlab', 'team', 'tools/site']);
+  expect(read('https://ann:token@git.example.com/team/site')).toEqual([
+    'https://git.example.com/team/site',
+    null,
+    'team',
+    'site',
+  ]);
+  expect(read('/srv/site')).toEqual(['/srv/site', null, null, null]);
+  expect(read('')).toEqual([null, null, null, null]);
+});
+
+it('shows the branch of a folder, and that another one has gone', async () => {
+  const folder = temporaryDirectory();
+  const git = (...args: string[]) => runProgram('git', args, { cwd: folder });
+  await git('init', '--initial-branch', 'drafts');
+  await git('remote', 'add', 'origin', 'https://github.com/ann/taxes.git');
+  const missing = path.join(folder, 'gone');
+  expect(await readProjectFolders([folder, missing])).toMatchObject([
+    { path: folder, isMissing: false, branch: 'drafts', provider: 'github', repo: 'taxes' },
+    { path: missing, isMissing: true, branch: null, remoteUrl: null },
+  ]);
+});
+
+it('takes each folder once, and only whole paths', () => {
+  expect(normalizeRootPaths([' /a/b/ ', '', '/a/./b', '/c'])).toEqual(['/a/b', '/c']);
+  expect(() => normalizeRootPaths(['a/b'])).toThrow('ROOT_PATH_INVALID');
+  const many = Array.from({ length: 11 }, (_, index) => `/folder-${index}`);
+  expect(() => normalizeRootPaths(many)).toThrow('ROOT_PATH_LIMIT_EXCEEDED');
+});
+
+it('changes a project only as the user saw it', () => {
+  openTestDatabase();
+  runWithTestIdentity(() => {
+    const { id, updatedAt } = createLocalProject({ ...look, rootPaths: [] });
+    const edit = { ...look, id, rootPaths: ['/a'], expectedUpdatedAt: updatedAt };
+    expect(updateLocalProject({ ...edit, name: 'Taxes 2026' })).toMatchObject({
+      name: 'Taxes 2026',
+      rootPaths: ['/a'],
+    });
+    expect(() => updateLocalProject(edit)).toThrow('PROJECT_CHANGED');
+  });
+});
+
+it('archives the tasks of a project and leaves the others', () => {
+  openTestDatabase();
+  runWithTestIdentity(() => {
+    const { id: localProjectId } = createLocalProject({ ...look, rootPaths: [] });
+    const { chatId } = createTestConversation({ localProjectId });
+    createTestConversation({ localProjectId, archivedAt: new Date() });
+    createTestConversation({ localProjectId, deletedAt: new Date() });
+    createTestConversation();
+    const countTasks = () => getLocalProjectArchiveActionImpact(localProjectId);
+    expect(countTasks()).toEqual({ activeTaskCount: 1, totalAssignedCount: 3 });
+    expect(archiveLocalProjectChats(localProjectId)).toEqual({ archivedChatIds: [chatId] });
+    expect(countTasks()).toEqual({ activeTaskCount: 0, totalAssignedCount: 3 });
+  });
+});
+
+it('has one record for each directory in which tasks work, as long as they do', async () => {
+  openTestDatabase();
+  const root = temporaryDirectory();
+  const folder = path.join(root, 'site');
+  mkdirSync(folder);
+  symlinkSync(folder, path.join(root, 'link'));
+  await runWithTestIdentity(async () => {
+    const [first, second] = await Promise.all([
+      createOrTouchWorkspaceProject({ path: folder }),
+      createOrTouchWorkspaceProject({ path: path.join(root, 'link'), name: 'Other' }),
+    ]);
+    expect(second.id).toBe(first.id);
+    const known = await createOrTouchWorkspaceProject({ path: folder, name: 'Later' });
+    expect(known.name).toBe(first.name);
+    await expect(createOrTouchWorkspaceProject({ path: 'site' })).rejects.toThrow(
+      'WORKSPACE_UNAVAILABLE',
+    );
+
+    createTestConversation({ projectId: first.id });
+    expect(() => deleteWorkspaceProject(first.id)).toThrow('WORKSPACE_IN_USE');
+    const directory = path.join(root, 'default');
+    const { id, name } = await getOrCreateDefaultWorkspaceProject(directory);
+    expect(name).toBe('workspace');
+    rmSync(directory, { recursive: true });
+    expect(await getOrCreateDefaultWorkspaceProject(directory)).toMatchObject({ id });
+    expect([deleteWorkspaceProject(id), deleteWorkspaceProject(id)]).toEqual([true, false]);
+  });
+});
