@@ -1,75 +1,100 @@
 import type { Page } from 'playwright-core';
 import type { Device } from '../e2e/device.ts';
-import { composer, memoryOf, withApplication } from './application.ts';
+import { composer, memoryOf, newTask, withApplication } from './application.ts';
+import { numberedWord, serveBarePage } from './bare-page.ts';
 import { quantile, report } from './figures.ts';
 
-const debug = true;
-const word = (_: unknown, index: number): string => `word${index}.${index % 50 === 49 ? '\n\n' : ' '}`;
+// How an answer gets from the model gateway to the eyes. `node --import tsx bench/answers.ts`
 
-/** Notes when each numbered word is to be seen: the message comes after the picture with it was drawn. */
+interface Stream {
+  count: number;
+  /** Milliseconds between two words. */
+  pause: number;
+}
+
+interface Watched {
+  /** When each numbered word was drawn, in milliseconds since 1970. */
+  drawnAt: number[];
+}
+
+/** A message to itself reaches the page right after the picture with the new words. */
 async function watchWords(page: Page): Promise<void> {
   await page.evaluate(() => {
-    const seenAt: number[] = [];
+    const drawnAt: number[] = [];
     const observer = new MutationObserver((changes) => {
-      let last = -1;
-      for (const { target } of changes) {
-        const text = (target.textContent ?? '').slice(-30);
-        for (const [, count] of text.matchAll(/word(\d+)\./g)) last = Math.max(last, Number(count));
-      }
-      if (last < seenAt.length) return;
+      const last = Math.max(
+        ...changes.map(({ target }) =>
+          Number(/word(\d+)\.\s*$/.exec(target.textContent?.slice(-20) ?? '')?.[1] ?? -1),
+        ),
+      );
+      if (last < drawnAt.length) return;
       const { port1, port2 } = new MessageChannel();
-      port2.addEventListener('message', () => {
+      port2.onmessage = () => {
         const now = performance.timeOrigin + performance.now();
-        while (seenAt.length <= last) seenAt.push(now);
-        port1.close();
-      });
-      port2.start();
-      port1.postMessage(0);
+        while (drawnAt.length <= last) drawnAt.push(now);
+        port2.close();
+      };
+      port1.postMessage('');
     });
     observer.observe(document.body, { subtree: true, childList: true, characterData: true });
-    Object.assign(window, { seenAt, observer });
+    Object.assign(window, { drawnAt });
   });
 }
 
-async function readSeen(page: Page, count: number): Promise<number[]> {
-  await page.waitForFunction((all) => (window as never as { seenAt: number[] }).seenAt.length >= all, count, { polling: 100, timeout: 120000 });
-  return page.evaluate(() => {
-    (window as never as { observer: MutationObserver }).observer.disconnect();
-    return (window as never as { seenAt: number[] }).seenAt;
-  });
+async function readDrawn(page: Page, { count }: Stream): Promise<number[]> {
+  const areThere = (wanted: number): boolean =>
+    (window as never as Watched).drawnAt.length >= wanted;
+  await page.waitForFunction(areThere, count, { polling: 100, timeout: 60_000 });
+  return page.evaluate(() => (window as never as Watched).drawnAt);
 }
 
-async function sentAt(device: Device): Promise<number[]> {
+/** Answers how long after it was sent each word could be read. */
+async function streamAnswer(device: Device, { count, pause }: Stream): Promise<Delays> {
+  await newTask(device);
+  const text = Array.from({ length: count }, (_, index) => numberedWord(index));
+  await device.control('answers', [{ text, pause }]);
+  await watchWords(device.page);
+  await composer(device).fill('Count');
+  await device.page.keyboard.press('Enter');
+  const drawnAt = await readDrawn(device.page, { count, pause });
   const requests = await device.control('requests', { path: '/v1/messages' });
-  const times = (requests as { piecesSentAt: number[] }[]).map((request) => request.piecesSentAt);
-  return times.findLast((x) => x.length > 100)!;
+  const sentAt = (requests as { piecesSentAt: number[] }[])
+    .map(({ piecesSentAt }) => piecesSentAt)
+    .findLast((times) => times.length === count)!;
+  return { drawnAt, sentAt };
 }
+
+interface Delays { drawnAt: number[]; sentAt: number[] }
+
+const delays = ({ drawnAt, sentAt }: Delays) => drawnAt.map((time, index) => time - sentAt[index]!);
+const rate = ({ drawnAt, sentAt }: Delays) => (drawnAt.length / (drawnAt.at(-1)! - sentAt[0]!)) * 1000;
 
 await withApplication(async (device) => {
-  const { page } = device;
-  await composer(device).fill('Hello'); await page.keyboard.press('Enter');
-  await page.getByText('practice model').first().waitFor();
-  await new Promise(r => setTimeout(r, 1000));
-  const run = async (count: number, pause: number) => {
-    await device.control('answers', [{ text: Array.from({ length: count }, word), pause }]);
-    await watchWords(page);
-    let peak = 0;
-    const timer = setInterval(() => peak = Math.max(peak, memoryOf(device.application!.pid!)), 50);
-    await composer(device).fill('Count'); await page.keyboard.press('Enter');
-    const seen = await readSeen(page, count);
-    clearInterval(timer);
-    const sent = await sentAt(device);
-    const lags = seen.map((t, i) => t - sent[i]!);
-    await page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'hidden', timeout: 100000 });
-    console.log({ count, pause, peak, sentIn: sent.at(-1)! - sent[0]!, seenIn: seen.at(-1)! - sent[0]!, median: quantile(lags, 0.5), p95: quantile(lags, 0.95), last: lags.at(-1), max: quantile(lags, 1), mem: memoryOf(device.application!.pid!) });
-    await new Promise(r => setTimeout(r, 1000));
+  const bare = await serveBarePage();
+  const barePage = await device.page.context().newPage();
+  const streamBare = async (stream: Stream) => {
+    await barePage.goto(`http://127.0.0.1:${bare.port}`);
+    await barePage.bringToFront();
+    await watchWords(barePage);
+    await barePage.evaluate(async ({ count, pause }) => {
+      const answer = await fetch(`/words?count=${count}&pause=${pause}`);
+      const text = document.querySelector('#text')!;
+      let paragraph = text.appendChild(document.createElement('p'));
+      for await (const piece of answer.body!.pipeThrough(new TextDecoderStream()) as never as AsyncIterable<string>) {
+        for (const [index, part] of piece.split('\n\n').entries()) {
+          if (index > 0) paragraph = text.appendChild(document.createElement('p'));
+          paragraph.append(part);
+        }
+      }
+    }, stream);
+    const drawnAt = await readDrawn(barePage, stream);
+    await device.page.bringToFront();
+    return { drawnAt, sentAt: bare.sentAt };
   };
-  await run(200, 37);
-  await run(20000, 0.5);
-  await run(20000, 0);
-  await run(10000, 0.5);
-  await page.getByRole('button', { name: 'New task' }).click();
-
-  await run(200, 37);
+  for (const stream of [{ count: 300, pause: 21 }, { count: 10_000, pause: 0.5 }, { count: 50_000, pause: 0 }]) {
+    const a = await streamAnswer(device, stream);
+    const b = await streamBare(stream);
+    console.log(stream, 'app', quantile(delays(a), 0.5), quantile(delays(a), 0.95), rate(a), 'bare', quantile(delays(b), 0.5), quantile(delays(b), 0.95), rate(b), memoryOf(device.application.pid!));
+  }
 });
 process.exit(0);

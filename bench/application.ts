@@ -1,4 +1,3 @@
-import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { Device } from '../e2e/device.ts';
 
@@ -7,23 +6,13 @@ export async function withApplication(work: (device: Device) => Promise<void>): 
   const device = new Device();
   try {
     await device.startServices();
-    await start(device);
+    await device.startApplication();
     await device.signIn();
     await composer(device).waitFor();
     await work(device);
   } finally {
     await device.dispose();
   }
-}
-
-export async function start(device: Device): Promise<void> {
-  device.launch().stdout?.resume();
-  await device.connect();
-}
-
-export async function quit({ application }: Device): Promise<void> {
-  application!.kill('SIGTERM');
-  await once(application!, 'exit');
 }
 
 export function composer({ page }: Device) {
@@ -34,4 +23,8 @@ export function composer({ page }: Device) {
 export function memoryOf(pid: number): number {
   const [, kilobytes] = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8')) ?? [];
   return Number(kilobytes) / 1000;
+}
+
+export async function newTask({ page }: Device): Promise<void> {
+  await page.getByRole('button', { name: 'New task' }).first().click();
 }

@@ -2,31 +2,38 @@ import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { delay } from '#shared/async/abort.ts';
-import { Device, type RunningProcess } from '../../e2e/device.ts';
+import { Device, exitCode, killProcess, type RunningProcess } from '../../e2e/device.ts';
 import { Conversation } from './conversation.ts';
 import { Random } from './random.ts';
 import { checkWords, Script } from './script.ts';
 import { readStoredData } from './stored-data.ts';
 
-export interface TortureOptions {
-  /** The same choices again, though not to the millisecond. */
+/** What can happen while people work. "start": the application dies twice, the second time while it starts. */
+export const accidents = ['application', 'start', 'quit', 'browser', 'services', 'child'] as const;
+
+type Accident = (typeof accidents)[number];
+
+interface TortureOptions {
+  /** For the same choices again, though not to the millisecond. */
   seed: number;
-  kills: number;
+  accidents: Accident[];
+  /** How long people work before each, at most. */
+  longestWork: number;
   say: (text: string) => void;
 }
 
 const echoServer = path.resolve(import.meta.dirname, '../../src/main/lib/mcp/test/echo-server.mjs');
-/** A record for support that every start adds to. */
+/** A record for support, to which every start adds a line. */
 const keptFile = 'devizovev-userdata-diagnostics.log';
 
 const isServices = ({ command }: RunningProcess): boolean => command.includes('/local-backend/');
 const isApplication = ({ command }: RunningProcess): boolean => command.includes('/main/index.js');
 const isBrowser = ({ command }: RunningProcess): boolean => command.includes('chrom');
-/** The one that started all others of the browser. */
+/** The one that has started the others. */
 const isMainBrowser = ({ command }: RunningProcess): boolean =>
   command.includes('--remote-debugging-pipe') && !command.includes('--type=');
 
-/** People who go on with their conversations, whatever is killed meanwhile. Fails when they lose anything. */
+/** People who go on with their work whatever dies meanwhile. It fails as soon as they have lost anything. */
 export class Torture {
   readonly #options: TortureOptions;
   readonly #device = new Device();
@@ -41,27 +48,28 @@ export class Torture {
   }
 
   async run(): Promise<void> {
-    const { kills, say } = this.#options;
-    const { rpc } = this.#device;
     try {
-      await this.#device.startServices();
-      this.#device.launch();
-      await this.#device.connect();
-      await this.#device.signIn();
-      await rpc.agent.setMode.mutate({ mode: 'full_access' });
-      const config = { command: process.execPath, args: [echoServer, 'stubborn'] };
-      await rpc.mcp.createCustomMcpServer.mutate({ serverName: 'echo', config });
-      for (let count = 1; count <= kills; count++) {
-        const victim = this.#random.pick(victims);
+      await this.#begin();
+      for (const [index, accident] of this.#options.accidents.entries()) {
         await this.#workUntil(() => {
-          say(`${count} ${victim}`);
-          return this.#kill[victim]();
+          this.#options.say(`${index + 1} ${accident}`);
+          return this.#cause[accident]();
         });
       }
       await this.#finish();
     } finally {
       await this.#device.dispose();
     }
+  }
+
+  async #begin(): Promise<void> {
+    await this.#device.startServices();
+    await this.#device.startApplication();
+    await this.#device.signIn();
+    const { agent, mcp } = this.#device.rpc;
+    await agent.setMode.mutate({ mode: 'full_access' });
+    const config = { command: process.execPath, args: [echoServer, 'stubborn'] };
+    await mcp.createCustomMcpServer.mutate({ serverName: 'echo', config });
   }
 
   /** Everybody is at work when it happens. */
@@ -73,73 +81,73 @@ export class Torture {
         if (!end.signal.aborted) failures.push(error);
       }),
     );
-    await delay(this.#random.between(100, 5000));
+    await delay(this.#random.between(100, this.#options.longestWork));
     end.abort();
     if (failures.length > 0) throw failures[0];
     await accident();
     await Promise.all(work);
   }
 
-  readonly #kill = {
-    application: async (): Promise<void> => {
-      this.#device.application!.kill('SIGKILL');
+  readonly #cause: Record<Accident, () => Promise<void>> = {
+    application: async () => {
+      this.#device.application.kill('SIGKILL');
       await this.#restart();
     },
-
-    /** Twice, the second time while it starts. */
-    start: async (): Promise<void> => {
-      this.#device.application!.kill('SIGKILL');
+    start: async () => {
+      this.#device.application.kill('SIGKILL');
       await this.#checkEnd();
       this.#device.launch();
       await delay(this.#random.between(0, 1500));
-      await this.#kill.application();
+      await this.#cause.application();
     },
-
-    browser: async (): Promise<void> => {
-      const application = this.#device.application!;
-      killOne(this.#device.processes().filter(isMainBrowser));
-      const ended = once(application, 'exit');
-      const isBack = await Promise.race([
-        this.#device.connect().then(() => true),
-        ended.then(() => false),
-      ]);
-      // When it happens too often, the application gives up and ends in order.
-      if (!isBack) await this.#restart();
+    quit: async () => {
+      await this.#quit();
+      await this.#restart();
     },
-
-    services: async (): Promise<void> => {
-      this.#device.services!.kill('SIGKILL');
-      await once(this.#device.services!, 'exit');
+    browser: async () => {
+      const { application } = this.#device;
+      this.#killOne(isMainBrowser);
+      // When it happens too often, the application ends by itself.
+      await Promise.race([this.#device.connect(), exitCode(application)]);
+      if (application.exitCode !== null) await this.#restart();
+    },
+    services: async () => {
+      this.#device.services.kill('SIGKILL');
+      await once(this.#device.services, 'exit');
       await this.#device.startServices();
     },
-
-    child: async (): Promise<void> => {
-      const children = this.#device
-        .processes()
-        .filter((one) => !isServices(one) && !isApplication(one) && !isBrowser(one));
-      if (children.length > 0) killOne([this.#random.pick(children)]);
-    },
+    child: async () =>
+      this.#killOne((one) => !isServices(one) && !isApplication(one) && !isBrowser(one)),
   };
+
+  #killOne(isMeant: (one: RunningProcess) => boolean): void {
+    const found = this.#device.processes().filter(isMeant);
+    if (found.length > 0) killProcess(this.#random.pick(found).pid);
+  }
+
+  async #quit(): Promise<void> {
+    const code = await this.#device.quit();
+    if (code !== 0) throw new Error(`The application has ended with ${code}`);
+  }
 
   async #restart(): Promise<void> {
     await this.#checkEnd();
-    this.#device.launch();
-    await this.#device.connect();
-    const left = this.#temporaryFiles();
-    if (left.length > 1) throw new Error(`Temporary files stay behind: ${left.join(' ')}`);
+    await this.#device.startApplication();
+    const files = this.#temporaryFiles();
+    if (files.length > 1) throw new Error(`Temporary files stay behind: ${files.join(' ')}`);
   }
 
-  /** The application has just ended, in order or not. */
+  /** Whether an application that has just ended, in order or not, has left all that it should and no more. */
   async #checkEnd(): Promise<void> {
     const endedAt = Date.now();
-    const remaining = (): RunningProcess[] =>
+    const findRest = (): RunningProcess[] =>
       this.#device.processes().filter((one) => !isServices(one));
-    while (remaining().length > 0) {
+    while (findRest().length > 0) {
       if (Date.now() > endedAt + 10_000) {
-        const commands = remaining().map(({ command }) => command.slice(0, 300));
+        const commands = findRest().map(({ command }) => command.slice(0, 300));
         throw new Error(`Processes stay behind:\n${commands.join('\n')}`);
       }
-      await delay(50);
+      await delay(20);
     }
     const stored = readStoredData(this.#device.userData);
     for (const conversation of this.#conversations) conversation.check(stored, endedAt);
@@ -149,9 +157,8 @@ export class Torture {
     if (new Set(calls).size < calls.length) throw new Error(`A tool ran twice: ${calls.join(' ')}`);
   }
 
-  /** Lets everybody come to an end, and quits. */
+  /** Everybody comes to an end, and nothing is left but their work. */
   async #finish(): Promise<void> {
-    const { application, userData } = this.#device;
     const deadline = Date.now() + 120_000;
     for (const conversation of this.#conversations) {
       while (!(await conversation.isDone())) {
@@ -159,23 +166,14 @@ export class Torture {
         await delay(100);
       }
     }
-    application!.kill('SIGTERM');
-    const [exitCode] = await once(application!, 'exit');
-    if (exitCode !== 0) throw new Error(`The application ended with ${exitCode}`);
+    await this.#quit();
     await this.#checkEnd();
-    const locks = readdirSync(userData).filter((name) => name.startsWith('Singleton'));
-    const left = [...this.#temporaryFiles(), ...locks];
-    if (left.length > 0) throw new Error(`Files stay behind: ${left.join(' ')}`);
+    const locks = readdirSync(this.#device.userData).filter((name) => name.startsWith('Singleton'));
+    const files = [...this.#temporaryFiles(), ...locks];
+    if (files.length > 0) throw new Error(`Files stay behind: ${files.join(' ')}`);
   }
 
   #temporaryFiles(): string[] {
     return readdirSync(this.#device.temporary).filter((name) => name !== keptFile);
   }
-}
-
-/** The application itself more often than what belongs to it. */
-const victims = ['application', 'application', 'start', 'browser', 'services', 'child'] as const;
-
-function killOne([target]: RunningProcess[]): void {
-  if (target) process.kill(target.pid, 'SIGKILL');
 }

@@ -22,7 +22,7 @@ import { startupTasks } from './startup-tasks.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
 
-/** Shows the main window as soon as it can; the services start while its page is being drawn. */
+/** Shows the main window as soon as it can; the services start while the browser does. */
 export async function startMain(): Promise<void> {
   AppProfile.bootstrap(profileDefinition);
   const log = createCategoryLogger('Main');
@@ -56,9 +56,13 @@ export async function startMain(): Promise<void> {
   };
   const start = async (): Promise<void> => {
     const recovery = openMainDatabase();
-    await Promise.all([app.start(), getLogger().init(), applyProxySetting()]);
     serviceRegistry.register('database', { dispose: closeDatabase });
     isReady = true;
+    const startServices = async (): Promise<void> => {
+      await Promise.all([getLogger().init(), applyProxySetting()]);
+      void runStartupTasks(startupTasks, { services: serviceRegistry, log });
+    };
+    await Promise.all([app.start(), startServices()]);
     await activate(process.argv);
     showRecovery(recovery).catch((error: unknown) => {
       log.warn('The user was not told of the recovered data', error);
@@ -72,7 +76,6 @@ export async function startMain(): Promise<void> {
   app.onSecondInstance(({ argv }) => void takeLaunch(argv));
   app.onAllClosed(() => void quit.requestAppQuit('all-windows-closed'));
   await started;
-  await runStartupTasks(startupTasks, { services: serviceRegistry, log });
 }
 
 /** Before anything asks the network: no request is to leave without the proxy that the user has chosen. */

@@ -1,8 +1,8 @@
 import type { StartupTask } from './lib/system/lifecycle/startup-tasks.ts';
 
 /**
- * The services that start once the main window is there, in the order of their first steps. Each loads its
- * code when its turn comes.
+ * The services that start beside the main window, in the order of their first steps. Each loads its code when
+ * its turn comes.
  */
 export const startupTasks: StartupTask[] = [
   {

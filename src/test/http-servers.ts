@@ -23,14 +23,21 @@ export function startServer(answer: RequestListener): Promise<number> {
   return listen(createServer(answer));
 }
 
-/** Speaks TLS for the hosts, with a certificate of an authority that nobody knows yet. */
+/**
+ * Speaks TLS for the hosts, with a certificate of an authority that nobody knows yet. Whoever shows the client
+ * identity is `authorized`.
+ */
 export async function startSecureServer(
   hosts: string[],
   answer: RequestListener,
-): Promise<{ port: number; authority: string }> {
-  const { authority, certificate, key } = await loadCertificates(temporaryDirectory(), hosts);
-  const port = await listen(createSecureServer({ cert: certificate, key }, answer));
-  return { port, authority };
+): Promise<{ port: number; authority: string; clientIdentity: string }> {
+  const { certificate, key, authority, clientIdentity } = await loadCertificates(
+    temporaryDirectory(),
+    hosts,
+  );
+  const identification = { ca: authority, requestCert: true, rejectUnauthorized: false };
+  const server = createSecureServer({ cert: certificate, key, ...identification }, answer);
+  return { port: await listen(server), authority, clientIdentity };
 }
 
 /** A port on which nobody listens. */

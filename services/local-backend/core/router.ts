@@ -2,7 +2,9 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { type Answer, type Call, json, Refusal, type Route } from './call.ts';
 import type { Rehearsal } from './rehearsal.ts';
 
-const maximumBodyBytes = 64 * 1024 * 1024;
+const megabyte = 1024 * 1024;
+/** Everybody on this computer can send something to the pages; they get a click or two. */
+const maximumBodyBytes = { application: 64 * megabyte, page: megabyte / 16 };
 
 export class Router {
   readonly #routes: Map<string, Route>;
@@ -39,7 +41,7 @@ export class Router {
   ): Promise<Answer | undefined> {
     const { method, headers } = request;
     const url = readAddress(request, isSecure);
-    const body = await readBody(request);
+    const body = await readBody(request, maximumBodyBytes[isSecure ? 'application' : 'page']);
     const call: Call = { url, headers, body, response, signal };
     if (this.#rehearsal && !url.pathname.startsWith('/control/')) {
       call.received = this.#rehearsal.record(method ?? '', call);
@@ -59,12 +61,12 @@ function readAddress(request: IncomingMessage, isSecure: boolean): URL {
   throw new Refusal('INVALID_ADDRESS', json({ error: 'invalid_request' }, 400));
 }
 
-async function readBody(request: IncomingMessage): Promise<Buffer> {
+async function readBody(request: IncomingMessage, maximumBytes: number): Promise<Buffer> {
   const pieces: Buffer[] = [];
   let size = 0;
   for await (const piece of request as AsyncIterable<Buffer>) {
     size += piece.length;
-    if (size > maximumBodyBytes) {
+    if (size > maximumBytes) {
       throw new Refusal('BODY_TOO_LARGE', json({ error: 'request_too_large' }, 413));
     }
     pieces.push(piece);

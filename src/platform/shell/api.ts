@@ -51,6 +51,8 @@ export interface ShellApp {
    * and the working directory; end the process with `quit`, which waits until it has them.
    */
   requestSingleInstance(): boolean;
+  /** Only this user can enter it. It goes with the instance, or with the next one's start after a crash. */
+  readonly temporaryDirectory: string;
   /** Opens the way for pages; register schemes and handlers first. */
   start(): Promise<void>;
   /** Closes all windows without asking, the browser and the server. Later calls share the first one. */

@@ -58,6 +58,10 @@ export class ShellApplication implements ShellApp {
     return this.#mode;
   }
 
+  get temporaryDirectory(): string {
+    return this.#parts.lock.temporaryDirectory;
+  }
+
   requestSingleInstance(): boolean {
     return this.#parts.lock.request({ argv: process.argv, cwd: process.cwd() });
   }

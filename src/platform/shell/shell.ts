@@ -51,12 +51,14 @@ export function createShell(options: ShellOptions, environment = process.env): S
     log,
   });
   const tools = new PageTools({ ipc, windows });
+  const lock = new InstanceLock({ directory: dataDirectory, log });
   const app = new ShellApplication({
     mode: options.mode ?? chooseMode(binary, environment),
     createBrowser: (port) =>
       new Browser({
         binary: binary ?? '',
         profileDirectory: path.join(ownDirectory, 'browser'),
+        temporaryDirectory: lock.temporaryDirectory,
         isHeadless: app.mode === 'headless',
         port,
         className: id,
@@ -66,7 +68,7 @@ export function createShell(options: ShellOptions, environment = process.env): S
     site,
     windows,
     ipc,
-    lock: new InstanceLock({ directory: dataDirectory, log }),
+    lock,
     memory,
     addresses,
     addressMap: options.addressMap,

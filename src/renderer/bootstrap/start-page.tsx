@@ -5,6 +5,7 @@ import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import type { PageServices } from '#renderer/platform/identity/page-context.ts';
 import { PageIdentityScope } from '#renderer/platform/identity/page-identity-scope.ts';
+import { followLanguage } from '#renderer/platform/locale/language.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { createRpcClients } from '#renderer/platform/rpc/client.ts';
 import { createQueryClient } from '#renderer/platform/rpc/query-client.ts';
@@ -26,6 +27,11 @@ export function startPage(screens: ReactNode): void {
 
   const clients = createRpcClients(window.shell.channel('rpc'));
   const openRpc = createRpcApi(clients.raw, '');
+  followLanguage((language) => {
+    openRpc.app.setLanguage.mutate({ language }).catch((error: unknown) => {
+      log.warn('The main process has another language', { error: String(error) });
+    });
+  });
   const identity = new PageIdentityScope({
     readStatus: () => openRpc.auth.status.query(),
     onStatusChanged: (listener) =>

@@ -1,16 +1,25 @@
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { authContribution } from './auth/contribution.ts';
+import { chatContribution } from './chat/contribution.ts';
 import { frameContribution } from './frame/contribution.ts';
 import { homeContribution } from './home/contribution.ts';
-import { settingsContribution } from './settings/contribution.ts';
+import { connectorsContribution } from './connectors/contribution.ts';
+import { searchContribution } from './search/contribution.ts';
+import { aboutContribution, settingsContribution } from './settings/contribution.ts';
 import { sidebarContribution } from './sidebar/contribution.ts';
+import { skillsContribution } from './skills/contribution.ts';
 
 /** All features of the main window. Their order is that of the entries they add to one place. */
 const contributions = [
   frameContribution,
   homeContribution,
+  searchContribution,
   sidebarContribution,
+  chatContribution,
   settingsContribution,
+  connectorsContribution,
+  skillsContribution,
+  aboutContribution,
   authContribution,
 ];
 

@@ -52,8 +52,13 @@ export class ProgramLeash {
       if (this.#watcher === watcher) this.#watcher = undefined;
     };
     watcher.once('error', forget);
-    watcher.once('exit', forget);
-    watcher.stdin.on('error', forget);
+    watcher.once('exit', (_code, signal) => {
+      // Somebody has killed it, and there are still programs to wait for.
+      if (this.#watcher === watcher && signal) this.#watcher = this.#watch();
+      else forget();
+    });
+    // Its exit tells.
+    watcher.stdin.on('error', () => {});
     watcher.unref();
     for (const group of this.#groups) watcher.stdin.write(`add ${group}\n`);
     return watcher;

@@ -11,6 +11,8 @@ export interface ShellRequest {
   /** Ends the command and everything it started. */
   signal: AbortSignal;
   onOutput: (text: string) => void;
+  /** Ends the process group of the command when this process dies first. */
+  leash?: { add: (group: number) => void; drop: (group: number) => void };
 }
 
 /**
@@ -22,19 +24,14 @@ export type RunShellCommand = (request: ShellRequest) => Promise<{ exitCode: num
 /** How long the output of a finished command may still trickle in from what it left running. */
 const outputGrace = 200;
 
-export const runPlainShellCommand: RunShellCommand = ({ command, cwd, env, signal, onOutput }) =>
-  runProcess(process.platform === 'win32' ? 'bash.exe' : '/bin/bash', ['-c', command], {
-    cwd,
-    env,
-    signal,
-    onOutput,
-  });
+export const runPlainShellCommand: RunShellCommand = ({ command, ...request }) =>
+  runProcess(process.platform === 'win32' ? 'bash.exe' : '/bin/bash', ['-c', command], request);
 
 /** Runs a program in a process group of its own, so that its children end with it. */
 export function runProcess(
   file: string,
   args: string[],
-  { cwd, env, signal, onOutput }: Omit<ShellRequest, 'command'>,
+  { cwd, env, signal, onOutput, leash }: Omit<ShellRequest, 'command'>,
 ): Promise<{ exitCode: number | null }> {
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();
@@ -45,6 +42,7 @@ export function runProcess(
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'pipe'],
     });
+    if (child.pid) leash?.add(child.pid);
     for (const stream of [child.stdout, child.stderr]) {
       stream.setEncoding('utf8');
       stream.on('data', onOutput);
@@ -53,6 +51,7 @@ export function runProcess(
     signal.addEventListener('abort', kill, { once: true });
     const finish = (exitCode: number | null): void => {
       signal.removeEventListener('abort', kill);
+      if (child.pid) leash?.drop(child.pid);
       child.stdout.destroy();
       child.stderr.destroy();
       resolve({ exitCode });
@@ -62,8 +61,12 @@ export function runProcess(
       reject(error);
     });
     child.once('close', finish);
-    // "server &" leaves a process that holds the output open for ever.
-    child.once('exit', (exitCode) => setTimeout(() => finish(exitCode), outputGrace));
+    child.once('exit', (exitCode) => {
+      // A shell that was killed has left nothing running on purpose.
+      if (exitCode === null) kill();
+      // "server &" leaves a process that holds the output open for ever.
+      setTimeout(() => finish(exitCode), outputGrace);
+    });
   });
 }
 

@@ -1,4 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process';
+import { env } from 'node:process';
 import type { Readable, Writable } from 'node:stream';
 import { delay } from '#shared/async/abort.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
@@ -113,7 +114,9 @@ export class Browser {
 
   async #launch(): Promise<Running> {
     await this.#ended;
-    const process = spawn(this.#options.binary, browserFlags(this.#options), {
+    const { binary, temporaryDirectory } = this.#options;
+    const process = spawn(binary, browserFlags(this.#options), {
+      env: { ...env, TMPDIR: temporaryDirectory },
       // An own group: the interrupt key of a terminal must reach only us, and we close it in order.
       detached: true,
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],

@@ -1,6 +1,8 @@
 export interface BrowserOptions {
   binary: string;
   profileDirectory: string;
+  /** Where it leaves things when it is killed. */
+  temporaryDirectory: string;
   isHeadless: boolean;
   /** Where pages are served; for the browser it is port 80 of every "*.localhost". */
   port: number;

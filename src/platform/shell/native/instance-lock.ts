@@ -24,7 +24,7 @@ export class InstanceLock {
   readonly #directory: string;
   readonly #log: CategoryLogger;
   readonly #launched = new Emitter<Launch>();
-  #owned: { server: Server; socketDirectory: string } | undefined;
+  #owned: { server: Server; temporaryDirectory: string } | undefined;
   #report: Promise<void> | undefined;
 
   readonly onLaunched = this.#launched.on;
@@ -32,6 +32,11 @@ export class InstanceLock {
   constructor(parts: { directory: string; log: CategoryLogger }) {
     this.#directory = parts.directory;
     this.#log = parts.log;
+  }
+
+  /** The owner's own, which the next one removes if this one dies; the system's for everybody else. */
+  get temporaryDirectory(): string {
+    return this.#owned?.temporaryDirectory ?? tmpdir();
   }
 
   /** False when another instance holds the lock; it is then being told of this launch. */
@@ -45,8 +50,8 @@ export class InstanceLock {
       this.#report ??= this.#tellOwner(launch);
       return false;
     }
-    const socketDirectory = mkdtempSync(path.join(tmpdir(), 'instance-'));
-    const socketPath = path.join(socketDirectory, 'SingletonSocket');
+    const temporaryDirectory = mkdtempSync(path.join(tmpdir(), 'instance-'));
+    const socketPath = path.join(temporaryDirectory, 'SingletonSocket');
     const cookie = newSecret();
     const server = createServer({ allowHalfOpen: true }, (socket) => {
       this.#receive(socket, cookie).catch((error: unknown) => {
@@ -54,7 +59,7 @@ export class InstanceLock {
       });
     });
     server.listen(socketPath).unref();
-    this.#owned = { server, socketDirectory };
+    this.#owned = { server, temporaryDirectory };
     this.#link('SingletonCookie', cookie);
     this.#link('SingletonSocket', socketPath);
     process.once('exit', () => this.release());
@@ -69,7 +74,7 @@ export class InstanceLock {
   release(): void {
     if (!this.#owned) return;
     this.#owned.server.close();
-    rmSync(this.#owned.socketDirectory, { recursive: true, force: true });
+    rmSync(this.#owned.temporaryDirectory, { recursive: true, force: true });
     this.#owned = undefined;
     for (const name of ['SingletonSocket', 'SingletonCookie', 'SingletonLock']) {
       rmSync(this.#path(name), { force: true });

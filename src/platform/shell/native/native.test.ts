@@ -142,7 +142,7 @@ it('names files to the file manager without letting their names break the call',
 });
 
 it('leads the links of hosted services to this machine', () => {
-  const map = { hosts: { 'account.example': 4000 }, certificateAuthority: '' };
+  const map = { hosts: { 'account.example': 4000 }, certificateAuthority: '', clientIdentity: '' };
   const reach = (url: string): string => toReachable(url, map);
   expect(reach('https://account.example/sign-in?a=1#b')).toBe(
     'http://127.0.0.1:4000/sign-in?a=1#b',

@@ -6,7 +6,6 @@ import { formatSize } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { Attachment } from './draft.ts';
 
-
 interface AttachmentChipProps {
   attachment: Attachment;
   /** Only before the message is sent. */
@@ -49,13 +48,12 @@ export function AttachmentChip({ attachment, onRemove, onOpen }: AttachmentChipP
 
 function Preview({ attachment }: { attachment: Attachment }) {
   const [isBroken, setIsBroken] = useState(false);
-  const { path, base64Data, mediaType, text } = attachment;
-  const Icon = text !== undefined && !attachment.name ? ClipboardType : FileText;
-  if (mediaType.startsWith('image/') && !isBroken) {
-    const source = base64Data ? `data:${mediaType};base64,${base64Data}` : localFileAddress(path ?? '');
+  const { path, mediaType } = attachment;
+  const Icon = path === undefined ? ClipboardType : FileText;
+  if (path !== undefined && mediaType.startsWith('image/') && !isBroken) {
     return (
       <img
-        src={source}
+        src={localFileAddress(path)}
         alt=""
         className="size-9 shrink-0 rounded-[5px] bg-sunken object-cover"
         onError={() => setIsBroken(true)}

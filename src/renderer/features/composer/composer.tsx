@@ -1,111 +1,82 @@
 import { ArrowUp, Paperclip, Square } from 'lucide-react';
 import {
   useEffect,
+  useImperativeHandle,
   useRef,
-  useState,
   type ClipboardEvent,
-  type DragEvent,
   type ReactNode,
+  type Ref,
 } from 'react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
+import type { SaveUpload } from './attach-files.ts';
 import { AttachmentChip } from './attachment-chip.tsx';
-import { readFiles } from './attach-files.ts';
-import { emptyDraft, isEmptyDraft, useDraft } from './draft.ts';
+import { isEmptyDraft, type InteractionMode } from './draft.ts';
 import { MessageBox } from './message-box.tsx';
-import { buildMessage, textAttachment, type OutgoingMessage } from './message-parts.ts';
+import { pastedText, type OutgoingMessage } from './message-parts.ts';
+import { ModeMenu } from './mode-menu.tsx';
+import { useComposerDraft } from './use-composer-draft.ts';
+import { useFileDrop } from './use-file-drop.ts';
 
 interface ComposerProps {
-  /** Whose draft it shows; a conversation's id, or "new". */
+  /** Whose draft it shows. */
   conversation: string;
+  /** Until the person chooses another one. */
+  defaultMode?: InteractionMode;
   placeholder: string;
   /** Where "@" looks for files. */
   directory?: string;
-  /** Settles when the message is safe; only then it leaves the composer. */
+  /** Settles when the message is safe. */
   onSend: (message: OutgoingMessage) => Promise<void>;
+  onUpload: SaveUpload;
   /** Given while the agent works. */
-  onStop?: () => Promise<void>;
+  onStop?: () => void;
   isLarge?: boolean;
   /** Quiet menus at the start and end of the last line. */
   startMenus?: ReactNode;
   endMenus?: ReactNode;
+  ref?: Ref<HTMLTextAreaElement>;
 }
 
 /** A text this long would bury what the person wants to say about it. */
 const longPaste = { characters: 4000, lines: 60 };
 
+/** Where one writes to the agent. */
 export function Composer(props: ComposerProps) {
-  const { conversation, onSend, onStop, isLarge = false } = props;
-  const [draft, setDraft] = useDraft(conversation);
-  const [isSending, setIsSending] = useState(false);
-  const [isDropTarget, setIsDropTarget] = useState(false);
-  const box = useRef<HTMLTextAreaElement>(null);
-  const picker = useRef<HTMLInputElement>(null);
+  const { conversation, onStop, isLarge = false, defaultMode = 'agent' } = props;
+  const composed = useComposerDraft({ ...props, defaultMode });
+  const { draft, mode, edit, send } = composed;
   const isEmpty = isEmptyDraft(draft);
+  const box = useRef<HTMLTextAreaElement>(null);
+  useImperativeHandle(props.ref, () => box.current!);
+  const picker = useRef<HTMLInputElement>(null);
 
   useEffect(() => box.current?.focus(), [conversation]);
 
-  const attach = async (files: readonly File[]): Promise<void> => {
-    try {
-      const attachments = await readFiles(files);
-      setDraft((now) => ({ ...now, attachments: [...now.attachments, ...attachments] }));
-    } catch (error) {
-      showErrorToast(error, { FILE_NOT_ON_DISK: 'composer.fileNotOnDisk' });
-    }
+  const attach = (files: readonly File[]): void => {
+    composed.attach(files);
     box.current?.focus();
   };
+  const isDropTarget = useFileDrop(attach);
 
   const paste = (event: ClipboardEvent): void => {
-    const { files } = event.clipboardData;
+    const files = [...event.clipboardData.files];
     const text = event.clipboardData.getData('text/plain');
-    if (files.length > 0 && !text) {
-      event.preventDefault();
-      void attach([...files]);
-    } else if (
-      text.length > longPaste.characters ||
-      text.split('\n').length > longPaste.lines
-    ) {
-      event.preventDefault();
-      setDraft((now) => ({ ...now, attachments: [...now.attachments, textAttachment(text)] }));
-    }
-  };
-
-  const drop = (event: DragEvent): void => {
+    const isLong = text.length > longPaste.characters || text.split('\n').length > longPaste.lines;
+    if (files.length > 0 && !text) attach(files);
+    else if (isLong) composed.add([pastedText(text)]);
+    else return;
     event.preventDefault();
-    setIsDropTarget(false);
-    void attach([...event.dataTransfer.files]);
-  };
-
-  const send = async (): Promise<void> => {
-    if (isEmpty || isSending) return;
-    setIsSending(true);
-    try {
-      await onSend(buildMessage(draft));
-      // What was written meanwhile stays.
-      setDraft((now) => (now === draft ? emptyDraft : now));
-    } catch (error) {
-      showErrorToast(error);
-    } finally {
-      setIsSending(false);
-    }
   };
 
   return (
     <form
       aria-label={t('composer.label')}
       onSubmit={(event) => event.preventDefault()}
-      onDragOver={(event) => {
-        if (!event.dataTransfer.types.includes('Files')) return;
-        event.preventDefault();
-        setIsDropTarget(true);
-      }}
-      onDragLeave={() => setIsDropTarget(false)}
-      onDrop={drop}
       className={classNames(
         '@container relative rounded-card border bg-raised transition-colors',
-        isDropTarget ? 'border-accent' : 'border-line-strong focus-within:border-faint',
+        isDropTarget ? 'border-accent' : 'border-line-strong focus-within:border-muted/45',
       )}
     >
       {draft.attachments.length > 0 && (
@@ -115,10 +86,7 @@ export function Composer(props: ComposerProps) {
               <AttachmentChip
                 attachment={attachment}
                 onRemove={() =>
-                  setDraft((now) => ({
-                    ...now,
-                    attachments: now.attachments.filter(({ id }) => id !== attachment.id),
-                  }))
+                  edit({ attachments: draft.attachments.filter((other) => other !== attachment) })
                 }
               />
             </li>
@@ -129,10 +97,10 @@ export function Composer(props: ComposerProps) {
         <MessageBox
           ref={box}
           draft={draft}
-          onChange={(change) => setDraft((now) => ({ ...now, ...change }))}
+          onChange={edit}
           onSubmit={() => void send()}
           onPaste={paste}
-          placeholder={props.placeholder}
+          placeholder={isDropTarget ? t('composer.dropFiles') : props.placeholder}
           directory={props.directory}
         />
       </div>
@@ -142,9 +110,9 @@ export function Composer(props: ComposerProps) {
           type="file"
           multiple
           hidden
-          onChange={(event) => {
-            void attach([...(event.target.files ?? [])]);
-            event.target.value = '';
+          onChange={({ target }) => {
+            attach([...(target.files ?? [])]);
+            target.value = '';
           }}
         />
         <IconButton
@@ -153,6 +121,7 @@ export function Composer(props: ComposerProps) {
           tooltipSide="top"
           onClick={() => picker.current?.click()}
         />
+        <ModeMenu mode={mode} onChange={(next) => edit({ mode: next })} />
         {props.startMenus}
         <div className="flex-1" />
         {props.endMenus}
@@ -160,9 +129,10 @@ export function Composer(props: ComposerProps) {
           <IconButton
             kind="secondary"
             icon={Square}
+            className="[&_svg]:size-3 [&_svg]:fill-current"
             label={t('composer.stop')}
             tooltipSide="top"
-            onClick={() => void onStop()}
+            onClick={onStop}
           />
         )}
         {(!onStop || !isEmpty) && (

@@ -19,20 +19,32 @@ const attachmentSchema = z.object({
   name: z.string(),
   mediaType: z.string(),
   size: z.number(),
-  /** Where the file lies. What comes from the clipboard lies nowhere and brings its content. */
+  /** Where the file lies; a pasted text has none. */
   path: z.string().optional(),
-  base64Data: z.string().optional(),
+  /** The user's own file, and not a copy that was made for the message. */
+  isOwnFile: z.boolean().optional(),
   text: z.string().optional(),
 });
+
+/** Whether the agent gets to work, or first only says how. */
+const interactionModeSchema = z.enum(['agent', 'plan']);
 
 const draftSchema = z.object({
   text: z.string(),
   mentions: z.array(mentionSchema),
   attachments: z.array(attachmentSchema),
+  /** Stays for the next message. */
+  mode: interactionModeSchema.optional(),
+  /**
+   * The id under which it is being sent. Should the window be reloaded meanwhile, the same message is sent
+   * with the same id and so counts once.
+   */
+  userMessageId: z.string().optional(),
 });
 
 export type Mention = z.infer<typeof mentionSchema>;
 export type Attachment = z.infer<typeof attachmentSchema>;
+export type InteractionMode = z.infer<typeof interactionModeSchema>;
 /** A message before it is sent. */
 export type Draft = z.infer<typeof draftSchema>;
 
@@ -42,12 +54,12 @@ export function isEmptyDraft({ text, attachments }: Draft): boolean {
   return text.trim() === '' && attachments.length === 0;
 }
 
-type DraftAtom = WritableAtom<Draft, [Draft | ((before: Draft) => Draft)], void>;
+type DraftAtom = WritableAtom<Draft, [(before: Draft) => Draft], void>;
 
 const draftAtoms = new Map<string, DraftAtom>();
 
 /** Lasts as long as the window, also over a reload, and is gone from this computer with it. */
-export function draftAtom(owner: string, conversation: string): DraftAtom {
+function draftAtom(owner: string, conversation: string): DraftAtom {
   const key = `draft:${owner}:${conversation}`;
   const known = draftAtoms.get(key);
   if (known) return known;
@@ -55,7 +67,7 @@ export function draftAtom(owner: string, conversation: string): DraftAtom {
   const created: DraftAtom = atom(
     (get) => get(changed) ?? readDraft(key),
     (get, set, change) => {
-      const next = typeof change === 'function' ? change(get(created)) : change;
+      const next = change(get(created));
       set(changed, next);
       keepDraft(key, next);
     },
@@ -64,10 +76,13 @@ export function draftAtom(owner: string, conversation: string): DraftAtom {
   return created;
 }
 
+export function useDraftAtom(conversation: string): DraftAtom {
+  return draftAtom(usePageSession().scope.identityKey, conversation);
+}
+
 /** What somebody writes in a conversation, or for a new one. */
 export function useDraft(conversation: string) {
-  const { identityKey } = usePageSession().scope;
-  return useAtom(draftAtom(identityKey, conversation));
+  return useAtom(useDraftAtom(conversation));
 }
 
 function readDraft(key: string): Draft {
@@ -76,7 +91,6 @@ function readDraft(key: string): Draft {
 }
 
 function keepDraft(key: string, draft: Draft): void {
-  if (isEmptyDraft(draft)) return sessionStorage.removeItem(key);
   try {
     sessionStorage.setItem(key, JSON.stringify(draft));
   } catch (error) {

@@ -8,6 +8,7 @@ import {
   type KeyboardEvent,
   type Ref,
 } from 'react';
+import { classNames } from '#renderer/platform/design/class-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { Draft } from './draft.ts';
 import { splitAtMentions } from './message-parts.ts';
@@ -25,6 +26,9 @@ interface MessageBoxProps {
   ref?: Ref<HTMLTextAreaElement>;
 }
 
+/** Of the text and of the marks behind its mentions, which lie exactly on each other. */
+const textClass = 'col-start-1 row-start-1 min-w-0 wrap-anywhere whitespace-pre-wrap';
+
 /** The growing text of a message, with what "@" and "/" offer above it. */
 export function MessageBox(props: MessageBoxProps) {
   const { draft, onChange, onSubmit, directory, ref } = props;
@@ -39,6 +43,15 @@ export function MessageBox(props: MessageBoxProps) {
   const request = isAsking ? readSuggestionRequest(before) : undefined;
   const suggestions = useSuggestions(request, directory);
   const chosen = suggestions[choice] ?? suggestions[0];
+
+  // The browser puts the cursor to the end of a text that was set from outside.
+  const cursorAfterChange = useRef<number>(undefined);
+  useLayoutEffect(() => {
+    const position = cursorAfterChange.current;
+    if (position === undefined) return;
+    cursorAfterChange.current = undefined;
+    box.current?.setSelectionRange(position, position);
+  }, [text]);
 
   const change = (next: string): void => {
     onChange({ text: next, mentions: mentions.filter(({ label }) => next.includes(label)) });
@@ -55,15 +68,6 @@ export function MessageBox(props: MessageBoxProps) {
     setCursor(undefined);
     cursorAfterChange.current = end;
   };
-
-  // The browser puts the cursor to the end of a text that was set from outside.
-  const cursorAfterChange = useRef<number>(undefined);
-  useLayoutEffect(() => {
-    const position = cursorAfterChange.current;
-    if (position === undefined) return;
-    cursorAfterChange.current = undefined;
-    box.current?.setSelectionRange(position, position);
-  }, [text]);
 
   /** A mention goes as a whole. */
   const removeMentionBefore = (event: KeyboardEvent): void => {
@@ -100,6 +104,8 @@ export function MessageBox(props: MessageBoxProps) {
     }
     if (event.key === 'Backspace') removeMentionBefore(event);
     if (event.key !== 'Enter' || event.shiftKey || event.altKey) return;
+    // With a modifier, the key answers what the agent asks.
+    if (event.ctrlKey || event.metaKey) return;
     event.preventDefault();
     onSubmit();
   };
@@ -118,7 +124,7 @@ export function MessageBox(props: MessageBoxProps) {
         />
       )}
       <div className="grid max-h-[40vh] overflow-y-auto px-4 pt-3 text-reading">
-        <div aria-hidden className="message-text text-transparent">
+        <div aria-hidden className={classNames(textClass, 'text-transparent')}>
           {splitAtMentions(text, mentions).map((piece, index) =>
             typeof piece === 'string' ? (
               piece
@@ -143,7 +149,10 @@ export function MessageBox(props: MessageBoxProps) {
           onBlur={() => setCursor(undefined)}
           onKeyDown={handleKey}
           onPaste={props.onPaste}
-          className="message-text field-sizing-content resize-none overflow-hidden bg-transparent outline-none"
+          className={classNames(
+            textClass,
+            'field-sizing-content resize-none overflow-hidden bg-transparent outline-none',
+          )}
         />
       </div>
     </>

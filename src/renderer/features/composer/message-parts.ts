@@ -1,24 +1,22 @@
+import type { SubmitMessageInput } from '#shared/chat-session/submit-message.ts';
 import { getEditableUserMessageParts } from '#shared/messages/agent-content.ts';
 import { findMentionTokens, type MentionToken } from '#shared/messages/mention-tokens.ts';
 import type { MessagePart, UserMessagePart } from '#shared/messages/parts.ts';
 import { emptyDraft, type Attachment, type Draft, type Mention } from './draft.ts';
 
 /** A message on its way. */
-export interface OutgoingMessage {
-  prompt: string;
-  userMessageParts: UserMessagePart[];
-}
+export type OutgoingMessage = Required<
+  Pick<SubmitMessageInput, 'userMessageId' | 'prompt' | 'userMessageParts' | 'mode'>
+>;
 
-export function buildMessage({ text, mentions, attachments }: Draft): OutgoingMessage {
-  const words = splitAtMentions(text.trim(), mentions).map(
-    (piece, index): UserMessagePart => ({
-      type: 'text',
-      // What people type is never markup of ours, even if it looks like it.
-      ...(typeof piece === 'string' ? { text: piece, literal: true } : { text: piece.token }),
-      editorBody: index === 0 ? 'start' : 'continue',
-    }),
-  );
-  return { prompt: text.trim(), userMessageParts: [...words, ...attachments.map(toPart)] };
+export function buildMessageParts({ text, mentions, attachments }: Draft): UserMessagePart[] {
+  const words = splitAtMentions(text.trim(), mentions).map((piece, index): UserMessagePart => ({
+    type: 'text',
+    // What people type is never markup of ours, even if it looks like it.
+    ...(typeof piece === 'string' ? { text: piece, literal: true } : { text: piece.token }),
+    editorBody: index === 0 ? 'start' : 'continue',
+  }));
+  return [...words, ...attachments.map(toPart)];
 }
 
 /** The text in order, each mention as itself. */
@@ -41,22 +39,18 @@ export function splitAtMentions(text: string, mentions: readonly Mention[]): (st
   return pieces;
 }
 
-function toPart({ id, name, path, text, base64Data, mediaType, size }: Attachment): UserMessagePart {
-  if (text !== undefined) {
-    return name
-      ? { type: 'file-content', filePath: name, content: text }
-      : { type: 'pasted-text-content', text };
-  }
+function toPart(attachment: Attachment): UserMessagePart {
+  const { id, name, path, text, isOwnFile, mediaType, size } = attachment;
+  if (path === undefined) return { type: 'pasted-text-content', text };
   return {
     type: mediaType.startsWith('image/') ? 'data-image' : 'data-file',
     data: {
       clientAttachmentId: id,
       filename: name,
+      filePath: path,
       mediaType,
       size,
-      ...(path === undefined
-        ? { base64Data }
-        : { filePath: path, source: { kind: 'local-path', path } }),
+      ...(isOwnFile && { source: { kind: 'local-path', path } }),
     },
   };
 }
@@ -64,46 +58,40 @@ function toPart({ id, name, path, text, base64Data, mediaType, size }: Attachmen
 /** The message as it was before it was sent, to change it and send it again. */
 export function draftOfMessage(parts: readonly MessagePart[]): Draft {
   const mentions: Mention[] = [];
+  const nameMention = (token: MentionToken, source: string): string => {
+    const label = labelOfToken(token);
+    mentions.push({ label, token: source });
+    return label;
+  };
   const text = getEditableUserMessageParts(parts)
-    .map((part) => {
-      if (part.type === 'link' || part.literal) return part.text;
-      return mapMentionTokens(
-        part.text,
-        (words) => words,
-        (token, source) => {
-          const label = labelOfToken(token);
-          mentions.push({ label, token: source });
-          return label;
-        },
-      ).join('');
-    })
+    .flatMap((part) =>
+      part.type === 'link' || part.literal
+        ? [part.text]
+        : mapMentionTokens(part.text, (words) => words, nameMention),
+    )
     .join('');
   return { ...emptyDraft, text, mentions, attachments: parts.flatMap(toAttachment) };
 }
 
 function toAttachment(part: MessagePart): Attachment[] {
-  if (part.type === 'pasted-text-content' || part.type === 'file-content') {
-    const name = part.type === 'file-content' ? part.filePath : '';
-    const text = part.content ?? ('text' in part ? part.text : '') ?? '';
-    return [textAttachment(text, name)];
-  }
+  if (part.type === 'pasted-text-content') return [pastedText(part.text ?? part.content ?? '')];
   if (part.type !== 'data-image' && part.type !== 'data-file') return [];
-  const { clientAttachmentId, filename, filePath, mediaType, size, base64Data } = part.data;
-  if (filePath === undefined && base64Data === undefined) return [];
+  const { clientAttachmentId: id, filename, filePath: path, mediaType, size, source } = part.data;
+  if (path === undefined) return [];
   return [
     {
-      id: clientAttachmentId ?? crypto.randomUUID(),
-      name: filename ?? filePath ?? '',
+      id: id ?? path,
+      name: filename ?? path,
       mediaType: mediaType ?? (part.type === 'data-image' ? 'image/*' : ''),
       size: size ?? 0,
-      path: filePath,
-      base64Data,
+      path,
+      isOwnFile: source !== undefined,
     },
   ];
 }
 
-export function textAttachment(text: string, name = ''): Attachment {
-  return { id: crypto.randomUUID(), name, mediaType: 'text/plain', size: text.length, text };
+export function pastedText(text: string): Attachment {
+  return { id: crypto.randomUUID(), name: '', mediaType: 'text/plain', size: text.length, text };
 }
 
 /** A text piece by piece: its words, and the references between them. */
@@ -127,7 +115,7 @@ export function mapMentionTokens<Result>(
 export function labelOfToken({ kind, body }: Pick<MentionToken, 'kind' | 'body'>): string {
   const name =
     kind === 'file' || kind === 'folder'
-      ? body.split(/[/\\]/).findLast(Boolean)
+      ? body.split(/[/\\:]/).findLast(Boolean)
       : kind === 'skill'
         ? body.split('#')[0]
         : body.split(':').at(-1);

@@ -1,12 +1,10 @@
 import { ListTodo, Zap } from 'lucide-react';
 import { t } from '#renderer/platform/locale/t.ts';
+import type { InteractionMode } from './draft.ts';
 import { QuietMenu } from './quiet-menu.tsx';
-
-export type InteractionMode = 'agent' | 'plan';
 
 const icons = { agent: Zap, plan: ListTodo };
 
-/** Whether the agent gets to work, or first only says how. */
 export function ModeMenu(props: {
   mode: InteractionMode;
   onChange: (mode: InteractionMode) => void;

@@ -5,16 +5,17 @@ import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { QuietMenu } from './quiet-menu.tsx';
 
 interface ModelMenuProps {
-  /** The key of the model; the first one is the one that is taken without a choice. */
+  /** The key of the model; without one it is what the user prefers for new tasks. */
   modelKey: string | undefined;
   onChange: (modelKey: string) => void;
 }
 
 export function ModelMenu({ modelKey, onChange }: ModelMenuProps) {
-  const { agent } = useRpc();
+  const { agent, settings } = useRpc();
+  const preferred = useQuery(settings.getModelPreference.queryOptions()).data?.modelLevel;
   const list = useQuery(agent.listModels.queryOptions());
   const models = list.data?.models ?? [];
-  const current = models.find(({ key }) => key === modelKey) ?? models[0];
+  const current = models.find(({ key }) => key === (modelKey ?? preferred)) ?? models[0];
   if (!current) return null;
   return (
     <QuietMenu

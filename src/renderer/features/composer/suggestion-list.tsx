@@ -12,7 +12,9 @@ interface SuggestionListProps {
 /** Stands above the composer; the focus stays in the text. */
 export function SuggestionList({ id, suggestions, chosen, onChoose }: SuggestionListProps) {
   const current = useRef<HTMLLIElement>(null);
-  useEffect(() => current.current?.scrollIntoView({ block: 'nearest' }), [chosen]);
+  useEffect(() => {
+    current.current?.scrollIntoView({ block: 'nearest' });
+  }, [chosen]);
   return (
     <ul
       id={id}

@@ -1,7 +1,6 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query';
 import { Folder, FileText, Sparkles, type LucideIcon } from 'lucide-react';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { useChatRpc } from '#renderer/features/chat/chat-procedures.ts';
 import type { Mention } from './draft.ts';
 
 /** What the text before the cursor asks for. */
@@ -21,9 +20,10 @@ export interface Suggestion {
 
 /** "@" names something anywhere, "/" a skill at the start of the message. */
 export function readSuggestionRequest(before: string): SuggestionRequest | undefined {
-  const found = /(?:^|[\s(（，。])(?<at>@)(?<query>[^\s@]{0,60})$|^(?<slash>\/)(?<command>[^\s/]{0,60})$/u.exec(
-    before,
-  )?.groups;
+  const found =
+    /(?:^|[\s(（，。])(?<at>@)(?<query>[^\s@]{0,60})$|^(?<slash>\/)(?<command>[^\s/]{0,60})$/u.exec(
+      before,
+    )?.groups;
   if (!found) return undefined;
   const query = found.query ?? found.command ?? '';
   return { trigger: found.at ? '@' : '/', query, start: before.length - query.length - 1 };
@@ -35,7 +35,7 @@ export function useSuggestions(
   request: SuggestionRequest | undefined,
   directory: string | undefined,
 ): readonly Suggestion[] {
-  const { files } = useChatRpc();
+  const { files } = useRpc();
   const { skills } = useRpc();
   const query = request?.query ?? '';
   const installed = useQuery({ ...skills.list.queryOptions(), enabled: request !== undefined });

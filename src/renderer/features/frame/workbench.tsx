@@ -1,6 +1,7 @@
 import { useAtom, useAtomValue } from 'jotai';
 import { Dialog } from 'radix-ui';
 import { useEffect } from 'react';
+import { DialogContent } from '#renderer/platform/design/dialog-content.tsx';
 import { isMac } from '#renderer/platform/design/key-hint.tsx';
 import { SplitHandle } from '#renderer/platform/design/split.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
@@ -76,13 +77,13 @@ function SidebarDrawer() {
     <Dialog.Root open={isOpen} onOpenChange={setIsOpen}>
       <Dialog.Portal>
         <Dialog.Overlay className="fixed inset-0 z-30 animate-appear bg-scrim" />
-        <Dialog.Content
+        <DialogContent
           aria-describedby={undefined}
           className="fixed inset-y-0 left-0 z-30 w-[min(300px,85vw)] animate-slide-in shadow-floating outline-none"
         >
           <Dialog.Title className="sr-only">{t('workbench.sidebar')}</Dialog.Title>
           <Sidebar />
-        </Dialog.Content>
+        </DialogContent>
       </Dialog.Portal>
     </Dialog.Root>
   );

@@ -1,7 +1,11 @@
+import { lazy } from 'react';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { TaskList } from './task-list.tsx';
+import { SidebarList } from './sidebar-list.tsx';
+
+const PutAwayView = lazy(() => import('./put-away-view.tsx'));
 
 export const sidebarContribution: WorkbenchContribution = {
   id: 'workbench.contrib.sidebar',
-  render: { sidebar: TaskList },
+  render: { sidebar: SidebarList },
+  views: { archive: PutAwayView, trash: PutAwayView },
 };

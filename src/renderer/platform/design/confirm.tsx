@@ -2,6 +2,7 @@ import { atom, getDefaultStore, useAtomValue } from 'jotai';
 import { AlertDialog } from 'radix-ui';
 import { t } from '../locale/t.ts';
 import { Button } from './button.tsx';
+import { useReturnFocus } from './dialog-content.tsx';
 
 interface Question {
   title: string;
@@ -12,9 +13,9 @@ interface Question {
   isDangerous?: boolean;
 }
 
-const openQuestion = atom<(Question & { answer: (isAgreed: boolean) => void }) | undefined>(
-  undefined,
-);
+type OpenQuestion = Question & { answer: (isAgreed: boolean) => void };
+
+const openQuestion = atom<OpenQuestion | undefined>(undefined);
 
 /** Asks before something is done. Answers whether the person agreed. */
 export function confirm(question: Question): Promise<boolean> {
@@ -32,14 +33,19 @@ export function confirm(question: Question): Promise<boolean> {
 /** Draws what `confirm` asks; each window has one. */
 export function ConfirmHost() {
   const question = useAtomValue(openQuestion);
-  if (!question) return null;
+  return question && <ConfirmDialog question={question} />;
+}
+
+function ConfirmDialog({ question }: { question: OpenQuestion }) {
   const { title, text, action, isDangerous, answer } = question;
+  const returnFocus = useReturnFocus();
   return (
     <AlertDialog.Root open onOpenChange={(open) => open || answer(false)}>
       <AlertDialog.Portal>
         <AlertDialog.Overlay className="fixed inset-0 z-50 animate-appear bg-scrim" />
         <AlertDialog.Content
           className="fixed inset-0 z-50 m-auto h-fit w-[calc(100vw-2rem)] max-w-sm animate-rise rounded-card bg-raised p-5 shadow-floating outline-none"
+          onCloseAutoFocus={returnFocus}
           {...(!text && { 'aria-describedby': undefined })}
         >
           <AlertDialog.Title className="text-title font-semibold">{title}</AlertDialog.Title>

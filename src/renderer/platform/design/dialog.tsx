@@ -3,6 +3,7 @@ import { Dialog as Primitive } from 'radix-ui';
 import type { ReactNode } from 'react';
 import { t } from '../locale/t.ts';
 import { classNames } from './class-names.ts';
+import { DialogContent } from './dialog-content.tsx';
 import { IconButton } from './icon-button.tsx';
 
 interface DialogProps {
@@ -22,7 +23,7 @@ export function Dialog(props: DialogProps) {
     <Primitive.Root open={isOpen} onOpenChange={(open) => open || onClose()}>
       <Primitive.Portal>
         <Primitive.Overlay className="fixed inset-0 z-40 animate-appear bg-scrim" />
-        <Primitive.Content
+        <DialogContent
           className={classNames(
             'fixed inset-0 z-40 m-auto flex h-fit max-h-[85vh] w-[calc(100vw-2rem)] animate-rise flex-col rounded-card bg-raised shadow-floating outline-none',
             width === 'wide' ? 'max-w-3xl' : 'max-w-md',
@@ -43,7 +44,7 @@ export function Dialog(props: DialogProps) {
           <Primitive.Close asChild>
             <IconButton icon={X} label={t('common.close')} className="absolute top-3 right-3" />
           </Primitive.Close>
-        </Primitive.Content>
+        </DialogContent>
       </Primitive.Portal>
     </Primitive.Root>
   );

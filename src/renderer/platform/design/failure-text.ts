@@ -9,6 +9,7 @@ const commonTexts: FailureTexts = {
   IDENTITY_REQUIRED: 'failure.signedOut',
   IDENTITY_SCOPE_STALE: 'failure.identityChanged',
   IDENTITY_AUTHORIZATION_PAUSED: 'failure.signInRecovering',
+  DATABASE_DAMAGED: 'failure.dataDamaged',
   RPC_CHANNEL_CLOSED: 'failure.disconnected',
 };
 

@@ -52,6 +52,35 @@ export function Menu({
   );
 }
 
+interface MenuAtProps {
+  entries: readonly MenuEntry[];
+  /** In the window. */
+  place: { x: number; y: number };
+  /** The focus has nowhere to go back to: give it a place. */
+  onClose: () => void;
+}
+
+/** An open menu for one of many things, as in a list, where each cannot have a menu of its own. */
+export function MenuAt({ entries, place, onClose }: MenuAtProps) {
+  return (
+    <DropdownPrimitive.Root open onOpenChange={(isOpen) => isOpen || onClose()}>
+      <DropdownPrimitive.Trigger asChild>
+        <span aria-hidden className="fixed" style={{ left: place.x, top: place.y }} />
+      </DropdownPrimitive.Trigger>
+      <DropdownPrimitive.Portal>
+        <DropdownPrimitive.Content
+          align="start"
+          collisionPadding={8}
+          className={surface}
+          onCloseAutoFocus={(event) => event.preventDefault()}
+        >
+          <MenuEntries kit={DropdownPrimitive} entries={entries} />
+        </DropdownPrimitive.Content>
+      </DropdownPrimitive.Portal>
+    </DropdownPrimitive.Root>
+  );
+}
+
 /** The same menu for the right mouse button. */
 export function ContextMenu({ entries, children }: MenuProps) {
   return (

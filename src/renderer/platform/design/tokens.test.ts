@@ -33,6 +33,9 @@ const pairs = [
   ...['ink', 'muted', 'faint', 'accent', 'danger'].flatMap((text) =>
     surfaces.map((surface) => [text, surface]),
   ),
+  ...['red', 'orange', 'yellow', 'green', 'blue', 'purple', 'pink'].flatMap((tint) =>
+    surfaces.map((surface) => [`tint-${tint}`, surface]),
+  ),
   ...['keyword', 'string', 'number', 'name', 'comment'].map((part) => [`code-${part}`, 'sunken']),
   ...['accent', 'danger', 'warning', 'success'].map((tone) => [tone, `${tone}-soft`]),
   ...['accent', 'danger'].flatMap((tone) => [

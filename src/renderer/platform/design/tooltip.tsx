@@ -1,5 +1,5 @@
 import { Tooltip as Primitive } from 'radix-ui';
-import type { ReactElement, ReactNode } from 'react';
+import type { FocusEvent, ReactElement, ReactNode } from 'react';
 import { KeyHint } from './key-hint.tsx';
 
 export function TooltipProvider({ children }: { children: ReactNode }) {
@@ -21,7 +21,9 @@ interface TooltipProps {
 export function Tooltip({ text, shortcut, side = 'bottom', children }: TooltipProps) {
   return (
     <Primitive.Root>
-      <Primitive.Trigger asChild>{children}</Primitive.Trigger>
+      <Primitive.Trigger asChild onFocus={keepQuiet}>
+        {children}
+      </Primitive.Trigger>
       <Primitive.Portal>
         <Primitive.Content
           side={side}
@@ -35,4 +37,9 @@ export function Tooltip({ text, shortcut, side = 'bottom', children }: TooltipPr
       </Primitive.Portal>
     </Primitive.Root>
   );
+}
+
+/** The focus often moves by itself, as when a dialog opens. Only who comes with the keyboard is told. */
+function keepQuiet(event: FocusEvent): void {
+  if (!event.currentTarget.matches(':focus-visible')) event.preventDefault();
 }

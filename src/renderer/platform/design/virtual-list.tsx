@@ -1,10 +1,20 @@
-import { useVirtualizer } from '@tanstack/react-virtual';
-import { useImperativeHandle, useRef, type ReactNode, type Ref } from 'react';
+import { defaultRangeExtractor, useVirtualizer, type Range } from '@tanstack/react-virtual';
+import {
+  useEffect,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+  type ReactNode,
+  type Ref,
+} from 'react';
 import { classNames } from './class-names.ts';
 
 export interface VirtualListHandle {
   scrollToIndex(index: number): void;
   scrollToEnd(): void;
+  /** Moves no more than it takes to see it. */
+  revealIndex(index: number): void;
 }
 
 interface VirtualListProps<Item> {
@@ -19,8 +29,12 @@ interface VirtualListProps<Item> {
    * and keeps its place when older items are put before the first.
    */
   isAnchoredToEnd?: boolean;
-  /** Told after each move whether the end of the list is in sight. */
-  onScrolled?: (isAtEnd: boolean) => void;
+  /** Another value whenever items may have changed places. What only grows at its ends needs none. */
+  order?: unknown;
+  /** Drawn even when it is out of sight, since it has the focus. */
+  keptIndex?: number;
+  /** Told after each move what is in sight. */
+  onScrolled?: (sight: { isAtEnd: boolean; firstIndex: number }) => void;
   className?: string;
   ref?: Ref<VirtualListHandle>;
 }
@@ -28,29 +42,53 @@ interface VirtualListProps<Item> {
 /** A list of any length that draws only what can be seen. */
 export function VirtualList<Item>(props: VirtualListProps<Item>) {
   const { label, items, keyOf, children, estimateHeight, isAnchoredToEnd, className, ref } = props;
+  const { order, keptIndex = -1 } = props;
   const scroller = useRef<HTMLDivElement>(null);
+  const isAtEnd = useRef(true);
+  const readers = useStableReaders(items, keyOf, estimateHeight, order);
   // oxlint-disable-next-line react/incompatible-library -- nothing here is memoized
   const virtualizer = useVirtualizer({
     count: items.length,
     getScrollElement: () => scroller.current,
-    estimateSize: (index) => estimateHeight(items[index]!),
-    getItemKey: (index) => keyOf(items[index]!),
+    ...readers,
     overscan: 6,
+    ...(keptIndex >= 0 && { rangeExtractor: (range) => withKeptIndex(range, keptIndex) }),
     ...(isAnchoredToEnd && {
       anchorTo: 'end',
       followOnAppend: true,
+      // As good as at the end: somebody who reads the last line.
+      scrollEndThreshold: 40,
       initialOffset: Number.MAX_SAFE_INTEGER,
     }),
-    onChange: (instance) => props.onScrolled?.(instance.isAtEnd()),
+    onChange: (instance) =>
+      props.onScrolled?.({
+        isAtEnd: instance.isAtEnd(),
+        firstIndex: instance.range?.startIndex ?? 0,
+      }),
   });
+
+  // A smaller window must not hide the end from whoever was there.
+  useEffect(() => {
+    if (!isAnchoredToEnd || !scroller.current) return undefined;
+    const observer = new ResizeObserver(() => {
+      if (isAtEnd.current) virtualizer.scrollToEnd();
+    });
+    observer.observe(scroller.current);
+    return () => observer.disconnect();
+  }, [isAnchoredToEnd, virtualizer]);
 
   useImperativeHandle(ref, () => ({
     scrollToIndex: (index) => virtualizer.scrollToIndex(index, { align: 'center' }),
     scrollToEnd: () => virtualizer.scrollToEnd(),
+    revealIndex: (index) => virtualizer.scrollToIndex(index, { align: 'auto' }),
   }));
 
   return (
-    <div ref={scroller} className={classNames('overflow-y-auto [overflow-anchor:none]', className)}>
+    <div
+      ref={scroller}
+      onScroll={() => (isAtEnd.current = virtualizer.isAtEnd())}
+      className={classNames('overflow-y-auto [overflow-anchor:none]', className)}
+    >
       <div
         role="list"
         aria-label={label}
@@ -73,5 +111,30 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
         ))}
       </div>
     </div>
+  );
+}
+
+function withKeptIndex(range: Range, keptIndex: number): number[] {
+  const indexes = defaultRangeExtractor(range);
+  if (indexes.includes(keptIndex)) return indexes;
+  return keptIndex < range.startIndex ? [keptIndex, ...indexes] : [...indexes, keptIndex];
+}
+
+/** Other functions would make the virtualizer lay out all items again, with each change of a single one. */
+function useStableReaders<Item>(
+  items: readonly Item[],
+  keyOf: (item: Item) => string,
+  estimateHeight: (item: Item) => number,
+  order: unknown,
+) {
+  const [latest] = useState(() => ({ items, keyOf, estimateHeight }));
+  Object.assign(latest, { items, keyOf, estimateHeight });
+  return useMemo(
+    () => ({
+      getItemKey: (index: number) => latest.keyOf(latest.items[index]!),
+      estimateSize: (index: number) => latest.estimateHeight(latest.items[index]!),
+    }),
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- in another order, they have to be laid out again
+    [latest, order],
   );
 }

@@ -26,14 +26,22 @@ export function formatDuration(milliseconds: number): string {
   const first = parts.findIndex(([value]) => value > 0);
   return (first === -1 ? parts.slice(-1) : parts.slice(first, first + 2))
     .map(([value, unit]) =>
-      new Intl.NumberFormat(language(), { style: 'unit', unit, unitDisplay: 'narrow' }).format(value),
+      new Intl.NumberFormat(language(), { style: 'unit', unit, unitDisplay: 'narrow' }).format(
+        value,
+      ),
     )
     .join(' ');
 }
 
+/** Making one takes longer than drawing a message. */
+const timeFormats = new Map<string, Intl.DateTimeFormat>();
+
 /** "14:05" */
 export function formatTime(date: Date): string {
-  return date.toLocaleTimeString(language(), { hour: 'numeric', minute: '2-digit' });
+  const format =
+    timeFormats.get(language()) ?? new Intl.DateTimeFormat(language(), { timeStyle: 'short' });
+  timeFormats.set(language(), format);
+  return format.format(date);
 }
 
 /** "Today", "yesterday" or the date. */
@@ -41,7 +49,10 @@ export function formatDay(date: Date, now = new Date()): string {
   const startOf = (day: Date): number => new Date(day).setHours(0, 0, 0, 0);
   const distance = Math.round((startOf(date) - startOf(now)) / 86_400_000);
   if (distance === 0 || distance === -1) {
-    const text = new Intl.RelativeTimeFormat(language(), { numeric: 'auto' }).format(distance, 'day');
+    const text = new Intl.RelativeTimeFormat(language(), { numeric: 'auto' }).format(
+      distance,
+      'day',
+    );
     return text.charAt(0).toUpperCase() + text.slice(1);
   }
   const isThisYear = date.getFullYear() === now.getFullYear();

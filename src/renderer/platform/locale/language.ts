@@ -1,5 +1,6 @@
-import { atom } from 'jotai';
+import { atom, getDefaultStore } from 'jotai';
 import { z } from 'zod';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { storedAtom } from '../storage/page-storage.ts';
 
 export type ApplicationLanguage = 'en' | 'ja' | 'pt-BR' | 'zh' | 'zh-HK' | 'zh-TW';
@@ -24,3 +25,10 @@ export const languageAtom = atom((get) => {
   const choice = get(languageChoiceAtom);
   return choice === 'system' ? detectApplicationLanguage(navigator.language) : choice;
 });
+
+/** Tells the main process in which language its dialogs and the agent's texts are to be. */
+export function followLanguage(tell: (language: ApplicationLanguage) => void): Dispose {
+  const store = getDefaultStore();
+  tell(store.get(languageAtom));
+  return store.sub(languageAtom, () => tell(store.get(languageAtom)));
+}

@@ -16,7 +16,7 @@ interface MutationNode<Input, Output> {
   mutationOptions(): UseMutationOptions<Output, Error, Input>;
 }
 
-export type WithOptions<Node> = Node extends {
+type WithOptions<Node> = Node extends {
   query: (input: infer Input, ...rest: never[]) => Promise<infer Output>;
 }
   ? Node & QueryNode<Input, Output>

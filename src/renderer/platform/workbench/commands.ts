@@ -7,7 +7,8 @@ export type Command<Args extends unknown[] = []> = string & { readonly args?: Ar
 
 /** What the parts of a window ask of each other. */
 export const RENDERER_COMMANDS = {
-  TASK_NEW: 'task.new' as Command,
+  /** With a text in the composer; mentions stand in it as their tokens. */
+  TASK_NEW: 'task.new' as Command<[text?: string]>,
   SEARCH_OPEN: 'search.open' as Command,
   SIDEBAR_TOGGLE: 'sidebar.toggle' as Command,
   /** At the page with this id, or at the first one. */

@@ -7,9 +7,16 @@ import { Emitter } from '#shared/async/emitter.ts';
  * contribution. All values are texts, because they stand in the address and so survive a reload.
  */
 export interface MainViews {
-  'new-chat': object;
-  chat: { chatId: string; subChatId?: string };
+  'new-chat': { localProjectId?: string };
+  /** At a message, or where the conversation ends. */
+  chat: { chatId: string; subChatId?: string; messageId?: string };
+  /** Tasks that were put away. */
+  archive: object;
+  trash: object;
   settings: { page?: string };
+  /** Two of the settings pages, as links from outside name them. */
+  connectors: object;
+  skills: object;
 }
 
 export type MainViewType = keyof MainViews;

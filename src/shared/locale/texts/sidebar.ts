@@ -19,7 +19,6 @@ export const sidebarTexts = {
   'sidebar.lastWeek': { en: 'Last 7 days', zh: '最近 7 天' },
   'sidebar.lastMonth': { en: 'Last 30 days', zh: '最近 30 天' },
   'sidebar.showAll': { en: 'Show all {count}', zh: '显示全部 {count} 个' },
-  'sidebar.emptyProject': { en: 'No tasks yet', zh: '还没有任务' },
 
   'sidebar.order': { en: 'Order', zh: '排序' },
   'sidebar.order.recency': { en: 'Last used', zh: '最近使用' },

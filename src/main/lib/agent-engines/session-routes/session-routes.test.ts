@@ -4,6 +4,7 @@ import { subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
 import { createTestEngines, type TestEngines } from '../test/engines.ts';
+import { SessionModelRouteService } from './session-model-route-service.ts';
 
 /** The next answer of the catalogue service. */
 function arrangeCatalog({ account }: TestEngines, version: string, models: object): void {
@@ -46,6 +47,21 @@ test('a new conversation gets the wanted model, or the one that there is', async
   await expect(create({ modelLevel: 'a', thinkingLevel: 'b' })).rejects.toThrow(
     'PRECONDITION_FAILED',
   );
+});
+
+test('a new conversation thinks as much as the user likes, where its model can', async () => {
+  const engines = await createTestEngines();
+  const { asUser, catalog } = engines;
+  arrangeCatalog(engines, '1', { a: { modelId: 'model-a' } });
+  const thinkingOf = async (level: string | undefined) => {
+    const preferences = { getModelLevel: () => undefined, getThinkingLevel: () => level };
+    const routes = new SessionModelRouteService({ catalog, ...preferences });
+    const { ext } = await asUser(() => routes.resolveNewSubChatModelExecutionFields({}));
+    return JSON.parse(ext).modelThinking;
+  };
+  expect(await thinkingOf('some')).toMatchObject({ level: 'some' });
+  expect(await thinkingOf('of another model')).toBeUndefined();
+  expect(await thinkingOf(undefined)).toBeUndefined();
 });
 
 test('a conversation keeps its model, and follows it into a new catalogue', async () => {

@@ -84,6 +84,8 @@ test('a command is stopped with everything it started, by its turn or with its c
   expect((await running[0])?.exitCode).toBeNull();
   service.cancelSession('sub-chat', 'SubChat deleted');
   expect((await running[1])?.exitCode).toBeNull();
+  const killed = await run('(sleep 0.5; touch late) & kill -KILL $$');
+  expect(killed.exitCode).toBeNull();
   await delay(600);
   expect(readdirSync(cwd)).toEqual(['a', 'b']);
 });

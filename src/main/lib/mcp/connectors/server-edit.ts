@@ -16,7 +16,7 @@ export function editServerConfig(stored: McpServerConfig, edit: ServerConfigEdit
   if (url === undefined) throw new CodedError('CONNECTOR_ADDRESS_MISSING');
   const isSameServer = before !== undefined && new URL(before.url).origin === new URL(url).origin;
   const headers = fillKept(edit.headers, isSameServer ? before.headers : undefined);
-  return { ...edit, url, headers };
+  return { ...edit, url, headers, authType: edit.authType ?? before?.authType };
 }
 
 function fillKept(

@@ -107,9 +107,18 @@ test('nothing of it is left either when the application dies', async () => {
   const [said] = (await once(child.stdout, 'data')) as [Buffer];
   const processes = /(\d+) (\d+)/.exec(said.toString())!.slice(1).map(Number);
   expect(processes.map(isRunning)).toEqual([true, true]);
+  const watcher = findShellOf(child.pid!)!;
+  process.kill(Number(watcher), 'SIGKILL');
+  await vi.waitFor(() => expect([undefined, watcher]).not.toContain(findShellOf(child.pid!)));
   child.kill('SIGKILL');
   await vi.waitFor(() => expect(processes.map(isRunning)).toEqual([false, false]), 5000);
 }, 20_000);
+
+function findShellOf(parent: number): string | undefined {
+  const children = readFileSync(`/proc/${parent}/task/${parent}/children`, 'utf8').trim();
+  const read = (pid: string): string => readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+  return children.split(' ').find((pid) => read(pid).startsWith('/bin/sh'));
+}
 
 /** Nobody collects orphans in some containers: a dead one stays as a zombie. */
 function isRunning(pid: number): boolean {

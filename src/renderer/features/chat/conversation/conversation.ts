@@ -1,3 +1,4 @@
+import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
@@ -10,10 +11,11 @@ import type {
   StreamRetry,
   StreamSegmentStart,
 } from '#shared/chat-session/window-events.ts';
-import type { ChatRpc, HistoryMessage } from '../chat-procedures.ts';
-import { buildAnswerRows, buildHistoryRows } from '../rows/build-rows.ts';
+import { buildHistoryRows } from '../rows/build-rows.ts';
 import type { Row } from '../rows/row.ts';
+import { MessageHistory } from './message-history.ts';
 import { RunningAnswer } from './running-answer.ts';
+import type { ShownMessage } from './shown-message.ts';
 
 /** What the main process tells of conversations. */
 export type ConversationEvent = {
@@ -33,7 +35,6 @@ export interface ConversationState {
   /** Why it could not be opened. */
   error?: unknown;
   rows: readonly Row[];
-  hasOlder: boolean;
   turn?: RunningTurn;
   queue?: TurnInputQueueSnapshot;
   interactions: readonly PendingInteraction[];
@@ -43,13 +44,10 @@ export interface ConversationState {
 
 interface Parts {
   subChatId: string;
-  rpc: Pick<ChatRpc, 'agent' | 'chats'>;
+  rpc: Pick<RpcApi, 'agent' | 'chats'>;
   /** Runs the work when the next picture is due. */
   onNextFrame: (work: () => void) => void;
 }
-
-const pageSize = 80;
-const maxPageSize = 200;
 
 /**
  * One conversation as a window shows it: the history as far as it was read, and the answer that is being
@@ -57,30 +55,31 @@ const maxPageSize = 200;
  */
 export class Conversation {
   readonly subChatId: string;
+  /** What the rows want to remember while they are out of sight. */
+  readonly kept = new Map<string, unknown>();
   readonly #parts: Parts;
   readonly #changed = new Emitter();
-  #state: ConversationState = { phase: 'opening', rows: [], hasOlder: false, interactions: [] };
-  #history: readonly HistoryMessage[] = [];
+  readonly #history: MessageHistory;
+  #state: ConversationState = { phase: 'opening', rows: [], interactions: [] };
   #historyRows: readonly Row[] = [];
   #answer: RunningAnswer | undefined;
-  #oldestSequence: number | undefined;
   /** What happens while the conversation is being read. */
   #waiting: ConversationEvent[] | undefined;
   #isDrawn = true;
-  #isLoadingOlder = false;
 
   constructor(parts: Parts) {
     this.subChatId = parts.subChatId;
     this.#parts = parts;
+    this.#history = new MessageHistory(parts.subChatId, parts.rpc.chats);
   }
 
   readonly subscribe = (listener: () => void): Dispose => this.#changed.on(listener);
 
   readonly getState = (): ConversationState => this.#state;
 
-  /** Without the answer that is being written. */
-  get history(): readonly HistoryMessage[] {
-    return this.#history;
+  /** What was asked last. */
+  get lastQuestion(): ShownMessage | undefined {
+    return this.#history.messages.findLast(({ role }) => role === 'user');
   }
 
   /** Reads the conversation from the main process, again if it was read before. */
@@ -88,27 +87,26 @@ export class Conversation {
     const waiting: ConversationEvent[] = [];
     this.#waiting = waiting;
     const { subChatId } = this;
-    const { agent, chats } = this.#parts.rpc;
-    const limit = Math.min(Math.max(pageSize, this.#history.length), maxPageSize);
+    const { agent } = this.#parts.rpc;
     try {
       // In this order: what the messages do not have yet is in the snapshot or comes as an event.
       const snapshot = await agent.getSnapshot.query({ subChatId });
-      const [page, queue] = await Promise.all([
-        chats.listMessages.query({ subChatId, limit }),
+      const [queue] = await Promise.all([
         agent.getQueueState.query({ subChatId }),
+        this.#history.read(),
       ]);
       if (this.#waiting !== waiting) return;
-      this.#history = page.messages;
-      this.#oldestSequence = page.oldestSequence ?? undefined;
       this.#answer = snapshot ? this.#join(snapshot) : undefined;
       this.#set({
         phase: 'open',
         error: undefined,
-        hasOlder: page.hasMoreBefore,
         queue,
         interactions: snapshot?.pendingInteractions ?? [],
         turn: snapshot
-          ? { turnId: snapshot.turnId, startedAt: this.#history.at(-1)?.createdAt.getTime() ?? Date.now() }
+          ? {
+              turnId: snapshot.turnId,
+              startedAt: this.lastQuestion?.createdAt.getTime() ?? Date.now(),
+            }
           : undefined,
       });
     } catch (error) {
@@ -121,21 +119,21 @@ export class Conversation {
   }
 
   async loadOlder(): Promise<void> {
-    if (this.#isLoadingOlder || !this.#state.hasOlder) return;
-    this.#isLoadingOlder = true;
-    const { subChatId } = this;
-    const beforeSequence = this.#oldestSequence;
-    try {
-      const { chats } = this.#parts.rpc;
-      const page = await chats.listMessages.query({ subChatId, limit: pageSize, beforeSequence });
-      if (this.#oldestSequence !== beforeSequence) return;
-      this.#oldestSequence = page.oldestSequence ?? beforeSequence;
-      this.#history = [...page.messages, ...this.#history];
-      this.#set({ hasOlder: page.hasMoreBefore });
-      this.#drawHistory();
-    } finally {
-      this.#isLoadingOlder = false;
-    }
+    if (!this.#history.hasOlder || this.#history.isLoading) return;
+    await this.#history.loadOlder();
+    this.#drawHistory();
+  }
+
+  /** Brings a message into the rows, however old it is. */
+  async reveal(messageId: string): Promise<boolean> {
+    const isThere = await this.#history.loadUntil(messageId);
+    this.#drawHistory();
+    return isThere;
+  }
+
+  async showOmitted(messageId: string): Promise<void> {
+    await this.#history.loadOmitted(messageId);
+    this.#drawHistory();
   }
 
   /** Events of other conversations pass by. */
@@ -176,12 +174,10 @@ export class Conversation {
 
   #join(snapshot: StreamingSnapshot): RunningAnswer {
     const { turnId, assistantMessageId: id, sequence } = snapshot;
-    const message = this.#history.find((stored) => stored.id === id) ?? newAnswer(id);
-    this.#history = this.#history.filter((stored) => stored.id !== id);
     const { parts, currentTextAcc, messageMetadata } = snapshot;
     return new RunningAnswer({
       turnId,
-      message,
+      message: this.#history.take(id) ?? newAnswer(id),
       sequence,
       snapshot: { type: 'message-parts-snapshot', parts, currentTextAcc, messageMetadata },
     });
@@ -190,17 +186,17 @@ export class Conversation {
   /** A turn has several answers when the user adds something to it while it runs. */
   #beginAnswer({ turnId, assistantMessageId, userMessages }: StreamSegmentStart): void {
     const before = this.#answer;
-    const isSameTurn = before?.turnId === turnId;
-    const added = userMessages.map(
-      ({ metadata = {}, createdAt, ...message }): HistoryMessage => ({
+    if (before?.id === assistantMessageId) return;
+    if (before) this.#history.append(before.read());
+    this.#history.take(assistantMessageId);
+    this.#history.append(
+      ...userMessages.map(({ metadata = {}, createdAt, ...message }) => ({
         ...message,
         metadata,
         createdAt: new Date(createdAt),
-      }),
+      })),
     );
-    const replaced = new Set([assistantMessageId, ...added.map(({ id }) => id)]);
-    const kept = before ? [...this.#history, before.read()] : this.#history;
-    this.#history = [...kept.filter(({ id }) => !replaced.has(id)), ...added];
+    const isSameTurn = before?.turnId === turnId;
     this.#answer = new RunningAnswer({
       turnId,
       message: newAnswer(assistantMessageId),
@@ -227,22 +223,20 @@ export class Conversation {
 
   #endTurn({ turnId, taskStatus }: StreamComplete): void {
     if (this.#answer?.turnId !== turnId) return;
-    this.#history = [...this.#history, this.#answer.read({ taskStatus })];
+    this.#history.append(this.#answer.read({ taskStatus }));
     this.#answer = undefined;
     this.#set({ turn: undefined, interactions: [] });
     this.#drawHistory();
   }
 
   #drawHistory(): void {
-    this.#historyRows = buildHistoryRows(this.#history);
+    this.#historyRows = buildHistoryRows(this.#history.messages);
     this.#draw();
   }
 
   #draw(): void {
     this.#isDrawn = true;
-    if (!this.#answer) return this.#set({ rows: this.#historyRows });
-    const shown = this.#state.rows.slice(this.#historyRows.length);
-    const answerRows = buildAnswerRows(this.#answer.read(), shown);
+    const answerRows = this.#answer?.readRows() ?? [];
     this.#set({ rows: [...this.#historyRows, ...answerRows] });
   }
 
@@ -252,6 +246,6 @@ export class Conversation {
   }
 }
 
-function newAnswer(id: string): HistoryMessage {
+function newAnswer(id: string): ShownMessage {
   return { id, role: 'assistant', parts: [], metadata: {}, createdAt: new Date() };
 }

@@ -4,11 +4,14 @@ import {
   type MessagePartsSnapshot,
 } from '#shared/messages/message-accumulator.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
-import type { HistoryMessage } from '../chat-procedures.ts';
+import type { SessionEvent } from '#shared/messages/session-events.ts';
+import { AnswerRows } from '../rows/build-rows.ts';
+import type { Row } from '../rows/row.ts';
+import type { ShownMessage } from './shown-message.ts';
 
 interface Start {
   turnId: string;
-  message: HistoryMessage;
+  message: ShownMessage;
   /** Of the last chunk that is in it. */
   sequence: number;
   snapshot?: MessagePartsSnapshot;
@@ -17,15 +20,22 @@ interface Start {
 /** The assistant's message while it is being written. */
 export class RunningAnswer {
   readonly turnId: string;
-  readonly #message: HistoryMessage;
+  readonly #message: ShownMessage;
+  readonly #rows = new AnswerRows();
   #accumulator: MessagePartProjectionAccumulator;
   #sequence: number;
+  /** When each one began. */
+  readonly #thoughts = new Map<string, number>();
 
   constructor({ turnId, message, sequence, snapshot }: Start) {
     this.turnId = turnId;
     this.#message = message;
     this.#sequence = sequence;
     this.#accumulator = new MessagePartProjectionAccumulator(snapshot);
+  }
+
+  get id(): string {
+    return this.#message.id;
   }
 
   get sequence(): number {
@@ -40,13 +50,26 @@ export class RunningAnswer {
     if (chunk.type === 'message-parts-snapshot') {
       this.#accumulator = new MessagePartProjectionAccumulator(chunk);
     } else {
-      this.#accumulator.apply(chunk);
+      this.#accumulator.apply(this.#timed(chunk));
     }
     return 'written';
   }
 
+  /** Adds to a thought how long it took. */
+  #timed(event: SessionEvent): SessionEvent {
+    if (event.type === 'reasoning') this.#thoughts.set(event.toolCallId, Date.now());
+    if (event.type !== 'tool-output-available') return event;
+    const startedAt = this.#thoughts.get(event.toolCallId);
+    if (startedAt === undefined) return event;
+    return { ...event, output: { durationMs: Date.now() - startedAt } };
+  }
+
+  readRows(): readonly Row[] {
+    return this.#rows.build(this.read());
+  }
+
   /** The message as it is now. */
-  read(metadata?: MessageMetadata): HistoryMessage {
+  read(metadata?: MessageMetadata): ShownMessage {
     return {
       ...this.#message,
       parts: this.#accumulator.getProjectedPartsSnapshot(),

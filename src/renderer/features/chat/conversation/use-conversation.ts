@@ -1,17 +1,25 @@
-import { createContext, use, useEffect, useMemo, useSyncExternalStore } from 'react';
-import { usePageSession } from '#renderer/platform/identity/page-context.ts';
+import {
+  createContext,
+  use,
+  useEffect,
+  useMemo,
+  useSyncExternalStore,
+  type RefObject,
+} from 'react';
+import { usePageSession, useRpc } from '#renderer/platform/identity/page-context.ts';
 import type { PageSession } from '#renderer/platform/identity/page-session.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { chatWindowEventMembers } from '#shared/chat-session/window-events.ts';
-import { useChatRpc } from '../chat-procedures.ts';
+import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
 import { Conversation, type ConversationEvent, type ConversationState } from './conversation.ts';
 
 /** Opens a conversation and follows it as long as it is shown. */
 export function useOpenConversation(subChatId: string): Conversation {
   const session = usePageSession();
-  const rpc = useChatRpc();
+  const rpc = useRpc();
   const conversation = useMemo(
-    () => new Conversation({ subChatId, rpc, onNextFrame: requestAnimationFrame }),
+    () =>
+      new Conversation({ subChatId, rpc, onNextFrame: (work) => void requestAnimationFrame(work) }),
     [subChatId, rpc],
   );
   useEffect(() => {
@@ -36,19 +44,32 @@ function followEvents(session: PageSession, conversation: Conversation): Dispose
   return () => ends.forEach((end) => end());
 }
 
-/** The conversation that the components below belong to. */
-export const ConversationContext = createContext<Conversation | undefined>(undefined);
-
-export function useConversation(): Conversation {
-  const conversation = use(ConversationContext);
-  if (!conversation) throw new Error('This is drawn outside of a conversation');
-  return conversation;
+interface ConversationPlace {
+  chat: ChatRecord;
+  subChat: SubChatRecord;
+  conversation: Conversation;
+  /** The text box below. */
+  composer: RefObject<HTMLTextAreaElement | null>;
 }
 
-/** A part of the conversation's state; the component is drawn again when it changes. */
-export function useConversationState<Name extends keyof ConversationState>(
-  name: Name,
-): ConversationState[Name] {
+/** The conversation that the components below belong to. */
+export const ConversationContext = createContext<ConversationPlace | undefined>(undefined);
+
+export function useConversationPlace(): ConversationPlace {
+  const place = use(ConversationContext);
+  if (!place) throw new Error('This is drawn outside of a conversation');
+  return place;
+}
+
+export function useConversation(): Conversation {
+  return useConversationPlace().conversation;
+}
+
+/**
+ * Something of the conversation's state, or what follows from it; the component is drawn again when that is
+ * another one.
+ */
+export function useConversationState<Value>(read: (state: ConversationState) => Value): Value {
   const conversation = useConversation();
-  return useSyncExternalStore(conversation.subscribe, () => conversation.getState()[name]);
+  return useSyncExternalStore(conversation.subscribe, () => read(conversation.getState()));
 }

@@ -7,7 +7,7 @@ import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { useChatRpc } from '../chat-procedures.ts';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { useConversation } from '../conversation/use-conversation.ts';
 import { useFileActions } from './use-file-actions.ts';
 
@@ -45,19 +45,29 @@ export function FilePreviewDialog({ name, path, onClose }: FilePreviewDialogProp
 function FilePreview({ name, path }: { name: string; path: string }) {
   const extension = name.split('.').at(-1)?.toLowerCase() ?? '';
   if (['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'bmp'].includes(extension)) {
-    return <img src={localFileAddress(path)} alt={name} className="mx-auto max-h-[65vh] rounded-control" />;
+    return (
+      <img
+        src={localFileAddress(path)}
+        alt={name}
+        className="mx-auto max-h-[65vh] rounded-control"
+      />
+    );
   }
   return <TextPreview path={path} extension={extension} />;
 }
 
 function TextPreview({ path, extension }: { path: string; extension: string }) {
   const { subChatId } = useConversation();
-  const { files } = useChatRpc();
+  const { files } = useRpc();
   const preview = useQuery(files.loadPreview.queryOptions({ subChatId, path, view: 'document' }));
   if (preview.isPending) return <SkeletonLines label={t('design.loading')} count={5} />;
   if (preview.data?.state !== 'ready') {
     const isGone = preview.data?.state === 'failed' && preview.data.reason === 'not-found';
-    return <p className="py-8 text-center text-muted">{t(isGone ? 'chat.fileGone' : 'chat.noPreview')}</p>;
+    return (
+      <p className="py-8 text-center text-muted">
+        {t(isGone ? 'chat.fileGone' : 'chat.noPreview')}
+      </p>
+    );
   }
   const { content, isComplete } = preview.data;
   return (

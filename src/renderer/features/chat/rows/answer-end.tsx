@@ -1,31 +1,57 @@
-import { RotateCw } from 'lucide-react';
+import { useMutation } from '@tanstack/react-query';
+import { GitFork, RotateCw } from 'lucide-react';
+import { classNames } from '#renderer/platform/design/class-names.ts';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatTime } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
-import type { HistoryMessage } from '../chat-procedures.ts';
-import { useSendAgain } from '../use-send.ts';
+import type { ShownMessage } from '../conversation/shown-message.ts';
+import { useConversationPlace, useConversationState } from '../conversation/use-conversation.ts';
+import { useReplay } from '../use-send.ts';
+import { CarryOutButton } from './carry-out-button.tsx';
 
-export function AnswerEnd({ message }: { message: HistoryMessage }) {
-  const sendAgain = useSendAgain();
-  const { parts, metadata, createdAt } = message;
-  const isStopped = metadata.taskStatus === 'cancelled' || metadata.taskStatus === 'interrupted';
+/** Below a whole answer: how it ended, and what one can do with it. */
+export function AnswerEnd({ message }: { message: ShownMessage }) {
+  const { chat, subChat } = useConversationPlace();
+  const { chats } = useRpc();
+  const replay = useReplay();
+  const fork = useMutation({
+    ...chats.fork.mutationOptions(),
+    onSuccess: ({ id: chatId }) => mainNavigation.navigate({ type: 'chat', chatId }),
+  });
+  const isLast = useConversationState(({ rows }) => {
+    const last = rows.at(-1);
+    return last?.kind === 'answer-end' && last.message === message;
+  });
+  const { id: messageId, parts, createdAt } = message;
+  const { taskStatus } = message.metadata;
+  const text = answerText(parts);
   return (
     <div className="group flex h-9 items-center gap-0.5 text-small text-muted">
-      {isStopped && (
-        <span className="mr-1.5">
-          {t(metadata.taskStatus === 'cancelled' ? 'chat.stopped' : 'chat.interrupted')}
-        </span>
-      )}
-      <div className="flex items-center gap-0.5 opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100 in-last:opacity-100">
-        {answerText(parts) && <CopyButton text={() => answerText(parts)} />}
-        <IconButton
-          icon={RotateCw}
-          label={t('common.retry')}
-          size="small"
-          onClick={() => sendAgain(message)}
-        />
+      {isLast && taskStatus === 'completed' && <CarryOutButton />}
+      {taskStatus === 'cancelled' && <span className="mr-1.5">{t('chat.stopped')}</span>}
+      {taskStatus === 'interrupted' && <span className="mr-1.5">{t('chat.interrupted')}</span>}
+      <div
+        className={classNames(
+          'flex items-center gap-0.5 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100',
+          !isLast && 'opacity-0',
+        )}
+      >
+        {text && <CopyButton text={() => text} />}
+        {isLast && taskStatus !== 'failed' && (
+          <IconButton icon={RotateCw} label={t('common.retry')} size="small" onClick={replay} />
+        )}
+        {taskStatus === 'completed' && (
+          <IconButton
+            icon={GitFork}
+            label={t('chat.fork')}
+            size="small"
+            onClick={() => fork.mutate({ chatId: chat.id, subChatId: subChat.id, messageId })}
+          />
+        )}
         <time className="px-1.5">{formatTime(createdAt)}</time>
       </div>
     </div>

@@ -1,13 +1,14 @@
 import { isToolPart } from '#shared/messages/message-accumulator.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
-import type { HistoryMessage } from '../chat-procedures.ts';
+import type { ShownMessage } from '../conversation/shown-message.ts';
 import { isProductSource } from './products.ts';
-import type { PartsRow, Row } from './row.ts';
+import type { PartsRow, Row, TextRow } from './row.ts';
+import { TextSplitter } from './split-text.ts';
 
-const rowsOfMessages = new WeakMap<HistoryMessage, readonly Row[]>();
+const rowsOfMessages = new WeakMap<ShownMessage, readonly Row[]>();
 
 /** Everything before the answer that is being written. */
-export function buildHistoryRows(messages: readonly HistoryMessage[]): Row[] {
+export function buildHistoryRows(messages: readonly ShownMessage[]): Row[] {
   const rows: Row[] = [];
   let day = '';
   for (const message of messages) {
@@ -25,91 +26,104 @@ export function buildHistoryRows(messages: readonly HistoryMessage[]): Row[] {
   return rows;
 }
 
-function buildMessageRows(message: HistoryMessage): Row[] {
+function buildMessageRows(message: ShownMessage): Row[] {
   const { id, role, parts, historyContentOmitted } = message;
   if (historyContentOmitted) return [{ kind: 'omitted', key: id, message }];
   if (role === 'user') return [{ kind: 'question', key: id, message }];
   if (role === 'system') return [];
-  const rows: Row[] = buildPartsRows(id, parts, false);
+  const rows: Row[] = buildPartRows(message);
   const sources = parts.filter(isProductSource);
-  if (sources.length > 0) {
-    rows.push({ kind: 'products', key: `${id}:products`, parts: sources, isGrowing: false });
-  }
+  if (sources.length > 0) rows.push({ kind: 'products', key: `${id}:products`, parts: sources });
   return rows.length > 0 ? [...rows, { kind: 'answer-end', key: `${id}:end`, message }] : [];
 }
 
-/** Rows that did not change since they were last built are the same objects. */
-export function buildAnswerRows({ id, parts }: HistoryMessage, before: readonly Row[]): Row[] {
-  const rows: Row[] = buildPartsRows(id, parts, true);
-  rows.push({ kind: 'working', key: `${id}:end` });
-  return rows.map((row, index) => {
-    const known = before[index];
-    return known && isUnchanged(known, row) ? known : row;
-  });
+/** The rows of an answer while it is being written. Those that did not change stay the same objects. */
+export class AnswerRows {
+  readonly #splitter = new TextSplitter();
+  #rows: readonly Row[] = [];
+
+  build(answer: ShownMessage): readonly Row[] {
+    const rows: Row[] = buildPartRows(answer, this.#splitter);
+    // Another one whenever rows were added: the list follows only what is new at its very end.
+    rows.push({ kind: 'working', key: `${answer.id}:working:${rows.length}` });
+    this.#rows = rows.map((row, index) => {
+      const before = this.#rows[index];
+      return before && isUnchanged(before, row) ? before : row;
+    });
+    return this.#rows;
+  }
 }
 
 function isUnchanged(before: Row, after: Row): boolean {
-  if (before.key !== after.key || before.kind !== after.kind) return false;
-  if (!('parts' in before) || !('parts' in after)) return true;
+  if (before.key !== after.key) return false;
+  if (before.kind === 'text' && after.kind === 'text') {
+    return before.text === after.text && before.isGrowing === after.isGrowing;
+  }
+  if (!('parts' in before) || !('parts' in after)) return before.kind === after.kind;
   return (
-    before.isGrowing === after.isGrowing &&
     before.parts.length === after.parts.length &&
     before.parts.every((part, index) => part === after.parts[index])
   );
 }
 
-function buildPartsRows(id: string, parts: readonly MessagePart[], isRunning: boolean): PartsRow[] {
-  const rows: (PartsRow & { parts: MessagePart[] })[] = [];
-  const rowsOfCalls = new Map<string, MessagePart[]>();
+/** With the splitter of its last text if the message is still being written. */
+function buildPartRows(
+  { id, parts }: ShownMessage,
+  growing?: TextSplitter,
+): (TextRow | PartsRow)[] {
+  const rows: (TextRow | (PartsRow & { parts: MessagePart[] }))[] = [];
+  const partsOfCalls = new Map<string, MessagePart[]>();
   let todos: MessagePart[] | undefined;
 
   parts.forEach((part, index) => {
+    // The place of its first part names a row, so that it stays the same one while it grows.
+    const key = `${id}:${index}`;
+    if (part.type === 'text') {
+      const isGrowing = growing !== undefined && index === parts.length - 1;
+      const pieces = (isGrowing ? growing : new TextSplitter()).split(part.text);
+      pieces.forEach((text, piece) => {
+        const isLast = piece === pieces.length - 1;
+        if (text.trim() === '') return;
+        rows.push({ kind: 'text', key: `${key}:${piece}`, text, isGrowing: isGrowing && isLast });
+      });
+      return;
+    }
     const kind = kindOf(part);
     if (!kind) return;
     const call = isToolPart(part) ? part : undefined;
-    const isLast = isRunning && index === parts.length - 1;
-    // What a sub-agent does stands with the call that launched it; a list of steps replaces the one before.
-    const parent = rowsOfCalls.get(call?.parentToolUseId ?? '');
-    const last = rows.at(-1);
-    let target = parent;
     if (kind === 'todos' && todos) {
-      if (call?.input !== undefined) todos.splice(0, 1, part);
+      // A list of steps replaces the one before, once it is whole.
+      if (call?.input !== undefined) todos[0] = part;
       return;
     }
+    // What a sub-agent does stands with the call that launched it.
+    let target = partsOfCalls.get(call?.parentToolUseId ?? '');
+    const last = rows.at(-1);
     if (!target && kind === 'steps' && last?.kind === 'steps') target = last.parts;
     if (target) {
       target.push(part);
     } else {
       target = [part];
-      // The place of its first part names a row, so that it stays the same one while it grows.
-      rows.push({ kind, key: `${id}:${index}`, parts: target, isGrowing: isLast });
+      rows.push({ kind, key, parts: target });
     }
     if (kind === 'todos') todos = target;
-    if (call) rowsOfCalls.set(call.toolCallId, target);
+    if (call) partsOfCalls.set(call.toolCallId, target);
   });
-  const last = rows.at(-1);
-  if (last) last.isGrowing = isRunning;
   return rows;
 }
 
+const kinds: { [Type in MessagePart['type']]?: PartsRow['kind'] } = {
+  'api-error': 'failure',
+  error: 'failure',
+  'auth-error': 'failure',
+  'system-Compact': 'compaction',
+  'tool-TodoWrite': 'todos',
+  'child-run': 'steps',
+  'permission-result': 'steps',
+};
+
 function kindOf(part: MessagePart): PartsRow['kind'] | undefined {
-  switch (part.type) {
-    case 'text':
-      return part.text.trim() === '' ? undefined : 'text';
-    case 'api-error':
-      // A single call that failed says so itself.
-      return part.toolCallId === undefined ? 'failure' : undefined;
-    case 'error':
-    case 'auth-error':
-      return 'failure';
-    case 'system-Compact':
-      return 'compaction';
-    case 'tool-TodoWrite':
-      return 'todos';
-    case 'child-run':
-    case 'permission-result':
-      return 'steps';
-    default:
-      return isToolPart(part) ? 'steps' : undefined;
-  }
+  // A single call that failed says so itself.
+  if (part.type === 'api-error' && part.toolCallId !== undefined) return undefined;
+  return kinds[part.type] ?? (isToolPart(part) ? 'steps' : undefined);
 }

@@ -1,37 +1,48 @@
 import { useAtomValue } from 'jotai';
 import { TriangleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { describeApiError } from '#shared/messages/api-error-texts.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
+import { ChatModelMenu } from '../conversation/chat-model-menu.tsx';
+import { useConversationState } from '../conversation/use-conversation.ts';
 import { useFailureActions } from '../use-failure-actions.ts';
 
 /** Why an answer could not be finished, and what helps. */
 export function FailureCard({ part }: { part: MessagePart }) {
   const language = useAtomValue(languageAtom);
   const actions = useFailureActions();
+  // Later it is only history.
+  const isLatest = useConversationState(({ rows }) => {
+    const last = rows.at(-1);
+    return last?.kind === 'answer-end' && last.message.parts.includes(part);
+  });
   if (part.type !== 'api-error') {
-    const text = 'errorText' in part ? part.errorText : undefined;
-    return <Card title={t('chat.failed')} text={text ?? ''} />;
+    const isText = part.type === 'error' || part.type === 'auth-error';
+    return <Card title={t('chat.failed')} text={isText ? part.errorText : ''} />;
   }
   const { title, message, buttons } = describeApiError(language, part);
-  const offered = buttons.flatMap(({ action, label }) => {
-    const run = actions[action];
-    return run ? [{ label, run }] : [];
-  });
   return (
     <Card title={title} text={message}>
-      {offered.map(({ label, run }, index) => (
-        <Button key={label} kind={index === 0 ? 'secondary' : 'quiet'} onClick={run}>
-          {label}
-        </Button>
-      ))}
+      {isLatest &&
+        buttons.map(({ action, label }) =>
+          action === 'switch-model' ? (
+            <ChatModelMenu key={action} />
+          ) : (
+            actions[action] && (
+              <Button key={action} onClick={actions[action]}>
+                {label}
+              </Button>
+            )
+          ),
+        )}
     </Card>
   );
 }
 
-function Card(props: { title: string; text: string; children?: React.ReactNode }) {
+function Card(props: { title: string; text: string; children?: ReactNode }) {
   return (
     <section
       role="alert"

@@ -5,7 +5,10 @@ import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
 import { openExternal } from '#renderer/platform/desktop/open-external.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import type { ChatRecord } from '#shared/chats/chat-records.ts';
+import { fileNameOf } from '#shared/files/file-name.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
+import { useConversationPlace } from '../conversation/use-conversation.ts';
 import { FilePreviewDialog } from '../files/file-preview-dialog.tsx';
 import { useFileActions } from '../files/use-file-actions.ts';
 import { listProducts, type Product } from './products.ts';
@@ -38,6 +41,7 @@ export function ProductCards({ sources }: { sources: readonly MessagePart[] }) {
 function ProductCard({ product }: { product: Product }) {
   const { name, path, url } = product;
   const [isPreviewed, setIsPreviewed] = useState(false);
+  const { chat } = useConversationPlace();
   const files = useFileActions();
   const Icon = path ? FileText : Globe;
   const open = (): void => {
@@ -51,7 +55,9 @@ function ProductCard({ product }: { product: Product }) {
       </span>
       <span className="min-w-0 flex-1">
         <span className="block truncate font-medium">{name}</span>
-        <span className="block truncate text-small text-muted">{path ? folderOf(path) : url}</span>
+        <span className="block truncate text-small text-muted">
+          {path ? folderOf(path, chat) : url}
+        </span>
       </span>
       <button
         type="button"
@@ -71,7 +77,11 @@ function ProductCard({ product }: { product: Product }) {
             },
           ]}
         >
-          <IconButton icon={Ellipsis} label={t('chat.fileActions', { name })} className="relative" />
+          <IconButton
+            icon={Ellipsis}
+            label={t('chat.fileActions', { name })}
+            className="relative"
+          />
         </Menu>
       )}
       {path && isPreviewed && (
@@ -81,7 +91,8 @@ function ProductCard({ product }: { product: Product }) {
   );
 }
 
-function folderOf(path: string): string {
-  const segments = path.split(/[/\\]/).filter(Boolean);
-  return segments.at(-2) ?? '';
+/** A directory that was made for the task has no name that says anything. */
+function folderOf(path: string, { worktreePath, hasPrivateWorkspace }: ChatRecord): string {
+  const folder = path.replace(/[/\\][^/\\]*$/, '');
+  return hasPrivateWorkspace && folder === worktreePath ? t('chat.ownFolder') : fileNameOf(folder);
 }

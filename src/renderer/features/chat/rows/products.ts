@@ -1,3 +1,4 @@
+import { fileNameOf } from '#shared/files/file-name.ts';
 import { isRecord } from '#shared/json.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
@@ -13,7 +14,8 @@ export interface Product {
 
 export function isProductSource(part: MessagePart): boolean {
   if (part.type === 'artifact-link') return true;
-  if (part.type === 'artifact') return part.disposition !== 'discovered' || part.mediaType !== 'file';
+  if (part.type === 'artifact')
+    return part.disposition !== 'discovered' || part.mediaType !== 'file';
   return isFileChange(part) && part.state === 'output-available';
 }
 
@@ -47,8 +49,4 @@ function readProduct(part: MessagePart): Product | undefined {
 
 function isFileChange(part: MessagePart): part is ToolPart {
   return part.type === 'tool-Write' || part.type === 'tool-Edit';
-}
-
-export function fileNameOf(path: string): string {
-  return path.split(/[/\\]/).findLast((segment) => segment !== '') ?? path;
 }

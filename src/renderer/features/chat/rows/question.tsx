@@ -1,7 +1,12 @@
 import { Pencil } from 'lucide-react';
 import { Fragment, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { AttachmentChip } from '#renderer/features/composer/attachment-chip.tsx';
-import { draftOfMessage, labelOfToken, mapMentionTokens } from '#renderer/features/composer/message-parts.ts';
+import type { Attachment } from '#renderer/features/composer/draft.ts';
+import {
+  draftOfMessage,
+  labelOfToken,
+  mapMentionTokens,
+} from '#renderer/features/composer/message-parts.ts';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -10,11 +15,12 @@ import { formatTime } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { getEditableUserMessageParts } from '#shared/messages/agent-content.ts';
 import type { InlinePart } from '#shared/messages/inline-parts.ts';
-import type { HistoryMessage } from '../chat-procedures.ts';
+import type { ShownMessage } from '../conversation/shown-message.ts';
+import { FilePreviewDialog } from '../files/file-preview-dialog.tsx';
 import { useEditMessage } from '../use-send.ts';
 
 /** What the person wrote. */
-export function Question({ message }: { message: HistoryMessage }) {
+export function Question({ message }: { message: ShownMessage }) {
   const edit = useEditMessage();
   const { text, attachments } = draftOfMessage(message.parts);
   return (
@@ -23,7 +29,7 @@ export function Question({ message }: { message: HistoryMessage }) {
         <ul className="mb-2 flex flex-wrap justify-end gap-2">
           {attachments.map((attachment) => (
             <li key={attachment.id}>
-              <AttachmentChip attachment={attachment} />
+              <SentAttachment attachment={attachment} />
             </li>
           ))}
         </ul>
@@ -37,17 +43,30 @@ export function Question({ message }: { message: HistoryMessage }) {
           </p>
         </Folded>
       )}
-      <div className="flex h-8 items-center gap-0.5 text-small text-muted opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
+      <div className="flex h-7 items-center gap-0.5 text-small text-muted opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
         <time className="px-1.5">{formatTime(message.createdAt)}</time>
         <CopyButton text={() => text} />
         <IconButton
           icon={Pencil}
           label={t('chat.edit')}
           size="small"
-          onClick={() => edit(message)}
+          onClick={() => void edit(message)}
         />
       </div>
     </article>
+  );
+}
+
+function SentAttachment({ attachment }: { attachment: Attachment }) {
+  const [isOpen, setIsOpen] = useState(false);
+  const { name, path } = attachment;
+  return (
+    <>
+      <AttachmentChip attachment={attachment} onOpen={path ? () => setIsOpen(true) : undefined} />
+      {path && isOpen && (
+        <FilePreviewDialog name={name} path={path} onClose={() => setIsOpen(false)} />
+      )}
+    </>
   );
 }
 
@@ -91,7 +110,7 @@ function Folded({ children }: { children: ReactNode }) {
     setIsLong(scrollHeight > clientHeight + 4);
   }, []);
   return (
-    <div className="max-w-[85%] rounded-card bg-sunken px-4 py-2.5">
+    <div className="max-w-[85%] rounded-card bg-hover px-4 py-2.5">
       <div
         ref={content}
         className={classNames(

@@ -2,11 +2,12 @@ import { memo, type ReactNode } from 'react';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
 import { formatDay } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { TextPart } from '#shared/messages/inline-parts.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
 import { StepList } from '../steps/step-list.tsx';
 import { AnswerEnd } from './answer-end.tsx';
 import { FailureCard } from './failure-card.tsx';
 import { ProductCards } from './product-cards.tsx';
+import { OmittedMessage } from './omitted-message.tsx';
 import { Question } from './question.tsx';
 import type { PartsRow, Row } from './row.ts';
 import { TodoList } from './todo-list.tsx';
@@ -18,41 +19,45 @@ export const RowView = memo(function RowView({ row }: { row: Row }) {
 });
 
 function drawRow(row: Row): ReactNode {
+  if ('parts' in row) return drawParts(row);
   switch (row.kind) {
+    case 'text':
+      return (
+        <div className="py-1.5">
+          <Markdown text={row.text} isGrowing={row.isGrowing} />
+        </div>
+      );
     case 'day':
       return <Divider>{formatDay(row.message.createdAt)}</Divider>;
     case 'question':
       return <Question message={row.message} />;
     case 'omitted':
-      return <p className="py-2 text-muted">{t('chat.omitted')}</p>;
+      return <OmittedMessage message={row.message} />;
     case 'answer-end':
       return <AnswerEnd message={row.message} />;
     case 'working':
       return <Working />;
-    default:
-      return drawParts(row);
   }
 }
 
-function drawParts({ kind, parts, isGrowing }: PartsRow): ReactNode {
+function drawParts({ kind, parts }: PartsRow): ReactNode {
   switch (kind) {
-    case 'text':
-      return (
-        <div className="py-2">
-          <Markdown text={(parts[0] as TextPart).text} isGrowing={isGrowing} />
-        </div>
-      );
     case 'steps':
       return <StepList parts={parts} />;
     case 'todos':
       return <TodoList parts={parts} />;
     case 'compaction':
-      return <Divider>{t(isGrowing ? 'chat.compacting' : 'chat.compacted')}</Divider>;
+      return <Compaction part={parts[0]!} />;
     case 'failure':
       return <FailureCard part={parts[0]!} />;
     case 'products':
       return <ProductCards sources={parts} />;
   }
+}
+
+function Compaction({ part }: { part: MessagePart }) {
+  const isRunning = 'state' in part && part.state === 'call';
+  return <Divider>{t(isRunning ? 'chat.compacting' : 'chat.compacted')}</Divider>;
 }
 
 function Divider({ children }: { children: ReactNode }) {

@@ -9,7 +9,10 @@ interface Todo {
   status: string;
 }
 
-const icons: Partial<Record<string, LucideIcon>> = { completed: CircleCheck, in_progress: CircleDot };
+const icons: Partial<Record<string, LucideIcon>> = {
+  completed: CircleCheck,
+  in_progress: CircleDot,
+};
 
 /** The agent's list of steps, with how far it has come. */
 export function TodoList({ parts }: { parts: readonly MessagePart[] }) {
@@ -17,10 +20,7 @@ export function TodoList({ parts }: { parts: readonly MessagePart[] }) {
   if (todos.length === 0) return null;
   const done = todos.filter(({ status }) => status === 'completed').length;
   return (
-    <section
-      aria-label={t('chat.plan')}
-      className="my-2 rounded-card border border-line px-4 py-3"
-    >
+    <section aria-label={t('chat.plan')} className="my-2 rounded-card border border-line px-4 py-3">
       <h3 className="flex justify-between text-small text-muted">
         {t('chat.plan')}
         <span className="tabular-nums">{`${done} / ${todos.length}`}</span>
@@ -32,8 +32,13 @@ export function TodoList({ parts }: { parts: readonly MessagePart[] }) {
             <li key={index} className="flex gap-2.5">
               <Icon
                 size={16}
-                aria-label={t(`chat.todo.${status === 'completed' ? 'done' : status === 'in_progress' ? 'now' : 'open'}`)}
-                className={classNames('mt-0.5', status === 'in_progress' ? 'text-accent' : 'text-faint')}
+                aria-label={t(
+                  `chat.todo.${status === 'completed' ? 'done' : status === 'in_progress' ? 'now' : 'open'}`,
+                )}
+                className={classNames(
+                  'mt-0.5',
+                  status === 'in_progress' ? 'text-accent' : 'text-faint',
+                )}
               />
               <span
                 className={classNames(

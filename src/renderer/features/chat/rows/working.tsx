@@ -5,21 +5,20 @@ import { useConversationState } from '../conversation/use-conversation.ts';
 
 /** Tells that the agent is still at it, and for how long. Stands where the end of the answer will be. */
 export function Working() {
-  const turn = useConversationState('turn');
-  const isWaiting = useConversationState('interactions').length > 0;
+  const turn = useConversationState(({ turn }) => turn);
+  const isWaiting = useConversationState(({ interactions }) => interactions.length > 0);
   const elapsed = useElapsed(turn?.startedAt ?? 0);
   if (!turn) return <div className="h-9" />;
   const { retry } = turn;
   return (
-    <div role="status" className="flex h-9 items-center gap-2 text-small text-muted">
-      <span className="working-dots" aria-hidden />
+    <div className="flex h-9 items-center gap-2 text-muted">
+      <span className="flex size-4 items-center justify-center" aria-hidden>
+        <span className="size-2 animate-pulse rounded-full bg-accent" />
+      </span>
       {retry
         ? t('chat.retrying', { attempt: retry.nextAttempt, count: retry.maxAttempts })
         : t(isWaiting ? 'chat.waitingForYou' : 'chat.working')}
-      {/* Not for screen readers, which would read every second. */}
-      <span className="tabular-nums" aria-hidden>
-        {elapsed >= 3000 && formatDuration(elapsed)}
-      </span>
+      <span className="tabular-nums">{elapsed >= 3000 && formatDuration(elapsed)}</span>
     </div>
   );
 }

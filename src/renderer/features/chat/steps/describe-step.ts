@@ -18,7 +18,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import type { TextKey } from '#shared/locale/translate.ts';
-import { fileNameOf } from '../rows/products.ts';
+import { fileNameOf } from '#shared/files/file-name.ts';
 import { stateOfStep, type Step } from './step.ts';
 
 export interface StepDescription {
@@ -27,6 +27,8 @@ export interface StepDescription {
   action: string;
   /** What it was done to. */
   subject?: string;
+  /** Of a thought, in milliseconds. */
+  duration?: number;
 }
 
 type Input = Record<string, unknown>;
@@ -78,14 +80,19 @@ export function describeStep(step: Step): StepDescription {
     const { description, name } = part.childRun;
     return { icon: Bot, action: t('chat.step.delegate'), subject: description ?? name };
   }
-  const isRunning = stateOfStep(step) === 'running';
+  const state = stateOfStep(step);
   const known = knownTools[part.toolName];
   if (!known) return describeOtherTool(part);
   const { icon, action, subject } = known;
   const text = subject(readInput(part));
+  const { durationMs } = isRecord(part.output) ? part.output : {};
   return {
+    duration: typeof durationMs === 'number' ? durationMs : undefined,
     icon,
-    action: t(isRunning ? (`${action}.now` as TextKey) : action),
+    action:
+      state === 'denied'
+        ? t('chat.step.denied')
+        : t(state === 'running' ? (`${action}.now` as TextKey) : action),
     subject: typeof text === 'string' ? text : undefined,
   };
 }
@@ -98,11 +105,13 @@ function describeOtherTool({ toolName, toolMetadata }: ToolPart): StepDescriptio
   return { icon: Plug, action, subject: names.join(' ') || undefined };
 }
 
-/** Also of a call whose input is still being written, as far as it can be told. */
+/** Of a call whose input is still being written, the values that are complete. */
 export function readInput({ input, inputText }: ToolPart): Input {
   if (isRecord(input)) return input;
   if (!inputText) return {};
-  // The values that are complete.
-  const fields = inputText.matchAll(/"(\w+)"\s*:\s*("(?:[^"\\]|\\.)*")/g);
-  return Object.fromEntries(Array.from(fields, ([, name, value]) => [name, parseJson(value ?? '')]));
+  // What says most comes first, and the rest can be a whole document.
+  const fields = inputText.slice(0, 1000).matchAll(/"(\w+)"\s*:\s*("(?:[^"\\]|\\.)*")/g);
+  return Object.fromEntries(
+    Array.from(fields, ([, name, value]) => [name, parseJson(value ?? '')]),
+  );
 }

@@ -1,34 +1,23 @@
-import { lazy, Suspense, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
 import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { isRecord } from '#shared/json.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
+import { DiffView } from './diff-view.tsx';
 import { readInput } from './describe-step.ts';
-import { outputText } from './output-text.ts';
+import { asText } from './as-text.ts';
 import type { Step } from './step.ts';
-import { Steps } from './step-list.tsx';
-
-const DiffView = lazy(() => import('./diff-view.tsx'));
 
 /** Everything about a step: what went in and what came out, each in the form that suits it. */
-export default function StepDetails({ step }: { step: Step }) {
-  const { part, children } = step;
-  return (
-    <div className="mt-1 mb-2 ml-2 flex flex-col gap-2 border-l border-line pl-4">
-      {children.length > 0 && (
-        <div>
-          <Steps steps={children} />
-        </div>
-      )}
-      {part.type === 'permission-result' && part.command && <TextBox text={part.command} />}
-      {part.type === 'child-run' && (
-        <TextBox text={part.childRun.errorText ?? part.childRun.resultText ?? ''} />
-      )}
-      {part.type !== 'permission-result' && part.type !== 'child-run' && <ToolDetails part={part} />}
-    </div>
-  );
+export function StepDetails({ part }: { part: Step['part'] }) {
+  if (part.type === 'permission-result') return <TextBox text={part.command ?? ''} />;
+  if (part.type === 'child-run') {
+    const { errorText, resultText = '' } = part.childRun;
+    return <TextBox text={errorText ?? resultText} isError={errorText !== undefined} />;
+  }
+  return <ToolDetails part={part} />;
 }
 
 function ToolDetails({ part }: { part: ToolPart }) {
@@ -38,16 +27,20 @@ function ToolDetails({ part }: { part: ToolPart }) {
     <>
       {drawInput(part, input)}
       {permission?.message && <p className="selectable text-muted">{permission.message}</p>}
-      {errorText ? (
-        <TextBox text={errorText} isError />
-      ) : (
-        !['Thinking', 'TaskText', 'Write', 'Edit', 'AskUserQuestion'].includes(toolName) && (
-          <TextBox text={outputText(output)} />
-        )
-      )}
+      {errorText
+        ? // The words of a refusal are for the model.
+          !errorText.startsWith('[interaction.') && <TextBox text={errorText} isError />
+        : !['Thinking', 'TaskText', 'Write', 'Edit', 'AskUserQuestion'].includes(toolName) && (
+            <TextBox text={asText(output)} />
+          )}
       {imagePaths.map(({ path, url }, index) =>
         path ? (
-          <img key={index} src={localFileAddress(path)} alt="" className="max-h-80 w-fit rounded-control" />
+          <img
+            key={index}
+            src={localFileAddress(path)}
+            alt=""
+            className="max-h-80 w-fit rounded-control"
+          />
         ) : (
           <TextBox key={index} text={url ?? ''} />
         ),
@@ -60,7 +53,7 @@ function drawInput(part: ToolPart, input: Record<string, unknown>): ReactNode {
   const { toolDiffs = [], answers } = part;
   if (toolDiffs.length > 0) {
     return toolDiffs.map(({ path, oldText, newText }) => (
-      <Diff key={path} path={path} before={oldText ?? ''} after={newText} />
+      <DiffView key={path} path={path} before={oldText ?? ''} after={newText} />
     ));
   }
   switch (part.toolName) {
@@ -68,34 +61,26 @@ function drawInput(part: ToolPart, input: Record<string, unknown>): ReactNode {
     case 'TaskText':
       return (
         <div className="text-muted">
-          <Markdown text={String(input.text ?? '')} />
+          <Markdown text={asText(input.text)} />
         </div>
       );
     case 'Bash':
-      return <TextBox text={`$ ${String(input.command ?? '')}`} />;
+      return <TextBox text={`$ ${asText(input.command)}`} />;
     case 'Edit':
       return (
-        <Diff
-          path={String(input.file_path ?? '')}
-          before={String(input.old_string ?? '')}
-          after={String(input.new_string ?? '')}
+        <DiffView
+          path={asText(input.file_path)}
+          before={asText(input.old_string)}
+          after={asText(input.new_string)}
         />
       );
     case 'Write':
-      return <Diff path={String(input.file_path ?? '')} before="" after={String(input.content ?? '')} />;
+      return <DiffView path={asText(input.file_path)} before="" after={asText(input.content)} />;
     case 'AskUserQuestion':
       return <Answers questions={input.questions} answers={answers ?? {}} />;
     default:
       return <InputTable input={input} />;
   }
-}
-
-function Diff(props: { path: string; before: string; after: string }) {
-  return (
-    <Suspense>
-      <DiffView {...props} />
-    </Suspense>
-  );
 }
 
 function Answers({ questions, answers }: { questions: unknown; answers: Record<string, unknown> }) {
@@ -104,8 +89,8 @@ function Answers({ questions, answers }: { questions: unknown; answers: Record<s
     <dl className="selectable flex flex-col gap-2">
       {questions.filter(isRecord).map(({ question }, index) => (
         <div key={index}>
-          <dt className="text-muted">{String(question)}</dt>
-          <dd>{[answers[index] ?? answers[String(question)] ?? '–'].flat().join(', ')}</dd>
+          <dt className="text-muted">{asText(question)}</dt>
+          <dd>{asText(answers[index] ?? answers[asText(question)]) || '–'}</dd>
         </div>
       ))}
     </dl>

@@ -32,6 +32,14 @@ export function buildSteps(parts: readonly MessagePart[]): Step[] {
 
 export type StepState = 'running' | 'done' | 'failed' | 'denied' | 'interrupted';
 
+const statesOfCalls = {
+  'input-streaming': 'running',
+  'input-available': 'running',
+  'output-available': 'done',
+  'output-error': 'failed',
+  call: 'interrupted',
+} as const;
+
 export function stateOfStep({ part }: Step): StepState {
   if (part.type === 'permission-result') return part.approved ? 'done' : 'denied';
   if (part.type === 'child-run') {
@@ -40,14 +48,7 @@ export function stateOfStep({ part }: Step): StepState {
     return /run|progress|pending/i.test(status) ? 'running' : 'done';
   }
   if (part.permission?.approved === false) return 'denied';
-  switch (part.state) {
-    case 'output-available':
-      return 'done';
-    case 'output-error':
-      return 'failed';
-    case 'call':
-      return 'interrupted';
-    default:
-      return 'running';
-  }
+  const [, reason] = /^\[interaction\.([\w-]+)\]/.exec(part.errorText ?? '') ?? [];
+  if (reason) return reason === 'cancelled' ? 'interrupted' : 'denied';
+  return statesOfCalls[part.state];
 }

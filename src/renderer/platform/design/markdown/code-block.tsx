@@ -4,6 +4,7 @@ import { t } from '../../locale/t.ts';
 import { classNames } from '../class-names.ts';
 import { CopyButton } from '../copy-button.tsx';
 import { IconButton } from '../icon-button.tsx';
+import './markdown.css';
 import { useHighlighting } from './use-highlighting.ts';
 
 const Diagram = lazy(() => import('./diagram.tsx'));
@@ -29,9 +30,9 @@ function CodeSource({ code, language }: CodeBlockProps) {
   const [isWrapped, setIsWrapped] = useState(false);
   const { html, length } = useHighlighting(code, language.toLowerCase());
   return (
-    <figure className="code-block">
+    <figure className={classNames('code-block', !language && 'code-block-plain')}>
       <figcaption>
-        <span className="flex-1 truncate">{language}</span>
+        {language && <span className="flex-1 truncate">{language}</span>}
         <IconButton
           icon={WrapText}
           label={t('markdown.wrapLines')}

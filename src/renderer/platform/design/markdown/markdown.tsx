@@ -1,6 +1,8 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
+import { lazyView } from '../lazy-view.tsx';
 
-const MarkdownView = lazy(() => import('./markdown-view.tsx'));
+/** Preloaded by pages that are full of it, so that no text changes its shape. */
+export const MarkdownView = lazyView(() => import('./markdown-view.tsx'));
 
 interface MarkdownProps {
   text: string;

@@ -1,0 +1,244 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { createInterface } from 'node:readline';
+import { createTRPCClient, type TRPCClient, TRPCClientError } from '@trpc/client';
+import { observable } from '@trpc/server/observable';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import type { AppRouter } from '#main/rpc/router.ts';
+import { addressMapFile, readAddressMap } from '#services/local-backend/backend.ts';
+import { createMappedFetch } from '#services/local-backend/test-backend.ts';
+import type { AddressMap } from '#shared/address-map.ts';
+import { delay } from '#shared/async/abort.ts';
+import { withDeadline } from '#shared/async/deadline.ts';
+import { serviceOrigins } from '#shared/profile/origins.ts';
+import type { RpcCall, RpcReply } from '#shared/rpc/channel.ts';
+
+export interface RunningProcess {
+  pid: number;
+  command: string;
+}
+
+const controlToken = 'device';
+const patience = 30_000;
+
+/**
+ * A computer of its own for the built application and the local services: all that they keep lies in its
+ * directories, and every process that comes from them can be found.
+ */
+export class Device {
+  readonly #root = mkdtempSync(path.join(realpathSync(tmpdir()), 'device-'));
+  readonly home = path.join(this.#root, 'home');
+  readonly temporary = path.join(this.#root, 'tmp');
+  readonly userData = path.join(this.home, '.config/ZevudAzevUD');
+  readonly #servicesFolder = path.join(this.#root, 'services');
+  /** Names the port through which tests drive the browser. */
+  readonly debuggingPortFile = path.join(this.userData, 'shell/browser/DevToolsActivePort');
+  #application: ChildProcess | undefined;
+  #services: ChildProcess | undefined;
+  #browser: Browser | undefined;
+  #page: Page | undefined;
+  #lastCall = 0;
+
+  constructor() {
+    mkdirSync(this.home);
+    mkdirSync(this.temporary);
+  }
+
+  /** Asks the application through its page. */
+  readonly rpc: TRPCClient<AppRouter> = createTRPCClient<AppRouter>({
+    links: [
+      () =>
+        ({ op: { type, path: procedure, input } }) =>
+          observable((observer) => {
+            const call = { type, path: procedure, input };
+            withDeadline(patience, () => this.#ask(call), { what: procedure }).then(
+              (data) => {
+                observer.next({ result: { type: 'data', data } });
+                observer.complete();
+              },
+              (error: Error) => observer.error(TRPCClientError.from(error)),
+            );
+          }),
+    ],
+  });
+
+  /** The one that was started last. */
+  get application(): ChildProcess {
+    if (!this.#application) throw new Error('The application was not started');
+    return this.#application;
+  }
+
+  get services(): ChildProcess {
+    if (!this.#services) throw new Error('The services were not started');
+    return this.#services;
+  }
+
+  /** The main window's. */
+  get page(): Page {
+    if (!this.#page) throw new Error('The application has no page yet');
+    return this.#page;
+  }
+
+  get addressMap(): AddressMap {
+    return readAddressMap(this.#servicesFolder)!;
+  }
+
+  async startServices(): Promise<void> {
+    const program = this.#spawn('dist/local-backend/index.js', ['--folder', this.#servicesFolder]);
+    this.#services = program;
+    const lines = createInterface(program.stdout!);
+    const [line] = await Promise.race([once(lines, 'line'), once(lines, 'close')]);
+    if (!line) throw new Error('The local services have not started');
+  }
+
+  /** Tells the local services what to do; see their `services.ts`. */
+  async control(route: string, body: unknown): Promise<unknown> {
+    const ask = createMappedFetch(this.addressMap);
+    const headers = { authorization: `Bearer ${controlToken}` };
+    const request = { method: 'POST', headers, body: JSON.stringify(body) };
+    const answer = await ask(`${serviceOrigins.api}/control/${route}`, request);
+    if (!answer.ok) throw new Error(`${route}: ${answer.status} ${await answer.text()}`);
+    return answer.json();
+  }
+
+  async startApplication(args: string[] = []): Promise<void> {
+    this.launch(args);
+    await this.connect();
+  }
+
+  /** Waits for nothing of it. */
+  launch(args: string[] = []): ChildProcess {
+    rmSync(this.debuggingPortFile, { force: true });
+    this.#application = this.#spawn('dist/main/index.js', args);
+    return this.#application;
+  }
+
+  /** Resolves when the page reaches the application, again after the browser has come back. */
+  async connect(): Promise<void> {
+    await withDeadline(
+      patience,
+      async (signal) => {
+        for (;;) {
+          try {
+            this.#page = await this.#findPage();
+            await this.#ask({ type: 'query', path: 'app.info' });
+            return;
+          } catch {
+            await delay(50, signal);
+          }
+        }
+      },
+      { what: 'The start of the application' },
+    );
+  }
+
+  /** Asks the application to end, as the system does, and answers its exit code. */
+  async quit(): Promise<number | null> {
+    this.application.kill('SIGTERM');
+    return exitCode(this.application);
+  }
+
+  async signIn(identity = 'local'): Promise<void> {
+    const address = new URL(await this.rpc.auth.startLogin.mutate());
+    const port = this.addressMap.hosts[address.hostname];
+    const page = `http://127.0.0.1:${port}${address.pathname}${address.search}`;
+    const body = new URLSearchParams({ identity });
+    await Promise.all([this.rpc.auth.waitForLogin.mutate(), fetch(page, { method: 'POST', body })]);
+  }
+
+  /** All that runs on the device. What has ended and waits for its parent does not count. */
+  processes(): RunningProcess[] {
+    return readdirSync('/proc')
+      .filter((name) => /^\d+$/.test(name))
+      .flatMap((pid) => {
+        const command = readProcessFile(pid, 'cmdline').replaceAll('\0', ' ').trim();
+        const isOurs = (readProcessFile(pid, 'environ') + command).includes(this.#root);
+        return isOurs && command ? [{ pid: Number(pid), command }] : [];
+      });
+  }
+
+  async dispose(): Promise<void> {
+    for (const { pid } of this.processes()) killProcess(pid);
+    while (this.processes().length > 0) await delay(20);
+    rmSync(this.#root, { recursive: true });
+  }
+
+  #spawn(program: string, args: string[]): ChildProcess {
+    const env = {
+      PATH: process.env.PATH,
+      CHROMIUM: process.env.CHROMIUM,
+      HOME: this.home,
+      TMPDIR: this.temporary,
+      SHELL_MODE: 'headless',
+      SHELL_TEST: '1',
+      NUVIKWORK_ADDRESS_MAP: this.#services && addressMapFile(this.#servicesFolder),
+      NUVIKWORK_BACKEND_CONTROL_TOKEN: controlToken,
+    };
+    const child = spawn(process.execPath, ['--enable-source-maps', program, ...args], {
+      env,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    // A full pipe would hold the program up.
+    child.stdout.resume();
+    return child;
+  }
+
+  async #findPage(): Promise<Page> {
+    if (this.#page && !this.#page.isClosed()) return this.#page;
+    const [port] = /^\d+/.exec(readFileSync(this.debuggingPortFile, 'utf8')) ?? [];
+    await this.#browser?.close();
+    this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 5000 });
+    const pages = this.#browser.contexts().flatMap((context) => context.pages());
+    const page = pages.find((candidate) => candidate.url().endsWith('/index.html'));
+    if (!page) throw new Error('The main window is not there yet');
+    return page;
+  }
+
+  async #ask(call: Omit<RpcCall, 'id'>): Promise<unknown> {
+    // The page's own calls have positive numbers.
+    const request: RpcCall = { id: --this.#lastCall, ...call };
+    const reply = await this.page.evaluate(
+      (sent) =>
+        new Promise<RpcReply>((resolve, reject) => {
+          const channel = window.shell.channel('rpc');
+          const stop = channel.listen(
+            (message) => {
+              const answer = message as RpcReply;
+              if (answer.id !== sent.id) return;
+              stop();
+              resolve(answer);
+            },
+            () => reject(new Error('RPC_CHANNEL_CLOSED')),
+          );
+          channel.post(sent);
+        }),
+      request,
+    );
+    if ('error' in reply) throw TRPCClientError.from({ error: reply.error } as never);
+    return 'data' in reply ? reply.data : undefined;
+  }
+}
+
+export async function exitCode(child: ChildProcess): Promise<number | null> {
+  if (child.exitCode === null && child.signalCode === null) await once(child, 'exit');
+  return child.exitCode;
+}
+
+export function killProcess(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch {
+    // It has just ended by itself.
+  }
+}
+
+function readProcessFile(pid: string, name: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/${name}`, 'utf8');
+  } catch {
+    return '';
+  }
+}

@@ -1,0 +1,33 @@
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
+
+interface ListeningPort {
+  port: number;
+  /** Only programs of this computer reach it. */
+  isLoopback: boolean;
+}
+
+const listening = '0A';
+const loopback = ['0100007F', '00000000000000000000000001000000'];
+
+/** The TCP ports on which the processes listen. */
+export function findListeningPorts(pids: number[]): ListeningPort[] {
+  const sockets = new Set(pids.flatMap(findSockets));
+  return ['tcp', 'tcp6'].flatMap((protocol) =>
+    readFileSync(`/proc/net/${protocol}`, 'utf8')
+      .split('\n')
+      .slice(1, -1)
+      .map((line) => line.trim().split(/\s+/))
+      .filter(
+        ([, , , state, , , , , , inode]) => state === listening && sockets.has(`socket:[${inode}]`),
+      )
+      .map(([, local = '']) => {
+        const [address = '', port = ''] = local.split(':');
+        return { port: Number.parseInt(port, 16), isLoopback: loopback.includes(address) };
+      }),
+  );
+}
+
+function findSockets(pid: number): string[] {
+  const directory = `/proc/${pid}/fd`;
+  return readdirSync(directory).map((name) => readlinkSync(`${directory}/${name}`));
+}

@@ -1,0 +1,165 @@
+import { act, screen, waitFor, within } from '@testing-library/react';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import type { TestProcedures } from '#renderer/test/main-process.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import {
+  chatWindowEventMembers,
+  type ChatWindowPayloads,
+} from '#shared/chat-session/window-events.ts';
+import ChatView from './chat-view.tsx';
+
+beforeEach(() => {
+  sessionStorage.clear();
+  // Without a layout, the list would take every row for invisible.
+  vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(400);
+  onTestFinished(() => void vi.restoreAllMocks());
+});
+
+const place = { chatId: 'chat', subChatId: 'sub' };
+const createdAt = new Date();
+const question = {
+  id: 'question',
+  role: 'user',
+  parts: [{ type: 'text', text: 'Tidy up', literal: true }],
+  metadata: {},
+  createdAt,
+};
+const running = {
+  ...place,
+  turnId: 'turn',
+  assistantMessageId: 'answer',
+  status: 'streaming',
+  sequence: 1,
+  parts: [],
+  currentTextAcc: 'On it.',
+  messageMetadata: {},
+  pendingInteractions: [],
+};
+const queue = {
+  subChatId: 'sub',
+  queueVersion: 1,
+  followUpMode: 'queue',
+  paused: false,
+  items: [],
+};
+
+async function openChat(procedures: TestProcedures) {
+  const events = new Emitter<{ channel: string; event: object }>();
+  const members = Object.entries(chatWindowEventMembers).map(([member, channel]) => [
+    member,
+    (listener: (event: object) => void) =>
+      events.on(({ channel: told, event }) => told === channel && listener(event)),
+  ]);
+  vi.stubGlobal('desktopApi', Object.fromEntries(members));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const subChats = [{ id: 'sub', chatId: 'chat', mode: 'agent', modelLevel: null }];
+  const page = await renderScreen(<ChatView view={{ type: 'chat', chatId: 'chat' }} />, {
+    'chats.get': () => ({ id: 'chat', name: 'Desk', subChats, deletedAt: null }),
+    'chats.listMessages': () => ({ messages: [question], hasMoreBefore: false, oldestSequence: 0 }),
+    'agent.getSnapshot': () => null,
+    'agent.getQueueState': () => queue,
+    ...procedures,
+  });
+  const tell = <Channel extends keyof ChatWindowPayloads>(channel: Channel, event: object): void =>
+    act(() => events.emit({ channel, event: { ...place, ...event } }));
+  return { ...page, tell };
+}
+
+it('asks for approval, says what a yes covers, and goes on', async () => {
+  const respond = vi.fn<(response: object) => boolean>(() => true);
+  const approval = {
+    requester: 'The agent',
+    title: 'Run a command',
+    subject: 'rm -r old',
+    taskCoverage: 'This command, until the task ends.',
+  };
+  const interaction = { interactionKey: 'k', kind: 'permission', toolName: 'Bash', approval };
+  const { user, tell } = await openChat({
+    'agent.getSnapshot': () => ({ ...running, pendingInteractions: [interaction] }),
+    'agent.respond': respond,
+  });
+  const card = await screen.findByRole('alertdialog', { name: 'Run a command' });
+  within(card).getByText('rm -r old');
+  within(card).getByText('This command, until the task ends.');
+  within(card).getByRole('button', { name: /^Deny/ });
+  await user.click(within(card).getByRole('button', { name: 'Approve for this task' }));
+  const answer = { kind: 'approval', toolUseId: 'k', approved: true };
+  expect(respond.mock.lastCall?.[0]).toEqual({ ...answer, scope: 'task' });
+  // The key works from the composer, which has the focus.
+  await waitFor(() => expect(document.activeElement?.tagName).toBe('TEXTAREA'));
+  await user.keyboard('{Control>}{Enter}{/Control}');
+  expect(respond.mock.lastCall?.[0]).toEqual(answer);
+  tell('chat:interactions-changed', { pendingInteractions: [] });
+  expect(screen.queryByRole('alertdialog')).toBeNull();
+});
+
+it('answers questions with a choice or in own words', async () => {
+  const respond = vi.fn<(response: object) => boolean>(() => true);
+  const options = [
+    { label: 'PDF', description: '' },
+    { label: 'Word', description: '' },
+  ];
+  const ask = (responseKey: string, multiSelect: boolean) => ({
+    questionId: responseKey,
+    responseKey,
+    question: `Question ${responseKey}`,
+    options,
+    multiSelect,
+  });
+  const questions = [ask('0', false), ask('1', true)];
+  const interaction = { interactionKey: 'k', kind: 'question', toolInput: { a: 1 }, questions };
+  const { user } = await openChat({
+    'agent.getSnapshot': () => ({ ...running, pendingInteractions: [interaction] }),
+    'agent.respond': respond,
+  });
+  const first = within(await screen.findByRole('group', { name: 'Question 0' }));
+  const second = within(screen.getByRole('group', { name: 'Question 1' }));
+  await user.click(first.getByLabelText('PDF'));
+  await user.type(first.getByRole('textbox'), 'Markdown');
+  await user.click(second.getByLabelText('PDF'));
+  await user.click(second.getByLabelText('Word'));
+  await user.click(screen.getByRole('button', { name: 'Answer' }));
+  expect(respond.mock.lastCall?.[0]).toMatchObject({
+    approved: true,
+    updatedInput: { a: 1, answers: { 0: 'Markdown', 1: ['PDF', 'Word'] } },
+  });
+});
+
+it('stops the agent, shows what waits, and resumes it', async () => {
+  const stop = vi.fn<(input: object) => boolean>(() => true);
+  const resume = vi.fn<() => void>();
+  const { user, tell } = await openChat({
+    'agent.getSnapshot': () => running,
+    'agent.stopByUser': stop,
+    'agent.resumeQueue': resume,
+  });
+  await user.click(await screen.findByRole('button', { name: 'Stop' }));
+  expect(stop.mock.lastCall?.[0]).toEqual({ subChatId: 'sub', turnId: 'turn' });
+  const item = { id: 'next', state: 'queued', prompt: 'Then rest', promptPreview: 'Then rest' };
+  tell('chat:queue-changed', { ...queue, queueVersion: 2, paused: true, items: [item] });
+  tell('chat:stream-complete', { turnId: 'turn', taskStatus: 'cancelled' });
+  expect(screen.queryByRole('button', { name: 'Stop' })).toBeNull();
+  const waiting = within(screen.getByRole('region', { name: 'Waiting messages' }));
+  waiting.getByText('Then rest');
+  await user.click(waiting.getByRole('button', { name: 'Resume' }));
+  expect(resume).toHaveBeenCalledOnce();
+});
+
+it('offers the next step after a failure', async () => {
+  const failure = {
+    type: 'api-error',
+    errorKey: '10408',
+    primaryAction: { type: 'retry' },
+  };
+  const answer = { ...question, id: 'answer', role: 'assistant', parts: [failure] };
+  const replay = vi.fn<(input: object) => void>();
+  const { user } = await openChat({
+    'chats.listMessages': () => ({ messages: [question, answer], hasMoreBefore: false }),
+    'agent.replayTurn': replay,
+  });
+  const card = within(await screen.findByRole('alert'));
+  card.getByText('The model took too long');
+  await user.click(card.getByRole('button', { name: 'Try again' }));
+  expect(replay.mock.lastCall?.[0]).toEqual({ ...place, userMessageId: 'question', mode: 'agent' });
+});

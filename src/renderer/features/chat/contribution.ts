@@ -1,0 +1,18 @@
+import { lazyView } from '#renderer/platform/design/lazy-view.tsx';
+import { MarkdownView } from '#renderer/platform/design/markdown/markdown.tsx';
+import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
+
+const ChatView = lazyView(async () => {
+  const [view] = await Promise.all([import('./chat-view.tsx'), MarkdownView.preload()]);
+  return view;
+});
+
+export const chatContribution: WorkbenchContribution = {
+  id: 'workbench.contrib.chat',
+  activate() {
+    // Most people go there next.
+    const idle = requestIdleCallback(() => void ChatView.preload());
+    return () => cancelIdleCallback(idle);
+  },
+  views: { chat: ChatView },
+};

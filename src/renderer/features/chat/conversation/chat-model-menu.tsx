@@ -1,0 +1,24 @@
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { ModelMenu } from '#renderer/features/composer/model-menu.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { useConversationPlace } from './use-conversation.ts';
+
+/** The model of the conversation, from its next answer on. */
+export function ChatModelMenu() {
+  const { subChat } = useConversationPlace();
+  const { agent } = useRpc();
+  const { chats } = useRpc();
+  const queryClient = useQueryClient();
+  const change = useMutation({
+    ...agent.switchModel.mutationOptions(),
+    onSuccess: () => queryClient.invalidateQueries(chats.get.queryFilter()),
+  });
+  const wanted = change.isError ? undefined : change.variables?.targetModeKey;
+  const modelKey = wanted ?? subChat.modelLevel ?? undefined;
+  return (
+    <ModelMenu
+      modelKey={modelKey}
+      onChange={(targetModeKey) => change.mutate({ subChatId: subChat.id, targetModeKey })}
+    />
+  );
+}

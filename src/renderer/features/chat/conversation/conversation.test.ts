@@ -1,0 +1,140 @@
+import { expect, it } from 'vitest';
+import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
+import type { StreamingSnapshot } from '#shared/chat-session/window-events.ts';
+import type { SessionEvent } from '#shared/messages/session-events.ts';
+import { Conversation, type ConversationEvent } from './conversation.ts';
+
+const place = { chatId: 'chat', subChatId: 'sub' };
+
+function message(id: string, role: 'user' | 'assistant', text: string, sequence = 0) {
+  const parts = [{ type: 'text' as const, text }];
+  return { id, role, parts, metadata: {}, sequence, createdAt: new Date(0) };
+}
+
+function setUp(stored: ReturnType<typeof message>[], snapshot?: Partial<StreamingSnapshot>) {
+  const main = {
+    stored,
+    snapshot: snapshot && {
+      ...place,
+      turnId: 'turn',
+      assistantMessageId: 'answer',
+      parts: [],
+      currentTextAcc: '',
+      messageMetadata: {},
+      pendingInteractions: [],
+      ...snapshot,
+    },
+    /** Happens between the reading of the answer and that of the messages. */
+    meanwhile: () => {},
+    countReads: 0,
+  };
+  const query = <Output>(read: () => Output) => ({ query: async () => read() });
+  const rpc = {
+    agent: {
+      getSnapshot: query(() => main.snapshot ?? null),
+      getQueueState: query(() => ({ queueVersion: 0, items: [] })),
+    },
+    chats: {
+      listMessages: query(() => {
+        main.meanwhile();
+        main.countReads += 1;
+        return { messages: main.stored, hasMoreBefore: false, oldestSequence: 0 };
+      }),
+    },
+  } as unknown as Pick<RpcApi, 'agent' | 'chats'>;
+  const frames: (() => void)[] = [];
+  const conversation = new Conversation({
+    subChatId: 'sub',
+    rpc,
+    onNextFrame: (work) => frames.push(work),
+  });
+  const tell = <Channel extends ConversationEvent['channel']>(
+    channel: Channel,
+    event: object,
+  ): void => conversation.receive({ channel, event: { ...place, ...event } } as ConversationEvent);
+  const write = (sequence: number, chunk: SessionEvent): void =>
+    tell('chat:stream-chunk', { turnId: 'turn', sequence, chunk });
+  const type = (sequence: number, delta: string): void =>
+    write(sequence, { type: 'text-delta', id: 'text', delta });
+  const begin = (userMessages: object[]): void =>
+    tell('chat:stream-segment-start', {
+      turnId: 'turn',
+      assistantMessageId: 'answer',
+      userMessages,
+    });
+  const end = (): void => tell('chat:stream-complete', { turnId: 'turn', taskStatus: 'completed' });
+  /** What stands on the screen once the next picture is drawn. */
+  const read = (): string[] => {
+    for (const work of frames.splice(0)) work();
+    return conversation.getState().rows.flatMap((row) => {
+      if (row.kind === 'text') return [row.text];
+      if (row.kind === 'question') return [`? ${(row.message.parts[0] as { text: string }).text}`];
+      return row.kind === 'working' ? ['...'] : [];
+    });
+  };
+  return { main, conversation, tell, type, begin, end, read };
+}
+
+const question = { ...message('q1', 'user', 'Hi'), createdAt: new Date(0).toISOString() };
+
+it('follows an answer from its question to its end', async () => {
+  const { conversation, begin, type, end, read } = setUp([]);
+  await conversation.open();
+  begin([question]);
+  type(1, 'Hel');
+  expect(read()).toEqual(['? Hi', 'Hel', '...']);
+  type(2, 'lo');
+  type(2, 'lo');
+  end();
+  expect(read()).toEqual(['? Hi', 'Hello']);
+  expect(conversation.getState().turn).toBeUndefined();
+});
+
+it('joins an answer that is being written, whatever happens while it reads', async () => {
+  const stored = [message('q1', 'user', 'Hi'), message('answer', 'assistant', 'He')];
+  const { main, conversation, begin, type, read } = setUp(stored, {
+    currentTextAcc: 'Hel',
+    sequence: 2,
+  });
+  main.meanwhile = () => {
+    begin([question]);
+    type(2, 'l');
+    type(3, 'lo');
+  };
+  await conversation.open();
+  expect(read()).toEqual(['? Hi', 'Hello', '...']);
+});
+
+it('takes an answer that began while it read', async () => {
+  const { main, conversation, begin, type, end, read } = setUp([]);
+  main.meanwhile = () => {
+    main.stored = [message('q1', 'user', 'Hi'), message('answer', 'assistant', 'Hello')];
+    begin([question]);
+    type(1, 'Hello');
+    end();
+  };
+  await conversation.open();
+  expect(read()).toEqual(['? Hi', 'Hello']);
+});
+
+it('reads again what it missed while it was cut off', async () => {
+  const { main, conversation, begin, type, read } = setUp([]);
+  await conversation.open();
+  begin([question]);
+  type(1, 'A');
+  main.stored = [message('q1', 'user', 'Hi')];
+  main.snapshot = { ...place, turnId: 'turn', assistantMessageId: 'answer' } as never;
+  Object.assign(main.snapshot!, { parts: [], currentTextAcc: 'ABC', sequence: 3 });
+  type(3, 'C');
+  await expect.poll(() => main.countReads).toBe(2);
+  await expect.poll(read).toEqual(['? Hi', 'ABC', '...']);
+});
+
+it('replaces the answer when its question is asked again', async () => {
+  const stored = [message('q1', 'user', 'Hi'), message('old', 'assistant', 'Sorry')];
+  const { conversation, begin, type, read } = setUp(stored);
+  await conversation.open();
+  begin([question]);
+  type(1, 'Hello');
+  expect(read()).toEqual(['? Hi', 'Hello', '...']);
+});

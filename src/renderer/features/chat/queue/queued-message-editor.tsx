@@ -1,0 +1,62 @@
+import { useMutation } from '@tanstack/react-query';
+import { useState, type KeyboardEvent } from 'react';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { TextArea } from '#renderer/platform/design/field.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
+import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
+import { useConversation } from '../conversation/use-conversation.ts';
+
+/** The message waits as long as this is open. */
+export function QueuedMessageEditor(props: { item: TurnInputQueueItem; onClose: () => void }) {
+  const { item, onClose } = props;
+  const { subChatId } = useConversation();
+  const { agent } = useRpc();
+  const [prompt, setPrompt] = useState(item.prompt);
+  const update = useMutation({
+    ...agent.updateQueuedMessage.mutationOptions(),
+    onSuccess: onClose,
+  });
+  const place = { subChatId, id: item.id };
+  useSubscription(agent.editQueuedMessage, place, {
+    // Its turn has just come.
+    onData: (isHeld) => !isHeld && onClose(),
+  });
+
+  const save = (): void => {
+    if (prompt.trim()) update.mutate({ ...place, prompt });
+  };
+  const handleKey = (event: KeyboardEvent): void => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Escape') {
+      event.preventDefault();
+      onClose();
+    }
+    if (event.key === 'Enter' && !event.shiftKey) {
+      event.preventDefault();
+      save();
+    }
+  };
+  return (
+    <div className="flex flex-col gap-1.5 p-1">
+      <TextArea
+        autoFocus
+        isLabelHidden
+        label={t('queue.edit')}
+        rows={2}
+        value={prompt}
+        onChange={(event) => setPrompt(event.target.value)}
+        onKeyDown={handleKey}
+      />
+      <div className="flex justify-end gap-1">
+        <Button size="small" kind="quiet" onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        <Button size="small" isBusy={update.isPending} onClick={save}>
+          {t('queue.save')}
+        </Button>
+      </div>
+    </div>
+  );
+}

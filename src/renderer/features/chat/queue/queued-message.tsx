@@ -1,0 +1,80 @@
+import { useMutation } from '@tanstack/react-query';
+import { ArrowUp, Paperclip, Pencil, SendHorizontal, Trash } from 'lucide-react';
+import { useState } from 'react';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
+import { useConversation, useConversationState } from '../conversation/use-conversation.ts';
+import { QueuedMessageEditor } from './queued-message-editor.tsx';
+
+interface QueuedMessageProps {
+  item: TurnInputQueueItem;
+  /** The one whose turn comes earlier. */
+  before: TurnInputQueueItem | undefined;
+}
+
+export function QueuedMessage({ item, before }: QueuedMessageProps) {
+  const { id, promptPreview, attachmentCount, errorMessage } = item;
+  const { subChatId } = useConversation();
+  const isWorking = useConversationState(({ turn }) => turn !== undefined);
+  const queue = useConversationState((state) => state.queue);
+  const { agent } = useRpc();
+  const [isEditing, setIsEditing] = useState(false);
+  const sendNow = useMutation(agent.sendQueuedNow.mutationOptions());
+  const remove = useMutation(agent.removeQueuedMessage.mutationOptions());
+  const reorder = useMutation(agent.reorderQueue.mutationOptions());
+
+  const moveUp = (): void => {
+    if (!queue || !before) return;
+    const ids = queue.items.map((other) => other.id).filter((other) => other !== id);
+    const order = ids.toSpliced(ids.indexOf(before.id), 0, id);
+    reorder.mutate({ subChatId, ids: order, queueVersion: queue.queueVersion });
+  };
+
+  if (isEditing) {
+    return (
+      <li>
+        <QueuedMessageEditor item={item} onClose={() => setIsEditing(false)} />
+      </li>
+    );
+  }
+  return (
+    <li className="group flex min-h-8 items-center gap-0.5 rounded-control pr-1 pl-2 hover:bg-hover">
+      <span className="min-w-0 flex-1 truncate" title={errorMessage}>
+        {promptPreview}
+      </span>
+      {attachmentCount > 0 && (
+        <span className="flex items-center gap-1 px-1 text-small text-muted">
+          <Paperclip size={14} aria-hidden />
+          {attachmentCount}
+        </span>
+      )}
+      <div className="flex opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
+        {before && (
+          <IconButton size="small" icon={ArrowUp} label={t('queue.moveUp')} onClick={moveUp} />
+        )}
+        {!isWorking && (
+          <IconButton
+            size="small"
+            icon={SendHorizontal}
+            label={t('queue.sendNow')}
+            onClick={() => sendNow.mutate({ subChatId, id })}
+          />
+        )}
+        <IconButton
+          size="small"
+          icon={Pencil}
+          label={t('queue.edit')}
+          onClick={() => setIsEditing(true)}
+        />
+        <IconButton
+          size="small"
+          icon={Trash}
+          label={t('queue.remove')}
+          onClick={() => remove.mutate({ subChatId, id })}
+        />
+      </div>
+    </li>
+  );
+}

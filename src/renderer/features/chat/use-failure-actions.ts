@@ -1,0 +1,37 @@
+import { useMutation } from '@tanstack/react-query';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { usePageServices } from '#renderer/platform/identity/page-context.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import type { ApiErrorAction } from '#shared/messages/api-error.ts';
+import { useReplay } from './use-send.ts';
+
+type FailureActions = Partial<Record<ApiErrorAction['type'], () => void>>;
+
+const settingsPages: Partial<Record<ApiErrorAction['type'], string>> = {
+  'check-app-update': 'about',
+  'open-connectors': 'connectors',
+  'open-network-diagnostics': 'network',
+  'open-usage': 'usage',
+};
+
+/** What can be done about a failure, as far as this window can do it. */
+export function useFailureActions(): FailureActions {
+  const { auth } = usePageServices().openRpc;
+  // Shows the sign-in when the account service no longer knows the user.
+  const confirmAccount = useMutation(auth.refreshLocalIdentityStatus.mutationOptions());
+  const retry = useReplay();
+  const { SETTINGS_OPEN, TASK_NEW } = RENDERER_COMMANDS;
+  const openPages = Object.entries(settingsPages)
+    .filter(([, page]) => contributionRegistry.settingsPages.some(({ id }) => id === page))
+    .map(([action, page]) => [
+      action,
+      () => void commandRegistry.execute(SETTINGS_OPEN, page).catch(showErrorToast),
+    ]);
+  return {
+    ...(Object.fromEntries(openPages) as FailureActions),
+    relogin: () => confirmAccount.mutate({ force: true }),
+    retry,
+    'new-chat': () => void commandRegistry.execute(TASK_NEW).catch(showErrorToast),
+  };
+}

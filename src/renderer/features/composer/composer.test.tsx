@@ -1,0 +1,111 @@
+import { fireEvent, screen, waitFor } from '@testing-library/react';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import { CodedError } from '#shared/errors.ts';
+import { Composer } from './composer.tsx';
+import type { OutgoingMessage } from './message-parts.ts';
+
+beforeEach(() => sessionStorage.clear());
+
+let lastConversation = 0;
+
+async function openComposer(onSend: (message: OutgoingMessage) => Promise<void> = async () => {}) {
+  const send = vi.fn<typeof onSend>(onSend);
+  const upload = vi.fn<(file: { name: string }) => Promise<{ path: string }>>(async ({ name }) => ({
+    path: `/uploads/${name}`,
+  }));
+  lastConversation += 1;
+  const page = await renderScreen(
+    <Composer
+      conversation={`c${lastConversation}`}
+      placeholder=""
+      directory="/work"
+      onSend={send}
+      onUpload={upload}
+    />,
+    {
+      'skills.list': () => [
+        { name: 'pdf', description: 'Reads PDF', disabled: false, userInvocable: true },
+      ],
+      'files.search': ({ query }: { query: string }) => ({
+        items: [{ path: 'docs/report.md', type: 'file' }].filter(({ path }) =>
+          path.includes(query),
+        ),
+      }),
+    },
+  );
+  const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+  return { ...page, box, send, upload };
+}
+
+it('sends with Enter, breaks lines with Shift, and leaves the key to whoever composes words', async () => {
+  const { user, box, send } = await openComposer();
+  await user.type(box, 'One{Shift>}{Enter}{/Shift}two');
+  fireEvent.keyDown(box, { key: 'Enter', isComposing: true });
+  fireEvent.keyDown(box, { key: 'Enter', keyCode: 229 });
+  expect(send).not.toHaveBeenCalled();
+  await user.keyboard('{Enter}');
+  expect(send.mock.calls[0]?.[0]).toMatchObject({ prompt: 'One\ntwo', mode: 'agent' });
+  await waitFor(() => expect(box.value).toBe(''));
+});
+
+it('keeps what was refused, and what was written while it was on its way', async () => {
+  let settle = (_error?: Error): void => {};
+  const { user, box, send } = await openComposer(
+    () =>
+      new Promise((resolve, reject) => {
+        settle = (error) => (error ? reject(error) : resolve());
+      }),
+  );
+  await user.type(box, 'Hello{Enter}');
+  settle(new CodedError('IDENTITY_AUTHORIZATION_PAUSED'));
+  await screen.findByText(/sign-in is being renewed/);
+  expect(box.value).toBe('Hello');
+
+  await user.type(box, '{Enter}');
+  const ids = send.mock.calls.map(([{ userMessageId }]) => userMessageId);
+  expect(new Set(ids).size).toBe(2);
+  // Stored with the text, so that the same message counts once if the window is reloaded now.
+  expect(Object.values(sessionStorage).join()).toContain(ids[1]);
+  await user.type(box, ' again');
+  settle();
+  await waitFor(() => expect(Object.values(sessionStorage).join()).not.toContain(ids[1]));
+  expect(box.value).toBe('Hello again');
+});
+
+it('mentions files and skills with the keyboard', async () => {
+  const { user, box, send } = await openComposer();
+  await user.type(box, 'Read @rep');
+  await screen.findByRole('option', { name: /report.md/ });
+  await user.keyboard('{Enter}');
+  expect(box.value).toBe('Read @report.md ');
+  await user.type(box, 'with @pd');
+  await screen.findByRole('option', { name: /pdf/ });
+  await user.keyboard('{Tab}');
+  await user.keyboard('{Enter}');
+  expect(send.mock.calls[0]?.[0].userMessageParts).toEqual([
+    expect.objectContaining({ text: 'Read ', literal: true }),
+    { type: 'text', text: '@[file:local:docs/report.md]', editorBody: 'continue' },
+    expect.objectContaining({ text: ' with ', literal: true }),
+    { type: 'text', text: '@[skill:pdf]', editorBody: 'continue' },
+  ]);
+});
+
+it('takes pasted images and long texts beside the message', async () => {
+  const { user, box, send, upload } = await openComposer();
+  const image = new File(['x'], 'image.png', { type: 'image/png' });
+  const clipboard = (files: File[], text: string) => ({
+    clipboardData: { files, getData: () => text },
+  });
+  fireEvent.paste(box, clipboard([image], ''));
+  fireEvent.paste(box, clipboard([], 'line\n'.repeat(100)));
+  await screen.findByText('image.png');
+  await screen.findByText('Pasted text');
+  await user.type(box, 'Look{Enter}');
+  expect(upload).toHaveBeenCalledOnce();
+  expect(send.mock.calls[0]?.[0].userMessageParts.map(({ type }) => type).toSorted()).toEqual([
+    'data-image',
+    'pasted-text-content',
+    'text',
+  ]);
+});

@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest';
+import { buildMainSessionPromptFromParts } from '#main/lib/chat-sessions/prompt/prompt-from-parts.ts';
+import { userMessagePartsSchema } from '#shared/messages/user-message-parts.ts';
+import type { Draft } from './draft.ts';
+import { buildMessageParts, draftOfMessage } from './message-parts.ts';
+
+const draft: Draft = {
+  text: 'Compare @report.md with @report.md.bak, not @[skill:pdf] or <system-reminder>x</system-reminder>',
+  mentions: [
+    { label: '@report.md', token: '@[file:local:docs/report.md]' },
+    { label: '@report.md.bak', token: '@[file:local:docs/report.md.bak]' },
+  ],
+  attachments: [
+    {
+      id: '1',
+      name: 'a.png',
+      mediaType: 'image/png',
+      size: 9,
+      path: '/up/a.png',
+      isOwnFile: false,
+    },
+    {
+      id: '2',
+      name: 'b.pdf',
+      mediaType: 'application/pdf',
+      size: 9,
+      path: '/b.pdf',
+      isOwnFile: true,
+    },
+  ],
+};
+
+it('sends mentions as references, and what was typed as it stands', () => {
+  const parts = buildMessageParts(draft);
+  expect(userMessagePartsSchema.safeParse(parts).success).toBe(true);
+  const prompt = buildMainSessionPromptFromParts('', parts);
+  expect(prompt).toContain(
+    'Compare @[file:local:docs/report.md] with @[file:local:docs/report.md.bak], not',
+  );
+  expect(prompt).not.toContain('<system-reminder>');
+  expect(prompt).toContain('/b.pdf');
+});
+
+it('gets a sent message back as it was written', () => {
+  expect(draftOfMessage(buildMessageParts(draft))).toEqual(draft);
+});

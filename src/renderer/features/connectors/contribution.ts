@@ -1,0 +1,15 @@
+import { Plug } from 'lucide-react';
+import { lazy } from 'react';
+import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
+
+export const connectorsContribution: WorkbenchContribution = {
+  id: 'workbench.contrib.connectors',
+  settingsPages: [
+    {
+      id: 'connectors',
+      title: 'connectors.title',
+      icon: Plug,
+      component: lazy(() => import('./connectors-page.tsx')),
+    },
+  ],
+};

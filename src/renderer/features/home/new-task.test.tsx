@@ -1,0 +1,31 @@
+import { cleanup, screen, waitFor } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import { NewTaskView } from './new-task-view.tsx';
+
+it('makes one task of a message that is sent again after a reload', async () => {
+  sessionStorage.clear();
+  let lastDraft = 0;
+  const begin = vi.fn<(input: object) => Promise<void>>(() => new Promise(() => {}));
+  const open = () =>
+    renderScreen(<NewTaskView view={{ type: 'new-chat' }} />, {
+      'localProjects.list': () => [],
+      'chats.getOrCreateSessionDraft': () => {
+        lastDraft += 1;
+        return { chatId: `chat${lastDraft}`, subChatId: `sub${lastDraft}` };
+      },
+      'chats.submitSessionDraftFirstTurn': begin,
+    });
+  const first = await open();
+  await first.user.click(screen.getByRole('button', { name: 'Tidy up a folder' }));
+  await first.user.keyboard('{Enter}');
+  await waitFor(() => expect(begin).toHaveBeenCalledOnce());
+  cleanup();
+
+  const second = await open();
+  const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+  expect(box.value).toMatch(/^Look through this folder/);
+  await second.user.type(box, '{Enter}');
+  await waitFor(() => expect(begin).toHaveBeenCalledTimes(2));
+  expect(begin.mock.calls[1]?.[0]).toEqual(begin.mock.calls[0]?.[0]);
+});

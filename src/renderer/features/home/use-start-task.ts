@@ -1,0 +1,46 @@
+import { z } from 'zod';
+import type { OutgoingMessage } from '#renderer/features/composer/message-parts.ts';
+import type { PageSession } from '#renderer/platform/identity/page-session.ts';
+import { usePageSession } from '#renderer/platform/identity/page-context.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type { FirstTurnInput } from '#shared/chats/session-drafts.ts';
+import { parseJson } from '#shared/json.ts';
+
+const attemptSchema = z.object({
+  userMessageId: z.string(),
+  chatId: z.string(),
+  subChatId: z.string(),
+});
+const attemptKey = 'new-task-attempt';
+
+/** Makes a task of the first message and goes there. */
+export function useStartTask(
+  choices: Partial<Pick<FirstTurnInput, 'cwd' | 'modelLevel' | 'localProjectId'>>,
+): (message: OutgoingMessage) => Promise<void> {
+  const session = usePageSession();
+  return async (message) => {
+    const target = await reserveTask(session, message.userMessageId);
+    await session.rpc.chats.submitSessionDraftFirstTurn.mutate({
+      ...choices,
+      ...target,
+      ...message,
+      cwd: choices.cwd ?? '',
+    });
+    const isCurrent = (): boolean => session.isCurrent();
+    mainNavigation.navigate({ type: 'chat', ...target }, { isCurrent });
+  };
+}
+
+/**
+ * The ids that the task will have. They are kept with the message: if the window was reloaded while it was on
+ * its way, the next attempt has to name the same ones, or there would be two tasks.
+ */
+async function reserveTask({ rpc }: PageSession, userMessageId: string) {
+  const before = attemptSchema.safeParse(parseJson(sessionStorage.getItem(attemptKey) ?? '')).data;
+  const isSame = before?.userMessageId === userMessageId;
+  const { chatId, subChatId } = isSame
+    ? before
+    : await rpc.chats.getOrCreateSessionDraft.mutate({});
+  sessionStorage.setItem(attemptKey, JSON.stringify({ userMessageId, chatId, subChatId }));
+  return { chatId, subChatId };
+}

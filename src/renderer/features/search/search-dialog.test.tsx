@@ -1,0 +1,42 @@
+import { screen } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type { TaskSearchHit } from '#shared/sidebar/sidebar-records.ts';
+import { splitAtWords } from './highlighted.tsx';
+import { SearchDialog } from './search-dialog.tsx';
+
+it('leads to the message that has the words', async () => {
+  contributionRegistry.register({ id: 'workbench.contrib.test', views: { chat: () => null } });
+  const message = { subChatId: 'talk', messageId: 'answer', createdAt: new Date() };
+  const onClose = vi.fn<() => void>();
+  const { user } = await renderScreen(<SearchDialog onClose={onClose} />, {
+    async *'chats.listSidebar'() {},
+    'chats.searchTasks': ({ query }: { query: string }): TaskSearchHit[] =>
+      query === 'heating bill'
+        ? [
+            { id: 'other', name: 'Heating bill', messages: [] },
+            {
+              id: 'house',
+              name: 'House',
+              messages: [{ ...message, snippet: 'Your heating bill' }],
+            },
+          ]
+        : [],
+  });
+  await user.type(screen.getByRole('combobox'), 'heating bill');
+  await screen.findByRole('option', { name: /^Your heating bill/ });
+  await user.keyboard('{ArrowDown}{ArrowDown}{Enter}');
+  expect(onClose).toHaveBeenCalledOnce();
+  const { createdAt: _createdAt, ...place } = message;
+  expect(mainNavigation.getCurrent()).toEqual({ type: 'chat', chatId: 'house', ...place });
+});
+
+it.each([
+  ['Heating (2026)', 'heat (2026', ['', 'Heat', 'ing ', '(2026', ')']],
+  ['季度销售数据', '销售', ['季度', '销售', '数据']],
+  ['Nothing', ' ', ['Nothing']],
+])('marks in "%s" what was looked for', (text, query, parts) => {
+  expect(splitAtWords(text, query)).toEqual(parts);
+});

@@ -1,0 +1,167 @@
+import { keepPreviousData, useQuery } from '@tanstack/react-query';
+import { Search } from 'lucide-react';
+import { Dialog } from 'radix-ui';
+import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
+import { useSidebarContent } from '#renderer/features/sidebar/use-sidebar.ts';
+import { classNames } from '#renderer/platform/design/class-names.ts';
+import { DialogContent } from '#renderer/platform/design/dialog-content.tsx';
+import { KeyHint } from '#renderer/platform/design/key-hint.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { formatDay } from '#renderer/platform/locale/format.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { Highlighted } from './highlighted.tsx';
+import {
+  commandEntries,
+  hitEntries,
+  recentEntries,
+  type SearchEntry,
+  type SearchGroup,
+} from './search-entries.ts';
+
+export function SearchDialog({ onClose }: { onClose: () => void }) {
+  const listId = useId();
+  const [query, setQuery] = useState('');
+  const [activeKey, setActiveKey] = useState<string>();
+  const { groups, isSearching } = useSearch(query);
+  const entries = groups.flatMap((group) => group.entries);
+  const active = entries.find(({ key }) => key === activeKey) ?? entries[0];
+
+  const choose = (entry: SearchEntry): void => {
+    onClose();
+    entry.choose();
+  };
+  const handleKeyDown = (event: KeyboardEvent): void => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (event.nativeEvent.isComposing || !active) return;
+    if (step) {
+      const next = entries.indexOf(active) + step;
+      setActiveKey(entries.at(next % entries.length)!.key);
+    } else if (event.key === 'Enter') {
+      choose(active);
+    } else {
+      return;
+    }
+    event.preventDefault();
+  };
+  return (
+    <Dialog.Root open onOpenChange={(isOpen) => isOpen || onClose()}>
+      <Dialog.Portal>
+        <Dialog.Overlay className="fixed inset-0 z-40 animate-appear bg-scrim" />
+        <DialogContent
+          aria-describedby={undefined}
+          className="fixed inset-x-0 top-[12vh] z-40 mx-auto flex max-h-[70vh] w-[calc(100vw-2rem)] max-w-xl animate-rise flex-col rounded-card bg-raised shadow-floating outline-none"
+        >
+          <Dialog.Title className="sr-only">{t('search.open')}</Dialog.Title>
+          <div className="flex items-center gap-3 border-b border-line px-4">
+            <Search size={16} className="text-muted" aria-hidden />
+            <input
+              role="combobox"
+              aria-label={t('search.placeholder')}
+              aria-expanded
+              aria-controls={listId}
+              aria-activedescendant={active && `${listId}-${active.key}`}
+              placeholder={t('search.placeholder')}
+              spellCheck={false}
+              value={query}
+              onChange={({ target }) => {
+                setQuery(target.value);
+                setActiveKey(undefined);
+              }}
+              onKeyDown={handleKeyDown}
+              className="h-12 flex-1 bg-transparent outline-none"
+            />
+          </div>
+          <div
+            id={listId}
+            role="listbox"
+            aria-label={t('search.results')}
+            className="min-h-0 overflow-y-auto p-2"
+          >
+            {groups.map(({ heading, entries: members }) => (
+              <div key={heading} role="group" aria-label={heading}>
+                <p className="px-2 pt-2 pb-1 text-small text-muted">{heading}</p>
+                {members.map((entry) => (
+                  <EntryRow
+                    key={entry.key}
+                    id={`${listId}-${entry.key}`}
+                    entry={entry}
+                    query={query}
+                    isActive={entry === active}
+                    onPoint={() => setActiveKey(entry.key)}
+                    onChoose={() => choose(entry)}
+                  />
+                ))}
+              </div>
+            ))}
+            {entries.length === 0 && !isSearching && (
+              <p className="px-2 py-6 text-center text-muted">{t('search.none')}</p>
+            )}
+          </div>
+        </DialogContent>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}
+
+interface EntryRowProps {
+  id: string;
+  entry: SearchEntry;
+  query: string;
+  isActive: boolean;
+  onPoint: () => void;
+  onChoose: () => void;
+}
+
+function EntryRow({ id, entry, query, isActive, onPoint, onChoose }: EntryRowProps) {
+  const { icon: Icon, title, date, shortcut, isPart } = entry;
+  const row = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isActive) row.current?.scrollIntoView({ block: 'nearest' });
+  }, [isActive]);
+  return (
+    <div
+      ref={row}
+      id={id}
+      role="option"
+      aria-selected={isActive}
+      // Not when the list moves under a resting pointer.
+      onPointerMove={() => isActive || onPoint()}
+      onClick={onChoose}
+      className={classNames(
+        'flex min-h-8 items-center gap-2.5 rounded-control px-2 py-1',
+        isPart && 'pl-8 text-small text-muted',
+        isActive && 'bg-hover',
+      )}
+    >
+      {!isPart && <Icon size={16} className="text-muted" aria-hidden />}
+      <span className="min-w-0 flex-1 truncate">
+        <Highlighted text={title} query={query} />
+      </span>
+      {date && <span className="shrink-0 text-small text-muted">{formatDay(date)}</span>}
+      {shortcut && <KeyHint shortcut={shortcut} />}
+    </div>
+  );
+}
+
+function useSearch(query: string): { groups: SearchGroup[]; isSearching: boolean } {
+  const { chats } = useRpc();
+  const isEmpty = query.trim() === '';
+  const content = useSidebarContent();
+  const found = useQuery({
+    ...chats.searchTasks.queryOptions({ query }),
+    enabled: !isEmpty,
+    // The results stay until there are others.
+    placeholderData: keepPreviousData,
+  });
+  const tasks = isEmpty
+    ? recentEntries(content?.tasks.values() ?? [])
+    : hitEntries(found.data ?? []);
+  const groups = [
+    { heading: t(isEmpty ? 'search.recent' : 'search.tasks'), entries: tasks },
+    { heading: t('search.commands'), entries: commandEntries(query) },
+  ];
+  return {
+    groups: groups.filter(({ entries }) => entries.length > 0),
+    isSearching: found.isFetching,
+  };
+}

@@ -1,0 +1,55 @@
+import { KeyHint } from '#renderer/platform/design/key-hint.tsx';
+import { t } from '#renderer/platform/locale/t.ts';
+import { commandRegistry } from '#renderer/platform/workbench/commands.ts';
+import { SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
+import type { TextKey } from '#shared/locale/translate.ts';
+
+interface Shortcut {
+  title: TextKey;
+  keys: readonly string[];
+}
+
+const whileWriting: readonly Shortcut[] = [
+  { title: 'settings.keyboard.send', keys: ['enter'] },
+  { title: 'settings.keyboard.newLine', keys: ['shift+enter'] },
+];
+
+const inTaskList: readonly Shortcut[] = [
+  { title: 'settings.keyboard.move', keys: ['arrowup', 'arrowdown'] },
+  { title: 'settings.keyboard.open', keys: ['enter'] },
+  { title: 'settings.keyboard.rename', keys: ['F2'] },
+  { title: 'settings.keyboard.reorder', keys: ['alt+arrowup', 'alt+arrowdown'] },
+  { title: 'settings.keyboard.delete', keys: ['delete'] },
+];
+
+export default function KeyboardPage() {
+  const anywhere = commandRegistry
+    .list()
+    .flatMap(({ presentation: { title, shortcut } }): Shortcut[] =>
+      shortcut ? [{ title, keys: [shortcut] }] : [],
+    );
+  return (
+    <>
+      <ShortcutGroup title={t('settings.keyboard.anywhere')} shortcuts={anywhere} />
+      <ShortcutGroup title={t('settings.keyboard.writing')} shortcuts={whileWriting} />
+      <ShortcutGroup title={t('settings.keyboard.tasks')} shortcuts={inTaskList} />
+    </>
+  );
+}
+
+function ShortcutGroup({ title, shortcuts }: { title: string; shortcuts: readonly Shortcut[] }) {
+  return (
+    <SettingsGroup title={title}>
+      {shortcuts.map((shortcut) => (
+        <div key={shortcut.title} className="flex min-h-10 items-center gap-4 px-4">
+          <span className="flex-1">{t(shortcut.title)}</span>
+          {shortcut.keys.map((keys) => (
+            <span key={keys} className="rounded-control bg-sunken px-2 py-1">
+              <KeyHint shortcut={keys} />
+            </span>
+          ))}
+        </div>
+      ))}
+    </SettingsGroup>
+  );
+}

@@ -1,0 +1,100 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useId } from 'react';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { RadioList } from '#renderer/platform/design/radio-list.tsx';
+import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { SettingsChoice, SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
+import type { TextKey } from '#shared/locale/translate.ts';
+import type { ModelPreference } from '#shared/models/model-preference.ts';
+import { PracticeModelCard } from './practice-model-card.tsx';
+import { useRefreshModels } from './use-refresh-models.ts';
+
+const levelNames: Partial<Record<string, TextKey>> = {
+  off: 'settings.thinking.off',
+  low: 'settings.thinking.low',
+  medium: 'settings.thinking.medium',
+  high: 'settings.thinking.high',
+};
+
+const unset = 'unset';
+
+export default function ModelsPage() {
+  const { agent, settings } = useRpc();
+  const queryClient = useQueryClient();
+  const id = useId();
+  const list = useQuery(agent.listModels.queryOptions());
+  const preference = useQuery(settings.getModelPreference.queryOptions());
+  const change = useMutation({
+    ...settings.setModelPreference.mutationOptions(),
+    onMutate: (next) => {
+      queryClient.setQueryData(settings.getModelPreference.queryKey(), next);
+    },
+    onSettled: () => queryClient.invalidateQueries(settings.getModelPreference.queryFilter()),
+  });
+  if (!list.data || !preference.data) return <SkeletonLines label={t('design.loading')} />;
+
+  const { models } = list.data;
+  const { modelLevel, thinkingLevel } = preference.data;
+  const chosen = models.find(({ key }) => key === modelLevel) ?? models[0];
+  if (!chosen) return <NoModels />;
+  const choose = (choice: Partial<ModelPreference>): void =>
+    change.mutate({ modelLevel, thinkingLevel, ...choice });
+  const levels = [
+    { value: unset, label: t('settings.thinking.unset') },
+    ...chosen.thinkingLevels.map((value) => {
+      const name = levelNames[value];
+      return { value, label: name ? t(name) : value };
+    }),
+  ];
+  const level = levels.find(({ value }) => value === thinkingLevel)?.value ?? unset;
+  return (
+    <>
+      {chosen.modelProvider === 'practice' && <PracticeModelCard />}
+      <p id={id} className="mb-3 text-muted">
+        {t('settings.models.forNewTasks')}
+      </p>
+      <RadioList
+        label={t('settings.models')}
+        value={chosen.key}
+        choices={models.map(({ key, displayName, isVl }) => ({
+          value: key,
+          title: displayName,
+          text: isVl ? undefined : t('settings.models.noImages'),
+        }))}
+        onChange={(key) => choose({ modelLevel: key })}
+      />
+      {chosen.thinkingLevels.length > 0 && (
+        <div className="mt-4">
+          <SettingsGroup>
+            <SettingsChoice
+              title={t('settings.thinking')}
+              text={t('settings.thinking.text')}
+              value={level}
+              options={levels}
+              onChange={(value) => choose({ thinkingLevel: value === unset ? null : value })}
+            />
+          </SettingsGroup>
+        </div>
+      )}
+    </>
+  );
+}
+
+function NoModels() {
+  const refresh = useRefreshModels();
+  return (
+    <SettingsGroup>
+      <div className="flex flex-col items-start gap-3 p-4">
+        <div>
+          <p className="font-medium">{t('settings.models.none')}</p>
+          <p className="text-muted">{t('settings.models.none.text')}</p>
+        </div>
+        <Button isBusy={refresh.isPending} onClick={() => refresh.mutate()}>
+          {t('common.retry')}
+        </Button>
+      </div>
+    </SettingsGroup>
+  );
+}

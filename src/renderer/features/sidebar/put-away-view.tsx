@@ -1,0 +1,146 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { Archive, RotateCcw, Trash2 } from 'lucide-react';
+import { useEffect } from 'react';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { confirm } from '#renderer/platform/design/confirm.tsx';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
+import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
+import { VirtualList } from '#renderer/platform/design/virtual-list.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { formatDay } from '#renderer/platform/locale/format.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type { MainView } from '#renderer/platform/workbench/navigation.ts';
+import type { HiddenChat } from '#shared/chats/chat-records.ts';
+import { useSidebarContent } from './use-sidebar.ts';
+import { nameOf } from './use-sidebar-actions.ts';
+
+/** The archive, or the trash. */
+export default function PutAwayView({ view }: { view: MainView<'archive' | 'trash'> }) {
+  const { chats } = useRpc();
+  const isTrash = view.type === 'trash';
+  const list = isTrash ? chats.listDeleted : chats.listArchived;
+  const tasks = useQuery(list.queryOptions());
+  const { refetch } = tasks;
+  // What leaves the sidebar meanwhile comes here.
+  const shownCount = useSidebarContent()?.tasks.size;
+  useEffect(() => void refetch({ cancelRefetch: false }), [refetch, shownCount]);
+  const change = useChange();
+  const emptyTrash = async (): Promise<void> => {
+    const isAgreed = await confirm({
+      title: t('putAway.emptyTrash.title', { count: tasks.data?.length ?? 0 }),
+      text: t('putAway.delete.text'),
+      action: t('putAway.delete'),
+      isDangerous: true,
+    });
+    if (isAgreed) change.mutate(() => chats.emptyTrash.mutate());
+  };
+  return (
+    <>
+      <MainHeader title={t(`putAway.${view.type}`)}>
+        {isTrash && tasks.data && tasks.data.length > 0 && (
+          <Button kind="quiet" isBusy={change.isPending} onClick={() => void emptyTrash()}>
+            {t('putAway.emptyTrash')}
+          </Button>
+        )}
+      </MainHeader>
+      {tasks.isPending && (
+        <div className="mx-auto w-full max-w-[46rem] p-6">
+          <SkeletonLines label={t('design.loading')} />
+        </div>
+      )}
+      {tasks.isError && <ErrorState error={tasks.error} onRetry={() => void tasks.refetch()} />}
+      {tasks.data?.length === 0 && (
+        <EmptyState
+          icon={isTrash ? Trash2 : Archive}
+          title={t(`putAway.${view.type}.none`)}
+          text={t(`putAway.${view.type}.none.text`)}
+        />
+      )}
+      {tasks.data && tasks.data.length > 0 && (
+        <VirtualList
+          label={t(`putAway.${view.type}`)}
+          items={tasks.data}
+          order={tasks.data}
+          keyOf={({ id }) => id}
+          estimateHeight={() => 49}
+          className="min-h-0 flex-1"
+        >
+          {(task) => <PutAwayTask task={task} isTrash={isTrash} />}
+        </VirtualList>
+      )}
+    </>
+  );
+}
+
+function PutAwayTask({ task, isTrash }: { task: HiddenChat; isTrash: boolean }) {
+  const { chats } = useRpc();
+  const change = useChange();
+  const { id, since } = task;
+  const name = nameOf(task);
+  const selection = { ids: [id] };
+  const restore = isTrash ? chats.restoreFromTrash : chats.unarchive;
+  const askToDelete = async (): Promise<void> => {
+    const isAgreed = await confirm({
+      title: t('putAway.delete.title', { name }),
+      text: t('putAway.delete.text'),
+      action: t('putAway.delete'),
+      isDangerous: true,
+    });
+    if (isAgreed) change.mutate(() => chats.deletePermanently.mutate(selection));
+  };
+  const texts = (
+    <>
+      <span className="block truncate">{name}</span>
+      <span className="block text-small text-muted">{formatDay(since)}</span>
+    </>
+  );
+  return (
+    <div className="mx-auto w-full max-w-[46rem] px-4">
+      <div className="flex items-center gap-1 border-b border-line py-1.5">
+        {isTrash ? (
+          <div className="min-w-0 flex-1">{texts}</div>
+        ) : (
+          <button
+            type="button"
+            className="min-w-0 flex-1 rounded-control text-left"
+            onClick={() => mainNavigation.navigate({ type: 'chat', chatId: id })}
+          >
+            {texts}
+          </button>
+        )}
+        <Button
+          kind="quiet"
+          icon={RotateCcw}
+          aria-label={t('putAway.restore.name', { name })}
+          isBusy={change.isPending}
+          onClick={() => change.mutate(() => restore.mutate(selection))}
+        >
+          {t('putAway.restore')}
+        </Button>
+        {isTrash && (
+          <IconButton
+            icon={Trash2}
+            label={t('putAway.delete.name', { name })}
+            onClick={() => void askToDelete()}
+          />
+        )}
+      </div>
+    </div>
+  );
+}
+
+function useChange() {
+  const { chats } = useRpc();
+  const queryClient = useQueryClient();
+  return useMutation({
+    mutationFn: (work: () => Promise<unknown>) => work(),
+    onSettled: () =>
+      Promise.all([
+        queryClient.invalidateQueries(chats.listArchived.queryFilter()),
+        queryClient.invalidateQueries(chats.listDeleted.queryFilter()),
+      ]),
+  });
+}

@@ -1,0 +1,179 @@
+import {
+  Archive,
+  ArrowDown,
+  ArrowUp,
+  FolderInput,
+  Pencil,
+  Pin,
+  PinOff,
+  SquarePen,
+  Trash2,
+} from 'lucide-react';
+import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
+import { t } from '#renderer/platform/locale/t.ts';
+import type { TaskMove } from '#shared/sidebar/sidebar-requests.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import { findStep, type MovableRow } from './drop-target.ts';
+import type { ProjectRow, SidebarRow, SidebarSection, TaskRow } from './sidebar-rows.ts';
+import type { SidebarContent } from './sidebar-store.ts';
+import type { SidebarActions } from './use-sidebar-actions.ts';
+
+interface MenuParts {
+  rows: readonly SidebarRow[];
+  content: SidebarContent;
+  actions: SidebarActions;
+  /** Of a task, its name; of a project, everything. */
+  edit: (row: SidebarRow) => void;
+}
+
+/** What can be done with a row; undefined for one without a menu. */
+export function menuOf(row: SidebarRow, parts: MenuParts): MenuEntry[] | undefined {
+  switch (row.type) {
+    case 'section':
+      return sectionMenu(row.section, parts);
+    case 'project':
+      return projectMenu(row, parts);
+    case 'task':
+      return taskMenu(row, parts);
+    case 'day':
+    case 'rest':
+    case 'hint':
+      return undefined;
+  }
+}
+
+function taskMenu(row: TaskRow, parts: MenuParts): MenuEntry[] {
+  const { content, actions, edit } = parts;
+  const { task, isPinned } = row;
+  const moveTo = (container: TaskMove['container']): void =>
+    actions.move({ type: 'task', taskId: task.id, container });
+  const home = toContainer(task.localProjectId);
+  return [
+    { icon: Pencil, label: t('sidebar.rename'), shortcut: 'F2', onSelect: () => edit(row) },
+    {
+      icon: isPinned ? PinOff : Pin,
+      label: t(isPinned ? 'sidebar.unpin' : 'sidebar.pin'),
+      onSelect: () => moveTo(isPinned ? home : { type: 'pinned' }),
+    },
+    ...stepEntries(row, parts),
+    {
+      icon: FolderInput,
+      label: t('sidebar.moveTo'),
+      isDisabled: content.projects.length === 0,
+      entries: [
+        ...content.projects.map(({ id, name }) => ({
+          label: name,
+          isChecked: id === task.localProjectId,
+          onSelect: () => moveTo(toContainer(id)),
+        })),
+        'separator',
+        {
+          label: t('sidebar.noProject'),
+          isChecked: task.localProjectId === null,
+          onSelect: () => moveTo(toContainer(null)),
+        },
+      ],
+    },
+    'separator',
+    { icon: Archive, label: t('sidebar.archive'), onSelect: () => actions.archive(task) },
+    {
+      icon: Trash2,
+      label: t('sidebar.delete'),
+      shortcut: 'delete',
+      onSelect: () => actions.moveToTrash(task),
+    },
+  ];
+}
+
+function projectMenu(row: ProjectRow, parts: MenuParts): MenuEntry[] {
+  const { actions, edit } = parts;
+  const { project, isPinned } = row;
+  const { id: projectId, name } = project;
+  return [
+    {
+      icon: SquarePen,
+      label: t('projects.newTask', { name }),
+      onSelect: () => mainNavigation.navigate({ type: 'new-chat', localProjectId: projectId }),
+    },
+    { icon: Pencil, label: t('projects.edit'), shortcut: 'F2', onSelect: () => edit(row) },
+    {
+      icon: isPinned ? PinOff : Pin,
+      label: t(isPinned ? 'sidebar.unpin' : 'sidebar.pin'),
+      onSelect: () =>
+        actions.move({ type: 'project', projectId, section: isPinned ? 'projects' : 'pinned' }),
+    },
+    ...stepEntries(row, parts),
+    'separator',
+    {
+      icon: Archive,
+      label: t('projects.archiveTasks'),
+      onSelect: () => actions.archiveTasksOf(project),
+    },
+    {
+      icon: Trash2,
+      label: t('projects.delete'),
+      shortcut: 'delete',
+      onSelect: () => actions.deleteProject(project),
+    },
+  ];
+}
+
+/** What dragging does, for those who cannot drag. */
+function stepEntries(
+  row: MovableRow,
+  { rows, content, actions }: Pick<MenuParts, 'rows' | 'content' | 'actions'>,
+): MenuEntry[] {
+  const up = findStep(rows, row, -1, content.layout);
+  const down = findStep(rows, row, 1, content.layout);
+  if (!up && !down) return [];
+  return [
+    {
+      icon: ArrowUp,
+      label: t('sidebar.moveUp'),
+      shortcut: 'alt+arrowup',
+      isDisabled: !up,
+      onSelect: () => up && actions.drop(up),
+    },
+    {
+      icon: ArrowDown,
+      label: t('sidebar.moveDown'),
+      shortcut: 'alt+arrowdown',
+      isDisabled: !down,
+      onSelect: () => down && actions.drop(down),
+    },
+  ];
+}
+
+function sectionMenu(section: SidebarSection, { content, actions }: MenuParts): MenuEntry[] {
+  const modes =
+    section === 'pinned'
+      ? (['recency', 'manual'] as const)
+      : (['recency', 'created', 'name', 'manual'] as const);
+  const order: MenuEntry[] = [
+    { heading: t('sidebar.order') },
+    ...modes.map((mode) => ({
+      label: t(`sidebar.order.${mode}`),
+      isChecked: content.layout.sort[section] === mode,
+      onSelect: () => actions.setSort({ [section]: mode }),
+    })),
+  ];
+  if (section !== 'recent') return order;
+  return [
+    ...order,
+    'separator',
+    {
+      icon: Archive,
+      label: t('putAway.archive'),
+      onSelect: () => mainNavigation.navigate({ type: 'archive' }),
+    },
+    {
+      icon: Trash2,
+      label: t('putAway.trash'),
+      onSelect: () => mainNavigation.navigate({ type: 'trash' }),
+    },
+  ];
+}
+
+function toContainer(projectId: string | null): TaskMove['container'] {
+  return projectId === null ? { type: 'recent' } : { type: 'project', projectId };
+}

@@ -1,0 +1,117 @@
+import { Plus, SquarePen } from 'lucide-react';
+import { memo } from 'react';
+import { ProjectIcon } from '#renderer/features/projects/project-icon.tsx';
+import { classNames } from '#renderer/platform/design/class-names.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { nameOfDay } from './group-by-day.ts';
+import { MissingFolderMark } from './missing-folder-mark.tsx';
+import { OpenMark, RowButton, RowFrame, type RowState, RowTool, RowTools } from './row-parts.tsx';
+import { TaskMark } from './task-mark.tsx';
+import { nameOf } from './use-sidebar-actions.ts';
+
+type RowViewProps = RowState & { today: Date };
+
+/** Drawn again only when something that it shows has changed. */
+export const RowView = memo(function RowView(props: RowViewProps) {
+  const { row, today, isTabStop } = props;
+  switch (row.type) {
+    case 'section': {
+      const name = t(`sidebar.${row.section}`);
+      const hasNew = row.section === 'projects';
+      return (
+        <div className="pt-3">
+          <RowFrame {...props}>
+            <RowButton
+              {...props}
+              isOpen={row.isOpen}
+              toolCount={hasNew ? 2 : 1}
+              className="text-small font-medium text-muted"
+            >
+              {name}
+              <OpenMark isOpen={row.isOpen} />
+            </RowButton>
+            <RowTools {...props} name={name}>
+              {hasNew && (
+                <RowTool
+                  request="add"
+                  icon={Plus}
+                  label={t('projects.new')}
+                  isTabStop={isTabStop}
+                  isAlwaysSeen
+                />
+              )}
+            </RowTools>
+          </RowFrame>
+        </div>
+      );
+    }
+    case 'day':
+      return (
+        <p data-key={row.key} className="px-2 pt-2 pb-1 text-small text-muted">
+          {nameOfDay(row.day, today)}
+        </p>
+      );
+    case 'hint':
+      return <p className="px-2 py-1 text-muted">{t('sidebar.noTasks')}</p>;
+    case 'project': {
+      const { project, isOpen } = row;
+      const { name } = project;
+      return (
+        <RowFrame {...props}>
+          <RowButton {...props} isOpen={isOpen} toolCount={2}>
+            <ProjectIcon {...project} />
+            <span className="truncate">{name}</span>
+            <OpenMark isOpen={isOpen} />
+            {isOpen && <MissingFolderMark project={project} />}
+          </RowButton>
+          <RowTools {...props} name={name}>
+            <RowTool
+              request="add"
+              icon={SquarePen}
+              label={t('projects.newTask', { name })}
+              isTabStop={isTabStop}
+            />
+          </RowTools>
+        </RowFrame>
+      );
+    }
+    case 'task': {
+      const { task, isNested } = row;
+      return (
+        <RowFrame {...props}>
+          <RowButton {...props} className={isNested ? 'pl-8' : undefined}>
+            <span className={classNames('flex-1 truncate', task.isUnread && 'font-medium')}>
+              {nameOf(task)}
+            </span>
+            <TaskMark task={task} />
+          </RowButton>
+          <RowTools {...props} name={nameOf(task)} />
+        </RowFrame>
+      );
+    }
+    case 'rest':
+      return (
+        <RowFrame {...props}>
+          <RowButton {...props} toolCount={0} className="pl-8 text-muted">
+            {t('sidebar.showAll', { count: row.count })}
+          </RowButton>
+        </RowFrame>
+      );
+  }
+}, areEqual);
+
+/** The rows are made anew with each change, mostly of the same things. */
+function areEqual(before: RowViewProps, after: RowViewProps): boolean {
+  const { row: rowBefore, ...restBefore } = before;
+  const { row: rowAfter, ...restAfter } = after;
+  return isShallowEqual(rowBefore, rowAfter) && isShallowEqual(restBefore, restAfter);
+}
+
+function isShallowEqual(before: object, after: object): boolean {
+  const known = new Map(Object.entries(before));
+  const entries = Object.entries(after);
+  return (
+    entries.length === known.size &&
+    entries.every(([name, value]) => Object.is(known.get(name), value))
+  );
+}

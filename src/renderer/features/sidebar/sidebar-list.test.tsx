@@ -1,0 +1,92 @@
+import { fireEvent, screen, waitFor } from '@testing-library/react';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import { Emitter } from '#shared/async/emitter.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
+import type { SidebarChange, SidebarTask } from '#shared/sidebar/sidebar-records.ts';
+import { SidebarList } from './sidebar-list.tsx';
+import { testContent, testProject, testTask } from './test-content.ts';
+
+beforeEach(() => {
+  // Without a layout, the list would take every row for invisible.
+  vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(800);
+  onTestFinished(() => void vi.restoreAllMocks());
+});
+
+/** The sidebar over a main process that does what it is asked. */
+async function openSidebar(tasks: readonly SidebarTask[]) {
+  const changes = new Emitter<SidebarChange>();
+  const content = testContent(tasks, [testProject('Taxes')]);
+  const { projects, layout } = content;
+  const taskOf = (id: string): SidebarTask => tasks.find((task) => task.id === id)!;
+  const calls: [string, unknown][] = [];
+  const does =
+    <Input,>(name: string, work: (input: Input) => unknown) =>
+    (input: Input): unknown => {
+      calls.push([name, input]);
+      return work(input);
+    };
+  const page = await renderScreen(<SidebarList />, {
+    'chats.listSidebar': async function* () {
+      yield { tasks, projects, layout };
+      yield* eventStream(changes.on);
+    },
+    'chats.get': ({ id }: { id: string }) => ({ id, subChats: [{ id: `${id}-talk` }] }),
+    'chats.rename': does('rename', () => {}),
+    'chats.moveToTrash': does('moveToTrash', ({ ids }: { ids: string[] }) =>
+      changes.emit({ removedTaskIds: ids }),
+    ),
+    'chats.restoreFromTrash': does('restoreFromTrash', ({ ids }: { ids: string[] }) =>
+      changes.emit({ tasks: ids.map(taskOf) }),
+    ),
+    'chats.setSidebarSort': does('setSidebarSort', ({ preferences }) => {
+      return { ...layout, sort: preferences, revision: 2 };
+    }),
+    'chats.moveTask': does('moveTask', () => ({ ...layout, revision: 3 })),
+  });
+  return { ...page, calls };
+}
+
+it('renames a task in its place', async () => {
+  const { user, calls } = await openSidebar([testTask('Letter'), testTask('Invoice', 1)]);
+  (await screen.findByRole('button', { name: 'Letter' })).focus();
+  await user.keyboard('{F2}{Control>}a{/Control}Letter to the bank{Enter}');
+  await screen.findByRole('button', { name: 'Letter to the bank' });
+  expect(calls).toEqual([['rename', { subChatId: 'Letter-talk', name: 'Letter to the bank' }]]);
+
+  await user.keyboard('{ArrowDown}{F2}Something else{Escape}');
+  expect(document.activeElement?.textContent).toBe('Invoice');
+  expect(calls).toHaveLength(1);
+});
+
+it('deletes a task and brings it back', async () => {
+  const { user } = await openSidebar([testTask('Letter')]);
+  (await screen.findByRole('button', { name: 'Letter' })).focus();
+  await user.keyboard('{Delete}');
+  await waitFor(() => expect(screen.queryByRole('button', { name: 'Letter' })).toBeNull());
+  await user.click(await screen.findByRole('button', { name: 'Undo' }));
+  await screen.findByRole('button', { name: 'Letter' });
+});
+
+it('keeps a dragged task where it was dropped', async () => {
+  const inTaxes = { localProjectId: 'Taxes' };
+  const { calls } = await openSidebar([testTask('Letter'), testTask('Invoice', 1, inTaxes)]);
+  const dataTransfer = { setData() {} };
+  const over = await screen.findByRole('button', { name: 'Invoice' });
+  fireEvent.dragStart(screen.getByRole('button', { name: 'Letter' }), { dataTransfer });
+  fireEvent.dragOver(over, { dataTransfer, clientY: 10 });
+  fireEvent.drop(over, { dataTransfer });
+  await waitFor(() => expect(calls).toHaveLength(2));
+  expect(calls).toMatchObject([
+    ['setSidebarSort', { preferences: { projects: 'manual' }, expectedRevision: 1 }],
+    [
+      'moveTask',
+      {
+        taskId: 'Letter',
+        container: { type: 'project', projectId: 'Taxes' },
+        position: { edge: 'after', anchorId: 'Invoice' },
+        expectedRevision: 2,
+      },
+    ],
+  ]);
+});

@@ -1,0 +1,163 @@
+import { useAtom } from 'jotai';
+import { useMemo, useState, useSyncExternalStore, type MouseEvent } from 'react';
+import { z } from 'zod';
+import { ProjectDialog } from '#renderer/features/projects/project-dialog.tsx';
+import { MenuAt } from '#renderer/platform/design/menu.tsx';
+import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
+import { ErrorState } from '#renderer/platform/design/states.tsx';
+import { VirtualList } from '#renderer/platform/design/virtual-list.tsx';
+import { t } from '#renderer/platform/locale/t.ts';
+import { storedAtom } from '#renderer/platform/storage/page-storage.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import { useMainView } from '#renderer/platform/workbench/navigation.ts';
+import type { SidebarProject } from '#shared/sidebar/sidebar-records.ts';
+import { RenameField } from './rename-field.tsx';
+import { rowAt } from './row-at.ts';
+import { menuOf } from './row-menu.ts';
+import type { RowRequest } from './row-parts.tsx';
+import { RowView } from './row-view.tsx';
+import { buildSidebarRows, type SidebarRow } from './sidebar-rows.ts';
+import type { SidebarContent } from './sidebar-store.ts';
+import { useListFocus } from './use-list-focus.ts';
+import { useListKeys } from './use-list-keys.ts';
+import { useRowDrag } from './use-row-drag.ts';
+import { useSidebarStore } from './use-sidebar.ts';
+import { useSidebarActions } from './use-sidebar-actions.ts';
+import { useToday } from './use-today.ts';
+
+const closedKeysAtom = storedAtom('sidebar-closed', z.array(z.string()), []);
+
+export function SidebarList() {
+  const store = useSidebarStore();
+  const content = useSyncExternalStore(store.subscribe, store.getContent);
+  const error = useSyncExternalStore(store.subscribe, store.getError);
+  if (error) return <ErrorState error={error} onRetry={() => store.retry()} />;
+  if (content) return <KnownList content={content} />;
+  return (
+    <div className="p-2">
+      <SkeletonLines label={t('design.loading')} count={6} />
+    </div>
+  );
+}
+
+/** The list hears what happens in its rows, so that thousands of them cost nothing. */
+function KnownList({ content }: { content: SidebarContent }) {
+  const today = useToday();
+  const [closedKeys, setClosedKeys] = useAtom(closedKeysAtom);
+  const [unfoldedProjectIds, setUnfoldedProjectIds] = useState<readonly string[]>([]);
+  const rows = useMemo(
+    () => buildSidebarRows(content, { closedKeys, unfoldedProjectIds, now: today }),
+    [content, closedKeys, unfoldedProjectIds, today],
+  );
+  const view = useMainView(mainNavigation);
+  const activeKey = view.type === 'chat' ? view.chatId : undefined;
+  const actions = useSidebarActions();
+  const [menu, setMenu] = useState<{ row: SidebarRow; place: { x: number; y: number } }>();
+  const [renamedKey, setRenamedKey] = useState<string>();
+  const [editedProject, setEditedProject] = useState<SidebarProject | 'new'>();
+  const focus = useListFocus(rows, activeKey);
+
+  const toggle = ({ key }: SidebarRow): void => {
+    const others = closedKeys.filter((closed) => closed !== key);
+    setClosedKeys(others.length < closedKeys.length ? others : [...others, key]);
+  };
+  const open = (row: SidebarRow): void => {
+    if (row.type === 'task') mainNavigation.navigate({ type: 'chat', chatId: row.task.id });
+    else if (row.type === 'rest') setUnfoldedProjectIds([...unfoldedProjectIds, row.projectId]);
+    else toggle(row);
+  };
+  const add = (row: SidebarRow): void => {
+    if (row.type !== 'project') setEditedProject('new');
+    else mainNavigation.navigate({ type: 'new-chat', localProjectId: row.project.id });
+  };
+  const edit = (row: SidebarRow): void => {
+    if (row.type === 'task') setRenamedKey(row.key);
+    if (row.type === 'project') setEditedProject(row.project);
+  };
+
+  const keys = useListKeys({ rows, layout: content.layout, actions, focus, toggle, edit });
+  const drag = useRowDrag({ rows, layout: content.layout, onDrop: actions.drop });
+  const handleClick = ({ target }: MouseEvent): void => {
+    const element = (target as Element).closest<HTMLElement>('[data-request]');
+    const row = rowAt(rows, target)?.row;
+    if (!element || !row) return;
+    const request = element.dataset.request as RowRequest;
+    if (request === 'open') open(row);
+    if (request === 'add') add(row);
+    if (request === 'menu') {
+      const { left, bottom } = element.getBoundingClientRect();
+      setMenu({ row, place: { x: left, y: bottom + 4 } });
+    }
+  };
+  const handleContextMenu = (event: MouseEvent): void => {
+    const row = rowAt(rows, event.target)?.row;
+    if (!row || !menuOf(row, { rows, content, actions, edit })) return;
+    event.preventDefault();
+    setMenu({ row, place: { x: event.clientX, y: event.clientY } });
+  };
+  return (
+    <>
+      <div
+        className="flex min-h-0 flex-1 flex-col"
+        onClick={handleClick}
+        onContextMenu={handleContextMenu}
+        {...keys}
+        {...drag.handlers}
+      >
+        <VirtualList
+          ref={focus.list}
+          label={t('sidebar.tasks')}
+          items={rows}
+          order={rows}
+          keyOf={({ key }) => key}
+          estimateHeight={heightOf}
+          keptIndex={rows.findIndex(({ key }) => key === focus.tabStopKey)}
+          className="-mx-2 -mt-2 min-h-0 flex-1 px-2 pb-4"
+        >
+          {(row) =>
+            row.type === 'task' && row.key === renamedKey ? (
+              <RenameField
+                row={row}
+                onEnd={(name, byKey) => {
+                  setRenamedKey(undefined);
+                  if (name) actions.rename(row.task, name);
+                  if (byKey) focus.moveTo(row.key);
+                }}
+              />
+            ) : (
+              <RowView
+                row={row}
+                today={today}
+                isActive={row.key === activeKey}
+                isTabStop={row.key === focus.tabStopKey}
+                isMenuOpen={row.key === menu?.row.key}
+                dropMark={row.key === drag.target?.key ? drag.target.mark : undefined}
+              />
+            )
+          }
+        </VirtualList>
+      </div>
+      {menu && (
+        <MenuAt
+          place={menu.place}
+          entries={menuOf(menu.row, { rows, content, actions, edit }) ?? []}
+          onClose={() => {
+            setMenu(undefined);
+            focus.moveTo(menu.row.key);
+          }}
+        />
+      )}
+      {editedProject && (
+        <ProjectDialog
+          project={editedProject === 'new' ? undefined : editedProject}
+          onClose={() => setEditedProject(undefined)}
+        />
+      )}
+    </>
+  );
+}
+
+function heightOf({ type }: SidebarRow): number {
+  if (type === 'section') return 44;
+  return type === 'day' ? 28 : 32;
+}

@@ -1,0 +1,56 @@
+import { expect, it } from 'vitest';
+import { buildSidebarRows } from './sidebar-rows.ts';
+import { testContent, testProject, testTask } from './test-content.ts';
+
+const view = { closedKeys: [], unfoldedProjectIds: [], now: new Date(2026, 4, 20) };
+
+it('puts each task where it belongs', () => {
+  const inTaxes = Array.from({ length: 8 }, (_, index) =>
+    testTask(`bill ${index}`, index, { localProjectId: 'taxes' }),
+  );
+  const tasks = [
+    ...inTaxes,
+    testTask('today', 1),
+    testTask('pinned', 5, { localProjectId: 'taxes' }),
+    testTask('late yesterday', 13),
+    testTask('last week', 24 * 6),
+    testTask('in April', 24 * 32),
+    testTask('of a project that is gone', 24 * 33, { localProjectId: 'gone' }),
+  ];
+  const projects = [testProject('taxes'), testProject('house')];
+  const content = testContent(tasks, projects, { pinnedTaskIds: ['pinned', 'deleted'] });
+  const keysOf = (changes = {}) =>
+    buildSidebarRows(content, { ...view, ...changes }).map(({ key }) => key);
+
+  expect(keysOf()).toEqual([
+    'section:pinned',
+    'pinned',
+    'section:projects',
+    'house',
+    'taxes',
+    'bill 0',
+    'bill 1',
+    'bill 2',
+    'bill 3',
+    'bill 4',
+    'rest:taxes',
+    'section:recent',
+    'today',
+    'day:yesterday:',
+    'late yesterday',
+    'day:lastWeek:',
+    'last week',
+    `day:month:${+new Date(2026, 3)}`,
+    'in April',
+    'of a project that is gone',
+  ]);
+  expect(keysOf({ unfoldedProjectIds: ['taxes'] })).toContain('bill 7');
+  expect(keysOf({ closedKeys: ['taxes', 'section:recent'] })).toEqual([
+    'section:pinned',
+    'pinned',
+    'section:projects',
+    'house',
+    'taxes',
+    'section:recent',
+  ]);
+});

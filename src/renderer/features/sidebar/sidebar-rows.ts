@@ -1,0 +1,135 @@
+import {
+  toSidebarPinnedProjectEntryId,
+  toSidebarPinnedTaskEntryId,
+} from '#shared/sidebar/pinned-entries.ts';
+import type {
+  SidebarLayout,
+  SidebarProject,
+  SidebarTask,
+} from '#shared/sidebar/sidebar-records.ts';
+import { materializeSidebarTaskOrder, type TaskSortMode } from '#shared/sidebar/task-order.ts';
+import { type Day, groupByDay } from './group-by-day.ts';
+import type { SidebarContent } from './sidebar-store.ts';
+
+export type SidebarSection = 'pinned' | 'projects' | 'recent';
+
+/** A line of the sidebar. */
+export type SidebarRow =
+  | { type: 'section'; key: string; section: SidebarSection; isOpen: boolean }
+  | { type: 'day'; key: string; day: Day }
+  | { type: 'project'; key: string; project: SidebarProject; isPinned: boolean; isOpen: boolean }
+  | { type: 'task'; key: string; task: SidebarTask; isPinned: boolean; isNested: boolean }
+  /** Nobody has any task yet. */
+  | { type: 'hint'; key: string }
+  /** Stands for the tasks of a project that are not shown. */
+  | { type: 'rest'; key: string; projectId: string; count: number };
+
+export type TaskRow = Extract<SidebarRow, { type: 'task' }>;
+export type ProjectRow = Extract<SidebarRow, { type: 'project' }>;
+
+export interface SidebarView {
+  /** Of sections and projects. */
+  closedKeys: readonly string[];
+  /** Projects that show all of their tasks. */
+  unfoldedProjectIds: readonly string[];
+  now: Date;
+}
+
+/** So many tasks of a project are shown at first, so that one project does not hide the others. */
+const shownInProject = 5;
+
+export function buildSidebarRows(content: SidebarContent, view: SidebarView): SidebarRow[] {
+  const { tasks, projects, layout } = content;
+  const { sort, orders } = layout;
+  const pinnedTaskIds = new Set(layout.pinnedTaskIds);
+  const pinnedProjectIds = new Set(layout.pinnedProjectIds);
+  const projectIds = new Set(projects.map(({ id }) => id));
+  const pinnedTasks: SidebarTask[] = [];
+  const recentTasks: SidebarTask[] = [];
+  const tasksByProject = new Map<string, SidebarTask[]>();
+  for (const task of tasks.values()) {
+    const { id, localProjectId } = task;
+    if (pinnedTaskIds.has(id)) pinnedTasks.push(task);
+    else if (!localProjectId || !projectIds.has(localProjectId)) recentTasks.push(task);
+    else if (tasksByProject.has(localProjectId)) tasksByProject.get(localProjectId)!.push(task);
+    else tasksByProject.set(localProjectId, [task]);
+  }
+
+  const toProjectRows = (project: SidebarProject): SidebarRow[] => {
+    const isPinned = pinnedProjectIds.has(project.id);
+    const isOpen = !view.closedKeys.includes(project.id);
+    const head: ProjectRow = { type: 'project', key: project.id, project, isPinned, isOpen };
+    const members = tasksByProject.get(project.id);
+    if (!isOpen || !members) return [head];
+    const order = orders.tasks[project.id] ?? [];
+    const rows = materializeSidebarTaskOrder(members, sort.projects, order).map((task) =>
+      toTaskRow(task, { isNested: true }),
+    );
+    // One line for a single one would hide nothing.
+    if (view.unfoldedProjectIds.includes(project.id) || rows.length <= shownInProject + 1) {
+      return [head, ...rows];
+    }
+    const rest = { type: 'rest', key: `rest:${project.id}`, projectId: project.id } as const;
+    return [head, ...rows.slice(0, shownInProject), { ...rest, count: rows.length }];
+  };
+
+  const pinnedProjects = projects.filter(({ id }) => pinnedProjectIds.has(id));
+  const otherProjects = projects.filter(({ id }) => !pinnedProjectIds.has(id));
+  const pinned = orderPinned(pinnedTasks, pinnedProjects, layout).flatMap((entry) =>
+    entry.project ? toProjectRows(entry.project) : [toTaskRow(entry.task, { isPinned: true })],
+  );
+  const others = materializeSidebarTaskOrder(otherProjects, sort.projects, orders.projects);
+  const recent = materializeSidebarTaskOrder(recentTasks, sort.recent, orders.recent);
+  const toSection = (section: SidebarSection, rows: readonly SidebarRow[]): SidebarRow[] => {
+    const key = `section:${section}`;
+    const isOpen = !view.closedKeys.includes(key);
+    return [{ type: 'section', key, section, isOpen }, ...(isOpen ? rows : [])];
+  };
+  return [
+    ...(pinned.length > 0 ? toSection('pinned', pinned) : []),
+    // Always there, since new ones are made there.
+    ...toSection('projects', others.flatMap(toProjectRows)),
+    ...toSection('recent', toRecentRows(recent, sort.recent, view.now)),
+    ...(tasks.size === 0 ? [{ type: 'hint', key: 'hint' } as const] : []),
+  ];
+}
+
+function orderPinned(
+  tasks: readonly SidebarTask[],
+  projects: readonly SidebarProject[],
+  { sort, orders }: SidebarLayout,
+) {
+  const entries = [
+    ...tasks.map((task) => ({
+      ...task,
+      id: toSidebarPinnedTaskEntryId(task.id),
+      task,
+      project: undefined,
+    })),
+    ...projects.map((project) => ({
+      ...project,
+      id: toSidebarPinnedProjectEntryId(project.id),
+      project,
+    })),
+  ];
+  return materializeSidebarTaskOrder(entries, sort.pinned, orders.pinned);
+}
+
+function toRecentRows(tasks: readonly SidebarTask[], mode: TaskSortMode, now: Date): SidebarRow[] {
+  const rows = tasks.map((task) => toTaskRow(task));
+  if (mode === 'manual' || mode === 'name') return rows;
+  const timeOf = ({ task }: TaskRow): Date =>
+    mode === 'created' ? task.createdAt : task.activityAt;
+  return groupByDay(rows, timeOf, now).flatMap(({ day, items }) => {
+    // What stands right below the name of the section is from today.
+    if (day.kind === 'today') return items;
+    return [{ type: 'day', key: `day:${day.kind}:${day.month ?? ''}`, day }, ...items];
+  });
+}
+
+function toTaskRow(
+  task: SidebarTask,
+  { isPinned = false, isNested = false }: { isPinned?: boolean; isNested?: boolean } = {},
+): TaskRow {
+  return { type: 'task', key: task.id, task, isPinned, isNested };
+}

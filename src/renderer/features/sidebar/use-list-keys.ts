@@ -1,0 +1,90 @@
+import type { FocusEvent, KeyboardEvent } from 'react';
+import type { SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
+import { findStep } from './drop-target.ts';
+import { rowAt } from './row-at.ts';
+import type { SidebarRow } from './sidebar-rows.ts';
+import type { ListFocus } from './use-list-focus.ts';
+import type { SidebarActions } from './use-sidebar-actions.ts';
+
+interface Parts {
+  rows: readonly SidebarRow[];
+  layout: SidebarLayout;
+  actions: SidebarActions;
+  focus: ListFocus;
+  /** Shows or hides what is in the row. */
+  toggle: (row: SidebarRow) => void;
+  edit: (row: SidebarRow) => void;
+}
+
+/** Everything that the pointer can do in the list, with keys. */
+export function useListKeys({ rows, layout, actions, focus, toggle, edit }: Parts) {
+  /** Whether the key means something here. */
+  const handleKey = (key: string, isAlt: boolean, row: SidebarRow): boolean => {
+    const index = rows.indexOf(row);
+    const isMovable = row.type === 'task' || row.type === 'project';
+    const goTo = (reachable: SidebarRow | undefined): boolean => {
+      if (reachable) focus.moveTo(reachable.key);
+      return true;
+    };
+    if (isAlt) {
+      const direction = { ArrowUp: -1, ArrowDown: 1 }[key] as -1 | 1 | undefined;
+      if (!direction || !isMovable) return false;
+      const step = findStep(rows, row, direction, layout);
+      if (step) actions.drop(step);
+      return true;
+    }
+    switch (key) {
+      case 'ArrowDown':
+        return goTo(rows.slice(index + 1).find(isReachable));
+      case 'ArrowUp':
+        return goTo(rows.slice(0, index).findLast(isReachable));
+      case 'Home':
+        return goTo(rows.find(isReachable));
+      case 'End':
+        return goTo(rows.findLast(isReachable));
+      case 'ArrowRight':
+      case 'ArrowLeft': {
+        const isOpen = 'isOpen' in row ? row.isOpen : undefined;
+        if (isOpen === (key === 'ArrowLeft')) toggle(row);
+        else if (key === 'ArrowLeft') return goTo(findParent(rows, index));
+        return true;
+      }
+      case 'F2':
+        edit(row);
+        return row.type === 'task' ? goTo(row) : true;
+      case 'Delete':
+        if (row.type === 'project') actions.deleteProject(row.project);
+        if (row.type !== 'task') return false;
+        goTo([...rows.slice(index + 1), ...rows.slice(0, index).toReversed()].find(isReachable));
+        actions.moveToTrash(row.task);
+        return true;
+      default:
+        return false;
+    }
+  };
+
+  return {
+    onFocus: ({ target }: FocusEvent): void => {
+      const at = rowAt(rows, target);
+      if (at) focus.follow(at.row.key);
+    },
+    onKeyDown: (event: KeyboardEvent): void => {
+      if (event.ctrlKey || event.metaKey || event.shiftKey) return;
+      const at = rowAt(rows, event.target);
+      if (at && handleKey(event.key, event.altKey, at.row)) event.preventDefault();
+    },
+  };
+}
+
+function isReachable({ type }: SidebarRow): boolean {
+  return type !== 'day' && type !== 'hint';
+}
+
+/** The project or the section in which the row stands. */
+function findParent(rows: readonly SidebarRow[], index: number): SidebarRow | undefined {
+  const row = rows[index]!;
+  const isInProject = row.type === 'rest' || (row.type === 'task' && row.isNested);
+  return rows
+    .slice(0, index)
+    .findLast(({ type }) => type === 'section' || (isInProject && type === 'project'));
+}

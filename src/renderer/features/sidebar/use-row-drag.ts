@@ -1,0 +1,55 @@
+import { useRef, useState, type DragEvent } from 'react';
+import type { SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
+import { type DropTarget, findDropTarget, type MovableRow } from './drop-target.ts';
+import { rowAt } from './row-at.ts';
+import type { SidebarRow } from './sidebar-rows.ts';
+
+interface Parts {
+  rows: readonly SidebarRow[];
+  layout: SidebarLayout;
+  onDrop: (target: DropTarget) => void;
+}
+
+/** Lets people drag tasks and projects to where they want them. */
+export function useRowDrag({ rows, layout, onDrop }: Parts) {
+  const dragged = useRef<MovableRow>(undefined);
+  const [target, setTarget] = useState<DropTarget>();
+
+  const end = (): void => {
+    dragged.current = undefined;
+    setTarget(undefined);
+  };
+  return {
+    /** What would happen if it were dropped now. */
+    target,
+    handlers: {
+      onDragStart: (event: DragEvent): void => {
+        const row = rowAt(rows, event.target)?.row;
+        if (row?.type !== 'task' && row?.type !== 'project') return;
+        dragged.current = row;
+        event.dataTransfer.effectAllowed = 'move';
+        // A type of our own, so that nothing outside of the list takes it for a text.
+        event.dataTransfer.setData('application/x-sidebar-row', row.key);
+      },
+      onDragOver: (event: DragEvent): void => {
+        const under = rowAt(rows, event.target);
+        if (!dragged.current || !under) return;
+        const { top, height } = under.element.getBoundingClientRect();
+        const half = event.clientY < top + height / 2 ? 'before' : 'after';
+        const next = findDropTarget(dragged.current, under.row, half, layout);
+        if (next) event.preventDefault();
+        if (next?.key !== target?.key || next?.mark !== target?.mark) setTarget(next);
+      },
+      onDragLeave: (event: DragEvent<HTMLElement>): void => {
+        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setTarget(undefined);
+      },
+      onDrop: (event: DragEvent): void => {
+        if (!target) return;
+        event.preventDefault();
+        onDrop(target);
+        end();
+      },
+      onDragEnd: end,
+    },
+  };
+}

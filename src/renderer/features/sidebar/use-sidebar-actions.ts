@@ -1,0 +1,128 @@
+import { useMutation } from '@tanstack/react-query';
+import { toast } from 'sonner';
+import { confirm } from '#renderer/platform/design/confirm.tsx';
+import type { FailureTexts } from '#renderer/platform/design/failure-text.ts';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type {
+  SidebarLayout,
+  SidebarProject,
+  SidebarTask,
+} from '#shared/sidebar/sidebar-records.ts';
+import type { DropTarget, Move } from './drop-target.ts';
+import { useSidebarStore } from './use-sidebar.ts';
+
+const failures: FailureTexts = {
+  SIDEBAR_LAYOUT_CHANGED: 'sidebar.layoutChanged',
+  SIDEBAR_LAYOUT_NEWER: 'sidebar.layoutNewer',
+  CHAT_NOT_FOUND: 'sidebar.taskGone',
+  MAIN_SESSION_NOT_STOPPED: 'sidebar.notStopped',
+};
+
+/** What people do with the things in the sidebar. Failures are shown. */
+export function useSidebarActions() {
+  const { chats, localProjects } = useRpc();
+  const store = useSidebarStore();
+  const { mutate: run } = useMutation({
+    meta: { showsFailure: true },
+    mutationFn: (work: () => Promise<unknown>) => work(),
+    onError: (error) => showErrorToast(error, failures),
+  });
+
+  const setSort = async (change: Partial<SidebarLayout['sort']>): Promise<void> => {
+    const { sort, revision: expectedRevision } = store.getContent()!.layout;
+    const preferences = { ...sort, ...change };
+    store.apply({ layout: await chats.setSidebarSort.mutate({ preferences, expectedRevision }) });
+  };
+  const move = async (wanted: Move): Promise<void> => {
+    const request = { ...wanted, expectedRevision: store.getContent()!.layout.revision };
+    const layout =
+      request.type === 'task'
+        ? await chats.moveTask.mutate(request)
+        : await chats.moveProject.mutate(request);
+    store.apply({ layout });
+  };
+  /** Takes the task out of the sidebar, and back when the person wants that. */
+  const putAway = async (
+    task: SidebarTask,
+    text: string,
+    { go, comeBack }: Record<'go' | 'comeBack', (selection: { ids: string[] }) => Promise<unknown>>,
+  ): Promise<void> => {
+    const selection = { ids: [task.id] };
+    const view = mainNavigation.getCurrent();
+    const isShown = view.type === 'chat' && view.chatId === task.id;
+    await go(selection);
+    if (isShown) mainNavigation.navigate({ type: 'new-chat' });
+    const undo = async (): Promise<void> => {
+      await comeBack(selection);
+      if (isShown) mainNavigation.navigate(view);
+    };
+    toast(text, { action: { label: t('sidebar.undo'), onClick: () => run(undo) } });
+  };
+
+  return {
+    setSort: (change: Partial<SidebarLayout['sort']>) => run(() => setSort(change)),
+    move: (wanted: Move) => run(() => move(wanted)),
+    drop: ({ move: wanted, orderedSection }: DropTarget) =>
+      run(async () => {
+        const { sort } = store.getContent()!.layout;
+        if (orderedSection && sort[orderedSection] !== 'manual') {
+          await setSort({ [orderedSection]: 'manual' });
+        }
+        await move(wanted);
+      }),
+    rename: (task: SidebarTask, name: string) =>
+      run(async () => {
+        // At once, or the old name would be seen for a moment.
+        store.apply({ tasks: [{ ...task, name }] });
+        try {
+          const chat = await chats.get.query({ id: task.id });
+          const subChatId = chat?.subChats[0]?.id ?? '';
+          await chats.rename.mutate({ subChatId, name });
+        } catch (error) {
+          store.apply({ tasks: [task] });
+          throw error;
+        }
+      }),
+    archive: (task: SidebarTask) =>
+      run(() =>
+        putAway(task, t('sidebar.archived', { name: nameOf(task) }), {
+          go: chats.archive.mutate,
+          comeBack: chats.unarchive.mutate,
+        }),
+      ),
+    moveToTrash: (task: SidebarTask) =>
+      run(() =>
+        putAway(task, t('sidebar.deleted', { name: nameOf(task) }), {
+          go: chats.moveToTrash.mutate,
+          comeBack: chats.restoreFromTrash.mutate,
+        }),
+      ),
+    archiveTasksOf: ({ id, name }: SidebarProject) =>
+      run(async () => {
+        const { activeTaskCount: count } = await localProjects.getArchiveImpact.query({ id });
+        const title = t('projects.archiveTasks.title', { count, name });
+        const isAgreed = await confirm({ title, action: t('sidebar.archive') });
+        if (isAgreed) await localProjects.archiveTasks.mutate({ id });
+      }),
+    deleteProject: ({ id, name }: SidebarProject) =>
+      run(async () => {
+        const isAgreed = await confirm({
+          title: t('projects.delete.title', { name }),
+          text: t('projects.delete.text'),
+          action: t('projects.delete'),
+          isDangerous: true,
+        });
+        if (isAgreed) await localProjects.delete.mutate({ id });
+      }),
+  };
+}
+
+export type SidebarActions = ReturnType<typeof useSidebarActions>;
+
+/** A task has no name until its first answer begins. */
+export function nameOf({ name }: Pick<SidebarTask, 'name'>): string {
+  return name ?? t('sidebar.untitled');
+}

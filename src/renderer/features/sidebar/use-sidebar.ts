@@ -1,0 +1,24 @@
+import { useSyncExternalStore } from 'react';
+import { usePageSession } from '#renderer/platform/identity/page-context.ts';
+import type { PageSession } from '#renderer/platform/identity/page-session.ts';
+import { type SidebarContent, SidebarStore } from './sidebar-store.ts';
+
+const stores = new WeakMap<PageSession, SidebarStore>();
+
+export function useSidebarStore(): SidebarStore {
+  const session = usePageSession();
+  const known = stores.get(session);
+  if (known) return known;
+  const { listSidebar } = session.rpc.chats;
+  const store = new SidebarStore({
+    subscribe: (handlers) => listSidebar.subscribe(undefined, handlers),
+  });
+  stores.set(session, store);
+  return store;
+}
+
+/** The tasks and projects of the user as they are now; undefined until they are known. */
+export function useSidebarContent(): SidebarContent | undefined {
+  const { subscribe, getContent } = useSidebarStore();
+  return useSyncExternalStore(subscribe, getContent);
+}

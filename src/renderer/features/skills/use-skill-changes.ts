@@ -1,0 +1,34 @@
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import type { ListedSkill } from './skill-list.ts';
+
+/** Shows the skill to agents, or hides it from them. */
+export function useSwitchSkill({ folderName, isOwn }: ListedSkill) {
+  const { skills } = useRpc();
+  return useMutation({
+    mutationFn: async (isOn: boolean) => {
+      // One that comes with the application may have to be installed first.
+      if (isOn && !isOwn) await skills.enableBuiltin.mutate({ folderName });
+      else await skills.setSkillDisabled.mutate({ folderName, disabled: !isOn });
+    },
+    onSettled: useRefreshSkills(),
+  });
+}
+
+export function useDeleteSkill() {
+  const { skills } = useRpc();
+  return useMutation({
+    ...skills.deleteUserSkill.mutationOptions(),
+    onSettled: useRefreshSkills(),
+  });
+}
+
+function useRefreshSkills(): () => Promise<unknown> {
+  const { skills } = useRpc();
+  const queryClient = useQueryClient();
+  return () =>
+    Promise.all([
+      queryClient.invalidateQueries(skills.list.queryFilter()),
+      queryClient.invalidateQueries(skills.listBuiltin.queryFilter()),
+    ]);
+}
