@@ -18,7 +18,7 @@ export interface ChatRecord {
   localProjectId: string | null;
   /** Where its agent works. */
   worktreePath: string | null;
-  /** That directory was made for the task, so its place means nothing to the user. */
+  /** That directory was made for the task: the user has not chosen it. */
   hasPrivateWorkspace: boolean;
   outputDirectory: string | null;
   additionalDirectories: string[];

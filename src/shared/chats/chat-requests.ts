@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 const id = z.string().min(1);
 
@@ -26,12 +26,6 @@ export const messageSchema = z.object({ subChatId: id, messageId: id });
 
 export const messageSearchSchema = z.object({ subChatId: id, query: z.string().max(500) });
 
-export const chatSearchSchema = z.object({
-  query: z.string().max(500),
-  /** How many tasks to find. */
-  limit: z.int().min(1).max(100).default(20),
-});
-
 export const forkTargetSchema = messageSchema.extend({ chatId: id });
 
 export const messageFeedbackSchema = messageSchema.extend({
@@ -48,5 +42,8 @@ export const uploadSchema = z.object({
   name: z.string().min(1).max(255),
   bytes: z.instanceof(Uint8Array).refine(({ length }) => length <= 100 * 1024 * 1024),
 });
+
+/** An absolute path, or null for the application's own place. */
+export const taskFolderSchema = z.object({ folder: z.string().min(1).nullable() });
 
 export type ForkTarget = z.infer<typeof forkTargetSchema>;

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { SubmittedMessage } from '../chat-session/submit-message.ts';
 import { submitMessageSchema } from '../chat-session/submit-message.ts';
 

@@ -20,25 +20,6 @@ export function wrapAgentContent(content: string): string {
   return `${blockStart}\n${inert}\n${blockEnd}`;
 }
 
-/** What the host told the agent: the parts of each block, without the line breaks next to its markers. */
-export function readAgentContentBlocks(parts: readonly MessagePart[]): MessagePart[][] {
-  const text = parts.map(textOf).join('');
-  return findBlocks(parts).map((block) => {
-    let start = block.start + blockStart.length;
-    let end = block.end - blockEnd.length;
-    if (text.startsWith('\r\n', start)) start += 2;
-    else if (text[start] === '\n') start += 1;
-    if (end > start && text[end - 1] === '\n') end -= 1;
-    return layOut(parts).flatMap(([part, range]): MessagePart[] => {
-      if (range.end <= start || range.start >= end) return [];
-      if (part.type !== 'text') return [part];
-      return [
-        { ...part, text: text.slice(Math.max(start, range.start), Math.min(end, range.end)) },
-      ];
-    });
-  });
-}
-
 /** What is left when the host's blocks are gone is the user's own. */
 export function stripAgentContentBlocksFromParts(parts: readonly MessagePart[]): MessagePart[] {
   const blocks = findBlocks(parts);

@@ -1,14 +1,30 @@
-import { z } from 'zod';
-import { engineFailureKindSchema, networkFailurePhaseSchema } from './engine-failure.ts';
+import * as z from 'zod';
 
-const apiErrorActionSchema = z.object({
+/** What went wrong with a turn, whoever noticed it. */
+export const failureKindSchema = z.enum([
+  'authentication-required',
+  'setup-required',
+  'folder-missing',
+  'permission-denied',
+  'credit-exhausted',
+  'rate-limited',
+  'invalid-request',
+  'model-not-found',
+  'model-unavailable',
+  'server-overloaded',
+  'context-window-exceeded',
+  'content-policy',
+  'unsupported-media',
+  'server-error',
+  'timeout',
+  'network',
+  'unknown',
+]);
+
+const actionSchema = z.object({
   type: z.enum([
     'relogin',
-    'open-billing',
-    'open-usage',
     'open-network-diagnostics',
-    'check-app-update',
-    'open-connectors',
     'retry',
     'new-chat',
     'switch-model',
@@ -16,36 +32,18 @@ const apiErrorActionSchema = z.object({
   ]),
 });
 
-/** Who reported a failure, as far as it may leave the main process. */
-const apiErrorSourceSchema = z.object({
-  namespace: z.string(),
-  code: z.union([z.number(), z.string()]).optional(),
-  httpStatus: z.number().optional(),
-  networkPhase: networkFailurePhaseSchema.optional(),
-});
-
-/** Why a turn failed and the one thing that the user can do about it. */
+/** Why a turn failed and what the user can do about it. */
 export const apiErrorSchema = z.object({
   errorCode: z.number(),
-  /** The texts of the error are `error.<key>.title`, `.message` and `.button`. */
+  /** The texts of the error are `error.<key>.title` and `.message`. */
   errorKey: z.string(),
+  /** What the server said, or the system. */
   errorMessage: z.string(),
-  failureKind: engineFailureKindSchema.optional(),
-  failureSource: apiErrorSourceSchema.optional(),
-  failureReason: z.string().optional(),
-  retryable: z.literal(true).nullable(),
-  primaryAction: apiErrorActionSchema,
-  secondaryAction: apiErrorActionSchema.optional(),
-  /** "new-chat": the model refuses the history itself, so that every further message would fail too. */
-  conversationDisposition: z.enum(['keep', 'new-chat']),
-  requestId: z.string().optional(),
-  /** Equal for equal failures; holds no text of the user or the service. */
-  failureFingerprint: z.string(),
-  /** Only the one tool call failed and not the turn. */
-  turnId: z.string().optional(),
-  toolCallId: z.string().optional(),
+  failureKind: failureKindSchema,
+  primaryAction: actionSchema,
+  secondaryAction: actionSchema.optional(),
 });
 
+export type FailureKind = z.infer<typeof failureKindSchema>;
 export type ApiError = z.infer<typeof apiErrorSchema>;
-export type ApiErrorAction = z.infer<typeof apiErrorActionSchema>;
-export type ApiErrorSource = z.infer<typeof apiErrorSourceSchema>;
+export type ApiErrorAction = z.infer<typeof actionSchema>;

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { apiErrorSchema } from './api-error.ts';
 import { isSafeArtifactLinkUrl } from './safe-link.ts';
 
@@ -169,15 +169,8 @@ export const assistantPartSchemas = [
   errorPartSchema,
 ] as const;
 
-export type ToolCallMetadata = z.infer<typeof toolCallMetadataSchema>;
-export type ToolDiff = z.infer<typeof toolDiffSchema>;
-export type ToolTerminal = z.infer<typeof toolTerminalSchema>;
 export type ToolPart = z.infer<typeof toolPartSchema>;
-export type ChildRun = z.infer<typeof childRunSchema>;
 export type ChildRunPart = z.infer<typeof childRunPartSchema>;
 export type CompactionStatus = z.infer<typeof compactionStatusSchema>;
 export type CompactionPart = z.infer<typeof compactionPartSchema>;
 export type Artifact = z.infer<typeof artifactSchema>;
-export type ArtifactPart = z.infer<typeof artifactPartSchema>;
-export type ArtifactLinkPart = z.infer<typeof artifactLinkPartSchema>;
-export type ApiErrorPart = z.infer<typeof apiErrorPartSchema>;

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { isSafeArtifactLinkUrl } from './safe-link.ts';
 
 /**
@@ -42,9 +42,8 @@ export const inlinePartSchema = z.discriminatedUnion('type', [textPartSchema, li
 
 export type TextContentBlock = z.infer<typeof textContentBlockSchema>;
 export type TextPart = z.infer<typeof textPartSchema>;
-export type LinkPart = z.infer<typeof linkPartSchema>;
 export type InlinePart = z.infer<typeof inlinePartSchema>;
-export type InlineTextFormat = 'plain' | 'markdown';
+type InlineTextFormat = 'plain' | 'markdown';
 
 /** Only inline parts hold what the user wrote. Stored history may be older than today's rules, so it is checked. */
 export function isUserMessageInlinePart(part: unknown): part is InlinePart {
@@ -96,26 +95,4 @@ function toMarkdown(part: InlinePart): string {
     (character) => `%${character.charCodeAt(0).toString(16).toUpperCase()}`,
   );
   return `[${label}](${target})`;
-}
-
-// Neither half runs past the start of the next link, so the time stays linear whatever was pasted.
-const markdownLink = /\[((?:\\.|[^\\[\]])+)\]\(((?:\\.|(?!\]\()[^\\)\s])+)\)/gs;
-
-/** Reads back what the markdown format writes. */
-export function parseMarkdownLinks(text: string): InlinePart[] {
-  const parts: InlinePart[] = [];
-  let end = 0;
-  const addText = (until: number): void => {
-    if (until > end) parts.push({ type: 'text', text: text.slice(end, until) });
-  };
-  for (const match of text.matchAll(markdownLink)) {
-    const [whole, label = '', target = ''] = match;
-    const href = target.replace(/\\([()])/g, '$1');
-    if (!isSafeArtifactLinkUrl(href)) continue;
-    addText(match.index);
-    parts.push({ type: 'link', text: label.replace(/\\([\\`*_[\]<>])/g, '$1'), href });
-    end = match.index + whole.length;
-  }
-  addText(text.length);
-  return parts;
 }

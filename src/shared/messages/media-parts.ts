@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { isLocalPath } from './local-paths.ts';
 
 /** The user's own file on this machine, as opposed to a copy that we keep. */
@@ -25,7 +25,6 @@ const mediaSchema = z
 export const imagePartSchema = z.object({ type: z.literal('data-image'), data: mediaSchema });
 export const filePartSchema = z.object({ type: z.literal('data-file'), data: mediaSchema });
 
-export type LocalPathSource = z.infer<typeof localPathSourceSchema>;
 export type Media = z.infer<typeof mediaSchema>;
 export type ImagePart = z.infer<typeof imagePartSchema>;
 export type FilePart = z.infer<typeof filePartSchema>;

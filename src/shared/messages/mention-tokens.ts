@@ -15,7 +15,7 @@ const mentionKinds = [
   'file-selection',
 ] as const;
 
-export type MentionKind = (typeof mentionKinds)[number];
+type MentionKind = (typeof mentionKinds)[number];
 
 /**
  * A reference to something outside a text, written into the text itself as "@[kind:body]". It survives
@@ -45,7 +45,7 @@ const pluginSkillId = /^plugin:\S+\/skill\/[^\s/]+$/;
 const maxPluginSkillIdLength = 512;
 
 /** The body of a "skill" token: the name under which the agent knows the skill, and its plugin's id for it. */
-export interface SkillMentionReference {
+interface SkillMentionReference {
   runtimeName: string;
   pluginSkillId?: string;
 }

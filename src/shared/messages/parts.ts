@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { AnnotationPart, AnnotationResourcePart } from './annotations/records.ts';
 import { assistantPartSchemas } from './assistant-parts.ts';
 import { linkPartSchema, textPartSchema } from './inline-parts.ts';

@@ -1,29 +1,6 @@
 import { expect, test } from 'vitest';
-import { z } from 'zod';
 import { getLocalFilePathFromUrl } from './local-paths.ts';
 import { extractSearchableTextFromParts } from './searchable-text.ts';
-import { parseStructuredToolResult } from './tool-result-payload.ts';
-
-const payload = { html: '<p>' };
-const inText = (value: unknown, isError = false): object => ({
-  isError,
-  content: [
-    { type: 'text', text: 'Here:' },
-    { type: 'text', text: JSON.stringify(value) },
-  ],
-});
-
-test.each([
-  ['itself', payload, true],
-  ['structured content', { structuredContent: payload }, true],
-  ['JSON in a text in JSON', JSON.stringify(inText(payload)), true],
-  ['a failed result', inText(payload, true), false],
-  ['a text beside other structured content', { ...inText(payload), structuredContent: {} }, false],
-  ['too many layers', inText(inText(inText(payload))), false],
-])('a payload in %s', (_place, result, isFound) => {
-  const found = parseStructuredToolResult(result, z.object({ html: z.string() }));
-  expect(found).toEqual(isFound ? payload : undefined);
-});
 
 test('a search finds what was said and what the tools worked on', () => {
   const call = { toolCallId: 't', toolName: 'Bash', state: 'output-available' as const };

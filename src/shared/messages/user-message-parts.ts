@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { extractAnnotationSubmission } from './annotations/submission.ts';
 import { userMessagePartSchema } from './parts.ts';
 

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 /** Names from the icon set of the pages. */
 export const projectIcons = [

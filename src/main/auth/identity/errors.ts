@@ -21,11 +21,3 @@ export class LocalIdentityError extends CodedError {
     );
   }
 }
-
-/** For what worked on data that all accounts shared and is closed since each identity has its own. */
-export class LocalIdentityPhaseRestrictionError extends CodedError {
-  constructor(capability: string) {
-    const reason = 'LOCAL_IDENTITY_PHASE_RESTRICTED';
-    super(reason, { details: { kind: 'local_identity_phase', reason, phase: '1A', capability } });
-  }
-}

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { CodedError } from '#shared/errors.ts';
 import { isRecord, type JsonValue } from '#shared/json.ts';
 import {

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { JsonValue } from '#shared/json.ts';
 import { isLocalPath } from '#shared/messages/local-paths.ts';
 

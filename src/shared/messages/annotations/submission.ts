@@ -21,15 +21,9 @@ const maxAnnotationBytes = 7 * 1024 * 1024;
 const legacyNotice =
   '旧版批注的发送时捕获信息；附件身份及图片序号关联本轮普通附件。捕获路径不作为稳定执行定位，实际可读路径以本轮附件说明为准。';
 
-export interface AnnotationSubmission {
+interface AnnotationSubmission {
   annotations: Annotation[];
   resources: AnnotationResource[];
-}
-
-export function containsAnnotationParts(parts: readonly MessagePart[]): boolean {
-  return parts.some(
-    (part) => part.type === 'data-annotation' || part.type === 'data-annotation-resource',
-  );
 }
 
 /** The annotations of a message, all in today's form, once they and all that they point to are sound. */

@@ -1,8 +1,9 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import { markChatsDeleted } from '#main/lib/data/chats/archive-chats.ts';
-import { deleteChatRows, listConversationsOfChats } from '#main/lib/data/chats/delete-chats.ts';
+import { deleteChat, listConversationsOfChats } from '#main/lib/data/chats/delete-chats.ts';
 import { getChatWithDetails, listDeletedChats } from '#main/lib/data/chats/read-chats.ts';
+import { vacuumFreelist } from '#main/lib/data/db/vacuum.ts';
 import { assertChatIdentitiesAccess } from '#main/lib/data/ownership.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import type { ShellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
@@ -52,6 +53,7 @@ export class ChatDeletion {
         failures.push(error);
       }
     }
+    await vacuumFreelist();
     if (failures.length > 0) throw failures[0];
   }
 
@@ -74,7 +76,7 @@ export class ChatDeletion {
           if (sessionId) await engineSessions.delete({ sessionId, cwd });
         }
         await workspaces.removePrivateWorkspaceIfUnused(chat);
-        deleteChatRows(chatId);
+        await deleteChat(chatId);
       },
       { permanentlyDeleted: true },
     );

@@ -4,7 +4,7 @@ import {
   readSessionModelExecutionRouteState,
   withRoute,
 } from '#main/lib/agent-engines/session-routes/session-route-store.ts';
-import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
+import { restoreDeletedChatsBatch } from '#main/lib/data/chats/archive-chats.ts';
 import { copyMessages, getForkedChatName } from '#main/lib/data/chats/copy-conversation.ts';
 import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
 import { parseExt } from '#main/lib/data/chats/ext.ts';
@@ -15,7 +15,7 @@ import { createRecordId } from '#main/lib/data/db/columns.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { findMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
-import { assertSubChatIdentityAccess, identityTransaction } from '#main/lib/data/ownership.ts';
+import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import type { ForkTarget } from '#shared/chats/chat-requests.ts';
@@ -47,24 +47,22 @@ export class ChatForks {
     const worktreePath = directories.worktreePath ?? workspaces.getChatDirectory(chat.id);
     const sessionId = await this.#forkEngineSession(subChat.sessionId, worktreePath, message);
     await workspaces.copyUploads(chat.id, ids.chatId);
-    identityTransaction(() => {
-      createChatAggregate({
-        chat: {
-          id: ids.chatId,
-          name: getForkedChatName(chat.name, chat.projectId),
-          projectId: chat.projectId,
-          localProjectId: chat.localProjectId,
-          worktreePath,
-          outputDirectory: chat.outputDirectory,
-          additionalDirectories: chat.additionalDirectories,
-          sourceChatId: chat.id,
-          ext: JSON.stringify({ fork: continueLineage(source, target) }),
-        },
-        subChat: { id: ids.subChatId, sessionId, mode: subChat.mode, ...copyRoute(subChat) },
-      });
-      copyMessages(target, ids, message.sequence);
+    createChatAggregate({
+      chat: {
+        id: ids.chatId,
+        name: getForkedChatName(chat.name),
+        localProjectId: chat.localProjectId,
+        worktreePath,
+        outputDirectory: chat.outputDirectory,
+        additionalDirectories: chat.additionalDirectories,
+        ext: JSON.stringify({ fork: continueLineage(source, target) }),
+        // Until it is whole. One that is cut off stays in the trash and goes from there with all that it has.
+        deletedAt: new Date(),
+      },
+      subChat: { id: ids.subChatId, sessionId, mode: subChat.mode, ...copyRoute(subChat) },
     });
-    notifyConversationChanged({ ...ids, type: 'updated' });
+    await copyMessages(target, ids, message.sequence);
+    restoreDeletedChatsBatch([ids.chatId]);
     return getChatWithDetails(ids.chatId)!;
   }
 

@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getChatWithDetails } from '#main/lib/data/chats/read-chats.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
+import { eventually } from '#test/eventually.ts';
 import { createTestChat } from '../test/test-chat.ts';
 import { createTestLifecycle } from './test/test-lifecycle.ts';
 
@@ -26,9 +27,8 @@ test('the first message makes one task, however often it arrives', async () => {
 
   const first = begin('hello', ids);
   // The user goes on while it is on its way.
-  await vi.waitFor(() =>
-    expect(asUser(() => firstTurns.getOrCreateSessionDraft('main')).chatId).not.toBe(chatId),
-  );
+  const readDraft = () => asUser(() => firstTurns.getOrCreateSessionDraft('main')).chatId;
+  await eventually(readDraft).not.toBe(chatId);
   const receipts = await Promise.all([first, begin('hello', ids)]);
   expect(receipts.map(({ chatId: made, queued }) => [made, queued])).toEqual([
     [chatId, false],
@@ -61,7 +61,9 @@ test('an attempt that fails makes nothing, and the next one needs an id of its o
   const { begin, beginAndWait } = createTestLifecycle(chat);
   const userMessageId = randomUUID();
   const folder = path.join(chat.directory, 'missing');
-  await expect(begin('hello', { userMessageId, cwd: folder })).rejects.toThrow('ENOENT');
+  await expect(begin('hello', { userMessageId, cwd: folder })).rejects.toThrow(
+    'WORKSPACE_UNAVAILABLE',
+  );
   expect(countChats()).toBe(1);
   await expect(begin('hello', { userMessageId })).rejects.toThrow('SUBMISSION_CONFLICT');
 

@@ -63,7 +63,6 @@ const interruptedStart = 'startup_interrupted';
 
 const knownStates: Partial<Record<TurnInputState, FirstTurnState['state']>> = {
   consumed: 'accepted',
-  cancelled: 'accepted',
   queued: 'queued',
   starting: 'starting',
   removed: 'rejected',
@@ -102,7 +101,7 @@ export class SessionDraftFirstTurns {
   ): Promise<SubmittedFirstTurn> {
     const { chatId, subChatId, prompt } = message;
     const { userMessageParts = [{ type: 'text', text: prompt, literal: true }] } = message;
-    const cwd = message.cwd && normalizeDirectory(message.cwd, 'cwd');
+    const cwd = message.cwd && normalizeDirectory(message.cwd);
     const choices = { modelLevel, localProjectId, windowStorageId };
     const submitted = await submitMessage(
       { ...message, cwd },
@@ -181,12 +180,12 @@ export class SessionDraftFirstTurns {
     choices: TaskChoices,
   ): Promise<void> {
     const { inputs, routes, workspaces } = this.#parts;
-    const { chatId, subChatId, userMessageId, cwd, mode } = params;
+    const { chatId, subChatId, userMessageId, prompt, cwd, mode } = params;
     const { modelLevel, localProjectId } = choices;
     const route = await routes.resolveNewSubChatModelExecutionFields({ modelLevel });
     const directories = cwd
       ? await prepareWorkspaceDirectories(cwd, params.outputDirectory)
-      : { worktreePath: await workspaces.prepareProjectlessTaskDirectory(chatId) };
+      : { worktreePath: await workspaces.prepareProjectlessTaskDirectory(prompt) };
     await waitForChatIdentityScope(getChatIdentityScope());
     // All at once, so that a crash leaves either the draft or the task with its message.
     identityTransaction(() => {

@@ -1,11 +1,12 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { restoreDeletedChatsBatch } from '#main/lib/data/chats/archive-chats.ts';
 import { getChatWithDetails, listDeletedChats } from '#main/lib/data/chats/read-chats.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import type { ModelAnswerInput } from '#services/local-backend/models/model-answer.ts';
+import { eventually } from '#test/eventually.ts';
 import { createTestChat } from '../test/test-chat.ts';
 import { createTestLifecycle } from './test/test-lifecycle.ts';
 
@@ -64,9 +65,8 @@ test('the trash gives a task back, and permanent deletion leaves nothing of it',
   const { asUser, deletion, read, submit, queue, sessions, directory } = tasks;
   const { chatId, subChatId } = await tasks.begin('first');
   await submit('waits', { chatId, subChatId });
-  await vi.waitFor(() =>
-    expect(asUser(() => sessions.getSnapshot(subChatId))?.currentTextAcc).toBe('The answer '),
-  );
+  const readText = () => asUser(() => sessions.getSnapshot(subChatId))?.currentTextAcc;
+  await eventually(readText).toBe('The answer ');
   const other = await tasks.beginAndWait('other');
 
   await asUser(() => deletion.moveToTrash([chatId]));

@@ -1,20 +1,27 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installLocalIdentitySource } from '#main/auth/identity/scope.ts';
+import { closeDatabase, initDatabase } from '#main/lib/data/db/database.ts';
+import { connectDatabase } from '#main/lib/data/db/open-database.ts';
+import { findMessageById } from '#main/lib/data/messages/message-lookups.ts';
+import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
+import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
 import type { Message } from '#shared/messages/message.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
+import { createTestConversation } from '#test/conversation.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { type ConversationFact, SessionMessageTurnProjector } from './turn-projector.ts';
 
 const identityScope = { identityKey: 'me', identityVersion: 1, activationId: 'a' };
 let activeScope: typeof identityScope | undefined;
 let saved: Message[];
 let facts: ConversationFact[];
-let searched: number[];
 let uninstall: () => void;
 
 beforeEach(() => {
   vi.useFakeTimers();
   activeScope = identityScope;
-  [saved, facts, searched] = [[], [], []];
+  [saved, facts] = [[], []];
   uninstall = installLocalIdentitySource({
     get activeScope() {
       return activeScope;
@@ -35,14 +42,6 @@ function createProjector(): SessionMessageTurnProjector {
     {
       messages: { saveMessage: ({ message }) => void saved.push(message) },
       publishFact: (_subChatId, make) => void facts.push(make()),
-      vault: {
-        projectionMetadataCacheKey: () => 'key',
-        projectionMetadata: (parts, _subChatId, known) => {
-          searched.push(parts.length);
-          const found = JSON.stringify(parts).match(/§\w+/g) ?? [];
-          return { sensitiveProtection: { identityHash: 'h', surrogates: [...known, ...found] } };
-        },
-      },
     },
   );
 }
@@ -54,40 +53,28 @@ const say = (id: string, delta: string): SessionEvent[] => [
 
 test('the running message is saved now and then, and at the end with its outcome', () => {
   const projector = createProjector();
-  for (const event of [...say('1', 'One §a'), ...say('2', 'Two')]) projector.project(event);
+  for (const event of [...say('1', 'One'), ...say('2', 'Two')]) projector.project(event);
   expect(saved).toEqual([]);
   vi.advanceTimersByTime(1000);
   projector.project({ type: 'text-delta', id: '3', delta: 'Thr' });
   vi.advanceTimersByTime(1000);
   expect(saved.map(({ parts }) => parts.map((part) => 'text' in part && part.text))).toEqual([
-    ['One §a', 'Two'],
-    ['One §a', 'Two', 'Thr'],
+    ['One', 'Two'],
+    ['One', 'Two', 'Thr'],
   ]);
-  const protection = { identityHash: 'h', surrogates: ['§a'] };
-  expect(saved[1]?.metadata).toEqual({
-    status: 'streaming',
-    taskStatus: 'running',
-    sensitiveProtection: protection,
-  });
-  // Only what is new is searched while the message grows, everything at its end.
+  expect(saved[1]?.metadata).toEqual({ status: 'streaming', taskStatus: 'running' });
   projector.flushAssistantSnapshot('completed', 'completed');
-  expect(searched).toEqual([2, 1, 3]);
   expect(saved[2]?.metadata).toMatchObject({ status: 'completed', taskStatus: 'completed' });
   vi.advanceTimersByTime(10_000);
   expect(saved).toHaveLength(3);
 });
 
-test('nothing is written for another identity or after the message was discarded', () => {
+test('nothing is written for another identity', () => {
   const projector = createProjector();
   projector.project({ type: 'text-delta', id: '1', delta: 'One' });
   activeScope = { ...identityScope, activationId: 'b' };
   vi.advanceTimersByTime(1000);
   expect(() => projector.flushAssistantSnapshot('completed')).toThrow('IDENTITY_SCOPE_STALE');
-  activeScope = identityScope;
-  projector.project({ type: 'text-delta', id: '1', delta: 'Two' });
-  projector.discard();
-  projector.project({ type: 'text-delta', id: '1', delta: 'Three' });
-  vi.advanceTimersByTime(10_000);
   expect(saved).toEqual([]);
 });
 
@@ -96,4 +83,37 @@ test('observers learn of the message, and of what the user has to decide', () =>
   projector.project({ type: 'text-start', id: '1' });
   projector.project({ type: 'ask-user-question-result', toolUseId: 't', answers: {} });
   expect(facts.map((fact) => fact.kind)).toEqual(['interaction', 'message-patch', 'interaction']);
+});
+
+test('a turn reads back after a restart as the pages have shown it', () => {
+  const file = openTestDatabase().$client.name;
+  const conversation = createTestConversation();
+  const call = { toolCallId: 't', toolName: 'Bash', parentToolUseId: null };
+  const turn: SessionEvent[] = [
+    { type: 'reasoning', toolCallId: 'r', text: 'Hm ', parentToolUseId: null },
+    { type: 'reasoning-delta', toolCallId: 'r', delta: 'so "it" is' },
+    ...say('1', '列出 files\u2028\0 👩‍👩‍👧'),
+    { type: 'tool-input-start', ...call },
+    { type: 'tool-input-available', ...call, input: { command: 'ls' } },
+    { type: 'tool-output-available', toolCallId: 't', output: { stdout: 'a\nb', exitCode: 0 } },
+    { type: 'message-metadata', messageMetadata: { traceId: 'trace' } },
+    { type: 'text-delta', id: '2', delta: 'cut o' },
+  ];
+  const shown = new MessagePartProjectionAccumulator();
+  runWithTestIdentity(() => {
+    const projector = new SessionMessageTurnProjector(
+      { ...conversation, assistantMessageId: 'm', identityScope: testIdentityScope() },
+      { messages: { saveMessage }, publishFact: () => {} },
+    );
+    for (const event of turn) {
+      shown.apply(event);
+      projector.project(event);
+      projector.flushAssistantSnapshot();
+    }
+  });
+  closeDatabase();
+  initDatabase({ consume: () => connectDatabase(file) });
+  const stored = runWithTestIdentity(() => findMessageById(conversation.subChatId, 'm'));
+  expect(stored?.parts).toEqual(shown.getProjectedPartsSnapshot());
+  expect(stored?.metadata).toMatchObject({ ...shown.getMetadata(), status: 'streaming' });
 });

@@ -7,13 +7,7 @@ import {
   type MessagePartsSnapshot,
 } from '#shared/messages/message-accumulator.ts';
 import type { Message, MessageStatus, TaskStatus } from '#shared/messages/message.ts';
-import type { MessagePart } from '#shared/messages/parts.ts';
-import {
-  isAssistantProjectionEvent,
-  type SessionEvent,
-  type SessionEventOf,
-} from '#shared/messages/session-events.ts';
-import { ProtectionScanner, type SensitiveVault } from './protection-metadata.ts';
+import { isAssistantProjectionEvent, type SessionEvent } from '#shared/messages/session-events.ts';
 
 const log = createCategoryLogger('TurnProjector');
 
@@ -34,57 +28,44 @@ export interface TurnProjectorDependencies {
   };
   /** The fact is only made when somebody listens. Interactions must not be left out, patches may. */
   publishFact: (subChatId: string, make: () => ConversationFact, isInteraction?: boolean) => void;
-  vault: SensitiveVault;
 }
 
-export interface TurnProjectorInput {
+interface TurnProjectorInput {
   chatId: string;
   subChatId: string;
   assistantMessageId: string;
   identityScope: LocalIdentityScope;
   /** The host's turn, as those who follow the conversation know it. */
   presentationId?: string;
-  /** Holds parts back while it is open whether the turn has really failed. */
-  visibleParts?: (parts: readonly MessagePart[]) => readonly MessagePart[];
 }
 
 /** Keeps the assistant message of a running turn, and writes it to the database now and then. */
 export class SessionMessageTurnProjector {
   readonly #input: TurnProjectorInput;
   readonly #dependencies: TurnProjectorDependencies;
-  readonly #protection: ProtectionScanner;
   readonly #accumulator = new MessagePartProjectionAccumulator();
   #status: MessageStatus = 'streaming';
   #taskStatus: TaskStatus = 'running';
   #saveTimer: NodeJS.Timeout | undefined;
   #saveDelay = minSaveDelay;
-  #isDiscarded = false;
 
   constructor(input: TurnProjectorInput, dependencies: TurnProjectorDependencies) {
     assertLocalIdentityScope(input.identityScope);
     this.#input = input;
     this.#dependencies = dependencies;
-    this.#protection = new ProtectionScanner(dependencies.vault, input.subChatId);
   }
 
   project(event: SessionEvent): void {
     this.#accumulator.apply(event);
     this.#publishObservation(event);
-    if (this.#isDiscarded) return;
     this.#saveTimer ??= setTimeout(() => this.#saveInBackground(), this.#saveDelay).unref();
-  }
-
-  /** Before the message is deleted: nothing may write it again. */
-  discard(): void {
-    this.#isDiscarded = true;
-    clearTimeout(this.#saveTimer);
   }
 
   /** For a page that comes in the middle. */
   getSnapshot(): MessagePartsSnapshot {
     return {
       type: 'message-parts-snapshot',
-      parts: this.#visible(this.#accumulator.getPartsSnapshot()),
+      parts: this.#accumulator.getPartsSnapshot(),
       currentTextAcc: this.#accumulator.getCurrentTextAcc(),
       messageMetadata: this.#accumulator.getMetadata(),
     };
@@ -98,29 +79,10 @@ export class SessionMessageTurnProjector {
     this.#saveTimer = undefined;
     const { chatId, subChatId, identityScope } = this.#input;
     assertLocalIdentityScope(identityScope);
-    const message = this.#message();
-    const protection = this.#protection.getProtectionMetadata(message.parts, status);
-    const metadata = { ...message.metadata, ...protection, taskStatus };
     const startedAt = performance.now();
-    this.#dependencies.messages.saveMessage({
-      chatId,
-      subChatId,
-      message: { ...message, metadata },
-    });
+    this.#dependencies.messages.saveMessage({ chatId, subChatId, message: this.#message() });
     const writeTime = performance.now() - startedAt;
     this.#saveDelay = Math.max(minSaveDelay, writeTime * pausePerWriteTime);
-  }
-
-  /**
-   * A card for an online resource is shown only once it is part of the stored message, so that it is still
-   * there after a restart. The answer says to which message it belongs.
-   */
-  commitArtifactLinkForDelivery(
-    event: SessionEventOf<'artifact-link-available'>,
-  ): SessionEventOf<'artifact-link-available'> & { assistantMessageId: string } {
-    this.#accumulator.apply(event);
-    this.flushAssistantSnapshot();
-    return { ...event, assistantMessageId: this.#input.assistantMessageId };
   }
 
   #saveInBackground(): void {
@@ -152,12 +114,12 @@ export class SessionMessageTurnProjector {
     return {
       id: this.#input.assistantMessageId,
       role: 'assistant',
-      parts: this.#visible(this.#accumulator.getProjectedPartsSnapshot()),
-      metadata: { ...this.#accumulator.getMetadata(), status: this.#status },
+      parts: this.#accumulator.getProjectedPartsSnapshot(),
+      metadata: {
+        ...this.#accumulator.getMetadata(),
+        status: this.#status,
+        taskStatus: this.#taskStatus,
+      },
     };
-  }
-
-  #visible(parts: readonly MessagePart[]): readonly MessagePart[] {
-    return this.#input.visibleParts?.(parts) ?? parts;
   }
 }

@@ -5,12 +5,7 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { getDatabase } from '../db/database.ts';
 import { assertChatIdentitiesAccess, checkChatIdentityAccess } from '../ownership.ts';
-import {
-  assertChatsInMode,
-  compareAndSwapSession,
-  resolveCallerSessionNamespace,
-  updateChatTaskStatus,
-} from './chat-records.ts';
+import { assertChatsInMode, compareAndSwapSession, updateChatTaskStatus } from './chat-records.ts';
 import { chats } from './schema.ts';
 
 const read = (id: string) => getDatabase().select().from(chats).where(eq(chats.id, id)).get();
@@ -47,7 +42,6 @@ it('knows whose chats they are, and of which mode', () => {
   openTestDatabase();
   const mine = createTestConversation();
   const shop = createTestConversation({ sessionNamespace: 'shop' });
-  const deleted = createTestConversation({ deletedAt: new Date() });
   const { chatId: foreign } = createTestConversation({ owner: 'bob' });
   runWithTestIdentity(() => {
     expect(checkChatIdentityAccess('missing')).toBe(false);
@@ -56,9 +50,6 @@ it('knows whose chats they are, and of which mode', () => {
       expect(() => assertChatIdentitiesAccess(ids)).toThrow('IDENTITY_OWNER_MISMATCH');
     }
   });
-  expect(resolveCallerSessionNamespace(mine.chatId, shop.subChatId)).toBe('shop');
-  expect(resolveCallerSessionNamespace(mine.chatId)).toBe('standard');
-  expect(resolveCallerSessionNamespace(deleted.chatId)).toBeNull();
   assertChatsInMode([mine.chatId]);
   expect(() => assertChatsInMode([mine.chatId, shop.chatId])).toThrow('CHAT_MODE_CONFLICT');
 });

@@ -1,5 +1,4 @@
 import { and, eq, inArray, isNull, ne } from 'drizzle-orm';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -8,8 +7,6 @@ import { runMetadataWrite } from '../db/metadata-write.ts';
 import { assertChatIdentityAccess, identityTransaction } from '../ownership.ts';
 import { updateChatExt } from './ext.ts';
 import { chats } from './schema.ts';
-
-const log = createCategoryLogger('Chats');
 
 export function updateChatTaskStatus(chatId: string, taskStatus: TaskStatus): void {
   assertChatIdentityAccess(chatId);
@@ -26,7 +23,7 @@ export function compareAndSwapSession(change: {
   sessionId: string;
   expectedVersion?: number;
   /** An empty one only takes the next version, so that nobody else's change comes between. */
-  patch: { name?: string; archivedAt?: Date | null };
+  patch: { name?: string };
 }): { version: number } {
   const { sessionId, patch } = change;
   return identityTransaction(() => {
@@ -41,19 +38,6 @@ export function compareAndSwapSession(change: {
     runMetadataWrite('chats', getDatabase().update(chats).set(next).where(isIt));
     return { version };
   });
-}
-
-/** The app mode that a tool call belongs to, by its conversation; null when that is gone. */
-export function resolveCallerSessionNamespace(
-  sourceChatId?: string,
-  subChatId?: string,
-): string | null {
-  const chat = prepared<{ sessionNamespace: string }>(
-    `SELECT session_namespace AS sessionNamespace FROM chats WHERE deleted_at IS NULL
-     AND id = coalesce((SELECT chat_id FROM sub_chats WHERE id = $subChatId), $sourceChatId)`,
-  ).get({ subChatId: subChatId ?? null, sourceChatId: sourceChatId ?? null });
-  if (!chat) log.warn('Tool caller session context unavailable', { sourceChatId, subChatId });
-  return chat?.sessionNamespace ?? null;
 }
 
 /** Whether the task of the conversation was deleted and can still be brought back. */

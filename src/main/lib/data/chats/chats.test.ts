@@ -10,7 +10,7 @@ import {
 } from './archive-chats.ts';
 import { onConversationChanged } from './conversation-changes.ts';
 import { getForkedChatName } from './copy-conversation.ts';
-import { deleteChatRows } from './delete-chats.ts';
+import { deleteChat } from './delete-chats.ts';
 import {
   getChatWithDetails,
   getSubChatById,
@@ -43,7 +43,7 @@ it('puts tasks away and back, all of a selection or none', () => {
   expect(changes).toEqual(['archived', 'unarchived', 'archived', 'deleted', 'unarchived']);
 });
 
-it('changes a task for its owner only', () => {
+it('changes a task for its owner only', async () => {
   openTestDatabase();
   const { chatId, subChatId } = createTestConversation({ additionalDirectories: '["/a"]' });
   const give = (feedback: string) =>
@@ -68,11 +68,13 @@ it('changes a task for its owner only', () => {
     () => give('up'),
     () => addChatDirectories(chatId, ['/c']),
     () => archiveChatsBatch([chatId]),
-    () => deleteChatRows(chatId),
   ];
   for (const attempt of attempts) {
     expect(() => runWithTestIdentity(attempt, 'stranger')).toThrow('IDENTITY_OWNER_MISMATCH');
   }
+  await expect(runWithTestIdentity(() => deleteChat(chatId), 'stranger')).rejects.toThrow(
+    'IDENTITY_OWNER_MISMATCH',
+  );
 });
 
 it('numbers the names of forks', () => {
@@ -90,8 +92,8 @@ it('numbers the names of forks', () => {
   };
   runWithTestIdentity(() => {
     for (const [name, expected] of Object.entries(cases)) {
-      expect(getForkedChatName(name, null)).toBe(expected);
+      expect(getForkedChatName(name)).toBe(expected);
     }
-    expect(getForkedChatName(null, null)).toBeNull();
+    expect(getForkedChatName(null)).toBeNull();
   });
 });

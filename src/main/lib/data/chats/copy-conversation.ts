@@ -1,6 +1,12 @@
-import { and, isNull, sql } from 'drizzle-orm';
+import { setImmediate } from 'node:timers/promises';
+import { and, isNull } from 'drizzle-orm';
+import { CodedError } from '#shared/errors.ts';
 import { getDatabase, prepared } from '../db/database.ts';
-import { assertSubChatIdentityAccess, chatIdentityCondition } from '../ownership.ts';
+import {
+  assertSubChatIdentityAccess,
+  chatIdentityCondition,
+  identityTransaction,
+} from '../ownership.ts';
 import { chats } from './schema.ts';
 
 interface Conversation {
@@ -8,42 +14,54 @@ interface Conversation {
   subChatId: string;
 }
 
-/** Gives a conversation the messages of another one up to a place, within the transaction that makes it. */
-export function copyMessages(source: Conversation, copy: Conversation, lastSequence: number): void {
-  assertSubChatIdentityAccess(source.subChatId, source.chatId);
+/** How long others may have to wait for one step. */
+const stepMs = 8;
+
+/**
+ * Gives a conversation the messages of another one up to that place. Fails with "FORK_POINT_UNAVAILABLE" when
+ * they are deleted meanwhile.
+ */
+export async function copyMessages(
+  source: Conversation,
+  copy: Conversation,
+  lastSequence: number,
+): Promise<void> {
+  for (let copied = -1; copied < lastSequence; await setImmediate()) {
+    copied = identityTransaction(() => {
+      assertSubChatIdentityAccess(source.subChatId, source.chatId);
+      const end = performance.now() + stepMs;
+      let sequence = copied;
+      while (sequence < lastSequence && performance.now() < end) {
+        sequence = copyNextMessage(source, copy, sequence);
+      }
+      return sequence;
+    });
+  }
+}
+
+function copyNextMessage(source: Conversation, copy: Conversation, after: number): number {
   // The copy has its own uploads, so that it outlives the original. A message names them by path or address.
-  prepared(
+  const next = prepared<{ sequence: number }>(
     `INSERT INTO messages (id, message_id, chat_id, sub_chat_id, sequence, role, created_at, updated_at,
        metadata, searchable_text, parts)
      SELECT lower(hex(randomblob(16))), message_id, $chatId, $subChatId, sequence, role, created_at,
        updated_at, metadata, searchable_text,
        replace(replace(parts, $sourceChatId || '/uploads', $chatId || '/uploads'),
          $sourceChatId || '\\\\uploads', $chatId || '\\\\uploads')
-     FROM messages WHERE sub_chat_id = $sourceSubChatId AND sequence <= $lastSequence`,
-  ).run({
-    ...copy,
-    sourceChatId: source.chatId,
-    sourceSubChatId: source.subChatId,
-    lastSequence,
-  });
+     FROM messages WHERE sub_chat_id = $sourceSubChatId AND sequence > $after
+     ORDER BY sequence LIMIT 1 RETURNING sequence`,
+  ).get({ ...copy, sourceChatId: source.chatId, sourceSubChatId: source.subChatId, after });
+  if (!next) throw new CodedError('FORK_POINT_UNAVAILABLE');
+  return next.sequence;
 }
 
 /** "Report" and "Report 2" are followed by "Report 3". */
-export function getForkedChatName(
-  sourceName: string | null,
-  projectId: string | null,
-): string | null {
+export function getForkedChatName(sourceName: string | null): string | null {
   if (!sourceName) return null;
   const names = getDatabase()
     .select({ name: chats.name })
     .from(chats)
-    .where(
-      and(
-        chatIdentityCondition(),
-        isNull(chats.deletedAt),
-        sql`${chats.projectId} IS ${projectId}`,
-      ),
-    )
+    .where(and(chatIdentityCondition(), isNull(chats.deletedAt)))
     .all()
     .map(({ name }) => name ?? '');
   const stem = sourceName.replace(/ (?:\d+|\(\d+\))$/, '');

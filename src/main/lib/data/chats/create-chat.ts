@@ -5,7 +5,7 @@ import { runMetadataWrite } from '../db/metadata-write.ts';
 import { assertChatProjectIdentityAccess, identityTransaction } from '../ownership.ts';
 import { chats, subChats } from './schema.ts';
 
-export interface NewChatAggregate {
+interface NewChatAggregate {
   chat: Omit<typeof chats.$inferInsert, 'identityKey' | 'sessionNamespace'> & { id: string };
   subChat: Omit<typeof subChats.$inferInsert, 'chatId'> & { id: string };
 }

@@ -1,5 +1,6 @@
+import { setImmediate } from 'node:timers/promises';
 import { eq, inArray } from 'drizzle-orm';
-import { getDatabase } from '../db/database.ts';
+import { getDatabase, prepared } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
 import { sessionDrafts } from '../drafts/schema.ts';
 import { assertChatIdentityAccess, identityTransaction } from '../ownership.ts';
@@ -18,13 +19,26 @@ export function listConversationsOfChats(
     .all();
 }
 
-/** Removes the chat with its conversations, their messages and their queues. */
-export function deleteChatRows(chatId: string): void {
+/**
+ * Removes the chat with its conversations, their messages and their queues. The messages go first, in steps
+ * that nobody notices: there may be a hundred thousand of them.
+ */
+export async function deleteChat(chatId: string): Promise<void> {
+  while (identityTransaction(() => deleteSomeMessages(chatId))) await setImmediate();
   identityTransaction(() => {
-    assertChatIdentityAccess(chatId);
     getDatabase().delete(sessionDrafts).where(eq(sessionDrafts.chatId, chatId)).run();
     runMetadataWrite('chats', getDatabase().delete(chats).where(eq(chats.id, chatId)));
     removeSidebarTaskPermanently(chatId);
   });
   notifyConversationChanged({ chatId, type: 'deleted' });
+}
+
+/** Answers whether there may be more. */
+function deleteSomeMessages(chatId: string): boolean {
+  assertChatIdentityAccess(chatId);
+  const { changes } = prepared(
+    `DELETE FROM messages WHERE row_id IN (SELECT row_id FROM messages
+     WHERE sub_chat_id IN (SELECT id FROM sub_chats WHERE chat_id = $chatId) LIMIT 500)`,
+  ).run({ chatId });
+  return changes > 0;
 }

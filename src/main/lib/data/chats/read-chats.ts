@@ -1,4 +1,3 @@
-import path from 'node:path';
 import { and, desc, eq, isNotNull, isNull, sql, type SQL } from 'drizzle-orm';
 import type { ChatRecord, HiddenChat, SubChatRecord } from '#shared/chats/chat-records.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
@@ -10,12 +9,10 @@ import {
   checkSubChatIdentityAccess,
 } from '../ownership.ts';
 import { readChatDirectories } from '../workspaces/chat-directories.ts';
+import { isTaskDirectory } from '../workspaces/private-workspaces.ts';
 import { parseExt } from './ext.ts';
 import { forkLineageSchema } from './fork-lineage.ts';
 import { chats, subChats } from './schema.ts';
-
-// A directory that the application makes has the id of its first task as its name.
-const madeForTask = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
 // Without what only older versions kept there, which may be large.
 const subChatColumns = {
@@ -46,7 +43,7 @@ export function getChatWithDetails(chatId: string): ChatRecord | null {
     name: chat.name,
     localProjectId: chat.localProjectId,
     ...directories,
-    hasPrivateWorkspace: worktreePath === null || madeForTask.test(path.basename(worktreePath)),
+    hasPrivateWorkspace: worktreePath === null || isTaskDirectory(worktreePath),
     forkedFrom: fork ? { chatId: fork.sourceChatId, name: fork.sourceChatName } : null,
     createdAt: chat.createdAt,
     updatedAt: chat.updatedAt,

@@ -1,7 +1,7 @@
 import { sql } from 'drizzle-orm';
 import { index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { recordId, recordTimes, time } from '../db/columns.ts';
-import { localProjects, projects } from '../projects/schema.ts';
+import { localProjects } from '../projects/schema.ts';
 
 /** A task in the sidebar, or the chat of a messaging channel. */
 export const chats = sqliteTable(
@@ -19,21 +19,11 @@ export const chats = sqliteTable(
     ext: text('ext'),
     /** Grows by one with each guarded change; see `compareAndSwapSession`. */
     version: integer('version').notNull().default(0),
-    projectId: text('project_id').references(() => projects.id),
     localProjectId: text('local_project_id').references(() => localProjects.id),
     worktreePath: text('worktree_path'),
     outputDirectory: text('output_directory'),
     /** JSON list of paths. */
     additionalDirectories: text('additional_directories'),
-    branch: text('branch'),
-    baseBranch: text('base_branch'),
-    prUrl: text('pr_url'),
-    prNumber: integer('pr_number'),
-    /** The chat that this one was started or forked from. */
-    sourceChatId: text('source_chat_id'),
-    source: text('source'),
-    wecomAccountId: text('wecom_account_id'),
-    wecomUserId: text('wecom_user_id'),
     ...recordTimes(),
     /** When the user last wrote, or else when the chat was made. Triggers keep it. */
     lastRoundStartedAt: time('last_round_started_at')
@@ -43,13 +33,12 @@ export const chats = sqliteTable(
     deletedAt: time('deleted_at'),
   },
   (table) => [
-    index('chats_owner_recent').on(table.identityKey, table.sessionNamespace, table.updatedAt),
+    index('chats_owner').on(table.identityKey, table.sessionNamespace),
     // The sidebar reads its tasks along these two.
     index('chats_active')
       .on(table.identityKey, table.sessionNamespace, table.lastRoundStartedAt, table.id)
       .where(sql`archived_at IS NULL AND deleted_at IS NULL`),
     index('chats_local_project').on(table.localProjectId, table.lastRoundStartedAt),
-    index('chats_source').on(table.sourceChatId),
   ],
 );
 

@@ -53,7 +53,7 @@ export function updateSubChatMessageFeedback(change: {
 
 /** Opens further directories to the agent of a task. Answers those that it did not have. */
 export function addChatDirectories(chatId: string, directories: readonly string[]): string[] {
-  const wanted = directories.map((directory) => normalizeDirectory(directory, 'directories'));
+  const wanted = directories.map(normalizeDirectory);
   return identityTransaction(() => {
     assertChatIdentityAccess(chatId);
     const known = readChatDirectories(chatId)?.additionalDirectories ?? [];

@@ -8,6 +8,8 @@ import { runWithTestIdentity } from '#test/identity.ts';
 import { getAllMessagesBySubChat } from '../messages/message-lookups.ts';
 import { searchMessagesGlobal } from '../messages/message-search.ts';
 import { indexPendingMessages } from '../messages/search-index.ts';
+import { readSidebarLayout } from '../sidebar/sidebar-layout.ts';
+import { listActiveTasks } from '../sidebar/sidebar-tasks.ts';
 import { TurnInputRepository } from '../turn-inputs/turn-input-repository.ts';
 import { closeDatabase, initDatabase } from './database.ts';
 import { openApplicationDatabase } from './open-database.ts';
@@ -46,8 +48,18 @@ it('keeps every accepted input, once and in order, when it is killed', async () 
     expect(found.length - accepted.length).toBeLessThanOrEqual(1);
     expect(asked.length).toBeGreaterThan(0);
     indexPendingMessages(Infinity);
-    expect(
-      searchMessagesGlobal({ query: 'yes', sessionNamespace: 'standard', limit: 1 }),
-    ).toHaveLength(3);
+    expect(searchMessagesGlobal({ query: 'yes', limit: 1 })).toHaveLength(3);
+
+    // Each task that was begun is there with its first message, and in its place unless there was no time.
+    const tasks = listActiveTasks(10_000).filter(({ id }) => id !== chatId);
+    const first = database.$client.prepare(
+      `SELECT count(*) FROM session_drafts JOIN agent_turn_inputs ON submission_id = agent_turn_inputs.id
+       JOIN sub_chats ON sub_chats.id = session_drafts.sub_chat_id`,
+    );
+    expect(first.pluck().get()).toBe(tasks.length);
+    const { pinnedTaskIds } = readSidebarLayout();
+    const unplaced = tasks.filter(({ id }) => !pinnedTaskIds.includes(id));
+    expect(pinnedTaskIds.length + unplaced.length).toBe(tasks.length);
+    expect(unplaced.length).toBeLessThanOrEqual(1);
   });
-});
+}, 60_000);

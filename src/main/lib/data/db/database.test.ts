@@ -89,17 +89,6 @@ describe('a damaged database', () => {
     const { file, subChatIds } = fillDatabase();
     const middle = Math.floor(statSync(file).size / 4096 / 2) * 4096;
     damage(file, middle, middle + 3 * 4096);
-
-    // The damage shows only where it is read; the next start then deals with it.
-    expect(reopen(file)).toBeUndefined();
-    let failure: unknown;
-    try {
-      getDatabase().$client.prepare('SELECT sum(length(parts)) FROM messages').get();
-    } catch (error) {
-      failure = error;
-    }
-    expect(reportDatabaseFailure(failure)).toBe(true);
-    closeDatabase();
     const damaged = readFileSync(file);
     const recovery = reopen(file);
 
@@ -113,20 +102,41 @@ describe('a damaged database', () => {
       expect(left).toBeGreaterThan(countMessages - 50);
       expect(left).toBeLessThan(countMessages);
       indexPendingMessages(Infinity);
-      const search = { query: 'budget', sessionNamespace: 'standard', limit: 10 };
-      expect(searchMessagesGlobal(search)).toHaveLength(12);
+      expect(searchMessagesGlobal({ query: 'budget', limit: 10 })).toHaveLength(12);
     });
     closeDatabase();
     expect(reopen(file)).toBeUndefined();
   });
 
-  it('is kept also when nothing of it can be read', () => {
+  it('is repaired at the next start when the damage shows while it is used', () => {
+    const { file } = fillDatabase();
+    reopen(file);
+    expect(reportDatabaseFailure(new Error('SQLITE_BUSY'))).toBe(false);
+    expect(reportDatabaseFailure(Object.assign(new Error(), { code: 'SQLITE_CORRUPT' }))).toBe(
+      true,
+    );
+    closeDatabase();
+    expect(reopen(file)).toMatchObject({ incompleteTables: [] });
+    closeDatabase();
+    expect(reopen(file)).toBeUndefined();
+  });
+
+  it('loses nothing with its first page, which tells where everything is', () => {
     const { file } = fillDatabase();
     damage(file, 0, 4096);
+    expect(reopen(file)).toMatchObject({ incompleteTables: [] });
+    const count = getDatabase().$client.prepare('SELECT count(*) FROM messages').pluck().get();
+    expect(count).toBe(countMessages);
+  });
+
+  it('is kept also when nothing of it can be read', () => {
+    const { file } = fillDatabase();
+    damage(file, 0, statSync(file).size);
     const damaged = readFileSync(file);
     const recovery = reopen(file);
     expect(recovery?.savedRows).toBe(0);
     expect(readFileSync(recovery!.keptFile).equals(damaged)).toBe(true);
+    expect(readdirSync(path.dirname(file)).filter((name) => name.includes('repaired'))).toEqual([]);
     createTestConversation();
   });
 });

@@ -6,12 +6,7 @@ import { projectSettingPrefix } from '../settings/setting-keys.ts';
 import { getDatabase, writeTransaction } from './database.ts';
 
 /** The tables that the user's other devices follow. All writes to them go through this file. */
-export type MetadataTable =
-  | 'appSettings'
-  | 'chats'
-  | 'subChats'
-  | 'localProjects'
-  | 'scheduledTasks';
+type MetadataTable = 'appSettings' | 'chats' | 'subChats' | 'localProjects';
 
 type Row = Record<string, unknown>;
 
@@ -59,14 +54,6 @@ export function getMetadataWrite<Written extends Row>(
   statement: { all(): Written[] },
 ): Written | undefined {
   return allMetadataWrite(table, statement)[0];
-}
-
-/** For changes that only plain SQL can make; the work answers the rows that it changed. */
-export function rawMetadataWrite<Written extends Row>(
-  table: MetadataTable,
-  write: () => Written[],
-): Written[] {
-  return observer ? observe(table, undefined, write) : write();
 }
 
 function observe<Written extends Row>(

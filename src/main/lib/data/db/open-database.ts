@@ -1,4 +1,4 @@
-import { constants, copyFileSync, renameSync } from 'node:fs';
+import { constants, copyFileSync, renameSync, statSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import { drizzle } from 'drizzle-orm/better-sqlite3';
 import type { MigrationMeta } from 'drizzle-orm/migrator';
@@ -6,11 +6,14 @@ import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { clearDamageMark, isDatabaseDamage, isMarkedDamaged } from './damage.ts';
 import type { AppDatabase } from './database.ts';
 import { applyMigrations, lastMigration, pendingMigrations, readMigrations } from './migrations.ts';
-import { type DatabaseRecovery, recoverDatabase } from './recover-database.ts';
+import { type DatabaseRecovery, finishRecovery, recoverDatabase } from './recover-database.ts';
 
 const log = createCategoryLogger('Database');
 
-export interface OpenedDatabase {
+/** A larger file would hold the start up. What is damaged in it shows when it is read. */
+const maxCheckedBytes = 32 * 1024 * 1024;
+
+interface OpenedDatabase {
   database: AppDatabase;
   /** Set when the file was damaged: what the user must be told. */
   recovery: DatabaseRecovery | undefined;
@@ -22,6 +25,7 @@ export interface OpenedDatabase {
  */
 export function openApplicationDatabase(file: string, migrationsFolder: string): OpenedDatabase {
   const migrations = readMigrations(migrationsFolder);
+  finishRecovery(file);
   if (!isMarkedDamaged(file)) {
     try {
       return { database: openAndMigrate(file, migrations), recovery: undefined };
@@ -53,6 +57,7 @@ function openAndMigrate(file: string, migrations: readonly MigrationMeta[]): App
       client = connect(file);
     }
     applyMigrations(client, pending);
+    if (statSync(file).size <= maxCheckedBytes) assertSound(client);
     return drizzle({ client });
   } catch (error) {
     client.close();
@@ -60,11 +65,15 @@ function openAndMigrate(file: string, migrations: readonly MigrationMeta[]): App
   }
 }
 
+function assertSound(client: Database.Database): void {
+  const finding = client.pragma('quick_check(1)', { simple: true }) as string;
+  if (finding !== 'ok') throw new Database.SqliteError(finding, 'SQLITE_CORRUPT');
+}
+
 function connect(file: string): Database.Database {
   const client = new Database(file, { fileMustExist: true, timeout: 5000 });
   try {
-    // Takes effect only before the first table is made.
-    client.pragma('auto_vacuum = INCREMENTAL');
+    if (statSync(file).size === 0) client.pragma('auto_vacuum = INCREMENTAL');
     client.pragma('journal_mode = WAL');
     client.pragma('foreign_keys = ON');
     client.pragma('wal_autocheckpoint = 4000');

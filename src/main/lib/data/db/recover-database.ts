@@ -1,14 +1,7 @@
-import {
-  closeSync,
-  copyFileSync,
-  existsSync,
-  fsyncSync,
-  openSync,
-  renameSync,
-  rmSync,
-} from 'node:fs';
+import { closeSync, existsSync, fsyncSync, openSync, renameSync, rmSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import type { MigrationMeta } from 'drizzle-orm/migrator';
+import { copyDatabaseFile, copyWithFirstPage, removeCopyWithFirstPage } from './first-page.ts';
 import { applyMigrations } from './migrations.ts';
 
 export interface DatabaseRecovery {
@@ -28,9 +21,7 @@ export function recoverDatabase(
   migrations: readonly MigrationMeta[],
 ): DatabaseRecovery {
   const keptFile = `${file}.damaged-${new Date().toISOString().replaceAll(/\D/g, '')}`;
-  // The log beside the file holds the latest changes and belongs to it.
-  if (existsSync(`${file}-wal`)) copyFileSync(`${file}-wal`, `${keptFile}-wal`);
-  copyFileSync(file, keptFile);
+  copyDatabaseFile(file, keptFile);
 
   const newFile = `${file}.recovering`;
   rmSync(newFile, { force: true });
@@ -42,12 +33,23 @@ export function recoverDatabase(
     saved = copyReadable(client, keptFile, migrations);
   } finally {
     client.close();
+    removeCopyWithFirstPage(keptFile);
   }
   syncFile(newFile);
-  for (const suffix of ['-wal', '-shm']) rmSync(file + suffix, { force: true });
-  renameSync(newFile, file);
+  renameSync(newFile, recoveredFile(file));
+  finishRecovery(file);
   return { keptFile, ...saved };
 }
+
+/** Before each opening too: a recovery may have been cut off between two of these steps. */
+export function finishRecovery(file: string): void {
+  if (!existsSync(recoveredFile(file))) return;
+  // The old log must be gone first, or it would be taken for that of the new file.
+  for (const suffix of ['-wal', '-shm']) rmSync(file + suffix, { force: true });
+  renameSync(recoveredFile(file), file);
+}
+
+const recoveredFile = (file: string) => `${file}.recovered`;
 
 function copyReadable(
   client: Database.Database,
@@ -58,8 +60,13 @@ function copyReadable(
   // The tables as the damaged file has them; the next opening brings both up to date.
   applyMigrations(
     client,
-    migrations.filter(({ folderMillis }) => folderMillis <= applied),
+    migrations.filter(({ folderMillis }) => folderMillis <= (applied ?? Infinity)),
   );
+  if (applied === undefined) {
+    const hasIt = client.prepare(`SELECT 1 FROM pragma_database_list WHERE name = 'damaged'`).get();
+    if (hasIt) client.exec('DETACH damaged');
+    attachDamaged(client, copyWithFirstPage(client, damagedFile));
+  }
   client.pragma('foreign_keys = OFF');
   const tables = client
     .prepare<[], string>(
@@ -83,18 +90,17 @@ function copyReadable(
   return { savedRows, incompleteTables };
 }
 
-/** Answers when the newest migration of the damaged database was made. */
-function attachDamaged(client: Database.Database, file: string): number {
+/** Answers when its newest migration was made; undefined when not even its list of tables can be read. */
+function attachDamaged(client: Database.Database, file: string): number | undefined {
   try {
     client.prepare('ATTACH ? AS damaged').run(file);
     const newest = client
       .prepare('SELECT max(created_at) FROM damaged.__drizzle_migrations')
       .pluck()
       .get();
-    return newest === null ? Infinity : Number(newest);
+    return newest === null ? undefined : Number(newest);
   } catch {
-    // Not even its list of tables can be read.
-    return Infinity;
+    return undefined;
   }
 }
 

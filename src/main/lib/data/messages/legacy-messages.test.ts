@@ -4,9 +4,9 @@ import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { subChats } from '../chats/schema.ts';
-import { backfillMessagesFromSubChats, migrateSubChatOnDemand } from './legacy-messages.ts';
+import { backfillMessagesFromSubChats } from './legacy-messages.ts';
 import { getAllMessagesBySubChat } from './message-lookups.ts';
-import { appendMessages, deleteMessageById } from './message-writes.ts';
+import { appendMessages, deleteMessagesAfter } from './message-writes.ts';
 
 const text = (value: string) => [{ type: 'text' as const, text: value }];
 
@@ -36,14 +36,14 @@ it('gives the messages of old conversations rows, once, whatever is wrong with s
       ['q-2', 'user'],
     ]);
     expect(messages[0]?.createdAt).toEqual(new Date('2024-05-01T10:00:00Z'));
-    deleteMessageById({ subChatId: good, messageId: 'q' });
-    expect(migrateSubChatOnDemand(good)).toBe(false);
-    expect(getAllMessagesBySubChat(good)).toHaveLength(2);
     expect(getAllMessagesBySubChat(broken)).toEqual([]);
+    deleteMessagesAfter(good, 0);
   });
+  await backfillMessagesFromSubChats();
+  expect(runWithTestIdentity(() => getAllMessagesBySubChat(good))).toHaveLength(1);
 });
 
-it('merges them with newer messages and drops only true copies of an answer', () => {
+it('merges them with newer messages and drops only true copies of an answer', async () => {
   const database = openTestDatabase();
   const conversation = createTestConversation();
   const { subChatId } = conversation;
@@ -63,10 +63,9 @@ it('merges them with newer messages and drops only true copies of an answer', ()
     parts: text(opening + end),
     metadata: { source: 'sdk-transcript' },
   });
-  runWithTestIdentity(() => {
-    const messages = [fromTranscript('copy', 'One end.'), fromTranscript('other', 'Another end.')];
-    appendMessages({ ...conversation, messages });
-    expect(migrateSubChatOnDemand(subChatId)).toBe(true);
-    expect(getAllMessagesBySubChat(subChatId).map(({ id }) => id)).toEqual(['q', 'a', 'other']);
-  });
+  const messages = [fromTranscript('copy', 'One end.'), fromTranscript('other', 'Another end.')];
+  runWithTestIdentity(() => appendMessages({ ...conversation, messages }));
+  await backfillMessagesFromSubChats();
+  const merged = runWithTestIdentity(() => getAllMessagesBySubChat(subChatId));
+  expect(merged.map(({ id }) => id)).toEqual(['q', 'a', 'other']);
 });

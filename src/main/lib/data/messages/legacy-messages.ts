@@ -7,7 +7,6 @@ import type { MessagePart } from '#shared/messages/parts.ts';
 import { subChats } from '../chats/schema.ts';
 import { getDatabase, prepared, writeTransaction } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
-import { assertSubChatIdentityAccess } from '../ownership.ts';
 import { type NewMessage, rewriteMessages } from './message-writes.ts';
 import { messageColumns, type MessageRow, rowToMessage } from './stored-message.ts';
 
@@ -34,12 +33,6 @@ export async function backfillMessagesFromSubChats(): Promise<void> {
     await setImmediate();
   }
   if (migratedSubChats > 0) log.info('Legacy messages backfill completed', { migratedSubChats });
-}
-
-/** The same for a conversation that is needed now. Answers whether it had such messages. */
-export function migrateSubChatOnDemand(subChatId: string): boolean {
-  assertSubChatIdentityAccess(subChatId);
-  return migrateSubChat(subChatId);
 }
 
 function migrateSubChat(subChatId: string): boolean {

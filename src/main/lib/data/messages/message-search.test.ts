@@ -3,15 +3,20 @@ import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { searchMessagesGlobal, searchMessagesInSubChat } from './message-search.ts';
-import { appendMessage, deleteMessageById, saveMessage } from './message-writes.ts';
-import { indexPendingMessages, rebuildMessageIndex } from './search-index.ts';
+import {
+  appendMessage,
+  appendMessages,
+  deleteMessagesAfter,
+  saveMessage,
+} from './message-writes.ts';
+import { indexPendingMessages } from './search-index.ts';
 
 beforeEach(() => void openTestDatabase());
 
 function find(query: string, limit = 10) {
   // A search gives this only a short time, which a busy machine may use up.
   indexPendingMessages(Infinity);
-  return searchMessagesGlobal({ query, limit, sessionNamespace: 'standard' });
+  return searchMessagesGlobal({ query, limit });
 }
 
 it.each([
@@ -41,7 +46,7 @@ it.each([
   });
 });
 
-it('follows the messages, also through a rebuild', () => {
+it('follows the messages', () => {
   const conversation = createTestConversation();
   const { subChatId } = conversation;
   const write = (text: string) =>
@@ -54,16 +59,16 @@ it('follows the messages, also through a rebuild', () => {
     expect(find('first')).toHaveLength(1);
     write('second');
     expect([find('first').length, find('second').length]).toEqual([0, 1]);
-    rebuildMessageIndex();
-    expect(find('second')).toHaveLength(1);
-    deleteMessageById({ subChatId, messageId: 'm' });
+    deleteMessagesAfter(subChatId, -1);
     expect(find('second')).toEqual([]);
     expect(find(' -- ')).toEqual([]);
   });
 });
 
-it('gives the newest chats of the person and mode, with three messages each', () => {
-  const say = (chat: Parameters<typeof createTestConversation>[0], count: number) => {
+it('gives the last used chats of the person and mode, with three messages each', () => {
+  const at = (seconds: number) => new Date(seconds * 1000);
+  type Chat = Parameters<typeof createTestConversation>[0];
+  const say = (chat: Chat, count: number, createdAt = at(9)) => {
     const conversation = createTestConversation(chat);
     runWithTestIdentity(() => {
       for (let index = 0; index < count; index += 1) {
@@ -73,23 +78,24 @@ it('gives the newest chats of the person and mode, with three messages each', ()
             id: `m${index}`,
             role: 'user',
             parts: [{ type: 'text', text: 'budget 100%' }],
+            createdAt,
           },
         });
       }
     }, chat?.owner);
     return conversation;
   };
-  const at = (seconds: number) => new Date(seconds * 1000);
-  say({ id: 'old', updatedAt: at(1) }, 1);
-  const { subChatId } = say({ id: 'new', updatedAt: at(3) }, 5);
-  say({ id: 'same time', updatedAt: at(3) }, 1);
+  const createdAt = at(0);
+  say({ id: 'same time', createdAt }, 1, at(3));
+  const { subChatId } = say({ id: 'new', createdAt }, 5, at(3));
+  say({ id: 'old', createdAt }, 1, at(1));
   say({ id: 'deleted', deletedAt: at(4) }, 1);
   say({ id: 'other mode', sessionNamespace: 'shop' }, 1);
   say({ id: 'foreign', owner: 'bob' }, 1);
 
   runWithTestIdentity(() => {
     const hits = find('budget', 2).map(({ chatId, messageId }) => `${chatId} ${messageId}`);
-    expect(hits).toEqual(['same time m0', 'new m4', 'new m3', 'new m2']);
+    expect(hits).toEqual(['new m4', 'new m3', 'new m2', 'same time m0']);
     const inChat = (query: string, limit?: number) =>
       searchMessagesInSubChat({ subChatId, query, limit }).length;
     expect([inChat('GET 100%'), inChat('get', 2), inChat('100_'), inChat(' ')]).toEqual([
@@ -99,4 +105,19 @@ it('gives the newest chats of the person and mode, with three messages each', ()
   expect(() =>
     runWithTestIdentity(() => searchMessagesInSubChat({ subChatId, query: '' }), 'bob'),
   ).toThrow('IDENTITY_OWNER_MISMATCH');
+});
+
+it('finds a task behind one in which the word stands everywhere', () => {
+  const parts = [{ type: 'text' as const, text: 'budget' }];
+  runWithTestIdentity(() => {
+    const small = createTestConversation();
+    appendMessage({ ...small, message: { id: 'm', role: 'user', parts } });
+    const messages = Array.from({ length: 2500 }, (_, index) => ({
+      id: String(index),
+      role: 'user' as const,
+      parts,
+    }));
+    appendMessages({ ...createTestConversation(), messages });
+    expect(find('budget').filter(({ chatId }) => chatId === small.chatId)).toHaveLength(1);
+  });
 });

@@ -1,79 +1,91 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { Message } from '#shared/messages/message.ts';
-import { prepared, readTransaction } from '../db/database.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { prepared } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
-import { readHistoryWindow } from './history-window.ts';
 import { indexPendingMessages } from './search-index.ts';
 import { toIndexQuery } from './search-terms.ts';
-import { headerColumns, type MessageHeader, type StoredMessage } from './stored-message.ts';
+import {
+  messageColumns,
+  type MessageRow,
+  rowToMessage,
+  type StoredMessage,
+} from './stored-message.ts';
 
 /** A message that holds what was searched for, with the chat that it leads to. */
-export interface MessageSearchHit {
+interface MessageSearchHit {
   chatId: string;
   chatName: string | null;
-  chatUpdatedAt: Date;
-  projectId: string | null;
   subChatId: string;
   messageId: string;
-  role: Message['role'];
   /** The text around the first place that was found. */
   snippet: string;
   createdAt: Date;
 }
 
-/** A word that stands in more messages than this finds the newest of them. */
-const maxMatches = 2000;
+const matchesAtOnce = 2000;
 const hitsPerChat = 3;
+/** Older messages are left out when a word stands in so many that it takes longer. */
+const maxSearchMs = 50;
 
-const searchChats = `
-  WITH matches AS MATERIALIZED (
-    SELECT messages.row_id, chats.id AS chat_id, chats.updated_at AS chat_updated_at
-    FROM messages_fts
-    CROSS JOIN messages ON messages.row_id = messages_fts.rowid
-    CROSS JOIN chats ON chats.id = messages.chat_id
-    WHERE messages_fts MATCH $indexQuery AND chats.identity_key = $owner
-      AND chats.session_namespace = $sessionNamespace AND chats.deleted_at IS NULL
-    ORDER BY messages_fts.rowid DESC LIMIT ${maxMatches}
-  ), found_chats AS (
-    SELECT DISTINCT chat_id, chat_updated_at FROM matches
-    ORDER BY chat_updated_at DESC, chat_id DESC LIMIT $limit
-  ), ranked AS (
-    SELECT row_id, row_number() OVER (PARTITION BY chat_id ORDER BY row_id DESC) AS place
-    FROM matches WHERE chat_id IN (SELECT chat_id FROM found_chats)
-  )
-  SELECT chats.id AS chatId, chats.name AS chatName, chats.updated_at AS chatUpdatedAt,
-    chats.project_id AS projectId, messages.sub_chat_id AS subChatId,
-    messages.message_id AS messageId, messages.role, messages.created_at AS createdAt,
+const newestMatches = `
+  SELECT matches.rowid AS rowId, chats.id AS chatId, last_round_started_at AS usedAt
+  FROM (SELECT rowid FROM messages_fts WHERE messages_fts MATCH $indexQuery AND rowid < $before
+        ORDER BY rowid DESC LIMIT ${matchesAtOnce}) AS matches
+  CROSS JOIN messages ON row_id = matches.rowid
+  LEFT JOIN chats ON chats.id = chat_id AND identity_key = $owner
+    AND session_namespace = $sessionNamespace AND deleted_at IS NULL`;
+
+const showHits = `
+  SELECT chat_id AS chatId, chats.name AS chatName, sub_chat_id AS subChatId,
+    message_id AS messageId, messages.created_at AS createdAt,
     substr(searchable_text, max(1, instr(lower(searchable_text), $firstWord) - 40), 160) AS snippet
-  FROM ranked JOIN messages USING (row_id) JOIN chats ON chats.id = messages.chat_id
-  WHERE place <= ${hitsPerChat}
-  ORDER BY chats.updated_at DESC, chats.id DESC, place`;
+  FROM json_each($rowIds) AS hits JOIN messages ON row_id = hits.value
+  JOIN chats ON chats.id = chat_id ORDER BY hits.key`;
 
-/** The newest chats with messages that hold all words of the query, each with its newest such messages. */
-export function searchMessagesGlobal(request: {
+/** The last used chats with messages that hold all words of the query, each with its newest such messages. */
+export function searchMessagesGlobal({
+  query,
+  limit,
+}: {
   query: string;
-  sessionNamespace: string;
   /** How many chats to find. */
   limit: number;
 }): MessageSearchHit[] {
-  const owner = requireChatIdentityScope().identityKey;
-  const { query, sessionNamespace, limit } = request;
   const indexQuery = toIndexQuery(query);
   if (!indexQuery) return [];
   // While a whole index is being rebuilt, the search makes do with what it has.
   indexPendingMessages(30);
-  type Row = Omit<MessageSearchHit, 'chatUpdatedAt' | 'createdAt'> & {
-    chatUpdatedAt: number;
-    createdAt: number;
-  };
+  const rowIds = findNewestMatches(indexQuery, limit);
   const [firstWord = ''] = query.trim().toLowerCase().split(/\s+/);
-  return prepared<Row>(searchChats)
-    .all({ indexQuery, owner, sessionNamespace, limit, firstWord })
-    .map((row) => ({
-      ...row,
-      chatUpdatedAt: new Date(row.chatUpdatedAt * 1000),
-      createdAt: new Date(row.createdAt * 1000),
-    }));
+  type Row = Omit<MessageSearchHit, 'createdAt'> & { createdAt: number };
+  return prepared<Row>(showHits)
+    .all({ rowIds: JSON.stringify(rowIds), firstWord })
+    .map((row) => ({ ...row, createdAt: new Date(row.createdAt * 1000) }));
+}
+
+/** One long conversation about a word must not hide the others, so it goes on until there are enough chats. */
+function findNewestMatches(indexQuery: string, limit: number): number[] {
+  const owner = requireChatIdentityScope().identityKey;
+  const { sessionNamespace } = AppProfile;
+  const end = performance.now() + maxSearchMs;
+  const chats = new Map<string, { usedAt: number; rowIds: number[] }>();
+  for (let before = Number.MAX_SAFE_INTEGER; ;) {
+    const matches = prepared<{ rowId: number; chatId: string | null; usedAt: number }>(
+      newestMatches,
+    ).all({ indexQuery, before, owner, sessionNamespace });
+    for (const { rowId, chatId, usedAt } of matches) {
+      if (chatId === null) continue;
+      const { rowIds } = chats.get(chatId) ?? { rowIds: [] };
+      if (rowIds.length < hitsPerChat) chats.set(chatId, { usedAt, rowIds: [...rowIds, rowId] });
+    }
+    const isAll = matches.length < matchesAtOnce;
+    if (isAll || chats.size >= limit || performance.now() > end) break;
+    before = matches.at(-1)!.rowId;
+  }
+  return [...chats.values()]
+    .toSorted((a, b) => b.usedAt - a.usedAt)
+    .slice(0, limit)
+    .flatMap(({ rowIds }) => rowIds);
 }
 
 /** The messages of one conversation whose text holds the query as it stands, oldest first and whole. */
@@ -84,17 +96,16 @@ export function searchMessagesInSubChat(request: {
 }): StoredMessage[] {
   const { subChatId, limit = 100 } = request;
   const query = request.query.trim();
-  return readTransaction(() => {
-    assertSubChatIdentityAccess(subChatId);
-    if (!query) return [];
-    const headers = prepared<MessageHeader>(
-      `SELECT ${headerColumns} FROM messages WHERE sub_chat_id = $subChatId
-       AND searchable_text LIKE $pattern ESCAPE '\\' ORDER BY sequence LIMIT $limit`,
-    ).all({
+  assertSubChatIdentityAccess(subChatId);
+  if (!query) return [];
+  return prepared<MessageRow>(
+    `SELECT ${messageColumns} FROM messages WHERE sub_chat_id = $subChatId
+     AND searchable_text LIKE $pattern ESCAPE '\\' ORDER BY sequence LIMIT $limit`,
+  )
+    .all({
       subChatId,
       pattern: `%${query.replaceAll(/[\\%_]/g, String.raw`\$&`)}%`,
       limit: Math.min(Math.max(limit, 1), 300),
-    });
-    return readHistoryWindow(headers, 'raw');
-  });
+    })
+    .map(rowToMessage);
 }

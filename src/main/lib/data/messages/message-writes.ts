@@ -61,16 +61,6 @@ export function saveMessage(input: Conversation & { message: NewMessage }): Stor
   });
 }
 
-/** Makes these the messages of the conversation, in this order. */
-export function replaceMessagesBySubChat(
-  input: Conversation & { messages: readonly NewMessage[] },
-): StoredMessage[] {
-  return identityTransaction(() => {
-    assertSubChatIdentityAccess(input.subChatId, input.chatId);
-    return rewriteMessages(input, input.messages);
-  });
-}
-
 /** Without asking whose conversation it is: for the upkeep of the database, inside its transaction. */
 export function rewriteMessages(
   conversation: Conversation,
@@ -81,31 +71,12 @@ export function rewriteMessages(
   return insertMessages(conversation, messages);
 }
 
-export function updateMessageMetadata(input: {
-  subChatId: string;
-  messageId: string;
-  metadata: MessageMetadata;
-}): void {
-  const { subChatId, messageId, metadata } = input;
+export function deleteMessagesAfter(subChatId: string, sequence: number): void {
   assertSubChatIdentityAccess(subChatId);
-  prepared(
-    `UPDATE messages SET metadata = $metadata, updated_at = $updatedAt
-     WHERE sub_chat_id = $subChatId AND message_id = $messageId`,
-  ).run({
+  prepared('DELETE FROM messages WHERE sub_chat_id = $subChatId AND sequence > $sequence').run({
     subChatId,
-    messageId,
-    metadata: JSON.stringify(metadata),
-    updatedAt: seconds(new Date()),
+    sequence,
   });
-}
-
-/** Answers whether there was such a message. */
-export function deleteMessageById(input: { subChatId: string; messageId: string }): boolean {
-  assertSubChatIdentityAccess(input.subChatId);
-  const { changes } = prepared(
-    'DELETE FROM messages WHERE sub_chat_id = $subChatId AND message_id = $messageId',
-  ).run({ subChatId: input.subChatId, messageId: input.messageId });
-  return changes > 0;
 }
 
 function insertMessages(

@@ -1,5 +1,4 @@
-import { sql } from 'drizzle-orm';
-import { index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
+import { integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 import { createRecordId, recordTimes } from '../db/columns.ts';
 import { subChats } from '../chats/schema.ts';
 
@@ -29,9 +28,5 @@ export const messages = sqliteTable(
   (table) => [
     uniqueIndex('messages_sub_chat_sequence').on(table.subChatId, table.sequence),
     uniqueIndex('messages_sub_chat_message').on(table.subChatId, table.messageId),
-    // Finds when the latest round of a chat began.
-    index('messages_chat_rounds')
-      .on(table.chatId, table.createdAt)
-      .where(sql`role = 'user'`),
   ],
 );

@@ -1,5 +1,6 @@
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { reportDatabaseFailure } from '../db/damage.ts';
 import { isDatabaseOpen, prepared, writeTransaction } from '../db/database.ts';
 import { toIndexedText } from './search-terms.ts';
 
@@ -22,14 +23,6 @@ export function indexPendingMessages(maxMs: number): boolean {
   }
 }
 
-/** Has the index rebuilt from the messages, bit by bit and beside everything else. */
-export function rebuildMessageIndex(): void {
-  writeTransaction(() => {
-    prepared(`INSERT INTO messages_fts (messages_fts) VALUES ('delete-all')`).run({});
-    prepared('UPDATE messages_fts_progress SET indexed_row_id = 0').run({});
-  });
-}
-
 /** Keeps the index close behind the messages, in steps too short to be felt. */
 export function startMessageIndexing(): Dispose {
   let timer: NodeJS.Timeout;
@@ -41,6 +34,7 @@ export function startMessageIndexing(): Dispose {
       const isDone = !isDatabaseOpen() || indexPendingMessages(8);
       wait(isDone ? 2000 : 40);
     } catch (error) {
+      reportDatabaseFailure(error);
       log.error('Messages could not be indexed', error);
       wait(60_000);
     }

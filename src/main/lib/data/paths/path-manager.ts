@@ -11,12 +11,7 @@ import {
 } from '#main/lib/system/identity-startup/startup-roots.ts';
 import { CodedError } from '#shared/errors.ts';
 import { buildIdentityPolicy, type LocalIdentityPhasePolicy } from '#shared/identity-phase.ts';
-import {
-  database,
-  identityMcpConfigPaths,
-  selectiveDatabase,
-  type DatabaseLocation,
-} from './data-locations.ts';
+import { database, selectiveDatabase, type DatabaseLocation } from './data-locations.ts';
 import { identityResourceDirectory, usesLegacySdkLayout } from './path-layout.ts';
 
 interface PathManagerOptions {
@@ -83,77 +78,7 @@ export class PathManager {
     return path.join(this.#identityDirectory(identityKey), resource);
   }
 
-  /** For the resources that the product's profile declares. */
-  getProfileResourceDir(name: string, identityKey: IdentityKey): string {
-    if (!this.#isActive) return this.getDevizovevPath(name);
-    return path.join(this.#identityDirectory(identityKey), 'profile', name);
-  }
-
-  getIdentityMcpConfigPaths(
-    identityKey: string,
-    generation: string | null = null,
-  ): ReturnType<typeof identityMcpConfigPaths> {
-    const sdkRoot = this.getIdentitySdkDataDir();
-    return identityMcpConfigPaths(sdkRoot, identityKey, this.#isLegacy, generation);
-  }
-
-  getImportedWorkspacesDir(identityKey: IdentityKey): string {
-    if (!identityKey) return this.getDevizovevPath('workspace');
-    // The first layout never had these, so they lie in the same place in both.
-    const directory = identityResourceDirectory(this.getIdentitySdkDataDir(), identityKey);
-    return path.join(directory, 'imported-workspaces');
-  }
-
-  getChannelAuthRoot(identityKey: IdentityKey): string {
-    const shared = path.join(this.getDeviceUserDataDir(), 'data');
-    if (!this.#isActive) return path.join(shared, 'channel');
-    const directory = this.#identityDirectory(identityKey, 'IDENTITY_CHANNEL_PATH_INVALID');
-    if (!this.#isLegacy) return path.join(directory, 'channel-auth');
-    return path.join(shared, 'channel-identities', path.basename(directory));
-  }
-
-  /** The data of the applications that run inside this one. */
-  getHostDataRoot(identityKey: IdentityKey): string {
-    if (!this.#isActive) return this.getDevizovevDir();
-    const directory = this.#identityDirectory(identityKey);
-    if (!this.#isLegacy) return path.join(directory, 'nkapp');
-    const digest = path.basename(directory);
-    return path.join(this.getIdentitySdkDataDir(), 'nkapp-identities', digest);
-  }
-
-  getWecomCliOwnerDir(identityKey: IdentityKey): string {
-    if (!this.#isActive) return this.getDevizovevPath('connectors', 'wecom-cli');
-    const directory = this.#identityDirectory(identityKey);
-    const owner = this.#isLegacy
-      ? path.join(this.getDeviceUserDataDir(), 'identities', path.basename(directory))
-      : directory;
-    return path.join(owner, 'providers', 'wecom-cli');
-  }
-
-  /** Nothing where identities share their data: that command-line tool then uses its own places. */
-  getKpwCliPaths(identityKey: IdentityKey): { config: string; keychain: string } | null {
-    if (!this.#isActive) return null;
-    const config = this.getSdkResourceDir('kpw', identityKey);
-    return { config, keychain: path.join(config, 'keychain') };
-  }
-
-  getIdentityWorkbenchRoots(identityKey: IdentityKey): {
-    dataRootPath: string;
-    userDataPath: string;
-  } {
-    const dataRootPath = this.#identityDirectory(identityKey, 'TEMPLATE_IDENTITY_PATH_INVALID');
-    const userDataPath = this.#isLegacy
-      ? path.join(this.getDeviceUserDataDir(), 'identity-data', 'v1', path.basename(dataRootPath))
-      : path.join(dataRootPath, 'vadavor-data');
-    return { dataRootPath, userDataPath };
-  }
-
-  /** Where tasks without a project run. */
-  getDefaultWorkspacePath(): string {
-    return path.join(this.getDeviceUserDataDir(), 'workspace');
-  }
-
-  /** The directories of single chats, each named by its chat. */
+  /** Holds the directories that are made for single chats. */
   getChatWorkspacePath(identityKey: IdentityKey, chatId = ''): string {
     return path.join(this.getSdkResourceDir('workspace', identityKey), chatId);
   }
@@ -196,10 +121,6 @@ export function getDeviceUserDataDir(): string {
   return pathManager.getDeviceUserDataDir();
 }
 
-export function getIdentitySdkDataDir(): string {
-  return pathManager.getIdentitySdkDataDir();
-}
-
 export function getDatabaseLocation(userDataPath?: string): DatabaseLocation {
   return pathManager.getDatabaseLocation(userDataPath);
 }
@@ -215,8 +136,4 @@ export function getPersonalSkillsDir(): string {
 
 export function getChatWorkspacePath(chatId?: string): string {
   return pathManager.getChatWorkspacePath(getChatIdentityScope()?.identityKey, chatId);
-}
-
-export function getDefaultWorkspacePath(): string {
-  return pathManager.getDefaultWorkspacePath();
 }

@@ -5,7 +5,6 @@ import type { IdentityStartupRoots } from '#main/lib/system/identity-startup/sta
 import { OFF_POLICY, buildIdentityPolicy } from '#shared/identity-phase.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { identityConnectorConfigPath, identityMcpConfigPaths } from './data-locations.ts';
 import { toLocalFileUrl } from './local-file-url.ts';
 import {
   identityHash,
@@ -35,12 +34,6 @@ function everyPath(paths: PathManager, key?: string) {
   return {
     skills: paths.getPersonalSkillsDir(key),
     awareness: paths.getSdkResourceDir('awareness', key),
-    dashboards: paths.getProfileResourceDir('dashboards', key),
-    imported: paths.getImportedWorkspacesDir(key),
-    channels: paths.getChannelAuthRoot(key),
-    apps: paths.getHostDataRoot(key),
-    wecom: paths.getWecomCliOwnerDir(key),
-    keychain: paths.getKpwCliPaths(key)?.keychain,
     chat: paths.getChatWorkspacePath(key, 'chat'),
     database: paths.getDatabaseLocation().path,
   };
@@ -53,16 +46,9 @@ describe('the directories of an identity', () => {
     expect(everyPath(paths, 'abc')).toEqual({
       skills: `${own}/skills`,
       awareness: `${own}/awareness`,
-      dashboards: `${own}/profile/dashboards`,
-      imported: `${own}/imported-workspaces`,
-      channels: `${own}/channel-auth`,
-      apps: `${own}/nkapp`,
-      wecom: `${own}/providers/wecom-cli`,
-      keychain: `${own}/kpw/keychain`,
       chat: `${own}/workspace/chat`,
       database: '/u/data/agents.identity-v2.db',
     });
-    expect(paths.getIdentityWorkbenchRoots('abc').userDataPath).toBe(`${own}/vadavor-data`);
     expect(() => paths.getSdkResourceDir('awareness', '')).toThrow('IDENTITY_REQUIRED');
     expect(() => paths.getPersonalSkillsDir(undefined)).toThrow('SKILL_IDENTITY_REQUIRED');
     expect(paths.getManagedSkillsDir()).toBe('/h/.zevudazevud/skills');
@@ -73,14 +59,7 @@ describe('the directories of an identity', () => {
     const paths = managerFor({ sdkLayout: 'legacy-v1' });
     expect(everyPath(paths, 'abc')).toMatchObject({
       skills: `${own}/skills`,
-      imported: `/h/.zevudazevud/identities/${digest}/imported-workspaces`,
-      channels: `/u/data/channel-identities/${digest}`,
-      apps: `/h/.zevudazevud/nkapp-identities/${digest}`,
-      wecom: `/u/identities/${digest}/providers/wecom-cli`,
-    });
-    expect(paths.getIdentityWorkbenchRoots('abc')).toEqual({
-      dataRootPath: own,
-      userDataPath: `/u/identity-data/v1/${digest}`,
+      chat: `${own}/workspace/chat`,
     });
   });
 
@@ -89,8 +68,6 @@ describe('the directories of an identity', () => {
     expect(everyPath(paths)).toMatchObject({
       skills: '/h/.zevudazevud/skills',
       chat: '/h/.zevudazevud/workspace/chat',
-      channels: '/app/data/channel',
-      keychain: undefined,
       database: '/app/data/agents.db',
     });
   });
@@ -137,29 +114,6 @@ describe('migration jobs', () => {
     expect(() => identityResourceDirectory(root, 'file')).toThrow('IDENTITY_DIRECTORY_INVALID');
     expect(shortIdentityDirectoryName((36n ** 16n * 5n).toString(16))).toBe('0'.repeat(16));
   });
-});
-
-it('finds the connector configuration of a generation', () => {
-  const generation = 'a'.repeat(64);
-  const first = identityMcpConfigPaths('/s', 'abc');
-  expect(first).toEqual({
-    custom: `/s/identities/${digest}/mcp.json`,
-    builtin: `/s/identities/${digest}/connectors/builtin/mcp.json`,
-    copyManifest: `/s/identities/${digest}/connectors/mcp-copy.json`,
-    sdkRoot: '/s',
-  });
-  expect(identityMcpConfigPaths('/s', 'abc', false, `base:${generation}`)).toEqual(first);
-  expect(identityMcpConfigPaths('/s', 'abc', false, generation).builtin).toBe(
-    `/s/identities/${digest}/connectors/configs/${generation}/builtin/mcp.json`,
-  );
-  for (const invalid of ['A'.repeat(64), '../x', '']) {
-    expect(() => identityMcpConfigPaths('/s', 'abc', false, invalid)).toThrow(
-      'MCP_CONFIG_GENERATION_INVALID',
-    );
-  }
-  expect(identityConnectorConfigPath('/u', 'abc')).toBe(
-    `/u/identities/${digest}/connectors/config.enc`,
-  );
 });
 
 it('addresses a file for pages', () => {

@@ -1,7 +1,7 @@
 import { runProgram } from '#main/lib/system/run-program.ts';
 import type { ProjectFolder } from '#shared/sidebar/project-records.ts';
 
-export type GitRemoteInfo = Pick<ProjectFolder, 'remoteUrl' | 'provider' | 'owner' | 'repo'>;
+type GitRemoteInfo = Pick<ProjectFolder, 'remoteUrl' | 'provider' | 'owner' | 'repo'>;
 
 const providers = ['github', 'gitlab', 'bitbucket'] as const;
 const sshRemote = /^git@([^:]+):([^/]+)\/(.+?)(?:\.git)?$/;

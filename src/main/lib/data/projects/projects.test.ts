@@ -1,4 +1,3 @@
-import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { runProgram } from '#main/lib/system/run-program.ts';
@@ -15,11 +14,6 @@ import {
   updateLocalProject,
 } from './local-projects.ts';
 import { normalizeRootPaths, readProjectFolders } from './project-folders.ts';
-import {
-  createOrTouchWorkspaceProject,
-  deleteWorkspaceProject,
-  getOrCreateDefaultWorkspaceProject,
-} from './workspace-projects.ts';
 
 const look = { name: 'Taxes', icon: 'folder', iconColor: 'gray' } satisfies Partial<NewProject>;
 
@@ -84,34 +78,5 @@ it('archives the tasks of a project and leaves the others', () => {
     expect(countTasks()).toEqual({ activeTaskCount: 1, totalAssignedCount: 3 });
     expect(archiveLocalProjectChats(localProjectId)).toEqual({ archivedChatIds: [chatId] });
     expect(countTasks()).toEqual({ activeTaskCount: 0, totalAssignedCount: 3 });
-  });
-});
-
-it('has one record for each directory in which tasks work, as long as they do', async () => {
-  openTestDatabase();
-  const root = temporaryDirectory();
-  const folder = path.join(root, 'site');
-  mkdirSync(folder);
-  symlinkSync(folder, path.join(root, 'link'));
-  await runWithTestIdentity(async () => {
-    const [first, second] = await Promise.all([
-      createOrTouchWorkspaceProject({ path: folder }),
-      createOrTouchWorkspaceProject({ path: path.join(root, 'link'), name: 'Other' }),
-    ]);
-    expect(second.id).toBe(first.id);
-    const known = await createOrTouchWorkspaceProject({ path: folder, name: 'Later' });
-    expect(known.name).toBe(first.name);
-    await expect(createOrTouchWorkspaceProject({ path: 'site' })).rejects.toThrow(
-      'WORKSPACE_UNAVAILABLE',
-    );
-
-    createTestConversation({ projectId: first.id });
-    expect(() => deleteWorkspaceProject(first.id)).toThrow('WORKSPACE_IN_USE');
-    const directory = path.join(root, 'default');
-    const { id, name } = await getOrCreateDefaultWorkspaceProject(directory);
-    expect(name).toBe('workspace');
-    rmSync(directory, { recursive: true });
-    expect(await getOrCreateDefaultWorkspaceProject(directory)).toMatchObject({ id });
-    expect([deleteWorkspaceProject(id), deleteWorkspaceProject(id)]).toEqual([true, false]);
   });
 });

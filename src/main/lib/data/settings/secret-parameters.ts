@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { Secrets } from '#platform/shell/api.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { parseJson } from '#shared/json.ts';

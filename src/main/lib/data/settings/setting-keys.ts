@@ -1,7 +1,14 @@
 import { captureLocalIdentityScope, getChatIdentityScope } from '#main/auth/identity/scope.ts';
 
+/** Whether questions that nobody answers are answered with what the agent recommends. */
+export const questionAutoSelectSetting = 'questionAutoSelect';
+
 /** Settings that each person has for themselves; all others belong to the device. Owners add theirs. */
-const personalSettings: ReadonlySet<string> = new Set(['modelLevel', 'thinkingLevel']);
+const personalSettings: ReadonlySet<string> = new Set([
+  'modelLevel',
+  'thinkingLevel',
+  questionAutoSelectSetting,
+]);
 
 const personalSettingPrefix = '__identityPreference:';
 /** Where the sidebar keeps each person's projects and their order. */
@@ -34,9 +41,4 @@ export function resolveSettingKey(key: string): string {
   if (!personalSettings.has(key)) return key;
   const { identityKey } = getChatIdentityScope() ?? captureLocalIdentityScope();
   return identitySettingKey(personalSettingPrefix, identityKey, key);
-}
-
-/** Not for a list of all settings: other people's, and what the application notes for itself. */
-export function isHiddenSetting(storedKey: string): boolean {
-  return storedKey.startsWith('__') || storedKey.startsWith('internal:');
 }

@@ -11,43 +11,26 @@ import {
 } from '../db/metadata-write.ts';
 import { appSettings } from './schema.ts';
 import { encodeParameter, safeDecodeParameters } from './secret-parameters.ts';
-import {
-  deleteSetting,
-  getSetting,
-  onSettingChanged,
-  readSettings,
-  setSetting,
-  updateSetting,
-  writeStoredSetting,
-} from './settings.ts';
+import { deleteSetting, getSetting, setSetting, updateSetting } from './settings.ts';
 
 it('keeps values as JSON and reads what older versions wrote as text', () => {
   const database = openTestDatabase();
-  const heard: string[] = [];
-  const stop = onSettingChanged((key) => heard.push(key));
   setSetting('proxy', { mode: 'manual' });
   updateSetting('proxy', (current) => ({ ...(current as object), url: 'http://proxy' }));
-  setSetting('empty', null);
   database
     .insert(appSettings)
     .values({ key: 'old', value: 'plain text', updatedAt: new Date() })
     .run();
-  stop();
-  expect(readSettings()).toEqual({
-    proxy: { mode: 'manual', url: 'http://proxy' },
-    empty: null,
-    old: 'plain text',
-  });
+  expect(getSetting('proxy')).toEqual({ mode: 'manual', url: 'http://proxy' });
+  expect(getSetting('old')).toBe('plain text');
   deleteSetting('proxy');
   expect(getSetting('proxy')).toBeUndefined();
-  expect(heard).toEqual(['proxy', 'proxy', 'empty']);
 });
 
 it('never takes a failed read for an empty setting when it is changed', () => {
   openTestDatabase();
   closeDatabase();
   expect(getSetting('proxy')).toBeUndefined();
-  expect(() => getSetting('proxy', { throwOnError: true })).toThrow('DATABASE_NOT_OPEN');
   expect(() => updateSetting('proxy', () => 'overwritten')).toThrow('DATABASE_NOT_OPEN');
 });
 
@@ -56,8 +39,6 @@ it('gives each person their own preferences and nobody what belongs to a service
   runWithTestIdentity(() => setSetting('modelLevel', 'best'), 'ann');
   runWithTestIdentity(() => expect(getSetting('modelLevel')).toBeUndefined(), 'bob');
   runWithTestIdentity(() => expect(getSetting('modelLevel')).toBe('best'), 'ann');
-  writeStoredSetting('__vzxHostPrograms', ['/bin/sh']);
-  expect(readSettings()).toEqual({});
   expect(() => getSetting('__vzxHostPrograms')).toThrow('trusted settings service');
   expect(() => setSetting('__localProjectIdentity:["x","y"]', 1)).toThrow('scoped facade');
 });

@@ -1,44 +1,34 @@
 import { eq } from 'drizzle-orm';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
-import { Emitter } from '#shared/async/emitter.ts';
 import { parseJson } from '#shared/json.ts';
 import { getDatabase, writeTransaction } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
 import { appSettings } from './schema.ts';
-import { isHiddenSetting, resolveSettingKey } from './setting-keys.ts';
+import { resolveSettingKey } from './setting-keys.ts';
 
 const log = createCategoryLogger('Settings');
-const changes = new Emitter<string>((error) => log.error('A listener to settings failed', error));
-
-/** Calls with the stored key after each `setSetting`. */
-export const onSettingChanged = changes.on;
-
 /**
  * The stored value, or undefined. A failed read also answers undefined: who changes a value and writes it
- * back must use `updateSetting`, or asks for the failure.
+ * back must use `updateSetting`.
  */
-export function getSetting(key: string, options: { throwOnError?: boolean } = {}): unknown {
+export function getSetting(key: string): unknown {
   const storedKey = resolveSettingKey(key);
   try {
     return readStoredSetting(storedKey);
   } catch (error) {
-    if (options.throwOnError) throw error;
     log.warn('A setting could not be read', { key, error });
     return undefined;
   }
 }
 
 export function setSetting(key: string, value: unknown): void {
-  const storedKey = resolveSettingKey(key);
-  writeStoredSetting(storedKey, value);
-  changes.emit(storedKey);
+  writeStoredSetting(resolveSettingKey(key), value);
 }
 
 /** Stores what `change` makes of the current value; nothing else can come between. */
 export function updateSetting(key: string, change: (current: unknown) => unknown): void {
   const storedKey = resolveSettingKey(key);
   writeTransaction(() => writeStoredSetting(storedKey, change(readStoredSetting(storedKey))));
-  changes.emit(storedKey);
 }
 
 export function deleteSetting(key: string): void {
@@ -46,16 +36,6 @@ export function deleteSetting(key: string): void {
   runMetadataWrite(
     'appSettings',
     getDatabase().delete(appSettings).where(eq(appSettings.key, storedKey)),
-  );
-}
-
-/** All settings that are open to everybody, by their keys. */
-export function readSettings(): Record<string, unknown> {
-  const rows = getDatabase().select().from(appSettings).all();
-  return Object.fromEntries(
-    rows
-      .filter(({ key }) => !isHiddenSetting(key))
-      .map(({ key, value }) => [key, parseStored(value)]),
   );
 }
 

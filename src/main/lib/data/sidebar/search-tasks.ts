@@ -12,9 +12,8 @@ export function searchTasks({ query, limit }: { query: string; limit: number }):
     found.set(id, hit);
     return hit;
   };
-  const { sessionNamespace } = AppProfile;
   for (const { id, name } of findTasksByName(query)) hitOf(id, name);
-  for (const message of searchMessagesGlobal({ query, sessionNamespace, limit })) {
+  for (const message of searchMessagesGlobal({ query, limit })) {
     const { chatId, chatName, subChatId, messageId, snippet, createdAt } = message;
     hitOf(chatId, chatName).messages.push({ subChatId, messageId, snippet, createdAt });
   }

@@ -1,13 +1,13 @@
 import { and, asc, eq, inArray } from 'drizzle-orm';
-import type { FollowUpMode } from '#shared/chat-session/turn-queue.ts';
+import type { FollowUpMode, QueuePauseReason } from '#shared/chat-session/turn-queue.ts';
 import { parseExt, updateSubChatExt } from '../chats/ext.ts';
 import { subChats } from '../chats/schema.ts';
 import { getDatabase } from '../db/database.ts';
 import { agentTurnInputs } from './schema.ts';
 import { type TurnInputRow, VISIBLE_QUEUE_STATES } from './turn-input.ts';
 
-export interface QueuePause {
-  reason: 'user_stop' | 'start_failed';
+interface QueuePause {
+  reason: QueuePauseReason;
   pausedAt: string;
   /** The input that failed to start. */
   blockedMessageId?: string;
@@ -18,7 +18,6 @@ export interface QueuePause {
 /** What the sub-chat keeps about its queue, among the members of other areas. */
 interface QueueRecord {
   turnInputQueueVersion?: number;
-  steerPresentationVersion?: number;
   followUpMode?: FollowUpMode;
   queuePause?: QueuePause;
 }

@@ -2,9 +2,9 @@ import { and, eq, inArray } from 'drizzle-orm';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { getDatabase } from '../db/database.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
-import { bumpQueueVersion, pauseQueue } from './queue-record.ts';
+import { pauseQueue } from './queue-record.ts';
 import { agentTurnInputs } from './schema.ts';
-import { endUnhandledSteer, findSteeredMessage } from './steering.ts';
+import { endSteer } from './steering.ts';
 import { changeTurnInput } from './turn-input-rows.ts';
 import type { TurnInputRow } from './turn-input.ts';
 
@@ -27,41 +27,29 @@ export function recoverInterruptedTurnInputs(subChatId: string): boolean {
         ),
       )
       .all();
-    return interrupted.map(recover).includes(true);
+    for (const row of interrupted) recover(row);
+    return interrupted.length > 0;
   });
 }
 
-function recover(row: TurnInputRow): boolean {
-  if (row.state === 'starting') {
-    changeTurnInput(row, {
-      state: 'start_failed',
-      errorCode: 'startup_interrupted',
-      errorMessage: 'The app closed before this queued message finished starting.',
-    });
-    pauseQueue(row.subChatId, { reason: 'start_failed', blockedMessageId: row.id });
-    log.warn('Queued turn start failed', {
-      subChat: row.subChatId.slice(-8),
-      input: row.id.slice(-8),
-      stage: 'interrupted_recovery',
-      code: 'startup_interrupted',
-    });
-    return true;
-  }
-  if (row.state === 'steering' && !findSteeredMessage(row)) {
-    changeTurnInput(row, {
-      state: row.steerOrigin === 'default' ? 'steer_failed' : 'queued',
-      targetTurnId: null,
+function recover(row: TurnInputRow): void {
+  if (row.state !== 'starting') {
+    endSteer(row, {
       errorCode: 'steer_interrupted',
-      errorMessage: 'The app closed before this steering message was accepted.',
+      errorMessage: 'The app closed before this steering message was handled.',
     });
-    bumpQueueVersion(row.subChatId);
-    return true;
+    return;
   }
-  if (row.targetTurnCompletedAt) return false;
-  endUnhandledSteer(
-    row,
-    'runtime_lost',
-    'The runtime ended before the steering handoff could be confirmed.',
-  );
-  return true;
+  changeTurnInput(row, {
+    state: 'start_failed',
+    errorCode: 'startup_interrupted',
+    errorMessage: 'The app closed before this queued message finished starting.',
+  });
+  pauseQueue(row.subChatId, { reason: 'start_failed', blockedMessageId: row.id });
+  log.warn('Queued turn start failed', {
+    subChat: row.subChatId.slice(-8),
+    input: row.id.slice(-8),
+    stage: 'interrupted_recovery',
+    code: 'startup_interrupted',
+  });
 }

@@ -8,7 +8,6 @@ import { CodedError } from '#shared/errors.ts';
 import type { TurnInputSource, TurnInputState } from '#shared/turn-inputs.ts';
 import { getDatabase } from '../db/database.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
-import { assertAnnotationHandoff } from './annotation-handoff.ts';
 import {
   bumpQueueVersion,
   clearPauseIfQueueEmpty,
@@ -20,12 +19,7 @@ import {
 } from './queue-record.ts';
 import { recoverInterruptedTurnInputs } from './recovery.ts';
 import { agentTurnInputs } from './schema.ts';
-import {
-  changeTurnInput,
-  finishTurnInput,
-  readTurnInput,
-  readTurnInputIn,
-} from './turn-input-rows.ts';
+import { changeTurnInput, finishTurnInput, readTurnInput } from './turn-input-rows.ts';
 import {
   describeParams,
   EDITABLE_QUEUE_STATES,
@@ -62,14 +56,8 @@ export class TurnInputRepository {
   readonly #editLocks = new Map<string, EditLock>();
 
   /** Puts the input at the end. The same request again changes nothing. */
-  submit(input: {
-    params: TurnInputParams;
-    requestDigest: string;
-    source: TurnInputSource;
-    /** To join a running turn instead of waiting for its own. */
-    steer?: { targetTurnId: string; origin: string };
-  }): void {
-    const { params, requestDigest, source, steer } = input;
+  submit(input: { params: TurnInputParams; requestDigest: string; source: TurnInputSource }): void {
+    const { params, requestDigest, source } = input;
     const { chatId, subChatId, userMessageId } = params;
     identityTransaction(() => {
       const known = readTurnInput(userMessageId, subChatId);
@@ -87,11 +75,9 @@ export class TurnInputRepository {
           subChatId,
           messageId: userMessageId,
           content: JSON.stringify(content),
-          state: steer ? 'steering' : 'queued',
+          state: 'queued',
           position: (listVisibleInputs(subChatId).at(-1)?.position ?? -1) + 1,
           source,
-          targetTurnId: steer?.targetTurnId,
-          steerOrigin: steer?.origin,
           ...describeParams(params),
         })
         .run();
@@ -134,8 +120,7 @@ export class TurnInputRepository {
 
   /**
    * Takes the first input out of the queue to start its turn. It never passes over one that is being edited,
-   * and one that a pause holds only once the user goes on. End it with `markConsumed`, `markStartFailed` or
-   * `releaseStarting`.
+   * and one that a pause holds only once the user goes on. End it with `markConsumed` or `markStartFailed`.
    */
   claimNext(subChatId: string): TurnInputQueueItem | null {
     return identityTransaction(() => {
@@ -177,19 +162,10 @@ export class TurnInputRepository {
     return queuePause?.resumingMessageId ? this.claimNext(subChatId) : null;
   }
 
-  /** Gives a claimed input back that has not begun. */
-  releaseStarting(inputId: string): boolean {
-    return this.#endClaim(inputId, (row) => {
-      changeTurnInput(row, { state: 'queued', errorCode: null, errorMessage: null });
-      bumpQueueVersion(row.subChatId);
-    });
-  }
-
   /** The turn has taken over a claimed input. */
   markConsumed(inputId: string): boolean {
     return this.#endClaim(inputId, (row) => {
-      assertAnnotationHandoff(row);
-      finishTurnInput(row, 'consumed', { handedOffAt: new Date() });
+      finishTurnInput(row, 'consumed');
       const { queuePause } = readQueueRecord(row.subChatId);
       if (queuePause?.resumingMessageId === row.id) endPause(row.subChatId);
       bumpQueueVersion(row.subChatId);
@@ -207,12 +183,14 @@ export class TurnInputRepository {
 
   /** Answers whether anything waits that the stop now holds. */
   pauseForUserStop(subChatId: string): boolean {
-    return identityTransaction(() => {
-      assertSubChatIdentityAccess(subChatId);
-      if (listVisibleInputs(subChatId).length === 0) return false;
-      pauseQueue(subChatId, { reason: 'user_stop' });
-      return true;
-    });
+    return this.#pause(subChatId, { reason: 'user_stop' });
+  }
+
+  /** What waits may build on the answer that has failed. An earlier pause keeps its reason. */
+  pauseForFailedTurn(subChatId: string): boolean {
+    const { reason = 'turn_failed', blockedMessageId } =
+      readQueueRecord(subChatId).queuePause ?? {};
+    return this.#pause(subChatId, { reason, blockedMessageId });
   }
 
   /** Holds the input, and with it everything behind it, for one editor. */
@@ -258,19 +236,10 @@ export class TurnInputRepository {
     });
   }
 
-  removeSessionInput(
-    subChatId: string,
-    inputId: string,
-    options: { expectedVersion?: number; ownerRunId?: string; allowStarting?: boolean } = {},
-  ): boolean {
+  removeSessionInput(subChatId: string, inputId: string): boolean {
     return identityTransaction(() => {
       const row = readTurnInput(inputId, subChatId);
-      if (!row || this.#isLocked(row)) return false;
-      const { expectedVersion = row.version, ownerRunId, allowStarting } = options;
-      const isRemovable =
-        EDITABLE_QUEUE_STATES.includes(row.state) || (allowStarting && row.state === 'starting');
-      if (!isRemovable || expectedVersion !== row.version) return false;
-      if (ownerRunId && ownerRunId !== readContent(row).params.ownerRunId) return false;
+      if (!row || this.#isLocked(row) || !EDITABLE_QUEUE_STATES.includes(row.state)) return false;
       finishTurnInput(row, 'removed');
       bumpQueueVersion(subChatId);
       clearPauseIfQueueEmpty(subChatId);
@@ -313,9 +282,26 @@ export class TurnInputRepository {
     });
   }
 
-  /** Settles what a crash left half done. Only while nothing of the conversation runs. */
+  /**
+   * Settles what the end of the application left half done, and holds what waited for a turn that it cut off.
+   * Only while nothing of the conversation runs.
+   */
   recoverInterruptedTurnInputs(subChatId: string): boolean {
-    return recoverInterruptedTurnInputs(subChatId);
+    const isRecovered = recoverInterruptedTurnInputs(subChatId);
+    const waits = listVisibleInputs(subChatId).some(
+      ({ state, blockedByPause }) => state === 'queued' && !blockedByPause,
+    );
+    if (!waits || this.#editLocks.has(subChatId)) return isRecovered;
+    return this.pauseForFailedTurn(subChatId);
+  }
+
+  #pause(subChatId: string, pause: Parameters<typeof pauseQueue>[1]): boolean {
+    return identityTransaction(() => {
+      assertSubChatIdentityAccess(subChatId);
+      if (listVisibleInputs(subChatId).length === 0) return false;
+      pauseQueue(subChatId, pause);
+      return true;
+    });
   }
 
   #isLocked({ id, subChatId }: TurnInputRow): boolean {
@@ -330,9 +316,11 @@ export class TurnInputRepository {
 
   #endClaim(inputId: string, end: (row: TurnInputRow) => void): boolean {
     return identityTransaction(() => {
-      const row = readTurnInputIn('starting', inputId);
-      if (row) end(row);
-      return row !== undefined;
+      const row = readTurnInput(inputId);
+      // What two callers want at once happens once.
+      if (row?.state !== 'starting') return false;
+      end(row);
+      return true;
     });
   }
 

@@ -2,27 +2,7 @@ import { beforeEach, describe, expect, it } from 'vitest';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
-import { findMessageById } from '../messages/message-lookups.ts';
-import { appendMessage } from '../messages/message-writes.ts';
-import {
-  findMissingSteerRuntimeCapability,
-  getTurnInputSteeringBlockReason,
-  type SteeringFacts,
-} from './steering-admission.ts';
-import {
-  markSteerAccepted,
-  markSteerHandedOff,
-  markSteerHandled,
-  rejectSteer,
-  steerQueuedInput,
-} from './steering.ts';
-import {
-  acknowledgeStoppedFirstTurn,
-  getStoppedFirstTurn,
-  getStoppedFirstTurnStatus,
-  isStoppedFirstTurnRestorationBlocked,
-  retainCancelledFirstTurn,
-} from './stopped-first-turn.ts';
+import { markSteerAccepted, markSteerHandled, rejectSteer, steerQueuedInput } from './steering.ts';
 import { TurnInputRepository } from './turn-input-repository.ts';
 import { replaceEditablePrompt, type TurnInputParams } from './turn-input.ts';
 
@@ -75,7 +55,7 @@ it('takes each input once and hands them out in order', () => {
       requestDigest: 'digest a',
     });
     expect(queue.getParams('a')?.prompt).toBe('');
-    expect([claim(), queue.releaseStarting('b'), claim()]).toEqual(['b', true, 'b']);
+    expect([claim(), claim()]).toEqual(['b', undefined]);
   });
 });
 
@@ -181,121 +161,56 @@ it('keeps attachments and everything else when the text is edited', () => {
 });
 
 describe('steering', () => {
-  const steer = (id: string, origin = 'default') =>
-    steerQueuedInput(id, { targetTurnId: 'turn', origin });
-
-  it('tells the message how far it got', () => {
+  it('ends when the agent has seen the message, or when its turn ends before', () => {
     runWithTestIdentity(() => {
-      submit('a');
-      steer('a');
-      const { sequence } = appendMessage({
-        chatId: params.chatId,
-        subChatId,
-        message: {
-          id: 'a',
-          role: 'user',
-          parts: [],
-          metadata: { delivery: { targetTurnId: 'turn' } },
-        },
-      });
-      markSteerAccepted('a', sequence);
-      const delivery = () => findMessageById(subChatId, 'a')?.metadata.delivery;
-      markSteerHandedOff('a');
-      expect(delivery()).toMatchObject({ status: 'dispatched', revision: 4 });
+      submit('a', 'b');
+      for (const id of ['a', 'b']) {
+        expect(steerQueuedInput(id, 'turn')).toBe(true);
+        markSteerAccepted(id);
+      }
+      expect([waiting(), steerQueuedInput('a', 'turn')]).toEqual([[], false]);
       markSteerHandled('a');
-      expect(delivery()).toMatchObject({ status: 'handled', presentationRevision: 2 });
-      expect(queue.getSubmission('a')?.state).toBe('consumed');
-    });
-  });
-
-  it('returns to the queue, or to the user, when the turn refuses', () => {
-    runWithTestIdentity(() => {
-      submit('a', 'b', 'c');
-      for (const id of ['a', 'c']) steer(id);
-      steer('b', 'send-now');
       rejectSteer('a', 'turn_ended', '');
       rejectSteer('b', 'turn_ended', '');
-      expect(waiting()).toEqual(['a steer_failed', 'b queued', 'c steering']);
-      rejectSteer('c', 'attachment_unsupported_format', '');
-      expect(claim()).toBeUndefined();
+      markSteerHandled('b');
+      const states = ['a', 'b'].map((id) => queue.getSubmission(id)?.state);
+      expect(states).toEqual(['consumed', 'steer_unhandled']);
     });
   });
-});
 
-it('says why a message may not join the running turn', () => {
-  const free: SteeringFacts = {
-    featureEnabled: true,
-    source: 'desktop',
-    deliveryPolicy: 'session-default',
-    intent: 'steer',
-    blockedByPause: false,
-    runtimeReady: true,
-    currentSource: 'desktop',
-    remoteControlAttached: false,
-    hasChannelBinding: false,
-    hasPendingInteraction: false,
-    hiddenControlCommand: false,
-  };
-  const reason = (facts: Partial<SteeringFacts>) =>
-    getTurnInputSteeringBlockReason({ ...free, ...facts });
-  expect(reason({})).toBeUndefined();
-  expect(reason({ source: 'im', runtimeReady: false })).toBe('source_queue_only');
-  expect(reason({ intent: 'default', hasPendingInteraction: true })).toBe('default_queue_mode');
-  expect(reason({ currentSource: 'cron' })).toBe('cross_channel_turn');
-
-  const offer = { pluginFolderNames: ['office'], skillNames: ['pdf'], mcpServerNames: [] };
-  const missing = (text: string) => findMissingSteerRuntimeCapability(text, offer);
-  expect(missing('Use @[skill:pdf] of @[plugin:office:market]')).toBeUndefined();
-  expect(missing('@[skill:pdf] @[mcp-server:mail]')).toEqual({ kind: 'mcp-server', name: 'mail' });
+  it('leaves a message in the queue that the turn refuses', () => {
+    runWithTestIdentity(() => {
+      submit('a', 'b');
+      steerQueuedInput('a', 'turn');
+      expect(claim()).toBe('b');
+      rejectSteer('a', 'turn_ended', '');
+      expect(waiting()).toEqual(['a queued', 'b starting']);
+    });
+  });
 });
 
 it('starts nothing again that a crash interrupted', () => {
   runWithTestIdentity(() => {
-    submit('a', 'b', 'c', 'd', 'e');
+    submit('a', 'b', 'c', 'd');
     claim();
-    for (const id of ['b', 'd', 'e']) {
-      steerQueuedInput(id, { targetTurnId: 'turn', origin: id === 'b' ? 'default' : 'now' });
-    }
-    appendMessage({
-      chatId: params.chatId,
-      subChatId,
-      message: { id: 'e', role: 'user', parts: [] },
-    });
+    for (const id of ['c', 'd']) steerQueuedInput(id, 'turn');
+    markSteerAccepted('d');
     expect(queue.recoverInterruptedTurnInputs(subChatId)).toBe(true);
-    expect(waiting()).toEqual(['a start_failed', 'b steer_failed', 'c queued', 'd queued']);
+    expect(waiting()).toEqual(['a start_failed', 'b queued', 'c queued']);
     expect(queue.getSubmission('a')?.errorCode).toBe('startup_interrupted');
-    expect(queue.getSubmission('e')).toMatchObject({
-      state: 'steer_unhandled',
-      errorCode: 'runtime_lost',
-    });
+    expect(queue.getSubmission('d')?.state).toBe('steer_unhandled');
     expect(claim()).toBeUndefined();
     expect(queue.recoverInterruptedTurnInputs(subChatId)).toBe(false);
   });
 });
 
-it('gives the first message of a task back when it was stopped before it was shown', () => {
+it('holds what waited for a turn that the end of the application has cut off', () => {
   runWithTestIdentity(() => {
-    const { chatId } = params;
-    const task = { chatId, subChatId };
     submit('a');
-    expect(retainCancelledFirstTurn('a', task)).toBe(false);
-    claim();
-    expect(retainCancelledFirstTurn('a', task)).toBe(true);
-    expect(waiting()).toEqual([]);
-    const { prompt, version } = getStoppedFirstTurn(task)!;
-    expect([prompt, isStoppedFirstTurnRestorationBlocked(task)]).toEqual(['say a', false]);
-
-    const status = () => getStoppedFirstTurnStatus(task, 'a', version);
-    expect(status()).toBe('pending');
-    expect(acknowledgeStoppedFirstTurn(task, 'a', version + 1)).toBe(false);
-    expect(acknowledgeStoppedFirstTurn(task, 'a', version)).toBe(true);
-    expect(acknowledgeStoppedFirstTurn(task, 'a', version)).toBe(true);
-    expect([status(), getStoppedFirstTurn(task)]).toEqual(['discarded', null]);
-
-    params = { ...params, outputDirectory: '/results' };
-    submit('b');
-    claim();
-    retainCancelledFirstTurn('b', task);
-    expect(isStoppedFirstTurnRestorationBlocked(task)).toBe(true);
+    queue.beginEdit(subChatId, 'a', 'page');
+    expect(queue.recoverInterruptedTurnInputs(subChatId)).toBe(false);
+    queue.cancelEdit(subChatId, 'a');
+    expect(queue.recoverInterruptedTurnInputs(subChatId)).toBe(true);
+    expect([queue.getSnapshot(subChatId).paused, claim()]).toEqual([true, undefined]);
   });
 });

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
-import { isPathInside } from '#main/lib/system/path-inside.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
 import { CodedError } from '#shared/errors.ts';
 
 /** What programs keep keys and passwords in. */

@@ -3,9 +3,8 @@ import { parseJson } from '#shared/json.ts';
 import { chats } from '../chats/schema.ts';
 import { getDatabase, prepared } from '../db/database.ts';
 import { checkChatIdentityAccess, checkSubChatIdentityAccess } from '../ownership.ts';
-import { projects } from '../projects/schema.ts';
 
-export interface ChatDirectories {
+interface ChatDirectories {
   /** Where the agent works; null for a chat that has only its own directory. */
   worktreePath: string | null;
   outputDirectory: string | null;
@@ -23,22 +22,13 @@ export function findChatIdOfSubChat(subChatId: string): string | undefined {
 /** The directories that a chat was given, or undefined when there is no such chat. */
 export function readChatDirectories(chatId: string): ChatDirectories | undefined {
   if (!checkChatIdentityAccess(chatId)) return undefined;
+  const { worktreePath, outputDirectory, additionalDirectories } = chats;
   const row = getDatabase()
-    .select({
-      worktreePath: chats.worktreePath,
-      projectPath: projects.path,
-      outputDirectory: chats.outputDirectory,
-      additionalDirectories: chats.additionalDirectories,
-    })
+    .select({ worktreePath, outputDirectory, additionalDirectories })
     .from(chats)
-    .leftJoin(projects, eq(projects.id, chats.projectId))
     .where(eq(chats.id, chatId))
     .get()!;
-  return {
-    worktreePath: row.worktreePath ?? row.projectPath,
-    outputDirectory: row.outputDirectory,
-    additionalDirectories: parseDirectoryList(row.additionalDirectories),
-  };
+  return { ...row, additionalDirectories: parseDirectoryList(row.additionalDirectories) };
 }
 
 function parseDirectoryList(text: string | null): string[] {

@@ -1,23 +1,26 @@
 import { constants, existsSync } from 'node:fs';
-import { cp, mkdir } from 'node:fs/promises';
+import { cp } from 'node:fs/promises';
 import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { getChatWorkspacePath, getDevizovevDir } from '../paths/path-manager.ts';
-import { getSetting } from '../settings/settings.ts';
 import {
   findWorkspaceUser,
   removeManagedChatWorkspace,
   resolveChatPrivateWorkspaces,
 } from './private-workspaces.ts';
 import { saveUpload } from './uploads.ts';
-import { allocateProjectlessTaskDirectory, validateConfiguredTaskFolder } from './task-folder.ts';
+import {
+  allocateProjectlessTaskDirectory,
+  getTaskFolder,
+  validateConfiguredTaskFolder,
+} from './task-folder.ts';
 
 interface Parts {
   /** Holds what is made for the chats of the running operation's identity. */
   getRoot: () => string;
   /** The folder that the user wants for tasks without a project, if any. */
-  getTaskFolder: () => unknown;
+  getTaskFolder: () => string | null;
   /** Where the user may not have it. */
   getApplicationData: () => string;
   log: CategoryLogger;
@@ -53,14 +56,12 @@ export class ChatWorkspaces {
     await cp(source, this.getChatUploadsDirectoryById(chatId), { recursive: true, mode });
   }
 
-  /** A new directory for a task that works in none of the user's. */
-  async prepareProjectlessTaskDirectory(taskId: string, today = new Date()): Promise<string> {
-    const root = this.#parts.getRoot();
-    const configured = this.#parts.getTaskFolder();
-    const folder = typeof configured === 'string' && configured !== '' ? configured : root;
-    if (folder === root) await mkdir(root, { recursive: true });
-    else await validateConfiguredTaskFolder(folder, this.#parts.getApplicationData());
-    return allocateProjectlessTaskDirectory(folder, taskId, today);
+  /** A new directory for a task that works in none of the user's, with a name that tells what it asks for. */
+  async prepareProjectlessTaskDirectory(request: string, today = new Date()): Promise<string> {
+    const { getRoot, getTaskFolder, getApplicationData } = this.#parts;
+    const folder = getTaskFolder();
+    if (folder !== null) await validateConfiguredTaskFolder(folder, getApplicationData());
+    return allocateProjectlessTaskDirectory(folder ?? getRoot(), request, today);
   }
 
   /** Removes what was made for the chat. A directory in which something else has its place stays. */
@@ -81,7 +82,7 @@ export class ChatWorkspaces {
 
 export const chatWorkspaces = new ChatWorkspaces({
   getRoot: getChatWorkspacePath,
-  getTaskFolder: () => getSetting('projectlessTaskFolder'),
+  getTaskFolder,
   getApplicationData: getDevizovevDir,
   log: createCategoryLogger('ChatWorkspaces'),
 });

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
-import { resolveInside } from '#main/lib/system/path-inside.ts';
+import { resolveInside } from '#platform/system/path-inside.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
 import { prepared } from '../db/database.ts';

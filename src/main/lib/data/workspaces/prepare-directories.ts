@@ -3,31 +3,34 @@ import { access, mkdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { CodedError } from '#shared/errors.ts';
 
-/** Makes sure that a task can work in the directory before it is stored with the task. */
+/**
+ * Makes sure that a task can work in the directory before it is stored with the task. Fails with
+ * "WORKSPACE_UNAVAILABLE" when it cannot.
+ */
 export async function prepareWorkspaceDirectories(
   worktreePath: string,
   outputDirectory = worktreePath,
 ): Promise<{ worktreePath: string; outputDirectory: string }> {
   const directories = {
-    worktreePath: normalizeDirectory(worktreePath, 'worktreePath'),
-    outputDirectory: normalizeDirectory(outputDirectory, 'outputDirectory'),
+    worktreePath: normalizeDirectory(worktreePath),
+    outputDirectory: normalizeDirectory(outputDirectory),
   };
-  await assertUsable(directories.worktreePath, 'Workspace is not a directory');
-  await mkdir(directories.outputDirectory, { recursive: true });
-  await assertUsable(directories.outputDirectory, 'Output is not a directory');
+  try {
+    await assertUsable(directories.worktreePath);
+    await mkdir(directories.outputDirectory, { recursive: true });
+    await assertUsable(directories.outputDirectory);
+  } catch (cause) {
+    throw new CodedError('WORKSPACE_UNAVAILABLE', { cause });
+  }
   return directories;
 }
 
-export function normalizeDirectory(directory: string, field: string): string {
-  if (!path.isAbsolute(directory)) throw unavailable(`${field} must be an absolute path`);
+export function normalizeDirectory(directory: string): string {
+  if (!path.isAbsolute(directory)) throw new CodedError('WORKSPACE_UNAVAILABLE');
   return path.resolve(directory);
 }
 
-async function assertUsable(directory: string, otherwise: string): Promise<void> {
-  if (!(await stat(directory)).isDirectory()) throw unavailable(otherwise);
+async function assertUsable(directory: string): Promise<void> {
+  if (!(await stat(directory)).isDirectory()) throw new Error(`Not a directory: ${directory}`);
   await access(directory, constants.R_OK | constants.W_OK);
-}
-
-export function unavailable(reason: string): CodedError {
-  return new CodedError('WORKSPACE_UNAVAILABLE', { details: { kind: 'workspace', reason } });
 }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
-import { resolveInside } from '#main/lib/system/path-inside.ts';
+import { resolveInside } from '#platform/system/path-inside.ts';
 import type { chats } from '../chats/schema.ts';
 import { prepared } from '../db/database.ts';
 
@@ -43,10 +43,14 @@ export function findWorkspaceUser(workspace: string, chatId: string): string | u
   return prepared<{ id: string }>(
     `SELECT id FROM chats WHERE id <> $chatId AND (id = $name OR ${isInside('worktree_path')}
        OR ${isInside('output_directory')} OR ${hasInside('additional_directories')})
-     UNION ALL SELECT id FROM projects WHERE ${isInside('path')}
      UNION ALL SELECT id FROM local_projects WHERE deleted_at IS NULL AND ${hasInside('root_paths')}
      LIMIT 1`,
   ).get({ workspace, chatId, name: path.basename(workspace), separator: path.sep })?.id;
+}
+
+/** Whether the application has made the directory for one task, here or in the folder that the user has chosen. */
+export function isTaskDirectory(directory: string): boolean {
+  return isDay(path.basename(path.dirname(directory)));
 }
 
 function isDayName(name: string): boolean {

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { createFileAtomic } from '#main/lib/system/atomic-file.ts';
-import { resolveInside } from '#main/lib/system/path-inside.ts';
+import { resolveInside } from '#platform/system/path-inside.ts';
 
 const longestName = 120;
 

@@ -14,7 +14,7 @@ import { ChatWorkspaces } from './chat-workspaces.ts';
 import { authorizeConversationFile } from './conversation-files.ts';
 import { isManagedChatWorkspacePath } from './private-workspaces.ts';
 
-function createWorkspaces(taskFolder?: string) {
+function createWorkspaces(taskFolder: string | null = null) {
   const home = temporaryDirectory();
   const root = path.join(home, 'data/workspace');
   mkdirSync(root, { recursive: true });
@@ -122,7 +122,7 @@ describe('directories of tasks', () => {
   it('go with the task, unless something else has its place in them', async () => {
     openTestDatabase();
     const { home, workspaces } = createWorkspaces();
-    const make = () => workspaces.prepareProjectlessTaskDirectory(crypto.randomUUID());
+    const make = () => workspaces.prepareProjectlessTaskDirectory('Site');
     const remove = async (worktreePath: string): Promise<boolean> => {
       const chat = { id: crypto.randomUUID(), worktreePath, outputDirectory: null };
       await workspaces.removePrivateWorkspaceIfUnused(chat);
@@ -147,15 +147,32 @@ describe('directories of tasks', () => {
 
   it('are made where the user wants them, if that is a good place', async () => {
     const { home, workspaces } = createWorkspaces('Tasks');
-    const make = () => workspaces.prepareProjectlessTaskDirectory('task', new Date(2026, 2, 1));
-    await expect(make()).rejects.toThrow('WORKSPACE_UNAVAILABLE');
+    const day = new Date(2026, 2, 1);
+    const make = async (request: string): Promise<string> =>
+      path.relative(home, await workspaces.prepareProjectlessTaskDirectory(request, day));
+    await expect(make('x')).rejects.toThrow('TASK_FOLDER_UNAVAILABLE');
     mkdirSync(path.join(home, 'Tasks'));
-    expect(await make()).toBe(path.join(home, 'Tasks/2026-03-01/task'));
+    const requests = {
+      "Don't forget: the *Q3* report / draft, and much more than a name can hold":
+        'Dont-forget-the-Q3-report-draft-and-much',
+      'dont forget; the q3 report, draft and much': 'dont-forget-the-q3-report-draft-and-much',
+      '../..': 'task',
+      '🎉': 'task-2',
+      con: 'con-task',
+      '请把季度报告发给我，谢谢': '请把季度报告发给我-谢谢',
+      ['字'.repeat(50)]: '字'.repeat(40),
+    };
+    for (const [request, name] of Object.entries(requests)) {
+      expect(await make(request)).toBe(path.join('Tasks/2026-03-01', name));
+    }
 
-    const { home: closed, workspaces: inside } = createWorkspaces('data/inside');
-    mkdirSync(path.join(closed, 'data/inside'));
-    await expect(inside.prepareProjectlessTaskDirectory('task')).rejects.toThrow(
-      'WORKSPACE_UNAVAILABLE',
-    );
+    for (const folder of ['data/inside', 'link']) {
+      const { home: other, workspaces: refused } = createWorkspaces(folder);
+      mkdirSync(path.join(other, 'data/inside'));
+      symlinkSync(other, path.join(other, 'link'));
+      await expect(refused.prepareProjectlessTaskDirectory('x')).rejects.toThrow(
+        'TASK_FOLDER_UNAVAILABLE',
+      );
+    }
   });
 });

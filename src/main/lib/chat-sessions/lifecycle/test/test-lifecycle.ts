@@ -19,7 +19,7 @@ export function createTestLifecycle(chat: TestChat, parts: Partial<FirstTurnPart
   const { asUser, directory, sessions, queue, routes, runtimes } = chat;
   const workspaces = new ChatWorkspaces({
     getRoot: () => path.join(directory, 'workspaces'),
-    getTaskFolder: () => undefined,
+    getTaskFolder: () => null,
     getApplicationData: () => directory,
     log,
   });

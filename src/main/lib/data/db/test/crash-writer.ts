@@ -1,27 +1,48 @@
 import { writeSync } from 'node:fs';
 import { runWithTestIdentity } from '#test/identity.ts';
+import { createChatAggregate } from '../../chats/create-chat.ts';
+import { getOrCreateSessionDraft, recordDraftCreated } from '../../drafts/session-drafts.ts';
 import { appendMessage, saveMessage } from '../../messages/message-writes.ts';
 import { indexPendingMessages } from '../../messages/search-index.ts';
+import { readSidebarLayout } from '../../sidebar/sidebar-layout.ts';
+import { moveTask } from '../../sidebar/sidebar-moves.ts';
 import { TurnInputRepository } from '../../turn-inputs/turn-input-repository.ts';
 import { initDatabase, writeTransaction } from '../database.ts';
 import { connectDatabase } from '../open-database.ts';
 
-// Works like a busy conversation and says which inputs it has accepted, until it is killed.
+// Works like somebody who is busy in one conversation and begins tasks beside it, and says which inputs it has
+// accepted, until it is killed.
 
 const [file = '', chatId = '', subChatId = ''] = process.argv.slice(2);
 initDatabase({ consume: () => connectDatabase(file) });
 const queue = new TurnInputRepository();
 
+function submit(target: { chatId: string; subChatId: string }, userMessageId: string): void {
+  queue.submit({
+    params: { ...target, userMessageId, prompt: userMessageId, cwd: '', mode: 'agent' },
+    requestDigest: userMessageId,
+    source: 'desktop',
+  });
+}
+
+function beginTask(userMessageId: string): void {
+  const draft = { windowStorageId: 'main', isBeingCreated: () => false };
+  const task = getOrCreateSessionDraft(draft);
+  writeTransaction(() => {
+    createChatAggregate({ chat: { id: task.chatId }, subChat: { id: task.subChatId } });
+    submit(task, userMessageId);
+    recordDraftCreated(task.subChatId, userMessageId);
+  });
+  const expectedRevision = readSidebarLayout().revision;
+  moveTask({ taskId: task.chatId, container: { type: 'pinned' }, expectedRevision });
+}
+
 runWithTestIdentity(() => {
   for (let number = 0; ; number += 1) {
     const userMessageId = `input-${number}`;
-    const text = `question ${number}`;
-    queue.submit({
-      params: { chatId, subChatId, userMessageId, prompt: text, cwd: '', mode: 'agent' },
-      requestDigest: userMessageId,
-      source: 'desktop',
-    });
+    submit({ chatId, subChatId }, userMessageId);
     writeSync(1, `${userMessageId}\n`);
+    if (number % 8 === 0) beginTask(`first-${number}`);
     // The queue is always a few inputs ahead of the answers.
     if (number % 4 === 0) continue;
     const claimed = queue.claimNext(subChatId);

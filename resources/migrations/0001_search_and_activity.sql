@@ -27,3 +27,12 @@ CREATE TRIGGER `messages_fts_deleted` AFTER DELETE ON `messages` BEGIN
 	INSERT INTO `messages_fts_outdated` SELECT old.`row_id`
 	WHERE NOT EXISTS (SELECT 1 FROM `messages_fts_outdated` WHERE `row_id` = old.`row_id`);
 END;
+--> statement-breakpoint
+CREATE TRIGGER `chats_created` AFTER INSERT ON `chats` WHEN new.`last_round_started_at` = 0 BEGIN
+	UPDATE `chats` SET `last_round_started_at` = new.`created_at` WHERE `id` = new.`id`;
+END;
+--> statement-breakpoint
+CREATE TRIGGER `chats_round_started` AFTER INSERT ON `messages` WHEN new.`role` = 'user' BEGIN
+	UPDATE `chats` SET `last_round_started_at` = new.`created_at`
+	WHERE `id` = new.`chat_id` AND `last_round_started_at` < new.`created_at`;
+END;

@@ -1,0 +1,44 @@
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  fstatSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  writeSync,
+} from 'node:fs';
+import type Database from 'better-sqlite3';
+
+const copyOf = (file: string) => `${file}.repaired`;
+
+/**
+ * Without its first page, which tells where each table begins, nothing in a database can be found. That of a new
+ * one says the same if the same migrations have made both. Answers a copy of the damaged file that has it.
+ */
+export function copyWithFirstPage(newDatabase: Database.Database, damagedFile: string): string {
+  const pageSize = newDatabase.pragma('page_size', { simple: true }) as number;
+  const page = readFileSync(newDatabase.name).subarray(0, pageSize);
+  const copy = copyOf(damagedFile);
+  copyDatabaseFile(damagedFile, copy);
+  const descriptor = openSync(copy, 'r+');
+  try {
+    // How many pages there are, and no list of free ones.
+    page.writeUInt32BE(Math.floor(fstatSync(descriptor).size / pageSize), 28);
+    page.fill(0, 32, 40);
+    writeSync(descriptor, page, 0, pageSize, 0);
+  } finally {
+    closeSync(descriptor);
+  }
+  return copy;
+}
+
+export function removeCopyWithFirstPage(damagedFile: string): void {
+  for (const suffix of ['', '-wal', '-shm']) rmSync(copyOf(damagedFile) + suffix, { force: true });
+}
+
+/** With the log beside it, which holds the latest changes. */
+export function copyDatabaseFile(file: string, copy: string): void {
+  if (existsSync(`${file}-wal`)) copyFileSync(`${file}-wal`, `${copy}-wal`);
+  copyFileSync(file, copy);
+}
