@@ -1,10 +1,18 @@
-import { expect, it } from 'vitest';
+import { spawn } from 'node:child_process';
+import { expect, it, onTestFinished } from 'vitest';
 import type { DesktopApi } from '#shared/desktop-api.ts';
-import { temporaryDirectory } from '#test/temporary.ts';
-import { exitCode, launch, startApplication } from './application.ts';
+import { Device, exitCode } from './device.ts';
+
+async function startOnNewDevice(args?: string[]): Promise<Device> {
+  const device = new Device();
+  onTestFinished(() => device.dispose());
+  await device.startApplication(args);
+  return device;
+}
 
 it('connects its page, and no frame in it, with the main process', async () => {
-  const { page, quit } = await startApplication(temporaryDirectory());
+  const device = await startOnNewDevice();
+  const { page } = device;
   const answers = await page.evaluate(async () => {
     const channel = window.shell.channel('rpc');
     const ask = (id: number, type: string, path: string): Promise<unknown> =>
@@ -27,13 +35,13 @@ it('connects its page, and no frame in it, with the main process', async () => {
   await expect.poll(() => page.frames()[1]?.url()).toContain('/index.html');
   await page.frames()[1]!.waitForLoadState();
   expect(await page.frames()[1]!.evaluate(hasDesktopApi)).toBe('undefined undefined');
-  expect(await quit()).toBe(0);
+  expect(await device.quit()).toBe(0);
 });
 
 it('runs once, and later launches hand it their links', async () => {
-  const home = temporaryDirectory();
-  const { page, quit } = await startApplication(home, ['nuvikwork://settings/keyboard']);
-  expect(await exitCode(launch(home, ['nuvikwork://connectors']))).toBe(0);
+  const device = await startOnNewDevice(['nuvikwork://settings/keyboard']);
+  const { application, page } = device;
+  expect(await exitCode(device.launch(['nuvikwork://connectors']))).toBe(0);
   const heard = await page.evaluate(async () => {
     const { desktopApi } = window as unknown as { desktopApi: DesktopApi };
     const targets: unknown[] = [];
@@ -43,24 +51,40 @@ it('runs once, and later launches hand it their links', async () => {
     return targets;
   });
   expect(heard).toEqual([{ settingsTab: 'keyboard' }, { mainView: 'connectors' }]);
-  expect(await quit()).toBe(0);
+  expect(application.exitCode).toBeNull();
 });
 
 it('opens its window where it was', async () => {
-  const home = temporaryDirectory();
-  const first = await startApplication(home);
-  const session = await first.page.context().newCDPSession(first.page);
-  const { windowId } = await session.send('Browser.getWindowForTarget');
+  const device = await startOnNewDevice();
+  const findWindow = async () => {
+    const session = await device.page.context().newCDPSession(device.page);
+    return { session, ...(await session.send('Browser.getWindowForTarget')) };
+  };
+  const { session, windowId } = await findWindow();
   const bounds = { left: 40, top: 50, width: 700, height: 500 };
   await session.send('Browser.setWindowBounds', { windowId, bounds });
   // The shell looks once a second where its windows are.
   await new Promise((resolve) => setTimeout(resolve, 1500));
-  expect(await first.quit()).toBe(0);
+  expect(await device.quit()).toBe(0);
 
-  const second = await startApplication(home);
-  const again = await second.page.context().newCDPSession(second.page);
-  expect((await again.send('Browser.getWindowForTarget')).bounds).toMatchObject(bounds);
+  await device.startApplication();
+  expect((await findWindow()).bounds).toMatchObject(bounds);
   // Nothing is left to do without a window.
-  await second.page.close();
-  expect(await exitCode(second.process)).toBe(0);
+  await device.page.close();
+  expect(await exitCode(device.application)).toBe(0);
+});
+
+it('leaves no process behind, however its command ends', async () => {
+  const device = new Device();
+  onTestFinished(() => device.dispose());
+  const env = { PATH: process.env.PATH, HOME: device.home, TMPDIR: device.temporary };
+  for (const signal of ['SIGINT', 'SIGKILL'] as const) {
+    const command = spawn(process.execPath, ['scripts/run.mjs'], { env });
+    let said = '';
+    command.stdout.on('data', (text: Buffer) => (said += text.toString()));
+    await expect.poll(() => said, { timeout: 10_000 }).toContain('Open this address');
+    command.kill(signal);
+    expect(await exitCode(command)).toBe(signal === 'SIGINT' ? 0 : null);
+    await expect.poll(() => device.processes(), { timeout: 10_000 }).toEqual([]);
+  }
 });

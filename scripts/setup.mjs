@@ -1,22 +1,44 @@
 // Runs before any package is there, so it is plain JavaScript on Node alone.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  readdirSync,
+  realpathSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
+import { fileURLToPath } from 'node:url';
 
-export const root = path.resolve(import.meta.dirname, '..');
+export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
 
 /** Installs the packages of the lock file, unless just these are there. */
 export function installPackages() {
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major < 20 || (major === 20 && minor < 19)) {
+    fail(`This needs Node.js 20.19 or newer, and this is ${process.version}. Install a newer one.`);
+  }
   const stamp = path.join(root, 'node_modules/.cache/installed-lock');
   const wanted = createHash('sha256').update(readFileSync(path.join(root, 'package-lock.json')));
   const digest = `${wanted.digest('hex')} ${process.version}`;
-  if (readIfThere(stamp) === digest) return;
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return;
+  // The database may have to be compiled here.
+  const missing = installPrograms(['python3', 'make', 'g++']);
   say('Installing packages. The first time this takes a minute or two.');
-  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    // The database is compiled here; without optimisation passes that takes half as long.
-    env: { ...process.env, CFLAGS: '-O1', CXXFLAGS: '-O1' },
-  });
+  // Without optimisation passes, compiling takes half as long.
+  const env = { ...process.env, CFLAGS: '-O1', CXXFLAGS: '-O1' };
+  const nodeFolder = path.resolve(realpathSync(process.execPath), '../..');
+  // Most installations bring the headers of Node.js along. Otherwise they are downloaded.
+  if (existsSync(path.join(nodeFolder, 'include/node/node.h')))
+    env.npm_config_nodedir ??= nodeFolder;
+  const isInstalled = run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { env });
+  if (!isInstalled) {
+    const help = missing.length > 0 ? `It may need more: ${howToInstall(missing)}` : '';
+    fail(`The packages could not be installed; the lines above say why. ${help}`);
+  }
   mkdirSync(path.dirname(stamp), { recursive: true });
   writeFileSync(stamp, digest);
 }
@@ -36,54 +58,71 @@ export function build() {
   if (!sources.some((source) => newest(path.join(root, source)) > built)) return;
   say('Building the application.');
   const started = new Date();
-  run('npm', ['run', '--silent', 'build'], { stdio: ['ignore', 'ignore', 'inherit'] });
+  const options = { cwd: root, stdio: ['ignore', 'ignore', 'pipe'], encoding: 'utf8' };
+  const { status, stderr } = spawnSync('npm', ['run', '--silent', 'build'], options);
+  if (status !== 0) fail(`${stderr}\nThe application could not be built; the lines above say why.`);
   writeFileSync(stamp, started.toISOString());
 }
 
 /**
- * The Chromium that shows the windows. On Debian as root it is installed when it is missing; elsewhere
- * the answer is undefined and a sentence says how to get it.
+ * Sees to programs that npm does not bring: on Debian, as root, the missing ones are installed. Answers those
+ * that are missing still.
  */
-export function findBrowser() {
-  const found = browserOnPath();
-  if (found) return found;
+export function installPrograms(programs) {
+  const missing = programs.filter((program) => !findProgram(program));
   const isRootOnDebian = existsSync('/etc/debian_version') && process.getuid?.() === 0;
-  if (isRootOnDebian) {
-    say('Installing Chromium, which shows the windows.');
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-    run('apt-get', ['-qq', 'update'], { env });
-    run('apt-get', ['-qq', 'install', '--no-install-recommends', 'chromium', 'fonts-noto-cjk'], {
-      env,
-      stdio: ['ignore', 'ignore', 'inherit'],
-    });
-    return browserOnPath();
-  }
-  say(
-    'Chromium was not found. Install it with your package manager (Debian: apt install chromium).',
-  );
-  return undefined;
+  if (missing.length === 0 || !isRootOnDebian) return missing;
+  say(`Installing ${missing.join(', ')}. This takes a minute or two.`);
+  const options = {
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    stdio: ['ignore', 'ignore', 'inherit'],
+  };
+  const packages = missing.flatMap(debianPackages);
+  run('apt-get', ['-qq', 'update'], options);
+  run('apt-get', ['-qq', 'install', '--no-install-recommends', ...packages], options);
+  return missing.filter((program) => !findProgram(program));
+}
+
+export function howToInstall(programs) {
+  const packages = programs.flatMap(debianPackages).join(' ');
+  return `install ${programs.join(', ')} with your package manager (Debian: sudo apt install ${packages}).`;
+}
+
+export function findProgram(name) {
+  if (name === 'chromium' && process.env.CHROMIUM) return process.env.CHROMIUM;
+  const names = [name, ...(otherNames[name] ?? [])];
+  const folders = (process.env.PATH ?? '').split(path.delimiter);
+  return names
+    .flatMap((other) => folders.map((folder) => path.resolve(folder, other)))
+    .find((file) => existsSync(file));
 }
 
 export function say(text) {
   console.log(text);
 }
 
-function run(program, args, options) {
-  const result = spawnSync(program, args, { cwd: root, stdio: 'inherit', ...options });
-  if (result.status === 0) return;
-  console.error(`\n"${program} ${args.join(' ')}" failed. The lines above say why.`);
-  process.exit(result.status ?? 1);
+export function fail(text) {
+  console.error(`\n${text}`);
+  process.exit(1);
 }
 
-function browserOnPath() {
-  if (process.env.CHROMIUM) return process.env.CHROMIUM;
-  const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
-  const folders = (process.env.PATH ?? '').split(path.delimiter);
-  const macApplications = ['Chromium', 'Google Chrome'].map(
-    (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
-  );
-  const candidates = names.flatMap((name) => folders.map((folder) => path.join(folder, name)));
-  return [...candidates, ...macApplications].find((file) => existsSync(file));
+const otherNames = {
+  chromium: [
+    'chromium-browser',
+    'google-chrome',
+    'google-chrome-stable',
+    '/Applications/Chromium.app/Contents/MacOS/Chromium',
+    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+  ],
+};
+
+function debianPackages(program) {
+  // Without a font for them, Chinese texts would be rows of boxes.
+  return program === 'chromium' ? ['chromium', 'fonts-noto-cjk'] : [program.toLowerCase()];
+}
+
+function run(program, args, options) {
+  return spawnSync(program, args, { cwd: root, stdio: 'inherit', ...options }).status === 0;
 }
 
 function newest(target) {
@@ -93,8 +132,4 @@ function newest(target) {
     stats.mtimeMs,
     ...readdirSync(target).map((name) => newest(path.join(target, name))),
   );
-}
-
-function readIfThere(file) {
-  return existsSync(file) ? readFileSync(file, 'utf8') : undefined;
 }

@@ -1,21 +1,26 @@
+import type { ShellApp } from '#platform/shell/api.ts';
+import { delay } from '#shared/async/abort.ts';
+import { CodedError } from '#shared/errors.ts';
 import { appendEntryDiagnostic } from './entry-diagnostics.ts';
 import { getDeviceUserDataDir } from './lib/data/paths/path-manager.ts';
-import { t } from './lib/desktop/language.ts';
 import { getShell } from './lib/desktop/shell.ts';
 import { applyTlsStrictVerification } from './lib/network/tls-trust.ts';
 import { bootstrap } from './lib/system/identity-startup/bootstrap.ts';
+import { readLockOwner } from './lib/system/identity-startup/instance-lock.ts';
 import { readLocalIdentityStartup } from './lib/system/identity-startup/startup-snapshot.ts';
 import { reportStartFailure } from './start-failure.ts';
+
+/** How long a launch waits for an instance that is starting, ending or hangs. */
+const instancePatience = 15_000;
 
 /** Starts the application unless it runs already. Nothing else is loaded before it is clear whose data it has. */
 export async function startApplication(): Promise<void> {
   const { app, ipc } = getShell();
   try {
     applyTlsStrictVerification();
-    if (!bootstrap({ argv: process.argv, requestLock: () => app.requestSingleInstance() })) {
-      console.info(t('entry.alreadyRunning'));
-      // Waits until the running instance has been told of this launch.
-      await app.quit();
+    const answer = await takeDataOrReport(app);
+    if (answer) {
+      console.info(answer);
       return;
     }
     appendEntryDiagnostic('entry.userData.initialized', { path: getDeviceUserDataDir() });
@@ -27,4 +32,19 @@ export async function startApplication(): Promise<void> {
     await reportStartFailure(error);
     process.exit(1);
   }
+}
+
+/** Makes the device's data this launch's own; otherwise answers what the instance says that has it. */
+async function takeDataOrReport(app: ShellApp): Promise<string | undefined> {
+  const waitUntil = Date.now() + instancePatience;
+  while (!bootstrap({ argv: process.argv, requestLock: () => app.requestSingleInstance() })) {
+    const answer = await app.reportLaunch();
+    if (answer) return answer;
+    if (Date.now() > waitUntil) {
+      const pid = readLockOwner(getDeviceUserDataDir())?.pid;
+      throw new CodedError('INSTANCE_SILENT', { details: { kind: 'start', pid } });
+    }
+    await delay(100);
+  }
+  return undefined;
 }

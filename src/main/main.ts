@@ -1,7 +1,11 @@
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { getServiceEndpoints } from './lib/config/endpoints/service-endpoints.ts';
+import { getApplicationVersion } from './lib/config/release.ts';
 import { closeDatabase } from './lib/data/db/database.ts';
 import type { DatabaseRecovery } from './lib/data/db/recover-database.ts';
-import { registerIpcHandlers } from './lib/desktop-api/register-ipc-handlers.ts';
 import { getSetting } from './lib/data/settings/settings.ts';
+import { registerIpcHandlers } from './lib/desktop-api/register-ipc-handlers.ts';
 import { deepLinks } from './lib/desktop/deep-links/deep-links.ts';
 import { t } from './lib/desktop/language.ts';
 import { getShell } from './lib/desktop/shell.ts';
@@ -19,14 +23,13 @@ import { runStartupTasks } from './lib/system/lifecycle/startup-tasks.ts';
 import { appRouter } from './rpc/router.ts';
 import { serveRpc } from './rpc/serve.ts';
 import { startupTasks } from './startup-tasks.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
-import { profileDefinition } from '#shared/profile/profile-definition.ts';
 
 /** Shows the main window as soon as it can; the services start while the browser does. */
 export async function startMain(): Promise<void> {
   AppProfile.bootstrap(profileDefinition);
   const log = createCategoryLogger('Main');
   registerErrorHandlers({ process, log });
+  log.info('Starting', { version: getApplicationVersion(), node: process.version });
   const { app, ipc, schemes, windows } = getShell();
   const quit = new QuitSequence({
     windows: () => windows.all(),
@@ -47,23 +50,19 @@ export async function startMain(): Promise<void> {
     serveRpc(appRouter, async ({ expectedScope }) => ({ caller, expectedScope }), channel);
   });
 
-  const activate = async (argv: string[]): Promise<void> => {
-    const window = await windowManager.showMainWindow();
-    if (app.mode === 'any-browser') {
-      console.info(t('desktop.openAddress', { address: app.newAddress(window) }));
-    }
-    await deepLinks.openFirst(argv);
+  const startServices = async (): Promise<void> => {
+    await Promise.all([getLogger().init(), applyProxySetting()]);
+    void runStartupTasks(startupTasks, { services: serviceRegistry, log });
   };
   const start = async (): Promise<void> => {
     const recovery = openMainDatabase();
     serviceRegistry.register('database', { dispose: closeDatabase });
     isReady = true;
-    const startServices = async (): Promise<void> => {
-      await Promise.all([getLogger().init(), applyProxySetting()]);
-      void runStartupTasks(startupTasks, { services: serviceRegistry, log });
-    };
+    applyStoredChoices();
     await Promise.all([app.start(), startServices()]);
-    await activate(process.argv);
+    await windowManager.showMainWindow();
+    console.info(`${describeWindow()}\n${t('desktop.howToQuit')}`);
+    await deepLinks.openFirst(process.argv);
     showRecovery(recovery).catch((error: unknown) => {
       log.warn('The user was not told of the recovered data', error);
     });
@@ -71,11 +70,33 @@ export async function startMain(): Promise<void> {
   const started = start();
   const takeLaunch = async (argv: string[]): Promise<void> => {
     await started;
-    if (await quit.cancelQuit()) await activate(argv);
+    if (!(await quit.cancelQuit())) return;
+    await windowManager.showMainWindow();
+    await deepLinks.openFirst(argv);
   };
-  app.onSecondInstance(({ argv }) => void takeLaunch(argv));
+  app.answerLaunches(({ argv }) => {
+    // The later launch waits until this process has gone, and then starts by itself.
+    if (serviceRegistry.isShuttingDown) return undefined;
+    void takeLaunch(argv);
+    return `${t('entry.alreadyRunning')} ${describeWindow()}`;
+  });
   app.onAllClosed(() => void quit.requestAppQuit('all-windows-closed'));
   await started;
+}
+
+/** Where the person finds the main window. */
+function describeWindow(): string {
+  const { app } = getShell();
+  const window = windowManager.getMainWindow();
+  if (app.mode !== 'any-browser' || !window) return t('desktop.windowOpen');
+  return t('desktop.openAddress', { address: app.newAddress(window) });
+}
+
+/** What people have chosen for the whole application and everything else builds on. */
+function applyStoredChoices(): void {
+  const mode = getSetting('appMode');
+  if (typeof mode === 'string') AppProfile.selectRuntimeMode(mode);
+  getServiceEndpoints().initializeCustomDomain(getSetting('customDomain'));
 }
 
 /** Before anything asks the network: no request is to leave without the proxy that the user has chosen. */

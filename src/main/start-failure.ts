@@ -3,6 +3,7 @@ import { homedir, tmpdir } from 'node:os';
 import path from 'node:path';
 import { inspect } from 'node:util';
 import { createShell } from '#platform/shell/shell.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import { appendEntryDiagnostic } from './entry-diagnostics.ts';
@@ -14,7 +15,6 @@ import {
   resolveLocalIdentitySourcePath,
 } from './lib/system/identity-startup/source-directories.ts';
 import { buildFixCommand } from './lib/system/lifecycle/user-data-check.ts';
-import { isPathInside } from './lib/system/path-inside.ts';
 
 const log = createCategoryLogger('Start');
 
@@ -39,6 +39,7 @@ const explanations = {
   SELECTIVE_COMPATIBLE_READER_REQUIRED: 'compatibleVersionRequired',
   SELECTIVE_STARTUP_DIRECTORY_MISMATCH: 'otherDirectory',
   INSTANCE_ON_ANOTHER_HOST: 'inUseElsewhere',
+  INSTANCE_SILENT: 'silent',
 } as const;
 
 /** Says why the application cannot start, and what to do: in the terminal and, with a display, in a window. */
@@ -46,7 +47,7 @@ export async function reportStartFailure(error: unknown): Promise<void> {
   const { title, message } = describeStartFailure(error);
   appendEntryDiagnostic('entry.start.failed', { title, error: inspect(error) });
   log.error(title, error);
-  await flushLogs();
+  await writeLog();
   console.error(`\n${title}\n${message}\n`);
   await showErrorBox(title, message);
 }
@@ -55,12 +56,13 @@ export function describeStartFailure(error: unknown): { title: string; message: 
   const userData = resolveLocalIdentitySourcePath();
   const sdkRoot = path.join(homedir(), BASE_DEVIZOVEV_DIR_NAME);
   let explanation: (typeof explanations)[keyof typeof explanations] | 'unknown' = 'unknown';
-  const facts = { path: userData, host: '', reason: errorMessage(error) };
+  const facts = { path: userData, host: '', pid: 0, reason: errorMessage(error) };
   // The innermost cause says most.
   for (let level = error; isRecord(level); level = level.cause) {
     const details = isRecord(level.trpcDetails) ? level.trpcDetails : level;
     if (typeof details.path === 'string') facts.path = details.path;
     if (typeof details.host === 'string') facts.host = details.host;
+    if (typeof details.pid === 'number') facts.pid = details.pid;
     const code = errorCode(level)?.replace(/^(SQLITE_[A-Z]+).*/, '$1');
     if (!code || !(code in explanations)) continue;
     explanation = explanations[code as keyof typeof explanations];
@@ -80,6 +82,14 @@ export function describeStartFailure(error: unknown): { title: string; message: 
     title: t(`entry.${explanation}.title`, values),
     message: t(`entry.${explanation}.message`, values),
   };
+}
+
+/** The start may have ended before the log had its files. Where it cannot have any, the terminal has to do. */
+async function writeLog(): Promise<void> {
+  await getLogger()
+    .init()
+    .catch(() => {});
+  await flushLogs();
 }
 
 /** There, creating a folder fails as if the one above it were missing. */
@@ -108,6 +118,10 @@ async function showErrorBox(text: string, detail: string): Promise<void> {
       log,
     });
     if (shell.app.mode !== 'window') return;
+    // Closing its window is an answer too.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+      process.once(signal, () => void shell.app.quit());
+    }
     await shell.app.start();
     await shell.dialogs.message(null, {
       kind: 'error',

@@ -72,7 +72,11 @@ it('starts on a new machine, once at a time, and again after it was killed', slo
   const next = start(home);
   expect(await next.hears(started)).toContain(started);
   next.process.kill('SIGTERM');
-  expect(await once(next.process, 'exit')).toEqual([0, null]);
+  const last = start(home);
+  expect(await last.hears(started)).not.toContain('already running');
+  expect(next.process.exitCode).toBe(0);
+  last.process.kill('SIGTERM');
+  expect(await once(last.process, 'exit')).toEqual([0, null]);
   expect(readdirSync(path.join(home, userData)).filter((name) => name.startsWith('Sing'))).toEqual(
     [],
   );

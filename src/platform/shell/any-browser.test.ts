@@ -1,13 +1,12 @@
 import { chromium, type Browser } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { eventually } from '#test/eventually.ts';
 import { findBrowser } from './browser/find.ts';
 import { createTestShell, type TestShell } from './test-shell.ts';
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
 /** Machines that run many tests at once are slow. */
-const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 10_000 });
-
 let test: TestShell;
 let browser: Browser;
 
@@ -53,7 +52,7 @@ it('shows the pages in a browser that is not ours', async () => {
   expect((await opened).url()).toContain('?outside');
 
   const stranger = await (await browser.newContext()).newPage();
-  await stranger.goto(address, { waitUntil: 'commit' });
+  await stranger.goto(address);
   await stranger.getByText('has been used or has expired').waitFor();
 });
 

@@ -46,11 +46,15 @@ export type ShellMode = 'window' | 'headless' | 'any-browser';
 export interface ShellApp {
   /** Known once `start` has settled: without a browser that works, any other has to do. */
   readonly mode: ShellMode;
-  /**
-   * Whether this is the only instance for its data directory. If not, the first one is told the arguments
-   * and the working directory; end the process with `quit`, which waits until it has them.
-   */
+  /** Whether this is the only instance for its data directory. */
   requestSingleInstance(): boolean;
+  /**
+   * Hands this launch over to the first instance. Answers what that has to say to the person; nothing when
+   * it is only starting, just ending, or hangs: then ask for the instance again.
+   */
+  reportLaunch(): Promise<string | undefined>;
+  /** Takes later launches over. Nothing as an answer sends them away to try again. */
+  answerLaunches(answer: (launch: { argv: string[]; cwd: string }) => string | undefined): void;
   /** Only this user can enter it. It goes with the instance, or with the next one's start after a crash. */
   readonly temporaryDirectory: string;
   /** Opens the way for pages; register schemes and handlers first. */
@@ -64,7 +68,6 @@ export interface ShellApp {
   /** Opens a file or folder with the program that the system has for it. */
   openPath(path: string): Promise<void>;
   showInFolder(path: string): Promise<void>;
-  readonly onSecondInstance: Listen<{ argv: string[]; cwd: string }>;
   /** The last window has closed. The process goes on until `quit`. */
   readonly onAllClosed: Listen;
   /** The browser ended by itself; its windows come back by themselves. */

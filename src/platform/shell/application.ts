@@ -10,7 +10,7 @@ import type { IpcHub } from './host/ipc.ts';
 import type { ShellMemory } from './host/shell-memory.ts';
 import type { ShellServer } from './host/server.ts';
 import type { WindowRegistry } from './host/window-registry.ts';
-import type { InstanceLock } from './native/instance-lock.ts';
+import type { InstanceLock, Launch } from './native/instance-lock.ts';
 import { openOutside, showInFolder, toReachable } from './native/outside.ts';
 
 interface Parts {
@@ -39,7 +39,6 @@ export class ShellApplication implements ShellApp {
   #browser: Browser | undefined;
   #ending: Promise<void> | undefined;
 
-  readonly onSecondInstance: ShellApp['onSecondInstance'];
   readonly onAllClosed: ShellApp['onAllClosed'];
   readonly openPath = openOutside;
   readonly showInFolder = showInFolder;
@@ -50,7 +49,6 @@ export class ShellApplication implements ShellApp {
     this.#parts = parts;
     this.#mode = parts.mode;
     parts.ipc.on('~outside', (_from, url) => this.#openLink(String(url)));
-    this.onSecondInstance = parts.lock.onLaunched;
     this.onAllClosed = parts.windows.onAllClosed;
   }
 
@@ -63,7 +61,15 @@ export class ShellApplication implements ShellApp {
   }
 
   requestSingleInstance(): boolean {
-    return this.#parts.lock.request({ argv: process.argv, cwd: process.cwd() });
+    return this.#parts.lock.request();
+  }
+
+  reportLaunch(): Promise<string | undefined> {
+    return this.#parts.lock.report({ argv: process.argv, cwd: process.cwd() });
+  }
+
+  answerLaunches(answer: (launch: Launch) => string | undefined): void {
+    this.#parts.lock.answerLaunch = answer;
   }
 
   async start(): Promise<void> {
@@ -140,7 +146,6 @@ export class ShellApplication implements ShellApp {
 
   async #end(): Promise<void> {
     const { lock, server, windows } = this.#parts;
-    await lock.reported();
     await this.#browser?.close();
     for (const window of windows.all()) window.finishClosing();
     server.close();

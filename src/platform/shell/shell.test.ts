@@ -6,14 +6,13 @@ import path from 'node:path';
 import { chromium, type Browser, type Page as TestPage } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { CodedError } from '#shared/errors.ts';
+import { eventually } from '#test/eventually.ts';
 import type { Shell, ShellWindow } from './api.ts';
 import { createTestShell, type TestShell } from './test-shell.ts';
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
 /** Machines that run many tests at once are slow. */
-const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 10_000 });
-
 // One real browser serves the whole file; every test opens a window of its own.
 let test: TestShell;
 let shell: Shell;

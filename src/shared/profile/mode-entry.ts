@@ -1,3 +1,4 @@
+import { isValidSkillFolderName } from '../skills/skill-records.ts';
 import type { LocalizedText } from './product.ts';
 import type { ProfileRuntime } from './runtime-schema.ts';
 import { isPlainAddress } from './urls.ts';
@@ -75,11 +76,6 @@ export function assertValidEntry(entry: RuntimeModeEntry, index: number): void {
 
 export function isValidModeId(id: string): boolean {
   return /^[a-z][a-z0-9-]{0,31}$/.test(id);
-}
-
-/** A name of one folder, which leads nowhere else. */
-export function isValidSkillFolderName(name: string): boolean {
-  return name.length >= 1 && name.length <= 128 && !/\.\.|[/\\]/.test(name);
 }
 
 function assertValidAgentCustomization(

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { isRecord } from '../json.ts';
 import { MODEL_API_PROTOCOLS, MODEL_EXECUTION_HARNESSES } from './schema/execution-modes.ts';
 

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { buildAgentSchema } from './schema/agent.ts';
 import { extensionModules } from './schema/extensions.ts';
 import { schemaKit } from './schema/kit.ts';

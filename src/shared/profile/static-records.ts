@@ -1,11 +1,10 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { isExactHttpsOrigin, isPlainAddress } from './urls.ts';
 
 // Whoever downloads or trusts what one of these records says checks it with the schema first.
 
 export type HostRuntimeReleases = z.output<typeof hostRuntimeReleasesSchema>;
 export type NpmToolRelease = z.output<typeof npmToolReleaseSchema>;
-export type GatewayEnvironment = z.output<typeof gatewayEnvironmentManifestSchema>[number];
 export type OpenPlatformMarketEndpoint = z.output<typeof openPlatformMarketEndpointSchema>;
 export type BrowserSessionBinding = z.output<typeof browserSessionBindingsSchema>[number];
 

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 
 /** Somebody else's work that the application uses. */

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { registerBroadcasterIpcHandlers } from '#main/lib/chat-sessions/fan-out/identity-completions.ts';
 import { deepLinks } from '#main/lib/desktop/deep-links/deep-links.ts';
 import { pageMessages } from '#main/lib/desktop/deep-links/page-messages.ts';

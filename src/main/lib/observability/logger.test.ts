@@ -40,7 +40,15 @@ it('writes nothing before it is started, then all of it in order', async () => {
   expect(messages(read('main.log'))).toEqual(['first', 'second', 'third', 'fourth']);
   expect(messages(read('migration.log'))).toEqual(['second', 'fourth']);
   expect(messages(read('renderer.log'))).toEqual(['elsewhere']);
-  expect(console.error).toHaveBeenCalledOnce();
+  expect(console.error).not.toHaveBeenCalled();
+});
+
+it('speaks in the terminal to those who ask for it', async () => {
+  const { logger, console } = openLogger({}, { NUVIKWORK_LOG_LEVEL: 'warn' });
+  await logger.init();
+  logger.writeLog('info', 'Start', 'first');
+  logger.writeLog('error', 'Start', 'second');
+  expect([console.info, console.error].map(({ mock }) => mock.calls.length)).toEqual([0, 1]);
 });
 
 it('takes its level from the environment', () => {

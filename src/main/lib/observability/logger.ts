@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { resolveLocalIdentitySourcePath } from '#main/lib/system/identity-startup/source-directories.ts';
-import { CodedError } from '#shared/errors.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { formatLogEntry, LogLevel, type LogLevelName } from './log-entry.ts';
 import { LogFile } from './log-file.ts';
@@ -35,7 +35,6 @@ const defaults = {
   maxLogSize: 10 * 1024 * 1024,
   maxRotatedFiles: 5,
   retentionDays: 7,
-  enableConsole: true,
   channels: { Migration: 'migration.log', LocalInferenceLlama: 'llama.log' },
 } satisfies Partial<LoggerConfig>;
 
@@ -60,10 +59,17 @@ export class Logger {
   readonly #files = new Map<string, LogFile>();
   #early: Line[] | undefined = [];
   #sessionDirectory: string | undefined;
+  #hasFailed = false;
   #starting: Promise<void> | undefined;
 
   constructor({ userDataDirectory, environment, console, config }: LoggerOptions) {
-    this.#config = { minLevel: resolveStartupLogLevel(environment), ...defaults, ...config };
+    this.#config = {
+      minLevel: resolveStartupLogLevel(environment),
+      // The terminal is for people; whoever names a level wants to follow the log there.
+      enableConsole: Boolean(environment.NUVIKWORK_LOG_LEVEL),
+      ...defaults,
+      ...config,
+    };
     this.#console = console;
     this.#logsDirectory = path.join(userDataDirectory, 'logs');
   }
@@ -149,11 +155,6 @@ export class Logger {
     try {
       await mkdir(path.join(directory, engineLogDirectory), { recursive: true, mode: 0o700 });
       this.#sessionDirectory = directory;
-      this.#console.info(`[Logger] Session started: ${this.#sessionId}`);
-      this.#console.info(`[Logger] Logs directory: ${directory}`);
-    } catch (error) {
-      this.#console.error('Failed to initialize logger:', error);
-      throw error;
     } finally {
       const early = this.#early ?? [];
       this.#early = undefined;
@@ -184,10 +185,16 @@ export class Logger {
     const file = new LogFile(path.join(this.getSessionDirectory(), relative), {
       maxSize: this.#config.maxLogSize,
       maxRotated: this.#config.maxRotatedFiles,
-      onError: (error) => this.#console.error('Failed to write log:', error),
+      onError: (error) => this.#reportFailure(error),
     });
     this.#files.set(relative, file);
     return file;
+  }
+
+  /** Once: a disk that is full stays so for a while, and every entry would say it again. */
+  #reportFailure(error: unknown): void {
+    if (!this.#hasFailed) this.#console.error('Failed to write log:', errorMessage(error));
+    this.#hasFailed = true;
   }
 }
 

@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs';
 import path from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 import { initDatabase } from '#main/lib/data/db/database.ts';
 import { openApplicationDatabase } from '#main/lib/data/db/open-database.ts';
 import type { DatabaseRecovery } from '#main/lib/data/db/recover-database.ts';

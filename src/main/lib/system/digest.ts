@@ -1,6 +1,4 @@
 import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
-import { pipeline } from 'node:stream/promises';
 import { canonicalJson } from '#shared/json.ts';
 
 export function sha256Hex(data: string | Uint8Array): string {
@@ -10,10 +8,4 @@ export function sha256Hex(data: string | Uint8Array): string {
 /** Equal for equal values, whatever the order of their keys. */
 export function jsonDigest(value: unknown): string {
   return sha256Hex(canonicalJson(value));
-}
-
-export async function fileSha256Hex(file: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(file), hash);
-  return hash.digest('hex');
 }

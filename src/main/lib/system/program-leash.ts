@@ -1,11 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 
 /**
- * Reads "add 123" and "drop 123" and ends the groups that are left when its input closes, which the system
- * does for us however we end.
+ * Gets the first groups as arguments, reads "add 123" and "drop 123", and ends the groups that are left when
+ * its input closes, which the system does for us however we end.
  */
 const script = `
-groups=
+groups=$*
 while read -r verb group; do
   left=
   for known in $groups; do [ "$known" = "$group" ] || left="$left $known"; done
@@ -44,7 +44,7 @@ export class ProgramLeash {
 
   #watch(): ChildProcess {
     // In a group of its own, so that what ends us from a terminal leaves it time to do its work.
-    const watcher = spawn('/bin/sh', ['-c', script], {
+    const watcher = spawn('/bin/sh', ['-c', script, 'leash', ...Array.from(this.#groups, String)], {
       detached: true,
       stdio: ['pipe', 'ignore', 'ignore'],
     });
@@ -60,7 +60,6 @@ export class ProgramLeash {
     // Its exit tells.
     watcher.stdin.on('error', () => {});
     watcher.unref();
-    for (const group of this.#groups) watcher.stdin.write(`add ${group}\n`);
     return watcher;
   }
 }

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { killProcessTree } from '#platform/system/process-tree.ts';
 import { errorMessage } from '#shared/errors.ts';
 
 export interface RunOptions {
@@ -78,20 +79,6 @@ export const runProgram: RunProgram = (file, args, options = {}) => {
     child.once('close', (exitCode) => finish(exitCode));
   });
 };
-
-/** Ends the program and everything it started. Nothing happens when it has ended already. */
-export function killProcessTree(pid: number | undefined, signal: NodeJS.Signals = 'SIGKILL'): void {
-  if (pid === undefined) return;
-  if (process.platform === 'win32') {
-    spawn('taskkill', ['/pid', String(pid), '/t', '/f'], { windowsHide: true, stdio: 'ignore' });
-    return;
-  }
-  try {
-    process.kill(-pid, signal);
-  } catch {
-    // No such group any more.
-  }
-}
 
 class BoundedOutput {
   truncated = false;

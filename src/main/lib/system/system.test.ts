@@ -11,12 +11,12 @@ import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { expect, it } from 'vitest';
 import { ZipFile } from 'yazl';
-import { z } from 'zod';
+import * as z from 'zod';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createFileAtomic, writeFileAtomic } from './atomic-file.ts';
 import { downloadToFile, readBoundedBody } from './bounded-body.ts';
 import { JsonStateFile } from './json-state-file.ts';
-import { resolveInside } from './path-inside.ts';
+import { resolveInside } from '#platform/system/path-inside.ts';
 import { runProgram } from './run-program.ts';
 import { unpackZip } from './unpack.ts';
 

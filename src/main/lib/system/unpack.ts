@@ -6,7 +6,7 @@ import { pipeline } from 'node:stream/promises';
 import * as tar from 'tar';
 import { fromBufferPromise, openPromise, type Entry, type ZipFile } from 'yauzl';
 import { CodedError } from '#shared/errors.ts';
-import { isPathInside } from './path-inside.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
 
 export interface UnpackLimits {
   maxEntries: number;

@@ -114,9 +114,10 @@ export class Browser {
 
   async #launch(): Promise<Running> {
     await this.#ended;
-    const { binary, temporaryDirectory } = this.#options;
+    const { binary, profileDirectory, temporaryDirectory } = this.#options;
     const process = spawn(binary, browserFlags(this.#options), {
-      env: { ...env, TMPDIR: temporaryDirectory },
+      // It would leave its crash reports in the folder of the person's own browser.
+      env: { ...env, TMPDIR: temporaryDirectory, BREAKPAD_DUMP_LOCATION: profileDirectory },
       // An own group: the interrupt key of a terminal must reach only us, and we close it in order.
       detached: true,
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],

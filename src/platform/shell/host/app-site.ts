@@ -23,6 +23,7 @@ export const dialogAddress = '/~dialog';
 /** Follows the system's light or dark. */
 const emptyPage =
   '<!doctype html><meta name="color-scheme" content="light dark"><title>\u2007</title>';
+const textStyle = 'max-width: 32em; margin: 30vh auto; padding: 0 20px; font: 15px/1.6 system-ui';
 
 const protections = {
   'content-security-policy': "frame-ancestors 'self'",
@@ -90,6 +91,10 @@ export class AppSite implements Site {
         response.setHeader('content-type', 'text/html; charset=utf-8');
         response.end(request.url === dialogAddress ? emptyPage + this.#scriptTag : emptyPage);
         return;
+      case '/~refused':
+        response.setHeader('content-type', 'text/html; charset=utf-8');
+        response.end(`${emptyPage}<p style="${textStyle}">${this.#parts.refusalText()}</p>`);
+        return;
       default:
         return this.#files.respond(request, response);
     }
@@ -139,11 +144,11 @@ export class AppSite implements Site {
   #enter(body: string): Answer {
     const entry = parseJson(body);
     if (!isRecord(entry) || typeof entry.address !== 'string') return { status: 400, text: '' };
-    const { admission, schemeKeys, refusalText } = this.#parts;
+    const { admission, schemeKeys } = this.#parts;
     const redeemed = admission.redeemTicket(String(entry.ticket));
     const token = redeemed?.token ?? String(entry.token);
     const window = redeemed?.window ?? admission.findWindow(token);
-    if (!window) return { status: 403, text: refusalText() };
+    if (!window) return { status: 403, text: '' };
     const document = new PageDocument(window, entry.address);
     this.#documents.set(document.key, document);
     document.onClosed(() => this.#documents.delete(document.key));

@@ -110,7 +110,7 @@ describe('what reaches the port without being one of our pages', () => {
   it('is turned away with a ticket that is used, old, made up or for a closed window', async () => {
     const used = ticketOf(test.shell.app.newAddress(window));
     const { token } = JSON.parse((await enter(used)).body) as Welcome;
-    const refused = { status: 403, body: expect.stringContaining('has been used or has expired') };
+    const refused = { status: 403, body: '' };
     expect(await enter(used)).toMatchObject(refused);
     expect(await enter('guess', 'guess')).toMatchObject(refused);
 

@@ -3,8 +3,6 @@ import { connect, createServer, type Server, type Socket } from 'node:net';
 import { hostname, tmpdir } from 'node:os';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
-import { delay } from '#shared/async/abort.ts';
-import { Emitter } from '#shared/async/emitter.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -16,6 +14,9 @@ export interface Launch {
   cwd: string;
 }
 
+/** How long the first instance may take to answer; longer when it is busy than anybody would like. */
+const answerPatience = 5000;
+
 /**
  * One instance for a directory. Three links in it name the owner: "SingletonLock" points to "<host>-<pid>",
  * "SingletonSocket" to where later launches report, "SingletonCookie" to what proves that they may.
@@ -23,11 +24,10 @@ export interface Launch {
 export class InstanceLock {
   readonly #directory: string;
   readonly #log: CategoryLogger;
-  readonly #launched = new Emitter<Launch>();
   #owned: { server: Server; temporaryDirectory: string } | undefined;
-  #report: Promise<void> | undefined;
 
-  readonly onLaunched = this.#launched.on;
+  /** Answers what the person reads who started the application again; nothing while this one cannot serve. */
+  answerLaunch: (launch: Launch) => string | undefined = () => undefined;
 
   constructor(parts: { directory: string; log: CategoryLogger }) {
     this.#directory = parts.directory;
@@ -39,15 +39,14 @@ export class InstanceLock {
     return this.#owned?.temporaryDirectory ?? tmpdir();
   }
 
-  /** False when another instance holds the lock; it is then being told of this launch. */
-  request(launch: Launch): boolean {
+  /** False when another instance holds the lock. */
+  request(): boolean {
     if (this.#owned) return true;
     mkdirSync(this.#directory, { recursive: true, mode: 0o700 });
     try {
       symlinkSync(`${hostname()}-${process.pid}`, this.#path('SingletonLock'));
     } catch (error) {
       if (errorCode(error) !== 'EEXIST') throw error;
-      this.#report ??= this.#tellOwner(launch);
       return false;
     }
     const temporaryDirectory = mkdtempSync(path.join(tmpdir(), 'instance-'));
@@ -66,18 +65,32 @@ export class InstanceLock {
     return true;
   }
 
-  /** Settles when the other instance knows of this launch, or cannot be reached. */
-  async reported(): Promise<void> {
-    await this.#report;
+  /** Tells the owner of this launch. Nothing comes back when it is only starting, just ending, or hangs. */
+  async report(launch: Launch): Promise<string | undefined> {
+    try {
+      const cookie = readlinkSync(this.#path('SingletonCookie'));
+      const socket = connect(readlinkSync(this.#path('SingletonSocket')));
+      socket.setTimeout(answerPatience, () => socket.destroy());
+      socket.end(JSON.stringify({ cookie, launch }));
+      return (await text(socket)) || undefined;
+    } catch {
+      return undefined;
+    }
   }
 
   release(): void {
     if (!this.#owned) return;
-    this.#owned.server.close();
-    rmSync(this.#owned.temporaryDirectory, { recursive: true, force: true });
+    const { server, temporaryDirectory } = this.#owned;
     this.#owned = undefined;
+    server.close();
     for (const name of ['SingletonSocket', 'SingletonCookie', 'SingletonLock']) {
       rmSync(this.#path(name), { force: true });
+    }
+    try {
+      rmSync(temporaryDirectory, { recursive: true, force: true, maxRetries: 5 });
+    } catch (error) {
+      // The last of the browser's processes may still be tidying up in there.
+      this.#log.warn('The temporary directory stays', { error: errorMessage(error) });
     }
   }
 
@@ -92,28 +105,14 @@ export class InstanceLock {
   }
 
   async #receive(socket: Socket, cookie: string): Promise<void> {
+    // The other side may give up waiting; that is its own affair.
+    socket.on('error', () => {});
     // Reading to the end must leave the socket open for the answer.
     const message = parseJson(await text(socket.iterator({ destroyOnReturn: false })));
-    if (!isRecord(message) || message.cookie !== cookie)
+    if (!isRecord(message) || message.cookie !== cookie) {
+      socket.destroy();
       throw new Error('It does not know the cookie');
-    socket.end('ok');
-    this.#launched.emit(message.launch as Launch);
-  }
-
-  async #tellOwner(launch: Launch): Promise<void> {
-    for (let attempt = 1; attempt <= 20; attempt++) {
-      // A stale lock was cleared away meanwhile, and this is the first instance after all.
-      if (this.#owned) return;
-      try {
-        const cookie = readlinkSync(this.#path('SingletonCookie'));
-        const socket = connect(readlinkSync(this.#path('SingletonSocket')));
-        socket.end(JSON.stringify({ cookie, launch }));
-        if ((await text(socket)) === 'ok') return;
-      } catch {
-        // The owner may only be starting.
-      }
-      await delay(100);
     }
-    this.#log.warn('The running instance could not be told of this launch');
+    socket.end(this.answerLaunch(message.launch as Launch) ?? '');
   }
 }

@@ -1,16 +1,8 @@
-import {
-  chmodSync,
-  existsSync,
-  readFileSync,
-  statSync,
-  symlinkSync,
-  unlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { hostname } from 'node:os';
+import { chmodSync, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { silentLogger as log } from '#shared/logger.ts';
+import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { InstanceLock, type Launch } from './instance-lock.ts';
 import { showInFolder, toReachable } from './outside.ts';
@@ -28,40 +20,22 @@ function provideProgram(name: string, script: string): void {
 describe('the instance lock', () => {
   const launch: Launch = { argv: ['node', 'app', 'nuvik://settings'], cwd: '/somewhere' };
 
-  it('tells the first instance of later launches', async () => {
+  it('leads later launches to the first instance, and on when that has ended', async () => {
     const directory = temporaryDirectory();
     const [first, second] = [1, 2].map(() => new InstanceLock({ directory, log })) as [
       InstanceLock,
       InstanceLock,
     ];
-    const heard: Launch[] = [];
-    first.onLaunched((event) => heard.push(event));
-    expect([first.request(launch), first.request(launch), second.request(launch)]).toEqual([
-      true,
-      true,
-      false,
-    ]);
-    await second.reported();
-    expect(heard).toEqual([launch]);
+    expect([first.request(), first.request(), second.request()]).toEqual([true, true, false]);
+    expect(await second.report(launch)).toBeUndefined();
+    first.answerLaunch = ({ argv, cwd }) => `${argv.at(-1)} from ${cwd}`;
+    expect(await second.report(launch)).toBe('nuvik://settings from /somewhere');
 
     first.release();
-    expect(existsSync(path.join(directory, 'SingletonLock'))).toBe(false);
-    expect(second.request(launch)).toBe(true);
+    expect(await second.report(launch)).toBeUndefined();
+    expect(readdirSync(directory)).toEqual([]);
+    expect(second.request()).toBe(true);
     second.release();
-  });
-
-  it('hears nothing of itself after a stale lock was cleared', async () => {
-    const directory = temporaryDirectory();
-    symlinkSync(`${hostname()}-999999`, path.join(directory, 'SingletonLock'));
-    const lock = new InstanceLock({ directory, log });
-    const heard = vi.fn<(launch: Launch) => void>();
-    lock.onLaunched(heard);
-    expect(lock.request(launch)).toBe(false);
-    unlinkSync(path.join(directory, 'SingletonLock'));
-    expect(lock.request(launch)).toBe(true);
-    await lock.reported();
-    expect(heard).not.toHaveBeenCalled();
-    lock.release();
   });
 });
 
@@ -114,7 +88,7 @@ describe('power', () => {
     const release = await new PowerWatch({ id: 'test', log }).keepAwake('A task runs');
     expect(existsSync(ended)).toBe(false);
     release?.();
-    await expect.poll(() => existsSync(ended)).toBe(true);
+    await eventually(() => existsSync(ended)).toBe(true);
 
     provideProgram('systemd-inhibit', 'exit 1');
     expect(await new PowerWatch({ id: 'test', log }).keepAwake('A task runs')).toBe(null);
@@ -139,6 +113,9 @@ it('names files to the file manager without letting their names break the call',
   provideProgram('gdbus', `for last; do :; done; printf '%s\\n' "$@" > '${calls}'`);
   await showInFolder(`/home/it's, mine/a b.txt`);
   expect(readFileSync(calls, 'utf8')).toContain(`['file:///home/it%27s,%20mine/a%20b.txt']`);
+
+  vi.stubEnv('PATH', temporaryDirectory());
+  await expect(showInFolder('/home/a.txt')).rejects.toThrow('PROGRAM_FAILED');
 });
 
 it('leads the links of hosted services to this machine', () => {

@@ -34,13 +34,14 @@ export async function showInFolder(file: string): Promise<void> {
   }
 }
 
-/** Fails when the program does at once. It may run on for as long as what it has opened. */
+/** Fails when the program is missing or fails at once. It may run on for as long as what it has opened. */
 async function startProgram(program: string, args: string[]): Promise<void> {
   const child = spawn(program, args, { detached: true, stdio: 'ignore' });
   child.unref();
   const stop = new AbortController();
+  const ended = once(child, 'exit', { signal: stop.signal });
   const exitCode = await Promise.race([
-    once(child, 'exit', { signal: stop.signal }).then(([code]) => code as number | null),
+    ended.then(([code]) => code as number | null).catch(() => null),
     delay(2000, stop.signal).then(() => 0),
   ]).finally(() => stop.abort());
   if (exitCode !== 0)

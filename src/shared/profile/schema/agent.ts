@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { buildAgentExecutionModesSchema } from './execution-modes.ts';
 import { buildProfileHttpHooksSchema } from './hooks.ts';
 import type { SchemaKit } from './kit.ts';

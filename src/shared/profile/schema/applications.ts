@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { SchemaKit } from './kit.ts';
 
 /** The platform for applications that run inside this one. */

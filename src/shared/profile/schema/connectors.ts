@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { isExactHttpsOrigin, isHttpsOrigin } from '../urls.ts';
 import type { SchemaKit } from './kit.ts';
 
@@ -18,7 +18,6 @@ export const CONNECTOR_ACCESS_SOURCES = [
 ] as const;
 
 export type ConnectorAccessSource = (typeof CONNECTOR_ACCESS_SOURCES)[number];
-export type PresetConnector = z.output<ReturnType<typeof buildPresetConnectorsSchema>>[number];
 
 export function isConnectorAccessSource(value: unknown): value is ConnectorAccessSource {
   return (CONNECTOR_ACCESS_SOURCES as readonly unknown[]).includes(value);

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { SchemaKit } from './kit.ts';
 
 export const MODEL_EXECUTION_HARNESSES = [
@@ -27,8 +27,6 @@ export const MODEL_CATALOG_SOURCES = [
   'last-known-good',
   'legacy-worker-cache',
 ] as const;
-
-export type AgentExecutionModes = z.output<ReturnType<typeof buildAgentExecutionModesSchema>>;
 
 /** Named ways for the agent to work, and which one suits which engine. */
 export function buildAgentExecutionModesSchema({ object, options, integer, text }: SchemaKit) {

@@ -1,8 +1,9 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { afterEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, describe, expect, test } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
+import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { persistProfileCaCertFile } from './certificates.ts';
 import { DeviceEnvironment } from './device-environment.ts';
@@ -48,7 +49,7 @@ describe('the file of the device', () => {
     const file = path.join(directory, '.env');
     const environment = open(file);
     const seesValue = (value: string | undefined) =>
-      vi.waitFor(() => expect(environment.read().A).toBe(value));
+      eventually(() => environment.read().A).toBe(value);
 
     expect(environment.read()).toEqual({});
     writeFileSync(file, 'A=1');
@@ -67,7 +68,7 @@ describe('the file of the device', () => {
     expect(environment.read()).toEqual({});
     mkdirSync(directory);
     writeFileSync(path.join(directory, '.env'), 'A=1');
-    await vi.waitFor(() => expect(environment.read().A).toBe('1'), { timeout: 3000 });
+    await eventually(() => environment.read().A).toBe('1');
   });
 });
 

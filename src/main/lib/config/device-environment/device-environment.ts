@@ -1,4 +1,4 @@
-import { type FSWatcher, readFileSync, unwatchFile, watch, watchFile } from 'node:fs';
+import { type FSWatcher, readFileSync, statSync, watch } from 'node:fs';
 import path from 'node:path';
 import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -17,6 +17,7 @@ export class DeviceEnvironment {
   readonly #changed = new Emitter();
   #values: Readonly<Record<string, string>> | undefined;
   #watcher: FSWatcher | undefined;
+  #timer: NodeJS.Timeout | undefined;
   #isWatching = false;
   #isDisposed = false;
 
@@ -47,7 +48,7 @@ export class DeviceEnvironment {
   dispose(): void {
     this.#isDisposed = true;
     this.#watcher?.close();
-    unwatchFile(this.#file, this.invalidate);
+    clearInterval(this.#timer);
   }
 
   #readFile(): string {
@@ -82,8 +83,24 @@ export class DeviceEnvironment {
     if (this.#isDisposed || lost !== this.#watcher) return;
     this.#watcher = undefined;
     lost?.close();
-    watchFile(this.#file, { persistent: false, interval: pollInterval }, this.invalidate);
+    let version = this.#readVersion();
+    const look = (): void => {
+      const current = this.#readVersion();
+      if (current === version) return;
+      version = current;
+      this.invalidate();
+    };
+    this.#timer = setInterval(look, pollInterval).unref();
     if (lost) this.invalidate();
+  }
+
+  #readVersion(): string {
+    try {
+      const { ino, mtimeMs, size } = statSync(this.#file);
+      return `${ino} ${mtimeMs} ${size}`;
+    } catch {
+      return 'none';
+    }
   }
 }
 

@@ -1,3 +1,4 @@
+import type { ErrorDetails } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { normalizeHttpsOrigin } from '#shared/profile/urls.ts';
 import { readOptionalCaCertFile } from './certificates.ts';
@@ -7,6 +8,7 @@ export const ROZEDEV_SERVER_ENDPOINT_ENV_KEY = 'ROZEDEV_SERVER_ENDPOINT';
 
 export class ModelGatewayConfigurationError extends Error {
   override readonly name = 'ModelGatewayConfigurationError';
+  readonly trpcDetails: ErrorDetails = { kind: 'model', reason: 'MODEL_GATEWAY_ADDRESS_INVALID' };
 }
 
 /**

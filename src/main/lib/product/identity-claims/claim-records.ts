@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { isLocalIdentityKey } from '#main/auth/identity/identity-key.ts';
 import { selectiveJobIdSchema } from '#shared/selective-job-id.ts';
 

@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs';
 import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
-import { isPathInside } from '../path-inside.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
 
 const ignoresCase = process.platform === 'win32' || process.platform === 'darwin';
 

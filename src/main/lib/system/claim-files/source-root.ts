@@ -2,7 +2,7 @@ import { lstatSync, realpathSync, type BigIntStats } from 'node:fs';
 import { lstat, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { CodedError, errorCode } from '#shared/errors.ts';
-import { isPathInside } from '../path-inside.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
 import { assertPhysicalDirectory, assertPhysicalDirectoryAsync } from './physical-directory.ts';
 
 /** Where a linked root really lies, and which directory that was when the process first saw it. */

@@ -1,6 +1,6 @@
 import { lstatSync, mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 import { selectiveDatabase } from '#main/lib/data/paths/data-locations.ts';
 import { jobContainer, jobRoots } from '#main/lib/data/paths/path-layout.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 import { identityDatabase } from '#main/lib/data/paths/data-locations.ts';
 import { CodedError } from '#shared/errors.ts';
 import { readBoundedFileSync } from '../claim-files/bounded-read.ts';

@@ -142,6 +142,7 @@ describe('quitting', () => {
     isReady = true;
     process.emit('SIGINT');
     expect(requestAppQuit).toHaveBeenCalledOnce();
+    process.emit('disconnect');
     expect(() => process.emit('SIGTERM')).toThrow('exit');
     expect(exits).toEqual([0, 1]);
   });

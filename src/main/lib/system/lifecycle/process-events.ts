@@ -26,16 +26,21 @@ export function registerShutdownSignals(parts: {
   log: CategoryLogger;
 }): void {
   const { process, quit, isReady, log } = parts;
+  const quitInOrder = (reason: string): void => {
+    if (!isReady()) process.exit(0);
+    void quit.requestAppQuit(reason);
+  };
   const handleShutdownSignal = (signal: NodeJS.Signals): void => {
     if (quit.isQuitting) {
       log.warn(`Force exit (${signal} received again)`);
       process.exit(1);
     }
     log.info(`Received ${signal}, initiating graceful shutdown...`);
-    if (!isReady()) process.exit(0);
-    void quit.requestAppQuit(signal);
+    quitInOrder(signal);
   };
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
     process.on(signal, handleShutdownSignal);
   }
+  // `npm start` was killed, and the local services have gone with it.
+  process.on('disconnect', () => quitInOrder('starter-gone'));
 }
