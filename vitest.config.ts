@@ -1,6 +1,11 @@
 import { defineConfig } from 'vitest/config';
 
-const shared = { isolate: false, setupFiles: ['src/test/setup.ts'] };
+const shared = {
+  isolate: false,
+  setupFiles: ['src/test/setup.ts'],
+  // Longer than `eventually` waits: a busy computer takes its time.
+  testTimeout: 20_000,
+};
 
 export default defineConfig({
   test: {

@@ -1,30 +1,32 @@
 import type { Page } from 'playwright-core';
-import type { Device } from '../e2e/device.ts';
-import { composer, memoryOf, newTask, withApplication } from './application.ts';
-import { numberedWord, serveBarePage } from './bare-page.ts';
-import { quantile, report } from './figures.ts';
+import type { Person } from '../e2e/person.ts';
+import { BarePage, numberedWord, type Stream } from './bare-page.ts';
+import { median, quantile, report } from './figures.ts';
+import { finishAnswer, memoryOf, withPerson } from './person.ts';
 
-// How an answer gets from the model gateway to the eyes. `node --import tsx bench/answers.ts`
+// How an answer gets from the model gateway to the eyes.
 
-interface Stream {
-  count: number;
-  /** Milliseconds between two words. */
-  pause: number;
-}
-
-interface Watched {
-  /** When each numbered word was drawn, in milliseconds since 1970. */
+/** When each numbered word left and when it was drawn, in milliseconds since 1970. */
+interface Delivery {
+  sentAt: number[];
   drawnAt: number[];
 }
 
-/** A message to itself reaches the page right after the picture with the new words. */
+/** As fast as a person can follow, and as fast as it goes. */
+const steady: Stream = { count: 300, pause: 21 };
+const fast: Stream = { count: 20_000, pause: 0 };
+
+/**
+ * Both pages write right before the browser draws, and a message that they send to themselves then comes right
+ * after it.
+ */
 async function watchWords(page: Page): Promise<void> {
   await page.evaluate(() => {
     const drawnAt: number[] = [];
     const observer = new MutationObserver((changes) => {
       const last = Math.max(
         ...changes.map(({ target }) =>
-          Number(/word(\d+)\.\s*$/.exec(target.textContent?.slice(-20) ?? '')?.[1] ?? -1),
+          Number(/.*word(\d+)\./s.exec(target.textContent?.slice(-100) ?? '')?.[1] ?? -1),
         ),
       );
       if (last < drawnAt.length) return;
@@ -41,60 +43,111 @@ async function watchWords(page: Page): Promise<void> {
   });
 }
 
-async function readDrawn(page: Page, { count }: Stream): Promise<number[]> {
+async function readDrawn(page: Page, count: number): Promise<number[]> {
+  const read = (): number[] => (window as never as Pick<Delivery, 'drawnAt'>).drawnAt;
   const areThere = (wanted: number): boolean =>
-    (window as never as Watched).drawnAt.length >= wanted;
+    (window as never as Pick<Delivery, 'drawnAt'>).drawnAt.length >= wanted;
   await page.waitForFunction(areThere, count, { polling: 100, timeout: 60_000 });
-  return page.evaluate(() => (window as never as Watched).drawnAt);
+  return page.evaluate(read);
 }
 
-/** Answers how long after it was sent each word could be read. */
-async function streamAnswer(device: Device, { count, pause }: Stream): Promise<Delays> {
-  await newTask(device);
+async function streamAnswer(person: Person, { count, pause }: Stream): Promise<Delivery> {
+  const { device, page } = person;
+  await page.bringToFront();
+  await person.button('New task').click();
   const text = Array.from({ length: count }, (_, index) => numberedWord(index));
   await device.control('answers', [{ text, pause }]);
-  await watchWords(device.page);
-  await composer(device).fill('Count');
-  await device.page.keyboard.press('Enter');
-  const drawnAt = await readDrawn(device.page, { count, pause });
+  await watchWords(page);
+  await person.say('Count');
+  const drawnAt = await readDrawn(page, count);
+  await finishAnswer(person);
   const requests = await device.control('requests', { path: '/v1/messages' });
-  const sentAt = (requests as { piecesSentAt: number[] }[])
-    .map(({ piecesSentAt }) => piecesSentAt)
-    .findLast((times) => times.length === count)!;
-  return { drawnAt, sentAt };
+  const { piecesSentAt } = (requests as { piecesSentAt: number[] }[]).findLast(
+    (request) => request.piecesSentAt.length === count,
+  )!;
+  return { sentAt: piecesSentAt, drawnAt };
 }
 
-interface Delays { drawnAt: number[]; sentAt: number[] }
-
-const delays = ({ drawnAt, sentAt }: Delays) => drawnAt.map((time, index) => time - sentAt[index]!);
-const rate = ({ drawnAt, sentAt }: Delays) => (drawnAt.length / (drawnAt.at(-1)! - sentAt[0]!)) * 1000;
-
-await withApplication(async (device) => {
-  const bare = await serveBarePage();
-  const barePage = await device.page.context().newPage();
-  const streamBare = async (stream: Stream) => {
-    await barePage.goto(`http://127.0.0.1:${bare.port}`);
-    await barePage.bringToFront();
-    await watchWords(barePage);
-    await barePage.evaluate(async ({ count, pause }) => {
-      const answer = await fetch(`/words?count=${count}&pause=${pause}`);
-      const text = document.querySelector('#text')!;
-      let paragraph = text.appendChild(document.createElement('p'));
-      for await (const piece of answer.body!.pipeThrough(new TextDecoderStream()) as never as AsyncIterable<string>) {
-        for (const [index, part] of piece.split('\n\n').entries()) {
-          if (index > 0) paragraph = text.appendChild(document.createElement('p'));
-          paragraph.append(part);
-        }
+/** The page writes what it hears into paragraphs, and nothing else. */
+async function streamBare(page: Page, bare: BarePage, stream: Stream): Promise<Delivery> {
+  await page.goto(`http://127.0.0.1:${bare.port}`);
+  await page.bringToFront();
+  await watchWords(page);
+  await page.evaluate(async ({ count, pause }) => {
+    const answer = await fetch(`/words?count=${count}&pause=${pause}`);
+    const reader = answer.body!.pipeThrough(new TextDecoderStream()).getReader();
+    let paragraph = document.body.appendChild(document.createElement('p'));
+    let heard = '';
+    for (let { done, value } = await reader.read(); !done; { done, value } = await reader.read()) {
+      if (!heard) {
+        requestAnimationFrame(() => {
+          for (const [index, part] of heard.split('\n\n').entries()) {
+            if (index > 0) paragraph = document.body.appendChild(document.createElement('p'));
+            paragraph.append(part);
+          }
+          heard = '';
+        });
       }
-    }, stream);
-    const drawnAt = await readDrawn(barePage, stream);
-    await device.page.bringToFront();
-    return { drawnAt, sentAt: bare.sentAt };
-  };
-  for (const stream of [{ count: 300, pause: 21 }, { count: 10_000, pause: 0.5 }, { count: 50_000, pause: 0 }]) {
-    const a = await streamAnswer(device, stream);
-    const b = await streamBare(stream);
-    console.log(stream, 'app', quantile(delays(a), 0.5), quantile(delays(a), 0.95), rate(a), 'bare', quantile(delays(b), 0.5), quantile(delays(b), 0.95), rate(b), memoryOf(device.application.pid!));
+      heard += value;
+    }
+  }, stream);
+  return { sentAt: bare.sentAt, drawnAt: await readDrawn(page, stream.count) };
+}
+
+const delays = ({ sentAt, drawnAt }: Delivery): number[] =>
+  drawnAt.map((time, index) => time - sentAt[index]!);
+
+const rate = ({ sentAt, drawnAt }: Delivery): number =>
+  (drawnAt.length / (drawnAt.at(-1)! - sentAt[0]!)) * 1000;
+
+async function measureMemory(person: Person): Promise<void> {
+  const { device } = person;
+  const { pid } = device.application;
+  const before = memoryOf(pid);
+  const paragraph = `${'An answer that does not end. '.repeat(35)}\n\n`;
+  const text = Array.from({ length: 10_000 }, () => paragraph);
+  await device.control('answers', [{ text, pause: 1 }]);
+  let value = 0;
+  const watch = setInterval(() => (value = Math.max(value, memoryOf(pid))), 100);
+  await person.startTask('Tell me everything');
+  await person.button('Stop').waitFor();
+  await finishAnswer(person);
+  clearInterval(watch);
+  const baseline = { name: 'before it', value: before };
+  report({ name: 'main process: memory while 10 MB stream', value, unit: 'MB', baseline });
+}
+
+await withPerson(async (person) => {
+  const bare = new BarePage();
+  await bare.serve();
+  const barePage = await person.page.context().newPage();
+  const calm = delays(await streamAnswer(person, steady));
+  const calmBare = delays(await streamBare(barePage, bare, steady));
+  for (const [name, part] of [
+    ['median', 0.5],
+    ['slowest of 20', 0.95],
+  ] as const) {
+    report({
+      name: `from the model gateway to the eyes, ${name}`,
+      value: quantile(calm, part),
+      unit: 'ms',
+      baseline: { name: 'a bare page reads it from a server', value: quantile(calmBare, part) },
+    });
   }
+  const rates: number[] = [];
+  const bareRates: number[] = [];
+  for (let run = 0; run < 3; run += 1) {
+    rates.push(rate(await streamAnswer(person, fast)));
+    bareRates.push(rate(await streamBare(barePage, bare, fast)));
+  }
+  report({
+    name: 'pieces of an answer, from the model gateway to the eyes',
+    value: median(rates),
+    unit: '/s',
+    baseline: { name: 'a bare page reads them from a server', value: median(bareRates) },
+  });
+  bare.close();
+  await barePage.close();
+  await measureMemory(person);
 });
-process.exit(0);
+process.exit();

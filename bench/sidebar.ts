@@ -1,27 +1,18 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import path from 'node:path';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
-import {
-  closeDatabase,
-  getDatabase,
-  initDatabase,
-  writeTransaction,
-} from '#main/lib/data/db/database.ts';
-import { openApplicationDatabase } from '#main/lib/data/db/open-database.ts';
+import { getDatabase, writeTransaction } from '#main/lib/data/db/database.ts';
 import { createLocalProject } from '#main/lib/data/projects/local-projects.ts';
 import { searchTasks } from '#main/lib/data/sidebar/search-tasks.ts';
 import { moveTask, setSidebarTaskSortPreferences } from '#main/lib/data/sidebar/sidebar-moves.ts';
 import { listActiveTasks } from '#main/lib/data/sidebar/sidebar-tasks.ts';
 import { readSidebarChange, watchSidebar } from '#main/lib/data/sidebar/watch-sidebar.ts';
-import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
-import { quantile, report } from './figures.ts';
+import { testIdentityScope } from '#test/identity.ts';
+import { withBenchDatabase } from './database.ts';
+import { median, medianTime, report } from './figures.ts';
 
-// A sidebar of 10,000 tasks, half of them in 50 projects. `node --import tsx bench/sidebar.ts [tasks]` prints
-// what it measured.
+// A sidebar of 10,000 tasks, half of them in 50 projects.
 
-const total = Number(process.argv[2] ?? 10_000);
+const total = 10_000;
 
 const idle = {
   sessions: { getRunningTaskIds: () => [], getRunningTurn: () => undefined },
@@ -58,12 +49,7 @@ function fill(): void {
 }
 
 function measure(name: string, aim: number, work: (run: number) => unknown): void {
-  const times = Array.from({ length: 51 }, (_, run) => {
-    const start = performance.now();
-    work(run);
-    return performance.now() - start;
-  });
-  report({ name, value: quantile(times, 0.5), unit: 'ms', aim });
+  report({ name, value: medianTime(51, work), unit: 'ms', aim });
 }
 
 async function measureOpening(): Promise<void> {
@@ -79,14 +65,23 @@ async function measureOpening(): Promise<void> {
     }
     complete.push(performance.now() - start);
   }
-  report({ name: 'sidebar appears', value: quantile(appeared, 0.5), unit: 'ms', aim: 20 });
-  report({ name: 'sidebar has its last task', value: quantile(complete, 0.5), unit: 'ms' });
+  report({
+    name: '10,000 tasks: the sidebar appears',
+    value: median(appeared),
+    unit: 'ms',
+    aim: 20,
+  });
+  report({
+    name: '10,000 tasks: the sidebar has the last of them',
+    value: median(complete),
+    unit: 'ms',
+  });
 }
 
 async function run(): Promise<void> {
   writeTransaction(fill);
   await measureOpening();
-  measure('one task is renamed and told', 5, (index) => {
+  measure('10,000 tasks: one is renamed and told', 5, (index) => {
     renameSubChat({ subChatId: `task-${index}-1`, name: 'Another name' });
     readSidebarChange([`task-${index}`], new Set(), idle);
   });
@@ -95,23 +90,12 @@ async function run(): Promise<void> {
   let { revision } = setSidebarTaskSortPreferences({ preferences, expectedRevision: 0 });
   const recent = listActiveTasks(200).filter(({ localProjectId }) => localProjectId === null);
   const container = { type: 'recent' } as const;
-  measure('one task is moved by hand', 5, (index) => {
+  measure('10,000 tasks: one is moved by hand', 5, (index) => {
     const position = { edge: 'before', anchorId: recent[index]!.id } as const;
     const move = { taskId: recent[index + 20]!.id, container, position };
     ({ revision } = moveTask({ ...move, expectedRevision: revision }));
   });
-  measure('search by name', 50, () => searchTasks({ query: 'part 4711', limit: 20 }));
+  measure('10,000 tasks: search by name', 50, () => searchTasks({ query: 'part 4711', limit: 20 }));
 }
 
-const folder = mkdtempSync(path.join(tmpdir(), 'nuvikwork-bench-'));
-const file = path.join(folder, 'sidebar.db');
-try {
-  writeFileSync(file, '');
-  const migrations = path.resolve(import.meta.dirname, '../resources/migrations');
-  const { database } = openApplicationDatabase(file, migrations);
-  initDatabase({ consume: () => database });
-  await runWithTestIdentity(run);
-} finally {
-  closeDatabase();
-  rmSync(folder, { recursive: true, force: true });
-}
+await withBenchDatabase(run);

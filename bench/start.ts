@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -6,80 +7,117 @@ import { gzipSync } from 'node:zlib';
 import { Browser } from '#platform/shell/browser/browser.ts';
 import { findBrowser } from '#platform/shell/browser/find.ts';
 import { appOrigin } from '#platform/shell/browser/flags.ts';
-import type { Device } from '../e2e/device.ts';
-import { memoryOf, composer, withApplication } from './application.ts';
-import { serveBarePage } from './bare-page.ts';
-import { quantile, report } from './figures.ts';
+import type { Person } from '../e2e/person.ts';
+import { BarePage } from './bare-page.ts';
+import { median, report } from './figures.ts';
+import { memoryOf, withPerson, workOf } from './person.ts';
 
-// From the start of the process to a window in which one can write. `node --import tsx bench/start.ts`
+// The application as it starts, and when nobody does anything.
 
-const runs = 7;
+const runs = 9;
 
 /**
- * When the page had drawn its main text, in milliseconds since 1970. The browser remembers, so that nobody
- * has to watch while it starts.
+ * When the main text of the page was drawn, in milliseconds since 1970. The browser remembers it, so that
+ * nobody has to disturb the start by watching.
  */
-const findDrawnAt = `new Promise((resolve) => {
+const readDrawnAt = `new Promise((resolve) => {
   new PerformanceObserver((list) => {
     resolve(performance.timeOrigin + list.getEntries().at(-1).startTime);
   }).observe({ type: 'largest-contentful-paint', buffered: true });
 })`;
 
-/** As the shell starts it, with a page that has nothing to do. */
+async function startApplication(person: Person): Promise<number> {
+  const { device } = person;
+  await device.quit();
+  const startedAt = Date.now();
+  device.launch();
+  await delay(2500);
+  await device.connect();
+  const drawnAt = await device.page.evaluate<number>(readDrawnAt);
+  // It comes with the text.
+  await person.composer.fill('Hello', { timeout: 1000 });
+  return drawnAt - startedAt;
+}
+
+/** In a browser that the shell starts the same way. */
 async function startBarePage(profileDirectory: string): Promise<number> {
-  const bare = await serveBarePage();
+  const page = new BarePage();
+  await page.serve();
   const startedAt = Date.now();
   const browser = new Browser({
     binary: findBrowser(process.env) ?? '',
     profileDirectory,
+    temporaryDirectory: profileDirectory,
     isHeadless: true,
-    port: bare.port,
+    port: page.port,
     className: 'bench',
     hasDebuggingPort: false,
   });
   const frame = await browser.open();
   await frame.navigate(appOrigin);
   await delay(1000);
-  const drawnAt = (await frame.evaluate(findDrawnAt)) as number;
+  const drawnAt = (await frame.evaluate(readDrawnAt)) as number;
   await browser.close();
-  bare.close();
+  page.close();
   return drawnAt - startedAt;
 }
 
-async function startApplication(device: Device): Promise<number> {
-  await device.quit();
-  const startedAt = Date.now();
-  device.launch();
-  await delay(2500);
-  await device.connect();
-  const drawnAt = (await device.page.evaluate(findDrawnAt)) as number;
-  await composer(device).fill('Hello');
-  return drawnAt - startedAt;
-}
-
-await withApplication(async (device) => {
+async function measureStart(person: Person): Promise<void> {
   const profile = mkdtempSync(path.join(tmpdir(), 'bare-page-'));
+  await startBarePage(profile);
   const times: number[] = [];
   const bareTimes: number[] = [];
-  await startBarePage(profile);
   for (let run = 0; run < runs; run += 1) {
-    times.push(await startApplication(device));
+    times.push(await startApplication(person));
     bareTimes.push(await startBarePage(profile));
   }
-  rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
-  console.log(times, bareTimes);
+  rmSync(profile, { recursive: true, force: true });
   report({
-    name: 'from process start to a composer that takes text',
-    value: quantile(times, 0.5),
+    name: 'start of the process to a composer that takes text',
+    value: median(times),
     unit: 'ms',
-    baseline: { name: 'an empty page in the same browser', value: quantile(bareTimes, 0.5) },
+    baseline: { name: 'an empty page in the same browser', value: median(bareTimes) },
   });
-  const scripts = await device.page.evaluate(() =>
-    performance.getEntriesByType('resource').map(({ name }) => new URL(name).pathname).filter((name) => name.endsWith('.js')),
+}
+
+async function measureScripts({ page }: Person): Promise<void> {
+  const resources = await page.evaluate(() =>
+    performance.getEntriesByType('resource').map(({ name }) => new URL(name).pathname),
   );
-  const sizes = scripts.map((name) => [name, gzipSync(readFileSync(`dist/renderer${name}`)).length / 1000]) as [string, number][];
-  console.log(sizes);
-  report({ name: 'scripts of the first page, compressed', value: sizes.reduce((a, b) => a + b[1], 0), unit: 'kB', aim: 400 });
-  report({ name: 'memory of the main process after start', value: memoryOf(device.application.pid!), unit: 'MB' });
+  const sizes = resources
+    .filter((name) => name.startsWith('/assets/') && name.endsWith('.js'))
+    .map((name) => gzipSync(readFileSync(`dist/renderer${name}`)).length / 1000);
+  const value = sizes.reduce((sum, size) => sum + size, 0);
+  report({ name: 'scripts of the first page, compressed', value, unit: 'kB', aim: 400 });
+}
+
+async function measureRest({ device }: Person): Promise<void> {
+  const { pid } = device.application;
+  const empty = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1e6)'], { stdio: 'ignore' });
+  await delay(5000);
+  report({
+    name: 'memory of the main process after the start',
+    value: memoryOf(pid),
+    unit: 'MB',
+    baseline: { name: 'a Node process without a program', value: memoryOf(empty.pid) },
+  });
+  empty.kill();
+
+  const seconds = 20;
+  const all = device.processes().map((process) => process.pid);
+  const workOfAll = () => all.reduce((sum, each) => sum + workOf(each), 0);
+  const before = { main: workOf(pid), all: workOfAll() };
+  await delay(seconds * 1000);
+  const share = (work: number): number => work / seconds / 10;
+  const main = share(workOf(pid) - before.main);
+  report({ name: 'idle: the main process, of one core', value: main, unit: '%' });
+  const value = share(workOfAll() - before.all);
+  report({ name: 'idle: with the browser and the local services', value, unit: '%' });
+}
+
+await withPerson(async (person) => {
+  await measureStart(person);
+  await measureScripts(person);
+  await measureRest(person);
 });
-process.exit(0);
+process.exit();

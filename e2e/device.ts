@@ -1,6 +1,17 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from 'node:fs';
+import {
+  closeSync,
+  copyFileSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
@@ -33,6 +44,8 @@ export class Device {
   readonly home = path.join(this.#root, 'home');
   readonly temporary = path.join(this.#root, 'tmp');
   readonly userData = path.join(this.home, '.config/ZevudAzevUD');
+  /** What the programs say when nothing else is left to them. */
+  readonly #complaints = path.join(this.#root, 'complaints.log');
   readonly #servicesFolder = path.join(this.#root, 'services');
   /** Names the port through which tests drive the browser. */
   readonly debuggingPortFile = path.join(this.userData, 'shell/browser/DevToolsActivePort');
@@ -54,7 +67,7 @@ export class Device {
         ({ op: { type, path: procedure, input } }) =>
           observable((observer) => {
             const call = { type, path: procedure, input };
-            withDeadline(patience, () => this.#ask(call), { what: procedure }).then(
+            within(procedure, this.#ask(call)).then(
               (data) => {
                 observer.next({ result: { type: 'data', data } });
                 observer.complete();
@@ -90,8 +103,9 @@ export class Device {
     const program = this.#spawn('dist/local-backend/index.js', ['--folder', this.#servicesFolder]);
     this.#services = program;
     const lines = createInterface(program.stdout!);
-    const [line] = await Promise.race([once(lines, 'line'), once(lines, 'close')]);
-    if (!line) throw new Error('The local services have not started');
+    const started = Promise.race([once(lines, 'line'), once(lines, 'close')]);
+    const [line] = await within('The start of the services', started);
+    if (!line) throw new Error('The local services have ended');
   }
 
   /** Tells the local services what to do; see their `services.ts`. */
@@ -104,9 +118,11 @@ export class Device {
     return answer.json();
   }
 
+  /** Resolves when the main window shows its page. */
   async startApplication(args: string[] = []): Promise<void> {
     this.launch(args);
     await this.connect();
+    await this.page.locator('#root > *').first().waitFor();
   }
 
   /** Waits for nothing of it. */
@@ -138,7 +154,7 @@ export class Device {
   /** Asks the application to end, as the system does, and answers its exit code. */
   async quit(): Promise<number | null> {
     this.application.kill('SIGTERM');
-    return exitCode(this.application);
+    return within('The end of the application', exitCode(this.application));
   }
 
   async signIn(identity = 'local'): Promise<void> {
@@ -160,6 +176,12 @@ export class Device {
       });
   }
 
+  /** For whoever has to find out what went wrong. */
+  keepLogs(folder: string): void {
+    cpSync(path.join(this.userData, 'logs'), folder, { recursive: true });
+    copyFileSync(this.#complaints, path.join(folder, 'complaints.log'));
+  }
+
   async dispose(): Promise<void> {
     for (const { pid } of this.processes()) killProcess(pid);
     while (this.processes().length > 0) await delay(20);
@@ -177,12 +199,14 @@ export class Device {
       NUVIKWORK_ADDRESS_MAP: this.#services && addressMapFile(this.#servicesFolder),
       NUVIKWORK_BACKEND_CONTROL_TOKEN: controlToken,
     };
+    const complaints = openSync(this.#complaints, 'a');
     const child = spawn(process.execPath, ['--enable-source-maps', program, ...args], {
       env,
-      stdio: ['ignore', 'pipe', 'ignore'],
+      stdio: ['ignore', 'pipe', complaints],
     });
+    closeSync(complaints);
     // A full pipe would hold the program up.
-    child.stdout.resume();
+    child.stdout!.resume();
     return child;
   }
 
@@ -220,6 +244,10 @@ export class Device {
     if ('error' in reply) throw TRPCClientError.from({ error: reply.error } as never);
     return 'data' in reply ? reply.data : undefined;
   }
+}
+
+function within<Value>(what: string, work: Promise<Value>): Promise<Value> {
+  return withDeadline(patience, () => work, { what });
 }
 
 export async function exitCode(child: ChildProcess): Promise<number | null> {

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 
-interface ListeningPort {
+export interface ListeningPort {
   port: number;
   /** Only programs of this computer reach it. */
   isLoopback: boolean;
@@ -29,5 +29,12 @@ export function findListeningPorts(pids: number[]): ListeningPort[] {
 
 function findSockets(pid: number): string[] {
   const directory = `/proc/${pid}/fd`;
-  return readdirSync(directory).map((name) => readlinkSync(`${directory}/${name}`));
+  return readdirSync(directory).flatMap((name) => {
+    try {
+      return readlinkSync(`${directory}/${name}`);
+    } catch {
+      // Closed meanwhile.
+      return [];
+    }
+  });
 }

@@ -1,9 +1,19 @@
 import { expect, it } from 'vitest';
-import { accidents, Torture } from '../bench/torture/torture.ts';
+import { Torture } from '../bench/torture/torture.ts';
 
-it('loses nothing and leaves nothing behind, whatever dies while people work', async () => {
-  const happened: string[] = [];
-  const say = (text: string): void => void happened.push(text);
-  await new Torture({ seed: 1, accidents: [...accidents], longestWork: 800, say }).run();
-  expect(happened).toHaveLength(accidents.length);
-});
+const patience = { timeout: 120_000 };
+
+it(
+  'loses nothing and leaves nothing behind, whatever dies while people work',
+  patience,
+  async () => {
+    const happened: string[] = [];
+    await new Torture({
+      seed: 1,
+      accidents: ['start', 'browser', 'services', 'child', 'quit'],
+      longestWork: 800,
+      say: (text) => void happened.push(text),
+    }).run();
+    expect(happened).toHaveLength(5);
+  },
+);

@@ -7,6 +7,8 @@ import { type StoredConversation, textOf } from './stored-data.ts';
 
 interface Parts {
   name: string;
+  /** Sends messages into the running turn, where they may overtake others. */
+  isImpatient: boolean;
   device: Device;
   random: Random;
   script: Script;
@@ -16,6 +18,8 @@ interface SentMessage {
   id: string;
   /** The application has said that it has it. */
   isAccepted: boolean;
+  /** What is sent while the queue stands still goes before those that wait in it. */
+  mayOvertake: boolean;
 }
 
 /** How much of an answer may be lost, in milliseconds: it is stored once a second. */
@@ -38,7 +42,7 @@ export class Conversation {
     const { random } = this.#parts;
     while (!signal.aborted) {
       const waiting = await this.resume();
-      if (waiting < longestQueue && random.next() < 0.3) await this.send();
+      if (waiting < longestQueue && random.next() < 0.3) await this.send(waiting);
       await this.read();
       await delay(random.between(20, 200));
     }
@@ -55,14 +59,14 @@ export class Conversation {
     return items.length;
   }
 
-  /** One more message, or the last one again when its answer was lost. */
-  async send(): Promise<void> {
-    const { device, script, name } = this.#parts;
+  /** One more message behind those that wait, or the last one again when its answer was lost. */
+  async send(waiting: number): Promise<void> {
+    const { device, script, name, isImpatient } = this.#parts;
     this.#ids ??= await device.rpc.chats.getOrCreateSessionDraft.mutate({ forceNew: true });
     const { chatId, subChatId } = this.#ids;
     let message = this.#sent.at(-1);
     if (!message || message.isAccepted) {
-      message = { id: randomUUID(), isAccepted: false };
+      message = { id: randomUUID(), isAccepted: false, mayOvertake: true };
       this.#sent.push(message);
       await device.control('answers', script.writeTurn());
     }
@@ -70,13 +74,15 @@ export class Conversation {
     const prompt = `${name}, message ${this.#sent.length}`;
     const input = { chatId, subChatId, userMessageId, prompt, cwd: '', mode: 'agent' as const };
     if (this.#sent.length > 1) {
-      await device.rpc.agent.submitMessage.mutate(input);
+      const { queued } = await device.rpc.agent.submitMessage.mutate(input);
+      message.mayOvertake = !queued && waiting > 0;
     } else {
       const target = { subChatId, userMessageId };
       const { state } = await device.rpc.chats.getSessionDraftFirstTurn.query(target);
       if (state === 'not_started') await device.rpc.chats.submitSessionDraftFirstTurn.mutate(input);
     }
     message.isAccepted = true;
+    if (isImpatient) await device.rpc.agent.setFollowUpMode.mutate({ subChatId, mode: 'steer' });
   }
 
   async read(): Promise<void> {
@@ -91,21 +97,25 @@ export class Conversation {
   /** Whether nothing waits or runs any more; what has stopped goes on. */
   async isDone(): Promise<boolean> {
     if (!this.#ids) return true;
-    if (!this.#sent.at(-1)?.isAccepted) await this.send();
-    if ((await this.resume()) > 0) return false;
+    const waiting = await this.resume();
+    if (!this.#sent.at(-1)?.isAccepted) await this.send(waiting);
+    if (waiting > 0) return false;
     const running = await this.#parts.device.rpc.agent.getRunningTaskIds.query();
     return !running.includes(this.#ids.subChatId);
   }
 
   /** Fails when anything is lost, there twice or in another order. */
   check(data: ReadonlyMap<string, StoredConversation>, diedAt: number): void {
-    const { name } = this.#parts;
+    const { name, isImpatient } = this.#parts;
     const stored = data.get(this.#ids?.subChatId ?? '');
     const found = [...(stored?.history ?? []), ...(stored?.queue ?? [])];
     const last = this.#sent.at(-1);
     if (last && !last.isAccepted && found.includes(last.id)) last.isAccepted = true;
     const expected = this.#sent.filter(({ isAccepted }) => isAccepted).map(({ id }) => id);
-    if (found.join() !== expected.join()) {
+    const late = this.#sent.filter(({ mayOvertake }) => mayOvertake).map(({ id }) => id);
+    const inOrder = (ids: string[]): string =>
+      [...ids.toSorted(), ...(isImpatient ? [] : ids.filter((id) => !late.includes(id)))].join();
+    if (inOrder(found) !== inOrder(expected)) {
       throw new Error(
         `${name} has the messages\n${found.join('\n')}\nand not\n${expected.join('\n')}`,
       );

@@ -1,6 +1,6 @@
 import type { ModelAnswerInput } from '#services/local-backend/models/model-answer.ts';
-import type { StoredAnswer } from './stored-data.ts';
 import type { Random } from './random.ts';
+import type { StoredAnswer } from './stored-data.ts';
 
 /** What the model says and does. Each piece has a number, so that what is missing or there twice shows. */
 export class Script {
@@ -19,14 +19,14 @@ export class Script {
 
   #writeStep(): ModelAnswerInput {
     const words = this.#say(this.#random.between(1, 10));
-    const { next } = { next: this.#lastAnswer };
-    const call = `echo ${next} >> "$HOME/calls"`;
+    const step = String(this.#lastAnswer);
+    const call = `echo ${step} >> "$HOME/calls"`;
     const toolCalls = this.#random.pick([
       [bash(`${call}; echo done`)],
       [bash(`${call}; sleep 1; (sleep 2 & wait)`)],
       [bash(`${call}; sleep 600`, { run_in_background: true })],
       [bash(`${call}; sleep 0.3`), bash('cat "$HOME/calls" | tail -1')],
-      [{ name: 'mcp__nk-builtin__echo__echo', input: { text: String(next) } }],
+      [{ name: 'mcp__nk-builtin__echo__echo', input: { text: step } }],
     ]);
     return { ...words, toolCalls };
   }
@@ -46,22 +46,20 @@ function bash(command: string, more: object = {}) {
 export function checkWords(answers: readonly StoredAnswer[]): void {
   const seen = new Set<string>();
   for (const { id, text, status } of answers) {
-    const words = [...text.matchAll(/\[(\d+):(\w+)\]/g)].map(([, answer, place]) => ({
-      answer: answer!,
-      place: place!,
-    }));
-    words.forEach(({ answer, place }, index) => {
-      const before = words[index - 1];
-      const isFirst = before?.answer !== answer;
-      const expected = isFirst ? '0' : String(Number(before.place) + 1);
-      if (place !== expected && (isFirst || place !== 'end')) {
-        throw new Error(`Words of answer ${answer} are missing before "${place}" in message ${id}`);
+    let current = '';
+    let place = '';
+    for (const [, answer = '', next = ''] of text.matchAll(/\[(\d+):(\w+)\]/g)) {
+      const isNew = answer !== current;
+      if (isNew && seen.has(answer)) throw new Error(`Answer ${answer} is there twice`);
+      const expected = isNew ? '0' : String(Number(place) + 1);
+      if (next !== expected && (isNew || next !== 'end')) {
+        throw new Error(`Words of answer ${answer} are missing before "${next}" in message ${id}`);
       }
-      if (isFirst && seen.has(answer)) throw new Error(`Answer ${answer} is there twice`);
       seen.add(answer);
-    });
-    const last = words.at(-1);
-    if (status === 'completed' && last && last.place !== 'end') {
+      current = answer;
+      place = next;
+    }
+    if (status === 'completed' && current && place !== 'end') {
       throw new Error(`Message ${id} is complete without its last words`);
     }
   }

@@ -30,13 +30,13 @@ export function readStoredData(userData: string): Map<string, StoredConversation
   }
   const database = new Database(copy);
   try {
-    const complaints = [
-      ...(database.pragma('integrity_check') as { integrity_check: string }[])
-        .map(({ integrity_check: complaint }) => complaint)
-        .filter((complaint) => complaint !== 'ok'),
-      ...(database.pragma('foreign_key_check') as unknown[]).map((row) => JSON.stringify(row)),
-    ];
-    if (complaints.length > 0) throw new Error(`The database is damaged: ${complaints.join()}`);
+    const integrity = database.pragma('integrity_check', { simple: true });
+    const lostReferences = database.pragma('foreign_key_check') as unknown[];
+    if (integrity !== 'ok' || lostReferences.length > 0) {
+      throw new Error(
+        `The database is damaged: ${String(integrity)} ${JSON.stringify(lostReferences)}`,
+      );
+    }
     return readConversations(database);
   } finally {
     database.close();
@@ -45,6 +45,8 @@ export function readStoredData(userData: string): Map<string, StoredConversation
 }
 
 function readConversations(database: Database.Database): Map<string, StoredConversation> {
+  const hasTables = database.prepare('SELECT 1 FROM sqlite_schema').get() !== undefined;
+  if (!hasTables) return new Map();
   const ids = database.prepare<[], string>('SELECT id FROM sub_chats').pluck().all();
   const history = database.prepare<
     [string],

@@ -44,7 +44,9 @@ export class Torture {
     this.#options = options;
     this.#random = new Random(options.seed);
     const parts = { device: this.#device, random: this.#random, script: new Script(this.#random) };
-    this.#conversations = ['Ada', 'Bo', 'Cleo'].map((name) => new Conversation({ ...parts, name }));
+    this.#conversations = ['Ada', 'Bo', 'Cleo'].map(
+      (name) => new Conversation({ ...parts, name, isImpatient: name === 'Cleo' }),
+    );
   }
 
   async run(): Promise<void> {
@@ -57,6 +59,11 @@ export class Torture {
         });
       }
       await this.#finish();
+    } catch (error) {
+      const logs = `dist/failed/torture-${this.#options.seed}`;
+      this.#device.keepLogs(logs);
+      this.#options.say(`What the programs said: ${logs}`);
+      throw error;
     } finally {
       await this.#device.dispose();
     }
@@ -64,6 +71,8 @@ export class Torture {
 
   async #begin(): Promise<void> {
     await this.#device.startServices();
+    // On a new device there is most to do, and most to leave half done.
+    await this.#killStart();
     await this.#device.startApplication();
     await this.#device.signIn();
     const { agent, mcp } = this.#device.rpc;
@@ -96,9 +105,8 @@ export class Torture {
     start: async () => {
       this.#device.application.kill('SIGKILL');
       await this.#checkEnd();
-      this.#device.launch();
-      await delay(this.#random.between(0, 1500));
-      await this.#cause.application();
+      await this.#killStart();
+      await this.#restart();
     },
     quit: async () => {
       await this.#quit();
@@ -119,6 +127,13 @@ export class Torture {
     child: async () =>
       this.#killOne((one) => !isServices(one) && !isApplication(one) && !isBrowser(one)),
   };
+
+  async #killStart(): Promise<void> {
+    this.#device.launch();
+    await delay(this.#random.between(0, 1500));
+    this.#device.application.kill('SIGKILL');
+    await this.#checkEnd();
+  }
 
   #killOne(isMeant: (one: RunningProcess) => boolean): void {
     const found = this.#device.processes().filter(isMeant);

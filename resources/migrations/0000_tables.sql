@@ -7,19 +7,26 @@ CREATE TABLE `chats` (
 	`ext` text,
 	`version` integer DEFAULT 0 NOT NULL,
 	`local_project_id` text,
+	`project_id` text,
+	`source_chat_id` text,
 	`worktree_path` text,
 	`output_directory` text,
 	`additional_directories` text,
+	`source` text,
+	`wecom_account_id` text,
+	`wecom_user_id` text,
 	`created_at` integer NOT NULL,
 	`updated_at` integer NOT NULL,
 	`last_round_started_at` integer DEFAULT 0 NOT NULL,
 	`archived_at` integer,
 	`deleted_at` integer,
-	FOREIGN KEY (`local_project_id`) REFERENCES `local_projects`(`id`) ON UPDATE no action ON DELETE no action
+	FOREIGN KEY (`local_project_id`) REFERENCES `local_projects`(`id`) ON UPDATE no action ON DELETE no action,
+	FOREIGN KEY (`project_id`) REFERENCES `projects`(`id`) ON UPDATE no action ON DELETE no action
 );
 --> statement-breakpoint
 CREATE INDEX `chats_owner` ON `chats` (`identity_key`,`session_namespace`);--> statement-breakpoint
 CREATE INDEX `chats_active` ON `chats` (`identity_key`,`session_namespace`,`last_round_started_at`,`id`) WHERE archived_at IS NULL AND deleted_at IS NULL;--> statement-breakpoint
+CREATE INDEX `chats_project` ON `chats` (`project_id`);--> statement-breakpoint
 CREATE INDEX `chats_local_project` ON `chats` (`local_project_id`,`last_round_started_at`);--> statement-breakpoint
 CREATE TABLE `sub_chats` (
 	`id` text PRIMARY KEY NOT NULL,
@@ -44,14 +51,16 @@ CREATE TABLE `session_drafts` (
 	`identity_key` text NOT NULL,
 	`session_namespace` text NOT NULL,
 	`window_storage_id` text NOT NULL,
+	`status` text DEFAULT 'draft' NOT NULL,
 	`submission_id` text,
+	`request_hash` text,
 	`retired_submission_ids` text DEFAULT '[]' NOT NULL,
 	`created_at` integer NOT NULL,
 	`updated_at` integer NOT NULL
 );
 --> statement-breakpoint
 CREATE UNIQUE INDEX `session_drafts_chat_id_unique` ON `session_drafts` (`chat_id`);--> statement-breakpoint
-CREATE INDEX `session_drafts_owner` ON `session_drafts` (`identity_key`,`submission_id`);--> statement-breakpoint
+CREATE INDEX `session_drafts_owner` ON `session_drafts` (`identity_key`,`status`);--> statement-breakpoint
 CREATE TABLE `messages` (
 	`row_id` integer PRIMARY KEY NOT NULL,
 	`id` text NOT NULL,
@@ -60,6 +69,7 @@ CREATE TABLE `messages` (
 	`sub_chat_id` text NOT NULL,
 	`sequence` integer NOT NULL,
 	`role` text NOT NULL,
+	`search_status` text DEFAULT 'ready' NOT NULL,
 	`created_at` integer NOT NULL,
 	`updated_at` integer NOT NULL,
 	`metadata` text,
@@ -84,6 +94,59 @@ CREATE TABLE `local_projects` (
 );
 --> statement-breakpoint
 CREATE INDEX `local_projects_owner` ON `local_projects` (`identity_key`,`session_namespace`,`created_at`);--> statement-breakpoint
+CREATE TABLE `projects` (
+	`id` text PRIMARY KEY NOT NULL,
+	`name` text NOT NULL,
+	`path` text NOT NULL,
+	`git_remote_url` text,
+	`git_provider` text,
+	`git_owner` text,
+	`git_repo` text,
+	`created_at` integer NOT NULL,
+	`updated_at` integer NOT NULL
+);
+--> statement-breakpoint
+CREATE UNIQUE INDEX `projects_path_unique` ON `projects` (`path`);--> statement-breakpoint
+CREATE TABLE `scheduled_tasks` (
+	`id` text PRIMARY KEY NOT NULL,
+	`name` text NOT NULL,
+	`description` text DEFAULT '' NOT NULL,
+	`identity_key` text,
+	`session_namespace` text DEFAULT 'standard' NOT NULL,
+	`schedule` text NOT NULL,
+	`payload` text NOT NULL,
+	`enabled` integer DEFAULT true NOT NULL,
+	`delete_after_run` integer,
+	`missed_run_policy` text DEFAULT 'prompt' NOT NULL,
+	`next_run_at` integer,
+	`task_revision` integer DEFAULT 0 NOT NULL,
+	`active_run_id` text,
+	`running_at` integer,
+	`project_id` text,
+	`local_project_id` text,
+	`source_chat_id` text,
+	`source_sub_chat_id` text,
+	`created_at` integer NOT NULL,
+	`updated_at` integer NOT NULL,
+	`deleted_at` integer
+);
+--> statement-breakpoint
+CREATE INDEX `scheduled_tasks_owner` ON `scheduled_tasks` (`identity_key`,`session_namespace`);--> statement-breakpoint
+CREATE TABLE `task_run_logs` (
+	`id` text PRIMARY KEY NOT NULL,
+	`task_id` text NOT NULL,
+	`chat_id` text,
+	`sub_chat_id` text,
+	`scheduled_at` integer,
+	`run_at` integer NOT NULL,
+	`duration_ms` integer,
+	`status` text NOT NULL,
+	`error` text,
+	FOREIGN KEY (`task_id`) REFERENCES `scheduled_tasks`(`id`) ON UPDATE no action ON DELETE cascade
+);
+--> statement-breakpoint
+CREATE INDEX `task_run_logs_task` ON `task_run_logs` (`task_id`,`run_at`);--> statement-breakpoint
+CREATE INDEX `task_run_logs_chat` ON `task_run_logs` (`chat_id`);--> statement-breakpoint
 CREATE TABLE `app_settings` (
 	`key` text PRIMARY KEY NOT NULL,
 	`value` text NOT NULL,
@@ -100,7 +163,12 @@ CREATE TABLE `agent_turn_inputs` (
 	`version` integer DEFAULT 1 NOT NULL,
 	`position` integer NOT NULL,
 	`source` text NOT NULL,
+	`delivery_policy` text DEFAULT 'session-default' NOT NULL,
 	`target_turn_id` text,
+	`steer_origin` text,
+	`accepted_sequence` integer,
+	`handed_off_at` integer,
+	`target_turn_completed_at` integer,
 	`blocked_by_pause` integer DEFAULT false NOT NULL,
 	`error_code` text,
 	`error_message` text,

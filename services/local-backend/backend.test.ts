@@ -57,7 +57,9 @@ test('nobody who cannot read the address map gets through the TLS, not even with
   const backend = await open();
   const { accessToken } = backend.signIn();
   const stranger = createMappedFetch({ ...backend.addressMap, clientIdentity: '' });
-  await expect(readUser({ ...backend, fetch: stranger }, accessToken)).rejects.toThrow();
+  await expect(readUser({ ...backend, fetch: stranger }, accessToken)).rejects.toThrow(
+    'fetch failed',
+  );
   expect((await readUser(backend, accessToken)).status).toBe(200);
 });
 

@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import path from 'node:path';
 import { connect } from 'node:tls';
 import { parseArgs } from 'node:util';
+import { errorMessage } from '#shared/errors.ts';
 import { addressMapFile, readAddressMap, startBackend } from './backend.ts';
 
 const { values } = parseArgs({
@@ -31,6 +32,9 @@ const backend = await startBackend({
   localName: process.env.USER ?? 'Local user',
   accessTokenSeconds: 60 * 60,
   controlToken: process.env.NUVIKWORK_BACKEND_CONTROL_TOKEN,
+}).catch((error: unknown) => {
+  console.error(errorMessage(error));
+  process.exit(1);
 });
 announce();
 await backend.services();

@@ -7,6 +7,7 @@ import { getShell } from './lib/desktop/shell.ts';
 import { applyTlsStrictVerification } from './lib/network/tls-trust.ts';
 import { bootstrap } from './lib/system/identity-startup/bootstrap.ts';
 import { readLockOwner } from './lib/system/identity-startup/instance-lock.ts';
+import { readIdentityIsolationStartup } from './lib/system/identity-startup/isolation-flag.ts';
 import { readLocalIdentityStartup } from './lib/system/identity-startup/startup-snapshot.ts';
 import { reportStartFailure } from './start-failure.ts';
 
@@ -24,6 +25,11 @@ export async function startApplication(): Promise<void> {
       return;
     }
     appendEntryDiagnostic('entry.userData.initialized', { path: getDeviceUserDataDir() });
+    if (readIdentityIsolationStartup()?.active) {
+      const { startSelectiveEnvironment } =
+        await import('./lib/product/selective-migration/selective-environment.ts');
+      startSelectiveEnvironment();
+    }
     ipc.handleSync('local-identity:startup-snapshot', () => readLocalIdentityStartup());
     const { startMain } = await import('./main.ts');
     await startMain();

@@ -34,6 +34,13 @@ export const startupTasks: StartupTask[] = [
     },
   },
   {
+    name: 'models',
+    async start() {
+      const { getModelCatalogService } = await import('./lib/agent-engines/engines.ts');
+      return getModelCatalogService().schedulePeriodicRefresh();
+    },
+  },
+  {
     name: 'chatSessions',
     async start() {
       const { getAuthManagerV2 } = await import('./auth/accounts.ts');

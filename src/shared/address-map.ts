@@ -1,7 +1,13 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 /** Names the file with the address map; absent in production. */
 export const addressMapVariable = 'NUVIKWORK_ADDRESS_MAP';
+
+/**
+ * Tells the servers behind the map which proxy the application uses, with its password; empty for none. What they
+ * fetch for the application has to leave by the same way.
+ */
+export const applicationProxyHeader = 'x-nuvikwork-proxy';
 
 /** Leads the hosts of the service origins to servers on this machine. */
 export const addressMapSchema = z.object({

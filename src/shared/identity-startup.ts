@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { selectiveJobIdSchema } from './selective-job-id.ts';
 
 /** Relative to the home directory; always hidden, and nothing in it leads elsewhere. */

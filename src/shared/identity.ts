@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 /**
  * Whose data an operation works on. It is captured when the operation starts and must still be current

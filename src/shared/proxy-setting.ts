@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 /** The setting "proxy". Without a mode it is that of the system. */
 export const proxySettingSchema = z.object({

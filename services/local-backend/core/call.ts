@@ -50,6 +50,10 @@ export class Refusal extends CodedError {
   }
 }
 
+export function languageOf({ headers }: Call): string {
+  return headers['accept-language'] ?? 'en';
+}
+
 export function json(value: unknown, status = 200): Answer {
   return {
     status,

@@ -1,16 +1,15 @@
 import { translate } from '#shared/locale/translate.ts';
 
-/** Stands for whatever model answers at the time, since chats keep the id that they began with. */
-export const catalogueModelId = 'nuvik-standard';
-
-const route = {
-  modelId: catalogueModelId,
-  apiProtocol: 'anthropic',
-  limits: { contextWindow: 200_000, maxInputTokens: 168_000, maxOutputTokens: 32_000 },
-};
-
-/** The one model there is, in every role that the application has for models. */
+/**
+ * The one model there is, in every role that the application has for models. Its id tells the application
+ * whose thinking is in a conversation; the gateway has it answer under any.
+ */
 export function modelCatalogue(connectedModel: string | undefined, language: string): object {
+  const route = {
+    modelId: connectedModel || 'practice',
+    apiProtocol: 'anthropic',
+    limits: { contextWindow: 200_000, maxInputTokens: 168_000, maxOutputTokens: 32_000 },
+  };
   const model = {
     key: 'standard',
     enabled: true,

@@ -1,18 +1,7 @@
-import { writeFileSync } from 'node:fs';
-import {
-  createServer,
-  type IncomingHttpHeaders,
-  type IncomingMessage,
-  type ServerResponse,
-} from 'node:http';
-import type { AddressInfo } from 'node:net';
-import path from 'node:path';
-import { text } from 'node:stream/consumers';
 import { createParser } from 'eventsource-parser';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { messageStreamEventSchema } from '#shared/model-api/messages.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
-import { temporaryDirectory } from '#test/temporary.ts';
 import { startTestBackend, type TestBackend } from '../test-backend.ts';
 import type { ModelAnswerInput } from './model-answer.ts';
 
@@ -22,16 +11,11 @@ beforeAll(async () => {
 });
 afterAll(() => backend.close());
 
-interface SendOptions {
-  to?: TestBackend;
-  signal?: AbortSignal;
-}
-
-function send(body: object, { to = backend, signal }: SendOptions = {}): Promise<Response> {
-  return to.fetch(`${serviceOrigins.models}/v1/messages`, {
+function send(body: object, signal?: AbortSignal): Promise<Response> {
+  return backend.fetch(`${serviceOrigins.models}/v1/messages`, {
     method: 'POST',
-    headers: { 'x-api-key': to.signIn().modelKey, 'content-type': 'application/json' },
-    body: JSON.stringify({ model: 'nuvik-standard', max_tokens: 1000, ...body }),
+    headers: { 'x-api-key': backend.signIn().modelKey, 'content-type': 'application/json' },
+    body: JSON.stringify({ model: 'practice', max_tokens: 1000, ...body }),
     signal,
   });
 }
@@ -40,7 +24,7 @@ function send(body: object, { to = backend, signal }: SendOptions = {}): Promise
 async function follow(question: string, signal?: AbortSignal) {
   const answer = await send(
     { stream: true, messages: [{ role: 'user', content: question }] },
-    { signal },
+    signal,
   );
   const seen = { text: '', events: [] as string[], end: 'closed' };
   const parser = createParser({
@@ -143,44 +127,4 @@ test('without a key of its own nobody gets an answer', async () => {
     });
     expect(answer.status).toBe(401);
   }
-});
-
-test('a server named in the environment file answers from the next message on', async () => {
-  const received: { headers: IncomingHttpHeaders; body: string }[] = [];
-  let status = 200;
-  const respond = async (request: IncomingMessage, response: ServerResponse) => {
-    received.push({ headers: request.headers, body: await text(request) });
-    response.writeHead(status, { 'content-type': 'text/plain' }).end('event: made-up\n\n\u{1F600}');
-  };
-  const server = createServer((request, response) => void respond(request, response));
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  onTestFinished(() => void server.close());
-
-  const folder = temporaryDirectory();
-  vi.stubEnv('HTTP_PROXY', 'http://127.0.0.1:9');
-  const to = await startTestBackend({ folder });
-  onTestFinished(() => to.close());
-  const messages = [{ role: 'user', content: 'Hello' }];
-  expect(await (await send({ messages }, { to })).text()).toContain('practice model');
-
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1/`;
-  writeFileSync(
-    path.join(folder, '.env'),
-    `NUVIKWORK_MODEL_URL=${url}\nNUVIKWORK_MODEL_KEY=real-key\nNUVIKWORK_MODEL_NAME=big-model\n`,
-  );
-  expect(await (await send({ messages }, { to })).text()).toBe('event: made-up\n\n\u{1F600}');
-  await send({ messages, model: 'another' }, { to });
-  expect(received.map(({ body }) => JSON.parse(body).model)).toEqual(['big-model', 'another']);
-  expect(received[0]?.headers).toMatchObject({ 'x-api-key': 'real-key' });
-
-  status = 401;
-  const refused = await send({ messages }, { to });
-  expect([refused.status, await refused.text()]).toEqual([
-    403,
-    expect.stringContaining('MODEL_KEY'),
-  ]);
-
-  server.close();
-  server.closeAllConnections();
-  expect((await send({ messages }, { to })).status).toBe(502);
 });

@@ -22,6 +22,9 @@ export function practiceAnswer(
     text: (key, values) => translate(language, key, { file: environmentFile, ...values }),
   };
   const failed = outcomes.find(({ isError }) => isError);
+  if (failed?.text.startsWith('[interaction.user-rejected]')) {
+    return { text: practice.text('practiceModel.refused') };
+  }
   if (failed) {
     return { text: practice.text('practiceModel.toolFailed', { result: quote(failed.text) }) };
   }
@@ -52,5 +55,6 @@ export function isTitleRequest({ system, tools = [] }: MessagesRequest): boolean
 
 function titleOf(description: string): string {
   const [firstLine = ''] = description.split('\n');
-  return Array.from(firstLine).slice(0, 40).join('').trim();
+  const wholeWords = /^.{1,40}(?=\s|$)/u.exec(firstLine)?.[0];
+  return (wholeWords ?? Array.from(firstLine).slice(0, 40).join('')).trim();
 }

@@ -15,18 +15,24 @@ test('the practice model and the agent work through whole turns', async () => {
     transport: { fetch: backend.fetch, baseUrl: serviceOrigins.models },
     auth: () => ({ authorization: `Bearer ${modelKey}` }),
     canUseTool: async () =>
-      isAllowed ? { behavior: 'allow' } : { behavior: 'deny', message: 'Alex said no.' },
+      isAllowed
+        ? { behavior: 'allow' }
+        : { behavior: 'deny', message: '[interaction.user-rejected] Alex said no.' },
   });
   writeFileSync(path.join(session.cwd, 'budget.xlsx'), '');
 
   const report = path.join(session.cwd, 'practice-report.md');
   const { result } = await session.turn('Please write a report about this folder');
   expect(result).toContain(report);
-  expect(result, 'the first answer says how to connect a real model').toContain('MODEL_URL');
+  expect(result, 'the first answer says how to connect a real model').toContain(
+    'connect a real one',
+  );
   expect(readFileSync(report, 'utf8')).toContain('- budget.xlsx');
 
-  expect(await session.turn('fail with 402')).toMatchObject({ error_code: 402 });
+  expect(await session.turn('fail with 402')).toMatchObject({
+    terminal_reason: 'credit-exhausted',
+  });
   isAllowed = false;
   const refused = await session.turn('run date');
-  expect(refused.result).toContain('Alex said no.');
+  expect(refused.result).toBe('You said no, so I have not done it.');
 });

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { type Answer, type Call, json, type Route } from '../core/call.ts';
+import { type Answer, type Call, json, languageOf, type Route } from '../core/call.ts';
 import type { Access, Accounts, Tokens } from './accounts.ts';
 import type { Identity } from './identities.ts';
 import { brokenLinkPage, signInPage } from './sign-in-page.ts';
@@ -227,8 +227,4 @@ function challengeOf(verifier: string): string {
 
 function formOf({ body }: Call): URLSearchParams {
   return new URLSearchParams(body.toString());
-}
-
-function languageOf({ headers }: Call): string {
-  return headers['accept-language'] ?? 'en';
 }

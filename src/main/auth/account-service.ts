@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { NuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
 import { isRecord } from '#shared/json.ts';
 import type { BrowserLoginDeployment } from '#shared/profile/deployments.ts';

@@ -7,7 +7,10 @@ import { getInteractionCoordinator } from '#main/lib/chat-sessions/interactions/
 import { getPermissionModeService } from '#main/lib/chat-sessions/permissions/permission-mode-service.ts';
 import { replayTurn } from '#main/lib/chat-sessions/submission/replay-turn.ts';
 import { submitMessage } from '#main/lib/chat-sessions/submission/submit-message.ts';
-import { interactionResponseSchema } from '#shared/chat-session/interactions.ts';
+import {
+  interactionResponseSchema,
+  openInteractionSchema,
+} from '#shared/chat-session/interactions.ts';
 import { modelSwitchSchema } from '#shared/chat-session/models.ts';
 import { permissionModeChangeSchema } from '#shared/chat-session/permission-mode.ts';
 import { replayTurnSchema, submitMessageSchema } from '#shared/chat-session/submit-message.ts';
@@ -85,6 +88,11 @@ export const agentProcedures = router({
   respond: identityProcedure
     .input(interactionResponseSchema)
     .mutation(({ input }) => getInteractionCoordinator().respond(input)),
+  disableQuestionAutoSelect: identityProcedure
+    .input(openInteractionSchema)
+    .mutation(({ input }) =>
+      getInteractionCoordinator().disableQuestionAutoSelect(input.toolUseId),
+    ),
   getMode: identityProcedure.query(() => getPermissionModeService().getState()),
   setMode: identityProcedure
     .input(permissionModeChangeSchema)

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { listUsedPackages } from '#main/lib/config/licences.ts';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
 import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';

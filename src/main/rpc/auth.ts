@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { publicProcedure, router } from './trpc.ts';
 

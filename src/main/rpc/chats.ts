@@ -16,23 +16,18 @@ import {
   renameSubChat,
   updateSubChatMessageFeedback,
 } from '#main/lib/data/chats/update-chats.ts';
-import { getReservedChatId, getSessionDraft } from '#main/lib/data/drafts/session-drafts.ts';
 import {
   listMessagesAround,
   listMessagesBySubChat,
 } from '#main/lib/data/messages/history-pages.ts';
-import { findMessageById } from '#main/lib/data/messages/message-lookups.ts';
-import {
-  searchMessagesGlobal,
-  searchMessagesInSubChat,
-} from '#main/lib/data/messages/message-search.ts';
+import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
+import { searchMessagesInSubChat } from '#main/lib/data/messages/message-search.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import {
   chatDirectoriesSchema,
   chatRenameSchema,
   chatSchema,
-  chatSearchSchema,
   chatSelectionSchema,
   forkTargetSchema,
   historyAroundSchema,
@@ -48,7 +43,6 @@ import {
   sessionDraftRequestSchema,
 } from '#shared/chats/session-drafts.ts';
 import { subChatSchema } from '#shared/chat-session/turn-queue.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
 import { sidebarProcedures } from './sidebar.ts';
 import { identityProcedure, type RpcContext, router } from './trpc.ts';
 
@@ -71,28 +65,25 @@ export const chatProcedures = router({
   /** Also one that was too large for its page. */
   getMessage: identityProcedure
     .input(messageSchema)
-    .query(({ input }) => findMessageById(input.subChatId, input.messageId) ?? null),
+    .query(({ input }) => getMessageById(input.subChatId, input.messageId) ?? null),
   searchMessages: identityProcedure
     .input(messageSearchSchema)
     .query(({ input }) => searchMessagesInSubChat(input)),
-  search: identityProcedure
-    .input(chatSearchSchema)
-    .query(({ input }) =>
-      searchMessagesGlobal({ ...input, sessionNamespace: AppProfile.sessionNamespace }),
-    ),
 
   getOrCreateSessionDraft: identityProcedure
     .input(sessionDraftRequestSchema)
     .mutation(({ ctx, input }) =>
-      getChatLifecycle().firstTurns.getOrCreateSessionDraft(storageIdOf(ctx), input.forceNew),
+      getChatLifecycle().drafts.getOrCreateSessionDraft(storageIdOf(ctx), input),
     ),
   getSessionDraft: identityProcedure
     .input(subChatSchema)
-    .query(({ ctx, input }) => getSessionDraft(input.subChatId, storageIdOf(ctx))),
+    .query(({ ctx, input }) =>
+      getChatLifecycle().drafts.getSessionDraft(input.subChatId, storageIdOf(ctx)),
+    ),
   discardSessionDraft: identityProcedure
     .input(subChatSchema)
     .mutation(({ ctx, input }) =>
-      getChatLifecycle().firstTurns.discardSessionDraft(input.subChatId, storageIdOf(ctx)),
+      getChatLifecycle().drafts.discardSessionDraft(input.subChatId, storageIdOf(ctx)),
     ),
   submitSessionDraftFirstTurn: identityProcedure
     .input(firstTurnSchema)
@@ -103,7 +94,8 @@ export const chatProcedures = router({
     .input(firstTurnTargetSchema)
     .query(({ input }) => getChatLifecycle().firstTurns.getSessionDraftFirstTurn(input)),
   saveUpload: identityProcedure.input(uploadSchema).mutation(async ({ ctx, input }) => {
-    const chatId = getReservedChatId(input.subChatId, storageIdOf(ctx));
+    const { drafts } = getChatLifecycle();
+    const chatId = drafts.getReservedChatId(input.subChatId, storageIdOf(ctx));
     return { path: await chatWorkspaces.saveUpload(chatId, input) };
   }),
 

@@ -3,7 +3,7 @@ import type { TRPC_ERROR_CODE_KEY } from '@trpc/server/rpc';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { reportDatabaseFailure } from '#main/lib/data/db/damage.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
-import { CodedError, type ErrorDetails } from '#shared/errors.ts';
+import { CodedError, errorCode, type ErrorDetails } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 
 const log = createCategoryLogger('Rpc');
@@ -37,6 +37,9 @@ const identityErrorCodes: Record<string, TRPC_ERROR_CODE_KEY> = {
   IDENTITY_SCOPE_STALE: 'CONFLICT',
 };
 
+/** Of the database and of files. */
+const diskFullCodes = ['SQLITE_FULL', 'ENOSPC'];
+
 /**
  * Passes a failure on. What pages tell people apart gets its own code; what nobody foresaw is kept in the
  * log, since the page is told only that it happened.
@@ -46,6 +49,10 @@ export function passFailureOn(error: unknown, path: string): never {
   if (reportDatabaseFailure(cause)) {
     log.error('The database is damaged', cause);
     throw new TRPCError({ code: 'INTERNAL_SERVER_ERROR', message: 'DATABASE_DAMAGED', cause });
+  }
+  if (diskFullCodes.includes(errorCode(cause) ?? '')) {
+    log.error('The disk is full', { path });
+    throw new TRPCError({ code: 'INTERNAL_SERVER_ERROR', message: 'DISK_FULL', cause });
   }
   if (cause !== undefined && !(cause instanceof CodedError))
     log.error('A call of a page failed', { path, cause });

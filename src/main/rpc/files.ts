@@ -1,6 +1,7 @@
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getFileService } from '#main/lib/files/access/file-service.ts';
-import { fileSearch } from '#main/lib/files/search/file-search.ts';
+import { exportChat } from '#main/lib/files/chat-export/chat-export.ts';
+import { chatSchema } from '#shared/chats/chat-requests.ts';
 import {
   conversationFileSchema,
   filePreviewSchema,
@@ -22,9 +23,18 @@ export const fileProcedures = router({
     .input(filePreviewSchema)
     .query(({ input }) => getFileService().loadPreview(input, input.view)),
 
+  readDocument: identityProcedure
+    .input(conversationFileSchema)
+    .query(({ input }) => getFileService().readDocument(input)),
+
   search: identityProcedure.input(fileSearchSchema).query(async ({ input }) => ({
-    items: await fileSearch.search(input.projectPath, input.query, input.limit),
+    items: await getFileService().search(input.projectPath, input.query, input.limit),
   })),
+
+  /** Lets the user choose the file, whose ending says whether it becomes Markdown or plain text. */
+  exportChat: identityProcedure
+    .input(chatSchema)
+    .mutation(({ input }) => exportChat(input.id, getShell().dialogs)),
 
   /** Lets the user choose, in the dialog of the desktop. */
   selectFilesAndFolders: identityProcedure

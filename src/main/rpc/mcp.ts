@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { mcpServerConfigSchema, serverConfigEditSchema } from '#shared/mcp/server-config.ts';

@@ -1,7 +1,7 @@
 import { MessageChannel, type MessagePort } from 'node:worker_threads';
 import { createTRPCClient } from '@trpc/client';
 import { expect, it, onTestFinished } from 'vitest';
-import { z } from 'zod';
+import * as z from 'zod';
 import { getChatIdentityScope, installLocalIdentitySource } from '#main/auth/identity/scope.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
@@ -9,6 +9,7 @@ import { CodedError } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { Channel } from '#shared/rpc/channel.ts';
 import { channelLink } from '#shared/rpc/channel-link.ts';
+import { eventually } from '#test/eventually.ts';
 import { testIdentityScope } from '#test/identity.ts';
 import { serveRpc } from './serve.ts';
 import { identityProcedure, publicProcedure, router } from './trpc.ts';
@@ -87,9 +88,9 @@ it('works only for the identity that the page showed', async () => {
     const onData = (item: string): void => void heard.push(item);
     client.news.subscribe(undefined, { ...forAnn, onData, onError: resolve });
   });
-  await expect.poll(() => news.hasListeners).toBe(true);
+  await eventually(() => news.hasListeners).toBe(true);
   news.emit('first');
-  await expect.poll(() => heard).toEqual([`first for ${ann.identityKey}`]);
+  await eventually(() => heard).toEqual([`first for ${ann.identityKey}`]);
 
   signIn(bob);
   news.emit('second');
@@ -104,12 +105,12 @@ it('ends what nobody listens to any more', async () => {
   signIn(testIdentityScope());
   const { client, disconnect } = connect();
   const subscription = client.news.subscribe(undefined, { onData() {} });
-  await expect.poll(() => news.hasListeners).toBe(true);
+  await eventually(() => news.hasListeners).toBe(true);
   subscription.unsubscribe();
-  await expect.poll(() => news.hasListeners).toBe(false);
+  await eventually(() => news.hasListeners).toBe(false);
 
   const failed = new Promise((onError) => client.news.subscribe(undefined, { onError }));
-  await expect.poll(() => news.hasListeners).toBe(true);
+  await eventually(() => news.hasListeners).toBe(true);
   disconnect();
   expect(await failed).toMatchObject({ message: 'RPC_CHANNEL_CLOSED' });
   expect(news.hasListeners).toBe(false);

@@ -1,6 +1,10 @@
+import * as z from 'zod';
 import { getModelCatalogService } from '#main/lib/agent-engines/engines.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
+import { questionAutoSelectSetting } from '#main/lib/data/settings/setting-keys.ts';
+import { getTaskFolder, setTaskFolder } from '#main/lib/data/workspaces/task-folder.ts';
 import { getProxySettingApplier } from '#main/lib/network/proxy-setting.ts';
+import { taskFolderSchema } from '#shared/chats/chat-requests.ts';
 import { type ModelPreference, modelPreferenceSchema } from '#shared/models/model-preference.ts';
 import { proxyChoiceSchema, proxySettingSchema } from '#shared/proxy-setting.ts';
 import { identityProcedure, router } from './trpc.ts';
@@ -21,6 +25,20 @@ export const settingsProcedures = router({
   refreshModels: identityProcedure.mutation(() =>
     getModelCatalogService().getDevizOvevModels({ forceRefresh: true }),
   ),
+
+  /** Where tasks that work in none of the user's folders get theirs; null for the application's own place. */
+  getTaskFolder: identityProcedure.query(() => getTaskFolder()),
+  /** Fails with "TASK_FOLDER_UNAVAILABLE" when they cannot be made there. */
+  setTaskFolder: identityProcedure
+    .input(taskFolderSchema)
+    .mutation(({ input }) => setTaskFolder(input.folder)),
+
+  getQuestionAutoSelect: identityProcedure.query(
+    () => getSetting(questionAutoSelectSetting) === true,
+  ),
+  setQuestionAutoSelect: identityProcedure
+    .input(z.object({ enabled: z.boolean() }))
+    .mutation(({ input }) => setSetting(questionAutoSelectSetting, input.enabled)),
 
   getProxy: identityProcedure.query(() => proxySettingSchema.parse(getSetting('proxy') ?? {})),
   setProxy: identityProcedure.input(proxyChoiceSchema).mutation(async ({ input }) => {

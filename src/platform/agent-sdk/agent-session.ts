@@ -98,7 +98,11 @@ export class AgentSession {
         transport: options.transport,
         limits: { ...defaultLimits, ...options.requestLimits },
         headers: async (turnId) => (await options.auth?.({ sessionId, turnId })) ?? {},
-        onRetry: options.onModelRetry,
+        onRetry: (retry) => {
+          const { kind, reason } = retry.failure;
+          log.info('The model is asked again', { kind, reason });
+          options.onModelRetry?.(retry);
+        },
       }),
       runner: new ToolRunner({
         hooks: this.#hooks,

@@ -1,63 +1,88 @@
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
+import type { ModelFailureKind } from './model/model-failure.ts';
 import { type Answer, startModelServer } from './test/model-server.ts';
 import { openSession } from './test/open-session.ts';
 
 const again = (answer: Answer): Answer[] => [answer, answer, answer];
 
-test.each<{ name: string; answers: Answer[]; code: number; reason: string; requests: number }>([
+test.each<{
+  name: string;
+  answers: Answer[];
+  kind: ModelFailureKind;
+  reason: string;
+  requests: number;
+}>([
   {
     name: 'signed out',
     answers: [{ status: 401, error: 'no' }],
-    code: 105,
+    kind: 'authentication-required',
     reason: 'no',
     requests: 1,
   },
-  { name: 'no credit', answers: [{ status: 402 }], code: 402, reason: 'HTTP 402', requests: 1 },
+  {
+    name: 'no credit',
+    answers: [{ status: 402 }],
+    kind: 'credit-exhausted',
+    reason: 'HTTP 402',
+    requests: 1,
+  },
   {
     name: 'too many requests',
     answers: again({ status: 429 }),
-    code: 429,
+    kind: 'rate-limited',
     reason: '',
     requests: 3,
   },
   {
     name: 'told to come back tomorrow',
     answers: [{ status: 429, headers: { 'retry-after': '86400' } }],
-    code: 429,
+    kind: 'rate-limited',
     reason: '',
     requests: 1,
   },
-  { name: 'broken server', answers: again({ status: 500 }), code: 10500, reason: '', requests: 3 },
-  { name: 'always cut off', answers: again({ isCut: true }), code: 10409, reason: '', requests: 3 },
+  {
+    name: 'broken server',
+    answers: again({ status: 500 }),
+    kind: 'server-error',
+    reason: '',
+    requests: 3,
+  },
+  {
+    name: 'always cut off',
+    answers: again({ isCut: true }),
+    kind: 'network',
+    reason: '',
+    requests: 3,
+  },
   {
     name: 'silent',
     answers: again({ isSilent: true }),
-    code: 10408,
+    kind: 'timeout',
     reason: 'silent',
-    requests: 3,
+    requests: 2,
   },
   {
     name: 'declined',
     answers: [{ stopReason: 'refusal' }],
-    code: 406,
+    kind: 'content-policy',
     reason: 'declined',
     requests: 1,
   },
-])('ends in one clear failure: $name', async ({ answers, code, reason, requests }) => {
+])('ends in one clear failure: $name', async ({ answers, kind, reason, requests }) => {
   const server = await startModelServer(answers);
   const session = await openSession(temporaryDirectory(), server.baseUrl, {
     requestLimits: { maxAttempts: 3, retryDelay: 1, silenceLimit: 100 },
   });
   const result = await session.turn('Hello');
-  expect(result).toMatchObject({ is_error: true, error_code: code });
+  expect(result).toMatchObject({ is_error: true, terminal_reason: kind });
   expect(result.errors?.[0]).toContain(reason);
   expect(server.requests).toHaveLength(requests);
 });
 
 test('a server that is not there is a network failure', async () => {
   const session = await openSession(temporaryDirectory(), 'http://127.0.0.1:1');
-  expect(await session.turn('Hello')).toMatchObject({ error_code: 10409, retryable: true });
+  expect(await session.turn('Hello')).toMatchObject({ terminal_reason: 'network' });
 });
 
 test('passing failures are repeated without a trace in the answer', async () => {
@@ -77,7 +102,7 @@ test('passing failures are repeated without a trace in the answer', async () => 
 test('text that has been seen is neither lost nor written again', async () => {
   const server = await startModelServer([{ text: 'Half of it', isCut: true }, { text: 'More.' }]);
   const session = await openSession(temporaryDirectory(), server.baseUrl);
-  expect(await session.turn('Hello')).toMatchObject({ is_error: true, error_code: 10409 });
+  expect(await session.turn('Hello')).toMatchObject({ is_error: true, terminal_reason: 'network' });
   expect(server.requests).toHaveLength(1);
   await session.turn('Go on');
   expect(server.requests[1]?.messages).toMatchObject([

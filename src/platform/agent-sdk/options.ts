@@ -43,7 +43,6 @@ export interface RequestLimits {
 export interface ModelRetry {
   nextAttempt: number;
   maxAttempts: number;
-  retryDelayMs: number;
   failure: ModelFailure;
 }
 
@@ -96,8 +95,6 @@ export type SdkPermissionResult =
       message: string;
       /** Ends the turn as well. */
       interrupt?: boolean;
-      toolDenialKind?: 'interrupted' | 'user-rejected' | 'permission-rule' | 'cancelled';
-      decisionClassification?: 'user_reject';
     };
 
 export type CanUseTool = (

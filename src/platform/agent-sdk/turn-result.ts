@@ -29,10 +29,7 @@ export function endOfFailure(error: unknown, signal: AbortSignal): TurnEnd {
   return {
     ...facts,
     errors: [error.reason],
-    error_code: error.errorCode,
     terminal_reason: error.kind,
-    retryable: error.isPassing,
-    retry_after_ms: error.retryAfter,
   };
 }
 
@@ -41,6 +38,5 @@ export const nothingToCompact: TurnEnd = {
   subtype: 'error',
   is_error: true,
   num_turns: 0,
-  error_code: 500,
   errors: ['Compaction returned no result (status=7).'],
 };

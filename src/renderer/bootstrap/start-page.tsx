@@ -1,6 +1,7 @@
 import { StrictMode, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import '#renderer/platform/design/styles.css';
+import { followPointer } from '#renderer/platform/design/focus-mark.ts';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import type { PageServices } from '#renderer/platform/identity/page-context.ts';
@@ -17,13 +18,16 @@ import { PageRoot } from './page-root.tsx';
 /** Connects a window with the main process and draws its screens. */
 export function startPage(screens: ReactNode): void {
   const log = createPageLogger('Page');
-  window.addEventListener('error', ({ message, filename, lineno }) =>
-    log.error('A script failed', { message, filename, lineno }),
-  );
+  window.addEventListener('error', ({ message, filename, lineno }) => {
+    // What grows inside of something that grows with it is measured with the next picture.
+    if (message.startsWith('ResizeObserver loop')) return;
+    log.error('A script failed', { message, filename, lineno });
+  });
   window.addEventListener('unhandledrejection', ({ reason }) =>
     log.error('A promise failed', { reason: String(reason) }),
   );
   followTheme();
+  followPointer();
 
   const clients = createRpcClients(window.shell.channel('rpc'));
   const openRpc = createRpcApi(clients.raw, '');

@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
+import { eventually } from '#test/eventually.ts';
 import { delay, untilAborted } from './abort.ts';
 import { CountedLease } from './counted-lease.ts';
 import { DeadlineError, withDeadline } from './deadline.ts';
@@ -20,7 +21,7 @@ it('runs the work of one key in order and of others at once, also after a failur
   await expect(first).rejects.toThrow('broken');
   await second;
   expect(seen).toEqual(['b', 'a1', 'a2']);
-  await expect.poll(() => mutex.isBusy('a')).toBe(false);
+  await eventually(() => mutex.isBusy('a')).toBe(false);
 });
 
 it('shares one run between callers and starts afresh after it, failed or not', async () => {

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 export interface QuestionOption {
   label: string;
@@ -22,9 +22,15 @@ export interface ApprovalDescription {
   requester: string;
   /** What kind of thing it is, as a short heading. */
   title: string;
-  /** The command, path or address, or the tool with its arguments, complete and as they will be used. */
+  /**
+   * The command, file or address, or the tool with its arguments, complete. Files in the folder of the task are
+   * told from there, others from the user's home.
+   */
   subject: string;
-  /** The directory in which a command runs. */
+  /**
+   * The folder in which a command runs, or in which the files above are, as people know it. Absent for the folder
+   * that was made for the task, because it goes without saying.
+   */
   directory?: string;
   /** Why, in the words of the model: a claim, not a fact. */
   reason?: string;
@@ -41,7 +47,8 @@ export interface PendingInteraction {
   /** As a rule the id of the tool call that waits. */
   interactionId: string;
   subChatId: string;
-  kind: 'permission' | 'question' | 'budget' | 'repeated-tool' | 'confirmation';
+  /** "budget": the agent has done much without asking anybody, and may go on or stop. */
+  kind: 'permission' | 'question' | 'budget' | 'confirmation';
   /**
    * Of a permission: "command", "file-change", "file-read", "folder-search", "deletion", "web-page" or "tool".
    */
@@ -56,6 +63,9 @@ export interface PendingInteraction {
   /** When the recommended answers are taken if nobody answers; milliseconds. */
   autoSelectDeadlineAt?: number;
 }
+
+/** By its `interactionKey`. */
+export const openInteractionSchema = z.object({ toolUseId: z.string().min(1) });
 
 export const interactionResponseSchema = z.discriminatedUnion('kind', [
   z.object({

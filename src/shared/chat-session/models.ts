@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { subChatSchema } from './turn-queue.ts';
 
 /** Another model for a conversation, from its next turn on. `targetModeKey` is the key of a `ListedModel`. */

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { SecurityPolicyMode } from '../profile/security-policy.ts';
 
 /** Who decides on what the agent may not do by itself. It holds for all conversations. */

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { userMessagePartsSchema } from '../messages/user-message-parts.ts';
 
 /** What an embedded app wants the model to know with the next answer. */

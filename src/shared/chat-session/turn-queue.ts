@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { userMessagePartsSchema } from '../messages/user-message-parts.ts';
 import type { UserMessagePart } from '../messages/parts.ts';
 import type { TurnInputSource, TurnInputState } from '../turn-inputs.ts';
@@ -7,6 +7,9 @@ import type { TurnInputSource, TurnInputState } from '../turn-inputs.ts';
 export const followUpModeSchema = z.enum(['queue', 'steer']);
 
 export type FollowUpMode = z.infer<typeof followUpModeSchema>;
+
+/** "turn_failed" ends by itself with the next turn that goes well. */
+export type QueuePauseReason = 'user_stop' | 'start_failed' | 'turn_failed';
 
 /** A message that waits for its turn. */
 export interface TurnInputQueueItem {
@@ -22,7 +25,8 @@ export interface TurnInputQueueItem {
   version: number;
   source: TurnInputSource;
   deliveryPolicy: string;
-  hiddenFromUserQueue?: true;
+  /** The system wrote it for the agent; people need not see it wait. */
+  hiddenFromUserQueue?: boolean;
   targetTurnId?: string;
   callerContext?: Record<string, unknown>;
   errorCode?: string;
@@ -39,7 +43,7 @@ export interface TurnInputQueueSnapshot {
   queueVersion: number;
   followUpMode: FollowUpMode;
   paused: boolean;
-  pauseReason?: 'user_stop' | 'start_failed';
+  pauseReason?: QueuePauseReason;
   items: TurnInputQueueItem[];
 }
 

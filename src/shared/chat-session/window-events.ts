@@ -50,12 +50,10 @@ export interface StreamError {
   taskStatus: TaskStatus;
 }
 
+/** The model did not answer and is about to be asked again. */
 export interface StreamRetry extends InTurn {
   nextAttempt: number;
   maxAttempts: number;
-  retryDelayMs: number;
-  phase: 'runtime_initialization' | 'model_request';
-  errorCategory: string;
 }
 
 /** Messages in the database have changed by other ways than a running turn: read them again. */

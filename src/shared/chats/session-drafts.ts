@@ -6,12 +6,17 @@ import { submitMessageSchema } from '../chat-session/submit-message.ts';
 export interface SessionDraft {
   chatId: string;
   subChatId: string;
-  status: 'draft' | 'created';
+  /** "creating" while its first message is on its way, "discarding" until what was gathered for it is gone. */
+  status: 'draft' | 'creating' | 'created' | 'discarding';
+  /** The window that prepares it. No other one can use it. */
+  windowStorageId: string;
 }
 
 export const sessionDraftRequestSchema = z.object({
   /** Another one than before: the user begins something new beside what they have prepared. */
   forceNew: z.boolean().optional(),
+  /** The one that the page had before, if it is still there. */
+  preferredSubChatId: z.string().min(1).optional(),
 });
 
 /**

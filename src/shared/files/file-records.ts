@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 /** A file as a conversation names it; the conversation decides whether it may be shown. */
 export const conversationFileSchema = z.object({

@@ -1,5 +1,5 @@
-import { z } from 'zod';
-import { mcpServerConfigSchema } from './server-config.ts';
+import * as z from 'zod';
+import { storedServerConfigSchema } from './server-config.ts';
 
 /** A server that an identity has, as it is stored. */
 export const connectorRecordSchema = z.object({
@@ -10,10 +10,14 @@ export const connectorRecordSchema = z.object({
   displayName: z.string(),
   /** Who put it there: "custom" for the user. */
   source: z.string(),
+  /** What it stands for there, such as "provider:" and the name of a connector of our own. */
+  sourceRef: z.string().optional(),
+  /** Set for connectors that run as a command-line tool and have no MCP server of their own. */
+  configBucket: z.literal('cliConnectors').optional(),
   enabled: z.boolean(),
   /** Grows with each change of `config`. */
   configRevision: z.int().min(1),
-  config: mcpServerConfigSchema,
+  config: storedServerConfigSchema,
   /** It came from older data, and the user has to look at its credentials first. */
   claimState: z.literal('requires_setup').optional(),
 });

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 /**
  * The records of the Anthropic Messages API, as far as we send or read them. Fields that we do not know

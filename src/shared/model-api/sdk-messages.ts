@@ -1,4 +1,3 @@
-import type { EngineFailure } from '#shared/messages/engine-failure.ts';
 import type { ContentBlock, MessageStreamEvent, ModelUsage } from './messages.ts';
 
 /**
@@ -58,16 +57,9 @@ export interface SdkResultMessage extends InSession {
   result?: string;
   usage?: ModelUsage;
   errors?: string[];
-  error_code?: number;
+  /** "interrupted", or what kind of failure it was. */
   terminal_reason?: string;
   stop_reason?: string | null;
-  engine_failure?: EngineFailure;
-  engine_error_code?: string | number;
-  engine_error_category?: string;
-  retryable?: boolean;
-  retry_after_ms?: number;
-  engine_error_action?: string;
-  engine_error_scope?: string;
 }
 
 /** How far a message got that was sent into a running turn. */

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 const choice = z.string().min(1).nullable().catch(null);
 

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { ModelExecutionRouteV1 } from '../profile/model-route.ts';
 import {
   MODEL_API_PROTOCOLS,

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 const maxNameLength = 128;
 
@@ -6,13 +6,13 @@ const maxNameLength = 128;
  * The name of one folder directly below a folder of skills, on any platform: nothing that leads elsewhere,
  * names the folder of skills itself, or is changed by a file system.
  */
-export function isSkillFolderName(name: string): boolean {
+export function isValidSkillFolderName(name: string): boolean {
   if (name === '' || name.length > maxNameLength) return false;
   return !name.includes('..') && !/[/\\:\p{Cc}]|^\.+$|[. ]$/u.test(name);
 }
 
 export const skillFolderSchema = z.object({
-  folderName: z.string().refine(isSkillFolderName, 'Invalid skill folder name'),
+  folderName: z.string().refine(isValidSkillFolderName, 'Invalid skill folder name'),
 });
 
 export const skillDisabledSchema = skillFolderSchema.extend({ disabled: z.boolean() });

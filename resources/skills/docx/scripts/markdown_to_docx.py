@@ -1,6 +1,8 @@
-"""Turns a Markdown file into a Word document. Needs nothing but Python.
+"""Turns Markdown into a Word document. Needs nothing but Python.
 
     python3 markdown_to_docx.py report.md report.docx [--title "Quarterly report"]
+
+With "-" in place of the file, it reads what is piped in.
 
 Understands headings, paragraphs, **bold**, *italic*, `code`, [links](https://example.com), lists (nested
 by two blanks), numbered lists, tables, > quotes, fenced code, images of this computer and --- as a page
@@ -10,6 +12,7 @@ break.
 import argparse
 import re
 import struct
+import sys
 import zipfile
 from pathlib import Path
 from xml.sax.saxutils import escape, quoteattr
@@ -18,12 +21,17 @@ WORD = "http://schemas.openxmlformats.org/wordprocessingml/2006/main"
 RELATIONS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships"
 PACKAGE = "http://schemas.openxmlformats.org/package/2006"
 EMU_PER_PIXEL = 9525
-MAX_IMAGE_WIDTH = 5_760_000
+EMU_PER_TWIP = 635
+# Between the margins, in twips.
+TEXT_WIDTH = 9298
+CHARACTER_WIDTH = 125
+MAX_IMAGE_HEIGHT = 12000
 
 INLINE = re.compile(
-    r"(?P<code>`[^`]+`)|(?P<bold>\*\*.+?\*\*|__.+?__)|(?P<italic>\*[^*\s][^*]*\*|(?<!\w)_[^_]+_(?!\w))"
-    r"|(?P<link>\[[^\]]+\]\([^)\s]+\))"
+    r"(?P<code>`[^`]+`)|(?<!\\)(?:(?P<bold>\*\*.+?\*\*|__.+?__)|(?P<italic>\*[^*\s][^*]*\*|(?<!\w)_[^_]+_(?!\w))"
+    r"|(?P<link>\[[^\]]+\]\([^)\s]+\))|(?P<address>https?://[^\s<>]*[\w/]))"
 )
+NUMBER = re.compile(r"^[-+−]?[\d.,\s]*\d[\d.,]*(?:\s?[%€$£¥]|\s[A-Z]{3})?$")
 LIST_ITEM = re.compile(r"^(?P<indent> *)(?P<mark>[-*+]|\d+[.)]) +(?P<text>.+)$")
 IMAGE = re.compile(r"^!\[(?P<text>[^\]]*)\]\((?P<file>[^)]+)\)$")
 
@@ -57,7 +65,7 @@ class Document:
             elif match["italic"]:
                 parts.append(self.runs(found[1:-1], style + "<w:i/>"))
             else:
-                label, target = found[1:-1].split("](", 1)
+                label, target = found[1:-1].split("](", 1) if match["link"] else (found, found)
                 name = self.relate("hyperlink", target, is_outside=True)
                 words = run(label, '<w:rStyle w:val="Hyperlink"/>' + style)
                 parts.append(f'<w:hyperlink r:id="{name}">{words}</w:hyperlink>')
@@ -72,26 +80,31 @@ class Document:
         text = "<w:br/>".join(f'<w:t xml:space="preserve">{escape(line)}</w:t>' for line in lines)
         self.body.append(f'<w:p><w:pPr><w:pStyle w:val="CodeBlock"/></w:pPr><w:r>{text}</w:r></w:p>')
 
-    def table(self, rows):
-        width = 9000 // max(len(row) for row in rows)
+    def table(self, rows, marks):
+        columns = range(max(len(row) for row in rows))
+        cells = [[row[n] if n < len(row) else "" for n in columns] for row in rows]
+        sides = [side_of(marks[n] if n < len(marks) else "", [row[n] for row in cells[1:]]) for n in columns]
+        widths = column_widths([[row[n] for row in cells] for n in columns])
         lines = []
-        for number, row in enumerate(rows):
-            cells = "".join(
-                f'<w:tc><w:tcPr><w:tcW w:w="{width}" w:type="dxa"/></w:tcPr><w:p>'
-                f'{self.runs(cell, "<w:b/>" if number == 0 else "")}</w:p></w:tc>'
-                for cell in row
+        for number, row in enumerate(cells):
+            shade = '<w:shd w:val="clear" w:fill="E7ECF4"/>' if number == 0 else ""
+            line = "".join(
+                f'<w:tc><w:tcPr><w:tcW w:w="{width:.0f}" w:type="dxa"/>{shade}</w:tcPr><w:p><w:pPr><w:jc w:val="{side}"/>'
+                f'</w:pPr>{self.runs(cell, "<w:b/>" if number == 0 else "")}</w:p></w:tc>'
+                for cell, side, width in zip(row, sides, widths)
             )
-            header = "<w:trPr><w:tblHeader/></w:trPr>" if number == 0 else ""
-            lines.append(f"<w:tr>{header}{cells}</w:tr>")
+            header = "<w:trPr><w:cantSplit/><w:tblHeader/></w:trPr>" if number == 0 else "<w:trPr><w:cantSplit/></w:trPr>"
+            lines.append(f"<w:tr>{header}{line}</w:tr>")
+        grid = "".join(f'<w:gridCol w:w="{width:.0f}"/>' for width in widths)
         self.body.append(
-            '<w:tbl><w:tblPr><w:tblStyle w:val="Grid"/><w:tblW w:w="9000" w:type="dxa"/></w:tblPr>'
-            f'{"".join(lines)}</w:tbl><w:p/>'
+            f'<w:tbl><w:tblPr><w:tblStyle w:val="Grid"/><w:tblW w:w="{sum(widths):.0f}" w:type="dxa"/></w:tblPr>'
+            f'<w:tblGrid>{grid}</w:tblGrid>{"".join(lines)}</w:tbl><w:p/>'
         )
 
     def image(self, text, file):
         content = (self.folder / file).read_bytes()
         width, height = image_size(content)
-        scale = min(EMU_PER_PIXEL, MAX_IMAGE_WIDTH / width)
+        scale = min(EMU_PER_PIXEL, TEXT_WIDTH * EMU_PER_TWIP / width, MAX_IMAGE_HEIGHT * EMU_PER_TWIP / height)
         number = len(self.media) + 1
         name = f"media/image{number}{Path(file).suffix.lower()}"
         self.media.append((name, content))
@@ -99,7 +112,7 @@ class Document:
         size = f'cx="{int(width * scale)}" cy="{int(height * scale)}"'
         main = "http://schemas.openxmlformats.org/drawingml/2006"
         self.body.append(
-            f'<w:p><w:r><w:drawing><wp:inline xmlns:wp="{main}/wordprocessingDrawing"><wp:extent {size}/>'
+            f'<w:p><w:r><w:drawing><wp:inline distT="0" distB="0" distL="0" distR="0" xmlns:wp="{main}/wordprocessingDrawing"><wp:extent {size}/>'
             f'<wp:docPr id="{number}" name="Image {number}" descr={quoteattr(text)}/>'
             f'<a:graphic xmlns:a="{main}/main"><a:graphicData uri="{main}/picture">'
             f'<pic:pic xmlns:pic="{main}/picture"><pic:nvPicPr><pic:cNvPr id="{number}" name="Image"/>'
@@ -113,7 +126,30 @@ class Document:
 def run(text, style=""):
     if not text:
         return ""
-    return f'<w:r><w:rPr>{style}</w:rPr><w:t xml:space="preserve">{escape(text)}</w:t></w:r>'
+    if "Code" not in style:
+        text = re.sub(r"\\([!-/:-@\[-`{-~])", r"\1", text)
+    lines = "<w:br/>".join(f'<w:t xml:space="preserve">{escape(line)}</w:t>' for line in re.split(r"\n|<br ?/?>", text))
+    return f"<w:r><w:rPr>{style}</w:rPr>{lines}</w:r>"
+
+
+def column_widths(columns):
+    """Each is as wide as its longest cell, as far as there is room, and no word is broken before all room is used."""
+    needs = [min(max(map(len, cells)) + 3, 38) * CHARACTER_WIDTH for cells in columns]
+    if sum(needs) <= TEXT_WIDTH:
+        return needs
+    words = [min(max(len(word) for cell in cells for word in cell.split() or [""]) + 3, 38) * CHARACTER_WIDTH for cells in columns]
+    spare = max(TEXT_WIDTH - sum(words), 0)
+    wishes = [need - word for need, word in zip(needs, words)]
+    widths = [word + spare * wish / (sum(wishes) or 1) for word, wish in zip(words, wishes)]
+    return [width * min(TEXT_WIDTH / sum(widths), 1) for width in widths]
+
+
+def side_of(mark, values):
+    """Where the cells of a column stand: as their Markdown says, and numbers below each other."""
+    if mark.endswith(":"):
+        return "center" if mark.startswith(":") else "right"
+    filled = [value.strip("*") for value in values if value]
+    return "right" if not mark.startswith(":") and filled and all(map(NUMBER.match, filled)) else "left"
 
 
 def image_size(content):
@@ -155,18 +191,23 @@ def read_markdown(text, document):
         elif is_table(lines, position - 1):
             rows = []
             while position <= len(lines) and lines[position - 1].strip().startswith("|"):
-                rows.append([cell.strip() for cell in lines[position - 1].strip().strip("|").split("|")])
+                rows.append([cell.strip() for cell in re.split(r"(?<!\\)\|", lines[position - 1].strip().strip("|"))])
                 position += 1
             position -= 1
-            document.table([rows[0], *rows[2:]])
+            document.table([rows[0], *rows[2:]], rows[1])
         else:
             words = [line]
             while position < len(lines) and lines[position].strip() and not starts_block(lines, position):
                 words.append(lines[position])
                 position += 1
             quoted = all(word.startswith(">") for word in words)
-            text = " ".join(word.lstrip("> ").strip() if quoted else word.strip() for word in words)
+            text = join_lines(word.lstrip("> ") for word in words) if quoted else join_lines(words)
             document.paragraph(text, "Quote" if quoted else None)
+
+
+def join_lines(lines):
+    """The text of one paragraph. Two blanks or a backslash at the end of a line keep its break."""
+    return "".join(re.sub(r"(?: {2,}|\\|)$", lambda end: "\n" if end[0] else " ", line, count=1) for line in lines).strip()
 
 
 def is_table(lines, position):
@@ -180,18 +221,25 @@ def starts_block(lines, position):
 
 def read_list(lines, position, document):
     numbers = {}
+    indents = []
     while position < len(lines):
         item = LIST_ITEM.match(lines[position])
         if not item:
             break
-        level = min(len(item["indent"]) // 2, 8)
+        indents = [indent for indent in indents if indent < len(item["indent"])] + [len(item["indent"])]
+        level = min(len(indents) - 1, 8)
         is_numbered = item["mark"][0].isdigit()
         key = (level, is_numbered)
         if key not in numbers:
             document.numbered_lists += is_numbered
             numbers[key] = document.numbered_lists + 1 if is_numbered else 1
-        numbering = f'<w:numPr><w:ilvl w:val="{level}"/><w:numId w:val="{numbers[key]}"/></w:numPr>'
-        document.paragraph(item["text"], "ListParagraph", numbering)
+        text = re.sub(r"^\[([ xX])\] ", lambda box: "☐ " if box[1] == " " else "☑ ", item["text"])
+        # A box stands in place of the mark.
+        has_box = text != item["text"]
+        numbering = f'<w:numPr><w:ilvl w:val="{level}"/><w:numId w:val="{0 if has_box else numbers[key]}"/></w:numPr>'
+        if has_box:
+            numbering += f'<w:ind w:left="{360 * (level + 1)}" w:hanging="280"/>'
+        document.paragraph(text, "ListParagraph", numbering)
         position += 1
     return position
 
@@ -243,7 +291,7 @@ def styles():
     )
     edges = "".join(
         f'<w:{edge} w:val="single" w:sz="4" w:space="0" w:color="BFBFBF"/>'
-        for edge in ("top", "left", "bottom", "right", "insideH", "insideV")
+        for edge in ("top", "bottom", "insideH")
     )
     return (
         f'<w:styles xmlns:w="{WORD}"><w:docDefaults><w:rPrDefault><w:rPr>'
@@ -275,6 +323,7 @@ def write(document, target, title):
         f'<Override PartName="/word/document.xml" ContentType="{text}.document.main+xml"/>'
         f'<Override PartName="/word/styles.xml" ContentType="{text}.styles+xml"/>'
         f'<Override PartName="/word/numbering.xml" ContentType="{text}.numbering+xml"/>'
+        f'<Override PartName="/word/footer.xml" ContentType="{text}.footer+xml"/>'
         '<Override PartName="/docProps/core.xml" ContentType="application/vnd.openxmlformats-package.core-properties+xml"/>'
         "</Types>",
         "_rels/.rels": f'<Relationships xmlns="{PACKAGE}/relationships">'
@@ -286,12 +335,16 @@ def write(document, target, title):
         "word/_rels/document.xml.rels": f'<Relationships xmlns="{PACKAGE}/relationships">'
         f'<Relationship Id="r1" Type="{RELATIONS}/styles" Target="styles.xml"/>'
         f'<Relationship Id="r2" Type="{RELATIONS}/numbering" Target="numbering.xml"/>'
-        f'{"".join(document.relations)}</Relationships>',
+        f'<Relationship Id="r3" Type="{RELATIONS}/footer" Target="footer.xml"/>{"".join(document.relations)}'
+        "</Relationships>",
         "word/styles.xml": styles(),
         "word/numbering.xml": numbering(document.numbered_lists),
+        "word/footer.xml": f'<w:ftr xmlns:w="{WORD}"><w:p><w:pPr><w:jc w:val="center"/></w:pPr>'
+        '<w:fldSimple w:instr="PAGE"><w:r><w:t>2</w:t></w:r></w:fldSimple></w:p></w:ftr>',
         "word/document.xml": f'<w:document xmlns:w="{WORD}" xmlns:r="{RELATIONS}"><w:body>{"".join(document.body)}'
-        '<w:sectPr><w:pgSz w:w="11906" w:h="16838"/><w:pgMar w:top="1304" w:right="1304" w:bottom="1304" '
-        'w:left="1304" w:header="708" w:footer="708" w:gutter="0"/></w:sectPr></w:body></w:document>',
+        # The first page has no number.
+        '<w:sectPr><w:footerReference w:type="default" r:id="r3"/><w:pgSz w:w="11906" w:h="16838"/><w:pgMar w:top="1304" w:right="1304" w:bottom="1304" '
+        'w:left="1304" w:header="708" w:footer="708" w:gutter="0"/><w:titlePg/></w:sectPr></w:body></w:document>',
     }
     with zipfile.ZipFile(target, "w", zipfile.ZIP_DEFLATED) as package:
         for name, content in files.items():
@@ -306,9 +359,10 @@ def main():
     parser.add_argument("target", type=Path)
     parser.add_argument("--title", default="")
     arguments = parser.parse_args()
+    source = sys.stdin.buffer.read() if str(arguments.source) == "-" else arguments.source.read_bytes()
     document = Document(arguments.source.parent)
-    read_markdown(arguments.source.read_text(encoding="utf-8"), document)
-    write(document, arguments.target, arguments.title or arguments.source.stem)
+    read_markdown(source.decode("utf-8"), document)
+    write(document, arguments.target, arguments.title or arguments.target.stem)
     print(f"Saved to {arguments.target.resolve()}")
 
 

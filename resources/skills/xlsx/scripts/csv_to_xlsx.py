@@ -4,7 +4,8 @@
 
 The first line of a file is its header. Numbers, percentages (12.5%) and dates (2026-03-31) become real
 values, and what begins with "=" becomes a formula, such as =SUM(B2:B9) or ='costs'!B4*1.2. An apostrophe
-in front keeps anything as text.
+in front keeps anything as text. Formulas are shown like the other numbers of their column, and as
+percentages where its header has a "%".
 """
 
 import argparse
@@ -20,8 +21,13 @@ RELATIONS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships
 PACKAGE = "http://schemas.openxmlformats.org/package/2006"
 CONTENT = "application/vnd.openxmlformats-officedocument.spreadsheetml"
 
-# The order of the cell formats in `styles`.
-PLAIN, HEADER, INTEGER, DECIMAL, PERCENT, DATE = range(6)
+# The order of the cell formats in `styles`; those of a line of totals follow in the same order.
+PLAIN, TEXT, HEADER, NUMBER_HEADER, INTEGER, DECIMAL, PERCENT, DATE = range(8)
+NUMBER_FORMATS = [0, 0, 0, 0, 3, 4, 10, 14]
+
+# A workbook with one of these does not open.
+CONTROL = re.compile(r"[\x00-\x08\x0b\x0c\x0e-\x1f]")
+COLUMN_SUM = re.compile(r"=(?:SUM|SUBTOTAL)\((?:\d+,)?([A-Z]+)\d+:\1\d+\)", re.IGNORECASE)
 
 
 def column_name(index):
@@ -32,64 +38,101 @@ def column_name(index):
     return name
 
 
-def cell(place, text, is_header):
+def kind_of(text):
+    if text.startswith("=") and len(text) > 1:
+        return "formula"
+    # A number with a leading zero is a code, and one with more digits would lose some.
+    if re.fullmatch(r"-?(?:0|[1-9]\d{0,14})(?:\.\d+)?", text):
+        return "number"
+    if re.fullmatch(r"-?\d{1,10}(?:\.\d+)?%", text):
+        return "percentage"
+    try:
+        return "date" if re.fullmatch(r"\d{4}-\d\d-\d\d", text) and datetime.date.fromisoformat(text) else "text"
+    except ValueError:
+        return "text"
+
+
+def number_format(title, texts):
+    """How the numbers and formulas of a column are shown."""
+    numbers = [text for text in texts if kind_of(text) == "number"]
+    if "%" in title:
+        return PERCENT
+    if any("." in number for number in numbers) or (not numbers and "formula" in map(kind_of, texts)):
+        return DECIMAL
+    # Short ones, such as years, read better without a separator.
+    return INTEGER if any(len(number) > 4 for number in numbers) or any(map(COLUMN_SUM.fullmatch, texts)) else PLAIN
+
+
+def width_of(title, texts):
+    """In characters. A number without room is shown as "###", and a formula may add up the whole column."""
+    amount = sum(abs(float(text)) for text in texts if kind_of(text) == "number")
+    shown = [title, f"{amount:,.2f}", *(text for text in texts if kind_of(text) != "formula")]
+    return min(max(map(len, shown)) + 3, 60)
+
+
+def cell(place, text, style, total):
+    kind = kind_of(text)
     if text == "":
-        return ""
-    if not is_header:
-        if text.startswith("=") and len(text) > 1:
-            return f'<c r="{place}" s="{DECIMAL}"><f>{escape(text[1:])}</f></c>'
-        # A number with a leading zero is a code, and one with more digits would lose some.
-        if re.fullmatch(r"-?(?:0|[1-9]\d{0,14})(?:\.\d+)?", text):
-            # Years and other short numbers read better without a separator.
-            style = DECIMAL if "." in text else INTEGER if len(text) > 4 else PLAIN
-            return f'<c r="{place}" s="{style}"><v>{text}</v></c>'
-        if re.fullmatch(r"-?\d{1,10}(?:\.\d+)?%", text):
-            return f'<c r="{place}" s="{PERCENT}"><v>{float(text[:-1]) / 100!r}</v></c>'
-        if re.fullmatch(r"\d{4}-\d\d-\d\d", text):
-            try:
-                days = (datetime.date.fromisoformat(text) - datetime.date(1899, 12, 30)).days
-                return f'<c r="{place}" s="{DATE}"><v>{days}</v></c>'
-            except ValueError:
-                pass
-        text = text.removeprefix("'")
-    style = HEADER if is_header else PLAIN
+        return f'<c r="{place}" s="{PLAIN + total}"/>' if total else ""
+    if kind == "formula":
+        return f'<c r="{place}" s="{style + total}"><f>{escape(text[1:])}</f></c>'
+    if kind == "number":
+        return f'<c r="{place}" s="{style + total}"><v>{text}</v></c>'
+    if kind == "percentage":
+        return f'<c r="{place}" s="{PERCENT + total}"><v>{float(text[:-1]) / 100!r}</v></c>'
+    if kind == "date":
+        days = (datetime.date.fromisoformat(text) - datetime.date(1899, 12, 30)).days
+        return f'<c r="{place}" s="{DATE + total}"><v>{days}</v></c>'
+    return text_cell(place, text.removeprefix("'"), TEXT + total)
+
+
+def text_cell(place, text, style):
     return f'<c r="{place}" s="{style}" t="inlineStr"><is><t xml:space="preserve">{escape(text)}</t></is></c>'
 
 
 def sheet(rows):
     count = max((len(row) for row in rows), default=1)
-    lengths = [max((len(row[n]) for row in rows if n < len(row)), default=0) for n in range(count)]
-    columns = "".join(
-        f'<col min="{n}" max="{n}" width="{min(max(length + 3, 9), 60)}" customWidth="1"/>'
-        for n, length in enumerate(lengths, 1)
-    )
-    lines = "".join(
-        f'<row r="{y}">'
-        + "".join(cell(f"{column_name(x)}{y}", text.strip(), y == 1) for x, text in enumerate(row))
-        + "</row>"
-        for y, row in enumerate(rows, 1)
-    )
-    area = f"A1:{column_name(count - 1)}{max(len(rows), 1)}"
+    header, *body = [[CONTROL.sub("", row[n]).strip() if n < len(row) else "" for n in range(count)] for row in rows] or [[""]]
+    columns = [[row[n] for row in body] for n in range(count)]
+    formats = list(map(number_format, header, columns))
+    cells = '<row r="1">'
+    for x, title in enumerate(header):
+        kinds = set(map(kind_of, filter(None, columns[x])))
+        is_numeric = bool(kinds) and kinds <= {"formula", "number", "percentage"}
+        cells += text_cell(f"{column_name(x)}1", title, NUMBER_HEADER if is_numeric else HEADER)
+    for y, row in enumerate(body, 2):
+        total = len(NUMBER_FORMATS) if any(map(COLUMN_SUM.fullmatch, row)) else 0
+        line = "".join(cell(f"{column_name(x)}{y}", text, formats[x], total) for x, text in enumerate(row))
+        cells += f'</row><row r="{y}">{line}'
+    widths = list(map(width_of, header, columns))
+    sizes = "".join(f'<col min="{n}" max="{n}" width="{width}" customWidth="1"/>' for n, width in enumerate(widths, 1))
+    # On paper, all columns fit on one page.
     return (
-        f'<worksheet xmlns="{SHEET}"><sheetViews><sheetView workbookViewId="0">'
-        '<pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/></sheetView></sheetViews>'
-        f'<cols>{columns}</cols><sheetData>{lines}</sheetData><autoFilter ref="{area}"/></worksheet>'
+        f'<worksheet xmlns="{SHEET}"><sheetPr><pageSetUpPr fitToPage="1"/></sheetPr><sheetViews><sheetView '
+        'workbookViewId="0"><pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/></sheetView></sheetViews>'
+        f'<cols>{sizes}</cols><sheetData>{cells}</row></sheetData><autoFilter ref="A1:{column_name(count - 1)}{len(body) + 1}"/>'
+        f'<pageSetup paperSize="9" orientation="{"landscape" if sum(widths) > 90 else "portrait"}" fitToHeight="0"/></worksheet>'
     )
 
 
 def styles():
-    formats = "".join(
-        f'<xf numFmtId="{number}" fontId="{int(style == HEADER)}" fillId="{2 if style == HEADER else 0}" '
-        'borderId="0" xfId="0" applyNumberFormat="1" applyFont="1" applyFill="1"/>'
-        for style, number in enumerate([0, 0, 3, 4, 10, 14])
-    )
+    def look(kind, is_total):
+        is_header = kind in (HEADER, NUMBER_HEADER)
+        side = {PLAIN: "general", TEXT: "left", HEADER: "left", DATE: "left"}.get(kind, "right")
+        return (
+            f'<xf numFmtId="{NUMBER_FORMATS[kind]}" fontId="{int(is_header or is_total)}" fillId="{2 if is_header else 0}" '
+            f'borderId="{int(is_total)}" xfId="0" applyNumberFormat="1" applyFont="1" applyFill="1" applyBorder="1" '
+            f'applyAlignment="1"><alignment horizontal="{side}" indent="{int(side == "left")}"/></xf>'
+        )
+
+    looks = [look(kind, is_total) for is_total in (False, True) for kind in range(len(NUMBER_FORMATS))]
     return (
         f'<styleSheet xmlns="{SHEET}"><fonts count="2"><font><sz val="11"/><name val="Calibri"/></font>'
         '<font><b/><sz val="11"/><name val="Calibri"/></font></fonts><fills count="3"><fill><patternFill '
         'patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill><fill><patternFill '
-        'patternType="solid"><fgColor rgb="FFE7ECF4"/></patternFill></fill></fills><borders count="1">'
-        '<border/></borders><cellStyleXfs count="1"><xf/></cellStyleXfs>'
-        f'<cellXfs count="6">{formats}</cellXfs></styleSheet>'
+        'patternType="solid"><fgColor rgb="FFE7ECF4"/></patternFill></fill></fills><borders count="2"><border/>'
+        '<border><left/><right/><top style="thin"><color rgb="FF7F7F7F"/></top><bottom/></border></borders>'
+        f'<cellStyleXfs count="1"><xf/></cellStyleXfs><cellXfs count="{len(looks)}">{"".join(looks)}</cellXfs></styleSheet>'
     )
 
 

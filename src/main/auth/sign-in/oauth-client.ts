@@ -1,5 +1,5 @@
 import * as oauth from 'oauth4webapi';
-import { z } from 'zod';
+import * as z from 'zod';
 import { AuthError } from '#main/auth/auth-error.ts';
 import type { AuthGrant, AuthTokens, AuthUser } from '#main/auth/credential/credential.ts';
 import { NETWORK_RUNTIME_NO_REPLAY, type NetworkFetch } from '#main/lib/network/request-options.ts';

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { createApiSession, getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { createApiSession } from '#main/auth/accounts.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { createNuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
@@ -13,7 +13,6 @@ import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
-import type { AsyncDispose } from '#shared/async/disposable.ts';
 import type { ListedModel } from '#shared/models/model-list.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { MainSessionRuntimes } from './main-session/main-session-runtimes.ts';
@@ -28,21 +27,6 @@ let routes: SessionModelRouteService | undefined;
 let gateway: ModelGateway | undefined;
 let utilityModels: UtilityModelClient | undefined;
 let mainSessions: MainSessionRuntimes | undefined;
-
-/** Keeps the models up to date and ends the agents of people who have signed out. */
-export function startEngines(): AsyncDispose {
-  const ends = [
-    getModelCatalogService().schedulePeriodicRefresh(),
-    getAuthManagerV2().onLocalIdentityStatusChanged(() => {
-      const { scope, pausedScope } = getAuthManagerV2().getLocalIdentityStatus();
-      void mainSessions?.closeMainSessionsOfOthers(scope ?? pausedScope);
-    }),
-  ];
-  return async () => {
-    ends.forEach((end) => end());
-    await mainSessions?.closeMainSessionRuntimeSet('shutdown');
-  };
-}
 
 export function getModelCatalogService(): ModelCatalogService {
   catalog ??= new ModelCatalogService({
@@ -74,7 +58,7 @@ export function getSessionModelRouteService(): SessionModelRouteService {
   return routes;
 }
 
-export function getModelGateway(): ModelGateway {
+function getModelGateway(): ModelGateway {
   gateway ??= new ModelGateway({
     getOrigin: getGatewayOrigin,
     credentials: new GatewayCredentials({ request: askGateway }),

@@ -1,10 +1,11 @@
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ModelAnswerInput } from '#services/local-backend/models/model-answer.ts';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import { eventually } from '#test/eventually.ts';
 import { replayTurn } from './submission/replay-turn.ts';
 import { createTestChat, type TestChat } from './test/test-chat.ts';
 
@@ -35,7 +36,8 @@ test('a message is answered in a stream and kept', async () => {
     channel: 'chat:stream-segment-start',
     payload: { assistantMessageId: answer?.id, userMessages: [{ id: question?.id }] },
   });
-  expect(chat.events.at(-1)).toMatchObject({
+  const end = chat.events.findLast(({ channel }) => channel !== 'chat:queue-changed');
+  expect(end).toMatchObject({
     channel: 'chat:stream-complete',
     payload: { taskStatus: 'completed' },
   });
@@ -72,10 +74,8 @@ describe('a stop', () => {
     models.arrange([{ text: ['The answer ', 'is'], pause: 30, end: 'hang' }, { text: 'Next.' }]);
     await chat.submit('question');
     await chat.submit('and then?');
-    await vi.waitFor(() => {
-      const snapshot = asUser(() => sessions.getSnapshot('sub-chat'));
-      expect(snapshot?.currentTextAcc).toBe('The answer is');
-    });
+    const readText = () => asUser(() => sessions.getSnapshot('sub-chat'))?.currentTextAcc;
+    await eventually(readText).toBe('The answer is');
     expect(await asUser(() => sessions.stopByUser('sub-chat', 'an earlier turn'))).toBe(false);
     expect(await asUser(() => sessions.stopByUser('sub-chat'))).toBe(true);
     expect(sessions.isTaskRunning('sub-chat')).toBe(false);
@@ -99,11 +99,9 @@ describe('a stop', () => {
     const input = { command: 'sleep 600 & echo $! > child; wait' };
     chat.account.backend.models.arrange([{ toolCalls: [{ name: 'Bash', input }] }]);
     await chat.submit('wait');
-    const child = await vi.waitFor(() => {
-      const pid = Number(readFileSync(path.join(chat.directory, 'work/child'), 'utf8'));
-      expect(pid).toBeGreaterThan(0);
-      return pid;
-    });
+    const readChild = () => Number(readFileSync(path.join(chat.directory, 'work/child'), 'utf8'));
+    await eventually(readChild).toBeGreaterThan(0);
+    const child = readChild();
     await chat.asUser(() => chat.sessions.stopByUser('sub-chat'));
     expect(isRunning(child)).toBe(false);
     expect(chat.messages()[1]?.parts).toMatchObject([{ toolName: 'Bash', state: 'call' }]);
@@ -113,7 +111,7 @@ describe('a stop', () => {
 const half = { text: ['Half an ', 'answer'] };
 test.each([
   ['401', { error: { status: 401 } }, [], 'relogin'],
-  ['402', { error: { status: 402 } }, [], 'open-usage'],
+  ['402', { error: { status: 402 } }, [], 'retry'],
   ['429', { error: { status: 429 } }, [], 'retry'],
   ['500', { error: { status: 500 } }, [], 'retry'],
   ['a cut stream', { ...half, end: 'cut' }, ['Half an answer'], 'open-network-diagnostics'],
@@ -128,6 +126,29 @@ test.each([
   expect(reply?.parts).toMatchObject([
     ...texts.map((text) => ({ type: 'text', text })),
     { type: 'api-error', primaryAction: { type: action } },
+  ]);
+});
+
+test('after a failure the queue waits for an answer that goes well', async () => {
+  const chat = await createTestChat();
+  const failure = { text: 'Half', end: 'cut', wait: 50 } as const;
+  chat.account.backend.models.arrange([failure, { text: 'One.' }, { text: 'Two.' }]);
+  await chat.submit('first');
+  await chat.submit('second');
+  await chat.idle();
+  expect(chat.asUser(() => chat.queue.getQueueState('sub-chat'))).toMatchObject({
+    pauseReason: 'turn_failed',
+    items: [{ prompt: 'second', state: 'queued' }],
+  });
+  await chat.submit('once more');
+  await chat.idle();
+  expect(textsOf(chat)).toEqual([
+    'user: first',
+    'assistant: Half',
+    'user: once more',
+    'assistant: One.',
+    'user: second',
+    'assistant: Two.',
   ]);
 });
 
@@ -158,7 +179,7 @@ test('a crash in the middle of an answer leaves it and its question, and the age
   models.arrange([{ text: ['Once upon ', 'a time'], end: 'hang' }, { text: 'The end.' }]);
   await before.submit('Tell me a story');
   await before.submit('A short one');
-  await vi.waitFor(() => expect(textsOf(before)[1]).toBe('assistant: Once upon a time'), 3000);
+  await eventually(() => textsOf(before)[1]).toBe('assistant: Once upon a time');
 
   const chat = await before.crash();
   const { asUser, queue, sessions } = chat;
@@ -168,14 +189,27 @@ test('a crash in the middle of an answer leaves it and its question, and the age
     status: 'cancelled',
     taskStatus: 'interrupted',
   });
-  const { items } = asUser(() => queue.getQueueState('sub-chat'));
+  const { items, paused } = asUser(() => queue.getQueueState('sub-chat'));
   expect(items).toMatchObject([{ prompt: 'A short one', state: 'queued' }]);
+  expect(paused).toBe(true);
 
   expect(await asUser(() => queue.sendQueuedNow('sub-chat', items[0]!.id))).toBe(true);
   await chat.idle();
   expect(textsOf(chat).slice(2)).toEqual(['user: A short one', 'assistant: The end.']);
   const requests = rehearsal.received.filter(({ path: at }) => at === '/v1/messages');
   expect(JSON.stringify(requests.at(-1)?.body)).toMatch(/a story.*Once upon a time.*A short one/);
+});
+
+test('a crash before the first words of an answer shows as an interrupted one', async () => {
+  const before = await createTestChat();
+  before.account.backend.models.arrange([{ text: [], end: 'hang' }]);
+  await before.submit('Tell me a story');
+  const chat = await before.crash();
+  chat.asUser(() => chat.sessions.settleInterruptedTurns());
+  expect(chat.messages()).toMatchObject([
+    { role: 'user' },
+    { role: 'assistant', parts: [], metadata: { taskStatus: 'interrupted' } },
+  ]);
 });
 
 test('nothing goes on for somebody who has signed out', async () => {
@@ -185,7 +219,7 @@ test('nothing goes on for somebody who has signed out', async () => {
   backend.models.arrange([{ text: ['A secret ', 'is'], pause: 10, end: 'hang' }]);
   await chat.submit('hello');
   await chat.submit('more');
-  await vi.waitFor(() => expect(chat.events.at(-1)?.channel).toBe('chat:stream-chunk'));
+  await eventually(() => chat.events.at(-1)?.channel).toBe('chat:stream-chunk');
   await manager.logout();
   await chat.idle();
   expect(chat.runtimes.isMainSessionPhysicallyStopped('sub-chat')).toBe(true);
@@ -205,10 +239,8 @@ test('what the agent says about a finished background command is an answer of it
     { text: 'It is built.' },
   ]);
   await chat.submit('Build it.');
-  await vi.waitFor(() => {
-    const [, , unasked] = chat.messages();
-    expect(unasked).toMatchObject({ role: 'assistant', metadata: { status: 'completed' } });
-  });
+  const unasked = { role: 'assistant', metadata: { status: 'completed' } };
+  await eventually(() => chat.messages()[2]).toMatchObject(unasked);
   expect(textsOf(chat)).toEqual([
     'user: Build it.',
     'assistant: It builds.',

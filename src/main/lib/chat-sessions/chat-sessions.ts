@@ -33,9 +33,8 @@ export function getChatSessions(): ChatSessions {
     checkPrompt: (message, signal) => getProfileHooks().checkPrompt(message, signal),
     isSteeringEnabled: isAgentMessageSteeringEnabled,
     workspaces: chatWorkspaces,
-    // Nobody follows conversations without a window, and no secrets are replaced in them yet.
+    // Nobody follows conversations without a window yet.
     publishFact: () => {},
-    vault: { projectionMetadataCacheKey: () => undefined, projectionMetadata: () => ({}) },
     log: createCategoryLogger('ChatSession'),
   });
   return chatSessions;

@@ -98,7 +98,7 @@ export function createChatSessions(parts: ChatSessionsParts): ChatSessions {
     const unlisten = accounts.onLocalIdentityStatusChanged((change) => {
       // One that is paused comes back, and its turns wait for it.
       if (change !== 'invalidated' || accounts.getLocalIdentityStatus().pausedScope) return;
-      void runtimes.closeMainSessionRuntimeSet('identity-switch');
+      void runtimes.closeMainSessionsOfOthers(accounts.getLocalIdentityStatus().scope);
       settleInterruptedTurns();
     });
     settleInterruptedTurns();

@@ -1,4 +1,5 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { LocalIdentityStatus } from '#main/auth/local-identity/local-identity-service.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import {
@@ -19,9 +20,10 @@ import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { ConnectorPolicy } from './connectors/connector-access.ts';
 import { ConnectorRows } from './connectors/connector-rows.ts';
 import { IdentityConnectorConfigStore } from './connectors/connector-store.ts';
-import { HostMcpGateway } from './gateway/host-gateway.ts';
-import { SessionTools } from './gateway/session-tools.ts';
-import { type ToolAgent, ToolSessions } from './gateway/tool-sessions.ts';
+import type { ConnectorTool } from './gateway/connector-tools.ts';
+import { DevizOvevMcpAdaptor } from './gateway/host-gateway.ts';
+import { IdentityConnectorRuntimeService } from './gateway/identity-connector-runtime.ts';
+import { type ToolAgent, McpRuntimeCapabilities } from './gateway/runtime-capabilities.ts';
 import { McpService } from './mcp-service.ts';
 import { McpClientPool } from './servers/client-pool.ts';
 import { openAgentTools } from './turn-tools.ts';
@@ -44,9 +46,9 @@ export class McpRuntime {
   readonly #parts: RuntimeParts;
   readonly #store: IdentityConnectorConfigStore;
   readonly #pool: McpClientPool;
-  readonly #sessions = new ToolSessions();
-  readonly #tools: SessionTools;
-  readonly #gateway: HostMcpGateway;
+  readonly #sessions = new McpRuntimeCapabilities();
+  readonly #tools: IdentityConnectorRuntimeService;
+  readonly #gateway: DevizOvevMcpAdaptor;
   readonly #toolsChanged = new Emitter();
   #scope: LocalIdentityScope | undefined;
   /** Of what the connectors offer, and how often that has changed. */
@@ -63,8 +65,8 @@ export class McpRuntime {
     const store = this.#store;
     this.#pool = new McpClientPool({ store, policy, fetch, leash: programLeash, log });
     const pool = this.#pool;
-    this.#tools = new SessionTools({ builtinTools, pool, store, log });
-    this.#gateway = new HostMcpGateway({
+    this.#tools = new IdentityConnectorRuntimeService({ builtinTools, pool, store, log });
+    this.#gateway = new DevizOvevMcpAdaptor({
       createHandler: async () => {
         const { createSessionHandler } = await import('./gateway/session-handler.ts');
         return createSessionHandler({ sessions: this.#sessions, tools: this.#tools });
@@ -80,6 +82,11 @@ export class McpRuntime {
       gateway: this.#gateway,
       toolListVersion: () => this.#toolListVersion,
     });
+  }
+
+  /** The tool that an agent knows by that name, less the part that all names of ours begin with. */
+  findConnectorTool(name: string): ConnectorTool | undefined {
+    return this.#tools.findConnectorTool(requireChatIdentityScope(), name);
   }
 
   /** Keeps the servers of whoever is signed in connected until the returned function is called. */

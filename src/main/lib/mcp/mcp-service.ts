@@ -69,7 +69,7 @@ export class McpService {
   }
 
   updateCustomMcpServer(scope: LocalIdentityScope, name: string, edit: ServerConfigEdit): void {
-    this.#parts.store.mutate(scope, (document) => {
+    this.#parts.store.mutateSync(scope, (document) => {
       const record = requireCustom(document, name);
       record.config = editServerConfig(record.config, edit);
       delete record.claimState;
@@ -77,7 +77,7 @@ export class McpService {
   }
 
   removeServer(scope: LocalIdentityScope, name: string): void {
-    this.#parts.store.mutate(scope, (document) => {
+    this.#parts.store.mutateSync(scope, (document) => {
       const { connectorId } = requireCustom(document, name);
       document.connectors = document.connectors.filter(
         (record) => record.connectorId !== connectorId,
@@ -87,7 +87,7 @@ export class McpService {
   }
 
   setServerEnabled(scope: LocalIdentityScope, name: string, enabled: boolean): void {
-    this.#parts.store.mutate(scope, (document) => {
+    this.#parts.store.mutateSync(scope, (document) => {
       requireRecord(document, name).enabled = enabled;
     });
   }
@@ -98,7 +98,7 @@ export class McpService {
     toolName: string,
     enabled: boolean,
   ): void {
-    this.#parts.store.mutate(scope, (document) => {
+    this.#parts.store.mutateSync(scope, (document) => {
       const { connectorId } = requireRecord(document, name);
       const { connectorDisabledTools } = document.preferences;
       const disabled = new Set(connectorDisabledTools[connectorId]);

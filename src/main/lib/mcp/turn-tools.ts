@@ -1,11 +1,15 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { PluginContribution } from '#platform/agent-sdk/options.ts';
-import type { HostMcpGateway } from './gateway/host-gateway.ts';
-import { capabilityHeader, type ToolAgent, type ToolSessions } from './gateway/tool-sessions.ts';
+import type { DevizOvevMcpAdaptor } from './gateway/host-gateway.ts';
+import {
+  capabilityHeader,
+  type ToolAgent,
+  type McpRuntimeCapabilities,
+} from './gateway/runtime-capabilities.ts';
 
 interface Parts {
-  sessions: Pick<ToolSessions, 'open'>;
-  gateway: Pick<HostMcpGateway, 'ensureReady'>;
+  sessions: Pick<McpRuntimeCapabilities, 'open'>;
+  gateway: Pick<DevizOvevMcpAdaptor, 'ensureReady'>;
   /** Grows whenever the connectors offer something else. */
   toolListVersion: () => number;
 }

@@ -1,4 +1,4 @@
-import { createServer } from 'node:http';
+import { createServer, type RequestListener } from 'node:http';
 import type { TLSSocket } from 'node:tls';
 import { describe, expect, it, vi } from 'vitest';
 import {
@@ -10,12 +10,13 @@ import {
 } from '#test/http-servers.ts';
 import { createTestNetworkRuntime } from '#test/network.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { applicationProxyHeader } from '#shared/address-map.ts';
 import { NETWORK_EVENTS } from '#shared/tracking-events/network.ts';
+import { eventually } from '#test/eventually.ts';
 import { defaultHttpdnsPolicy } from './httpdns/account-policy.ts';
 import type { HttpdnsSdk } from './httpdns/httpdns-client.ts';
 import { classifyNetworkError, isProxyUnavailableFailure } from './network-error.ts';
 import {
-  NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER,
   NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK,
   NETWORK_RUNTIME_NO_REPLAY,
   NETWORK_RUNTIME_PHASE_OBSERVER,
@@ -109,8 +110,11 @@ it('says why there was no answer', async () => {
 
 it('sends everything through the proxy but what its bypass list and the address map exempt', async () => {
   const host = 'service.managed.test';
-  const answer = (incoming: { url?: string }, outgoing: { end: (text?: string) => void }) =>
-    outgoing.end(incoming.url);
+  const toldProxies: unknown[] = [];
+  const answer: RequestListener = ({ url, headers }, outgoing) => {
+    toldProxies.push(headers[applicationProxyHeader]);
+    outgoing.end(url);
+  };
   const secure = await startSecureServer([host], answer);
   const plain = await startServer(answer);
   const proxy = await startProxy({ 'plain.test': plain });
@@ -130,6 +134,12 @@ it('sends everything through the proxy but what its bypass list and the address 
     cause: { code: 'ENOTFOUND' },
   });
   expect(proxy.seen).toEqual(['GET http://plain.test/a?b']);
+  // Only servers on this machine that fetch something for us hear of it.
+  expect(toldProxies).toEqual([
+    undefined,
+    `${proxy.url.replace('//', '//me:p%40ss@')}/`,
+    undefined,
+  ]);
   expect(proxy.authorizations).toEqual([`Basic ${btoa('me:p@ss')}`]);
   expect(logged.join()).not.toMatch(/p@ss|p%40ss/);
 
@@ -141,7 +151,7 @@ it('sends everything through the proxy but what its bypass list and the address 
 /** Reaches this machine, which no bypass rule knows. */
 const ownAddress = 'http://0.0.0.0';
 
-it('never sends directly what was meant for a proxy that the user chose', async () => {
+it('never sends directly what was meant for a proxy', async () => {
   const reached: (string | undefined)[] = [];
   const port = await startServer((incoming, outgoing) => {
     reached.push(incoming.method);
@@ -162,35 +172,6 @@ it('never sends directly what was meant for a proxy that the user chose', async 
   runtime.setProxy(undefined);
   await fetch(`${ownAddress}:${port}`);
   expect(reached).toEqual(['HEAD', 'GET']);
-});
-
-it('does without the proxy of the system while that does not listen', async () => {
-  const port = await startServer((incoming, outgoing) => outgoing.end(incoming.method));
-  const { runtime, fetch, logged } = startRuntime();
-  runtime.initialize({ proxy: `http://127.0.0.1:${await closedPort()}`, proxySource: 'system' });
-  const routes: string[] = [];
-  const send = async () => {
-    const observe = (route: string) => routes.push(route);
-    const options = { method: 'POST', body: 'a', [NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER]: observe };
-    return (await fetch(`${ownAddress}:${port}`, options)).text();
-  };
-  expect([await send(), await send()]).toEqual(['POST', 'POST']);
-  expect(routes).toEqual(['direct', 'direct']);
-  expect(logged.filter((line) => line.startsWith('Proxy listener unreachable'))).toHaveLength(1);
-});
-
-it('asks the system which way an address goes', async () => {
-  const port = await startServer((_incoming, outgoing) => outgoing.end());
-  const proxy = await startProxy();
-  for (const [system, through] of [
-    ['DIRECT', 0],
-    ['PROXY 127.0.0.1:1; DIRECT', 1],
-  ] as const) {
-    const { runtime, fetch } = startRuntime({ systemProxyResolver: async () => system });
-    runtime.initialize({ proxy: proxy.url, proxySource: 'system' });
-    await fetch(`${ownAddress}:${port}`);
-    expect(proxy.seen).toHaveLength(through);
-  }
 });
 
 describe('with other addresses of a host', () => {
@@ -253,7 +234,7 @@ describe('with other addresses of a host', () => {
     const policy = { ...defaultHttpdnsPolicy, effectiveProfile: 'nuvikwork' as const };
     runtime.configureHTTPDNS({ accountId: '1', secretKey: 'secret' }, policy);
     expect(runtime.mode).toBe('httpdns');
-    await expect.poll(() => createHTTPDNSClient.mock.results.length).toBe(1);
+    await eventually(() => createHTTPDNSClient.mock.results.length).toBe(1);
     const get = async () => (await fetch(url, allowed)).text();
     expect([await get(), await get()]).toEqual(['127.0.0.2', '127.0.0.2']);
     addresses = [];

@@ -23,8 +23,7 @@ import { readAddressMap } from './transport/address-map.ts';
 import { closeSoon, ConnectionFactory, type Connections } from './transport/connections.ts';
 import { fallbackLookup } from './transport/lookups.ts';
 import { describeProxy } from './transport/proxy-address.ts';
-import { type ProxySource, ProxyTransport } from './transport/proxy-transport.ts';
-import type { SystemProxyResolver } from './transport/system-route.ts';
+import { ProxyTransport } from './transport/proxy-transport.ts';
 
 export type NetworkMode = 'uninitialized' | 'direct' | 'proxy' | 'httpdns';
 
@@ -36,8 +35,6 @@ interface NetworkRuntimeOptions {
   readAddressMap: () => AddressMap | undefined;
   /** The hosts that no proxy is used for. */
   getNoProxy: () => string | undefined;
-  /** The system's answer for an address, while the proxy is the system's. */
-  systemProxyResolver?: SystemProxyResolver;
   /** Whether the host is one of the product's own; only those are looked up over HTTP-DNS. */
   shouldHandleRequest: (url: URL) => boolean;
   isHttpdnsAllowed: () => boolean;
@@ -73,7 +70,7 @@ export class NetworkRuntime {
     this.#options = options;
     this.#connections = new ConnectionFactory(options);
     const connections = this.#connections;
-    this.#transport = new ProxyTransport({ connections, fetch: globals.fetch, log });
+    this.#transport = new ProxyTransport({ connections, fetch: globals.fetch });
     this.#events = new NetworkEvents({ sink: options.telemetrySink, log });
     this.#attempts = new AttemptLog({ log });
     this.#sender = new RequestSender({ transport: this.#transport, attempts: this.#attempts });
@@ -96,18 +93,12 @@ export class NetworkRuntime {
   }
 
   /** Once at the start, as soon as the proxy is known. Until then requests go out directly. */
-  initialize(
-    options: {
-      endpointOverride?: string;
-      proxy?: string;
-      proxySource?: ProxySource | 'direct';
-    } = {},
-  ): void {
+  initialize(options: { endpointOverride?: string; proxy?: string } = {}): void {
     if (this.#mode !== 'uninitialized') {
       this.#log(`Already initialized (mode=${this.#mode}), skipping`);
       return;
     }
-    this.#apply(options.proxy, options.proxySource, 'initialize');
+    this.#apply(options.proxy, 'initialize');
     this.#endpoint = options.endpointOverride ?? '';
     const { globals } = this.#options;
     this.#originalFetch = globals.fetch;
@@ -116,11 +107,11 @@ export class NetworkRuntime {
   }
 
   /**
-   * Without an address, or with the source "direct", no proxy is used any more. An address that is no good
-   * throws and changes nothing: what was meant for a proxy must not go out directly instead.
+   * Without an address, no proxy is used any more. One that is no good throws and changes nothing: what was
+   * meant for a proxy must not go out directly instead.
    */
-  setProxy(proxy: string | undefined, source: ProxySource | 'direct' = 'manual'): void {
-    this.#apply(proxy, source, proxy && source !== 'direct' ? 'setProxy' : 'clearProxy');
+  setProxy(proxy: string | undefined): void {
+    this.#apply(proxy, proxy ? 'setProxy' : 'clearProxy');
   }
 
   configureHTTPDNS(account: HttpdnsAccount, policy: AppliedHttpdnsPolicy): void {
@@ -241,20 +232,13 @@ export class NetworkRuntime {
     }
   };
 
-  #apply(
-    proxy: string | undefined,
-    source: ProxySource | 'direct' = 'manual',
-    reason: string,
-  ): void {
-    if (proxy && source !== 'direct') {
-      this.#transport.setGlobalProxy(proxy, source, this.#options.systemProxyResolver);
-    } else {
-      this.#transport.clearGlobalProxy();
-    }
+  #apply(proxy: string | undefined, reason: string): void {
+    if (proxy) this.#transport.setGlobalProxy(proxy);
+    else this.#transport.clearGlobalProxy();
     this.#closeDnsFallback();
     this.#changeMode(reason);
     const isProxySet = this.#transport.proxy !== undefined;
-    this.#events.report(NETWORK_EVENTS.PROXY_CHANGED, { proxy: isProxySet, source, reason });
+    this.#events.report(NETWORK_EVENTS.PROXY_CHANGED, { proxy: isProxySet, reason });
   }
 
   #settleMode(reason: string): void {

@@ -9,8 +9,6 @@ import type { Dispatcher } from 'undici';
 export const NETWORK_RUNTIME_PHASE_OBSERVER = Symbol('phase observer');
 /** Names what the request is for, in the records of the diagnostics. */
 export const NETWORK_DIAGNOSTICS_OPERATION = Symbol('diagnostics operation');
-/** Is told the route that the request took in the end. */
-export const NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER = Symbol('actual route observer');
 /** The request must not be sent twice. It does not follow redirects either. */
 export const NETWORK_RUNTIME_NO_REPLAY = Symbol('no replay');
 /** The request may reach addresses of private networks, whatever resolved its host name. */
@@ -45,7 +43,6 @@ export interface NetworkRequestInit extends RequestInit {
   dispatcher?: Pick<Dispatcher, 'dispatch'>;
   [NETWORK_RUNTIME_PHASE_OBSERVER]?: PhaseObserver;
   [NETWORK_DIAGNOSTICS_OPERATION]?: string;
-  [NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER]?: (route: string) => void;
   [NETWORK_RUNTIME_NO_REPLAY]?: boolean;
   [NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK]?: boolean;
 }

@@ -6,7 +6,6 @@ import { createSystemDnsObservation } from './observation/system-dns.ts';
 import { isAddressPrivate } from './private-address.ts';
 import {
   NETWORK_DIAGNOSTICS_OPERATION,
-  NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER,
   NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK,
   NETWORK_RUNTIME_PHASE_OBSERVER,
   type NetworkRequestInit,
@@ -77,7 +76,6 @@ export class RequestSender {
     observer?.recordPhaseStart('resolve_route', { 'devizovev.network.route.mode': mode });
     observer?.recordPhaseEnd('resolve_route', { outcome: 'success', attributes });
 
-    const taken = { ...route };
     const dns = createSystemDnsObservation();
     const finish = this.#options.attempts.begin({
       clientRequestId: observer?.clientRequestId,
@@ -89,13 +87,7 @@ export class RequestSender {
     observer?.recordPhaseStart('wait_headers');
     try {
       const response = await dns.run(() =>
-        this.#options.transport.proxiedFetch(input, {
-          ...this.#routeOptions(request, route),
-          [NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER](actual) {
-            taken.source = actual;
-            init[NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER]?.(actual);
-          },
-        }),
+        this.#options.transport.proxiedFetch(input, this.#routeOptions(request, route)),
       );
       const { status } = response;
       observer?.recordPhaseEnd('wait_headers', {
@@ -103,13 +95,13 @@ export class RequestSender {
         statusCode: status,
         attributes,
       });
-      finish({ route: taken, outcome: 'success', status, dns: dns.finish() });
+      finish({ route, outcome: 'success', status, dns: dns.finish() });
       return observer ? wrapResponseBody(response, observer) : response;
     } catch (error) {
       const signal = init.signal ?? (input instanceof Request ? input.signal : undefined);
       const outcome = signal?.aborted ? 'cancelled' : 'failure';
       observer?.recordPhaseEnd('wait_headers', { outcome, error, attributes });
-      finish({ route: taken, outcome, error, dns: dns.finish() });
+      finish({ route, outcome, error, dns: dns.finish() });
       throw error;
     }
   }

@@ -1,5 +1,4 @@
 import { lstatSync } from 'node:fs';
-import path from 'node:path';
 import * as z from 'zod';
 import { initDatabase } from '#main/lib/data/db/database.ts';
 import { openApplicationDatabase } from '#main/lib/data/db/open-database.ts';
@@ -7,7 +6,6 @@ import type { DatabaseRecovery } from '#main/lib/data/db/recover-database.ts';
 import { assertDatabaseFilePaths } from '#main/lib/data/paths/database-files.ts';
 import type { DatabaseLocation } from '#main/lib/data/paths/data-locations.ts';
 import { getDatabaseLocation } from '#main/lib/data/paths/path-manager.ts';
-import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { readBoundedFileSync } from '#main/lib/system/claim-files/bounded-read.ts';
 import { writeClaimFileSync } from '#main/lib/system/claim-files/write-file.ts';
 import { assertSelectiveSourceExclusive } from '#main/lib/system/identity-startup/instance-lock.ts';
@@ -30,8 +28,7 @@ export function openMainDatabase(): DatabaseRecovery | undefined {
   const hasMarker = location.filename === buildIdentityPolicy.databaseFilename;
   if (hasMarker) prepareIdentityDatabase(location, assertExclusive);
   else if (fileSize(location.path) === undefined) throw missing(location.path);
-  const migrations = path.join(applicationDirectory(), 'resources/migrations');
-  const { database, recovery } = openApplicationDatabase(location.path, migrations);
+  const { database, recovery } = openApplicationDatabase(location.path);
   initDatabase({ consume: () => database });
   return recovery;
 }

@@ -1,6 +1,6 @@
 import { McpServer } from '@modelcontextprotocol/server';
 import { expect, test } from 'vitest';
-import { z } from 'zod';
+import * as z from 'zod';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { startModelServer } from '../test/model-server.ts';
 import { openSession } from '../test/open-session.ts';

@@ -38,7 +38,7 @@ export class ModelClient {
     signal: AbortSignal,
     turnId?: string,
   ): AsyncGenerator<MessageStreamEvent, void> {
-    const { maxAttempts, maxRetryDelay } = this.#options.limits;
+    const { limits, onRetry } = this.#options;
     for (let attempt = 1; ; attempt++) {
       let hasContent = false;
       try {
@@ -57,15 +57,11 @@ export class ModelClient {
         signal.throwIfAborted();
         const failure = asModelFailure(error);
         const wait = failure.retryAfter ?? this.#backOff(attempt);
-        if (hasContent || !failure.isPassing || attempt >= maxAttempts || wait > maxRetryDelay) {
-          throw failure;
-        }
-        this.#options.onRetry?.({
-          nextAttempt: attempt + 1,
-          maxAttempts,
-          retryDelayMs: wait,
-          failure,
-        });
+        // Somebody has waited long enough for a silent server.
+        const maxAttempts = Math.min(limits.maxAttempts, failure.kind === 'timeout' ? 2 : Infinity);
+        const mayPass = failure.isPassing && wait <= limits.maxRetryDelay;
+        if (hasContent || !mayPass || attempt >= maxAttempts) throw failure;
+        onRetry?.({ nextAttempt: attempt + 1, maxAttempts, failure });
         await delay(wait, signal);
       }
     }

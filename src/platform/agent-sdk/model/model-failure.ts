@@ -4,6 +4,8 @@ import { modelErrorSchema } from '#shared/model-api/messages.ts';
 
 export type ModelFailureKind =
   | 'authentication-required'
+  /** The gateway says in words for the user what is still to be done. */
+  | 'setup-required'
   | 'credit-exhausted'
   | 'permission-denied'
   | 'model-not-found'
@@ -17,23 +19,6 @@ export type ModelFailureKind =
   | 'timeout'
   | 'network';
 
-/** The numbers under which the application looks up the text and the next step for the user. */
-const errorCodes: Record<ModelFailureKind, number> = {
-  'authentication-required': 105,
-  'credit-exhausted': 402,
-  'permission-denied': 403,
-  'model-not-found': 404,
-  'context-window-exceeded': 80411,
-  'content-policy': 406,
-  'unsupported-media': 415,
-  'invalid-request': 400,
-  'rate-limited': 429,
-  'server-overloaded': 10605,
-  'server-error': 10500,
-  timeout: 10408,
-  network: 10409,
-};
-
 const kindsByStatus: Record<number, ModelFailureKind> = {
   401: 'authentication-required',
   402: 'credit-exhausted',
@@ -42,6 +27,8 @@ const kindsByStatus: Record<number, ModelFailureKind> = {
   408: 'timeout',
   413: 'context-window-exceeded',
   415: 'unsupported-media',
+  424: 'server-overloaded',
+  428: 'setup-required',
   429: 'rate-limited',
   529: 'server-overloaded',
 };
@@ -67,8 +54,7 @@ const passingKinds = new Set<ModelFailureKind>([
   'network',
 ]);
 
-const contextExceeded =
-  /prompt is too long|context (window|length|limit)|maximum context|too many tokens/i;
+const contextExceeded = /prompt is too long|context (window|length|limit|size)|too many tokens/i;
 
 /** Why the model gave no answer. */
 export class ModelFailure extends CodedError {
@@ -89,10 +75,6 @@ export class ModelFailure extends CodedError {
     this.retryAfter = options.retryAfter;
   }
 
-  get errorCode(): number {
-    return errorCodes[this.kind];
-  }
-
   /** Whether the same request may succeed a little later. */
   get isPassing(): boolean {
     return passingKinds.has(this.kind);
@@ -110,7 +92,9 @@ export function failureOfResponse(
   retryAfterHeader: string | null,
 ): ModelFailure {
   const parsed = modelErrorSchema.safeParse(parseJson(body));
-  const reason = parsed.success ? parsed.data.error.message : body.trim().slice(0, 500);
+  // Servers on the way answer with a whole page, which says nothing to anybody.
+  const text = body.trimStart().startsWith('<') ? '' : body.trim().slice(0, 500);
+  const reason = parsed.data?.error.message ?? text;
   return new ModelFailure(kindOf(status, reason), reason || `HTTP ${status}`, {
     retryAfter: readRetryAfter(retryAfterHeader),
   });

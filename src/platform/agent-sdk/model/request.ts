@@ -44,7 +44,7 @@ export function buildRequest({ model, system, tools, messages }: RequestParts): 
 
 /**
  * The messages as the API takes them: roles in turns, results before anything else in their message, no
- * empty text. Thinking goes back only to the model that signed it.
+ * empty text. Thinking goes back only to the model that signed it, and not without what it led to.
  */
 function toModelMessages(messages: readonly ConversationMessage[], model: string): SentMessage[] {
   const sent: SentMessage[] = [];
@@ -52,6 +52,7 @@ function toModelMessages(messages: readonly ConversationMessage[], model: string
     const blocks = toBlocks(message.content).filter(
       (block) => !isEmptyText(block) && (!isThinking(block) || isSigned(block, message, model)),
     );
+    while (isThinking(blocks.at(-1))) blocks.pop();
     if (blocks.length === 0) continue;
     const last = sent.at(-1);
     if (last?.role === message.role) last.content.push(...blocks);

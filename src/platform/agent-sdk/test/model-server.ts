@@ -1,7 +1,8 @@
 import { type IncomingMessage, type ServerResponse, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { onTestFinished } from 'vitest';
-import type { MessagesRequest } from '#shared/model-api/messages.ts';
+import { type MessagesRequest, messagesRequestSchema } from '#shared/model-api/messages.ts';
+import { findRequestFaults } from '#shared/model-api/request-rules.ts';
 
 /** One answer of the scripted model. */
 export interface Answer {
@@ -31,7 +32,11 @@ export async function startModelServer(script: Script): Promise<{
     void readBody(request).then((body) => {
       const asked = JSON.parse(body) as MessagesRequest;
       requests.push(asked);
-      const step = script.shift() ?? { status: 500, error: 'The script has ended' };
+      const faults = findRequestFaults(messagesRequestSchema.parse(asked));
+      const step =
+        faults.length > 0
+          ? { status: 400, error: faults.join('\n') }
+          : (script.shift() ?? { status: 500, error: 'The script has ended' });
       answer(response, typeof step === 'function' ? step(asked) : step, requests.length);
     });
   });

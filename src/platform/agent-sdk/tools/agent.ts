@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { AgentDefinition } from '../options.ts';
 import { type Tool, type ToolCall, ToolError, type ToolOutput, defineTool } from './tool.ts';
 

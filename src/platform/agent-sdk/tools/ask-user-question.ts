@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { type Tool, defineTool } from './tool.ts';
 
 const questions = z
@@ -28,7 +28,8 @@ export function askUserQuestionTool(): Tool {
     name: 'AskUserQuestion',
     description:
       'Asks the user to choose when you cannot go on without a decision. The user can also write an ' +
-      'answer of their own, so offer no option "other".',
+      'answer of their own, so offer no option "other". If you recommend an option, put it first and end its ' +
+      'label with "(Recommended)".',
     input: z.object({ questions }),
     approvedInput: answered,
     guard: () => ({}),

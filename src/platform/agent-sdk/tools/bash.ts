@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { delay, linkedAbort } from '#shared/async/abort.ts';
 import { resultLimit } from '../session/output-store.ts';
 import type { BackgroundTasks } from './background-tasks.ts';

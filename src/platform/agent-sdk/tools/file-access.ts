@@ -1,6 +1,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { isPathInside } from '#platform/system/path-inside.ts';
 import { errorCode } from '#shared/errors.ts';
 import { type ToolGuard, ToolError } from './tool.ts';
 
@@ -81,11 +82,5 @@ export class FileAccess {
 }
 
 function isBelowOne(directories: Set<string>, target: string): boolean {
-  for (const directory of directories) {
-    const relative = path.relative(directory, target);
-    if (relative !== '..' && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative)) {
-      return true;
-    }
-  }
-  return false;
+  return Array.from(directories).some((directory) => isPathInside(directory, target));
 }

@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
 import { createInterface } from 'node:readline';
 import { imageSize } from 'image-size';
-import { z } from 'zod';
+import * as z from 'zod';
 import { imageLimit, resultLimit } from '../session/output-store.ts';
 import type { FileAccess } from './file-access.ts';
 import { type Tool, ToolError, type ToolOutput, defineTool } from './tool.ts';
@@ -11,6 +11,7 @@ const defaultLines = 2000;
 const lineLimit = 2000;
 /** Pixels on one side that the Messages API accepts. */
 const maxImageSide = 8000;
+
 export function readTool(files: FileAccess): Tool {
   return defineTool({
     name: 'Read',
@@ -32,12 +33,25 @@ export function readTool(files: FileAccess): Tool {
       const image = imageTypeOf(start);
       if (image) return readImage(target, image, facts.size);
       if (start.includes(0))
-        throw new ToolError('This is a binary file. Use a program that reads it');
+        throw new ToolError('This is a binary file. Use the skill or a program for its kind');
       const content = await readLines(target, offset, limit, signal);
       await files.remember(target);
-      return { content };
+      return { content: isUtf8(start) ? content : `${content}\n${otherEncoding}` };
     },
   });
+}
+
+const otherEncoding =
+  '[The file is not UTF-8, so characters are missing here. Read it with a program and its right encoding]';
+
+function isUtf8(start: Buffer): boolean {
+  try {
+    // As a stream, because the last character may be cut in half.
+    new TextDecoder('utf-8', { fatal: true }).decode(start, { stream: true });
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 async function readStart(file: string): Promise<Buffer> {

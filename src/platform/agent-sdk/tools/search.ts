@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 import { BoundedText } from './bounded-text.ts';
 import type { FileAccess } from './file-access.ts';
 import { runProcess } from './shell-command.ts';

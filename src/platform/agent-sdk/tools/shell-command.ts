@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { killProcessTree } from '#platform/system/process-tree.ts';
 
 export interface ShellRequest {
   command: string;
@@ -47,7 +48,7 @@ export function runProcess(
       stream.setEncoding('utf8');
       stream.on('data', onOutput);
     }
-    const kill = (): void => killGroup(child.pid);
+    const kill = (): void => killProcessTree(child.pid);
     signal.addEventListener('abort', kill, { once: true });
     const finish = (exitCode: number | null): void => {
       signal.removeEventListener('abort', kill);
@@ -68,17 +69,4 @@ export function runProcess(
       setTimeout(() => finish(exitCode), outputGrace);
     });
   });
-}
-
-function killGroup(pid: number | undefined): void {
-  if (pid === undefined) return;
-  if (process.platform === 'win32') {
-    spawn('taskkill', ['/pid', String(pid), '/t', '/f'], { windowsHide: true, stdio: 'ignore' });
-    return;
-  }
-  try {
-    process.kill(-pid, 'SIGKILL');
-  } catch {
-    // It has ended by itself.
-  }
 }

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { SkillDefinition } from '../options.ts';
 import type { FileAccess } from './file-access.ts';
 import { type Tool, ToolError, defineTool } from './tool.ts';

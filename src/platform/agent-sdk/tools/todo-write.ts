@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { type Tool, defineTool } from './tool.ts';
 
 /** The list lives in the call itself: the user sees it there, and the model in its conversation. */

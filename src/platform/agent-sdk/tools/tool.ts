@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { ImageBlock, TextBlock } from '#shared/model-api/messages.ts';
 
 export type ToolContent = string | (TextBlock | ImageBlock)[];

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { htmlToText } from './html-text.ts';
 import { type Tool, ToolError, defineTool } from './tool.ts';
 

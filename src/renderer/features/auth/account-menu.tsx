@@ -1,10 +1,15 @@
-import { ChevronsUpDown, LogOut, Settings } from 'lucide-react';
+import { Archive, ChevronsUpDown, LogOut, Settings, Trash2, type LucideIcon } from 'lucide-react';
 import { Avatar } from '#renderer/platform/design/avatar.tsx';
-import { Menu } from '#renderer/platform/design/menu.tsx';
+import { Menu, type MenuItem } from '#renderer/platform/design/menu.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useIdentityReading } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import {
+  type Command,
+  commandRegistry,
+  RENDERER_COMMANDS,
+} from '#renderer/platform/workbench/commands.ts';
+import type { TextKey } from '#shared/locale/translate.ts';
 import { useSignOut } from './use-sign-out.ts';
 
 /** Who is signed in, at the foot of the sidebar. */
@@ -14,17 +19,14 @@ export function AccountMenu() {
   if (reading.kind !== 'known') return null;
   const { username, userId, orgName } = reading.account;
   const name = username ?? userId ?? '';
-  const { SETTINGS_OPEN } = RENDERER_COMMANDS;
+  const { SETTINGS_OPEN, ARCHIVE_OPEN, TRASH_OPEN } = RENDERER_COMMANDS;
   return (
     <Menu
       side="top"
       entries={[
-        {
-          label: t('settings.title'),
-          icon: Settings,
-          shortcut: commandRegistry.shortcutOf(SETTINGS_OPEN),
-          onSelect: () => void commandRegistry.execute(SETTINGS_OPEN).catch(showErrorToast),
-        },
+        toEntry(SETTINGS_OPEN, Settings, 'settings.title'),
+        toEntry(ARCHIVE_OPEN, Archive, 'putAway.archive'),
+        toEntry(TRASH_OPEN, Trash2, 'putAway.trash'),
         'separator',
         { label: t('auth.signOut'), icon: LogOut, onSelect: () => signOut.mutate() },
       ]}
@@ -43,4 +45,13 @@ export function AccountMenu() {
       </button>
     </Menu>
   );
+}
+
+function toEntry(command: string, icon: LucideIcon, title: TextKey): MenuItem {
+  return {
+    label: t(title),
+    icon,
+    shortcut: commandRegistry.shortcutOf(command),
+    onSelect: () => void commandRegistry.execute(command as Command).catch(showErrorToast),
+  };
 }

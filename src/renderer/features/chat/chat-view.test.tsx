@@ -55,7 +55,13 @@ async function openChat(procedures: TestProcedures) {
   onTestFinished(() => void vi.unstubAllGlobals());
   const subChats = [{ id: 'sub', chatId: 'chat', mode: 'agent', modelLevel: null }];
   const page = await renderScreen(<ChatView view={{ type: 'chat', chatId: 'chat' }} />, {
-    'chats.get': () => ({ id: 'chat', name: 'Desk', subChats, deletedAt: null }),
+    'chats.get': () => ({
+      id: 'chat',
+      name: 'Desk',
+      subChats,
+      deletedAt: null,
+      worktreePath: '/desk',
+    }),
     'chats.listMessages': () => ({ messages: [question], hasMoreBefore: false, oldestSequence: 0 }),
     'agent.getSnapshot': () => null,
     'agent.getQueueState': () => queue,
@@ -90,6 +96,11 @@ it('asks for approval, says what a yes covers, and goes on', async () => {
   await waitFor(() => expect(document.activeElement?.tagName).toBe('TEXTAREA'));
   await user.keyboard('{Control>}{Enter}{/Control}');
   expect(respond.mock.lastCall?.[0]).toEqual(answer);
+  // Whoever says what to do instead refuses, and cannot approve by mistake.
+  await user.type(within(card).getByRole('textbox'), 'Keep them{Control>}{Enter}{/Control}');
+  expect(respond).toHaveBeenCalledTimes(2);
+  await user.keyboard('{Enter}');
+  expect(respond.mock.lastCall?.[0]).toEqual({ ...answer, approved: false, message: 'Keep them' });
   tell('chat:interactions-changed', { pendingInteractions: [] });
   expect(screen.queryByRole('alertdialog')).toBeNull();
 });
@@ -162,4 +173,32 @@ it('offers the next step after a failure', async () => {
   card.getByText('The model took too long');
   await user.click(card.getByRole('button', { name: 'Try again' }));
   expect(replay.mock.lastCall?.[0]).toEqual({ ...place, userMessageId: 'question', mode: 'agent' });
+});
+
+it('shows the files that an answer names, and the rest when a part is damaged', async () => {
+  const parts = [
+    { type: 'text', text: 'See `/desk/plans/a.md`, [b](/desk/b.md) and `/etc/hosts`.' },
+    { type: 'tool-Read', toolName: 'Read', toolCallId: 'c', state: 'output-available', input: 1 },
+    { type: 'api-error', errorKey: {}, primaryAction: 7 },
+    { type: 'text', text: 'That is all.' },
+  ];
+  const answer = { ...question, id: 'answer', role: 'assistant', parts };
+  vi.spyOn(console, 'error').mockReturnValue();
+  const loadPreview = vi.fn<(input: { path: string }) => object>(() => ({
+    state: 'ready',
+    content: 'Sow in May',
+    isComplete: true,
+  }));
+  const { user } = await openChat({
+    'chats.listMessages': () => ({ messages: [question, answer], hasMoreBefore: false }),
+    'files.loadPreview': loadPreview,
+  });
+  await user.click(await screen.findByRole('button', { name: 'a.md' }));
+  await within(await screen.findByRole('dialog', { name: 'a.md' })).findByText('Sow in May');
+  expect(loadPreview.mock.lastCall?.[0]).toMatchObject({ path: '/desk/plans/a.md' });
+  await user.click(screen.getByRole('button', { name: 'Close' }));
+  screen.getByRole('button', { name: 'b' });
+  screen.getByText('/etc/hosts');
+  screen.getByText('This part could not be shown. Its content is safe.');
+  screen.getByText('That is all.');
 });

@@ -1,13 +1,15 @@
-import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query';
 import { MessageSquareOff } from 'lucide-react';
 import { useEffect } from 'react';
+import { TaskHeader } from '#renderer/features/sidebar/task-header.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
+import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
-import { Slot } from '#renderer/platform/workbench/slot.tsx';
 import { usePageSession, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { ConversationView } from './conversation/conversation-view.tsx';
+import { TaskFolderButton } from './task-folder-button.tsx';
 
 /** The first messages give a task its name. */
 function useNewTitle(chatId: string): void {
@@ -26,27 +28,39 @@ function useNewTitle(chatId: string): void {
 /** A task: its title, and the conversation in which it is worked on. */
 export default function ChatView({ view }: { view: MainView<'chat'> }) {
   const { chats } = useRpc();
-  const chat = useQuery(chats.get.queryOptions({ id: view.chatId }));
-  const { subChats = [] } = chat.data ?? {};
+  const { data: chat, ...query } = useQuery({
+    ...chats.get.queryOptions({ id: view.chatId }),
+    // The task before stays for the moment until the next one is there, out of reach.
+    placeholderData: keepPreviousData,
+  });
   useNewTitle(view.chatId);
+  if (query.isPending) return <MainHeader />;
+  if (query.isLoadingError) {
+    return (
+      <>
+        <MainHeader />
+        <ErrorState error={query.error} onRetry={() => void query.refetch()} />
+      </>
+    );
+  }
+  const subChats = chat?.subChats ?? [];
   const subChat = subChats.find(({ id }) => id === view.subChatId) ?? subChats[0];
-  return (
-    <>
-      <MainHeader title={chat.data?.name ?? ''}>
-        <Slot name="chat-header" />
-      </MainHeader>
-      {chat.isError && <ErrorState error={chat.error} onRetry={() => void chat.refetch()} />}
-      {chat.isSuccess && (!subChat || chat.data?.deletedAt) && (
+  if (!chat || !subChat || chat.deletedAt) {
+    return (
+      <>
+        <MainHeader />
         <EmptyState icon={MessageSquareOff} title={t('chat.gone')} text={t('chat.gone.text')} />
-      )}
-      {chat.data && subChat && !chat.data.deletedAt && (
-        <ConversationView
-          key={subChat.id}
-          chat={chat.data}
-          subChat={subChat}
-          messageId={view.messageId}
-        />
-      )}
-    </>
+      </>
+    );
+  }
+  return (
+    <div key={chat.id} inert={query.isPlaceholderData} className="flex min-h-0 flex-1 flex-col">
+      <ErrorBoundary subject={chat} fallback={() => <MainHeader title={chat.name} />}>
+        <TaskHeader chat={chat}>
+          <TaskFolderButton chat={chat} subChatId={subChat.id} />
+        </TaskHeader>
+      </ErrorBoundary>
+      <ConversationView key={subChat.id} chat={chat} subChat={subChat} messageId={view.messageId} />
+    </div>
   );
 }

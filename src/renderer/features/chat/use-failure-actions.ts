@@ -9,18 +9,18 @@ import { useReplay } from './use-send.ts';
 type FailureActions = Partial<Record<ApiErrorAction['type'], () => void>>;
 
 const settingsPages: Partial<Record<ApiErrorAction['type'], string>> = {
-  'check-app-update': 'about',
-  'open-connectors': 'connectors',
   'open-network-diagnostics': 'network',
-  'open-usage': 'usage',
 };
 
 /** What can be done about a failure, as far as this window can do it. */
 export function useFailureActions(): FailureActions {
   const { auth } = usePageServices().openRpc;
-  // Shows the sign-in when the account service no longer knows the user.
-  const confirmAccount = useMutation(auth.refreshLocalIdentityStatus.mutationOptions());
   const retry = useReplay();
+  // Shows the sign-in when the account service no longer knows the user. They may also be back already.
+  const confirmAccount = useMutation({
+    ...auth.refreshLocalIdentityStatus.mutationOptions(),
+    onSuccess: ({ state }) => state === 'active' && retry(),
+  });
   const { SETTINGS_OPEN, TASK_NEW } = RENDERER_COMMANDS;
   const openPages = Object.entries(settingsPages)
     .filter(([, page]) => contributionRegistry.settingsPages.some(({ id }) => id === page))

@@ -55,7 +55,7 @@ function Preview({ attachment }: { attachment: Attachment }) {
       <img
         src={localFileAddress(path)}
         alt=""
-        className="size-9 shrink-0 rounded-[5px] bg-sunken object-cover"
+        className="size-9 shrink-0 rounded-[5px] bg-sunken object-cover outline outline-line"
         onError={() => setIsBroken(true)}
       />
     );

@@ -1,5 +1,5 @@
 import { atom, useAtom, type WritableAtom } from 'jotai';
-import { z } from 'zod';
+import * as z from 'zod';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { parseJson } from '#shared/json.ts';

@@ -1,4 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { useRefreshModels } from '#renderer/features/settings/use-refresh-models.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
@@ -16,6 +18,7 @@ export function ModelMenu({ modelKey, onChange }: ModelMenuProps) {
   const list = useQuery(agent.listModels.queryOptions());
   const models = list.data?.models ?? [];
   const current = models.find(({ key }) => key === (modelKey ?? preferred)) ?? models[0];
+  useWatchForRealModel(current?.modelProvider === 'practice');
   if (!current) return null;
   return (
     <QuietMenu
@@ -30,4 +33,16 @@ export function ModelMenu({ modelKey, onChange }: ModelMenuProps) {
       }))}
     />
   );
+}
+
+/** People connect a real model outside the application, and then come back. */
+function useWatchForRealModel(isPractising: boolean): void {
+  const { mutate } = useRefreshModels();
+  useEffect(() => {
+    if (!isPractising) return undefined;
+    const refresh = (): void => mutate();
+    refresh();
+    window.addEventListener('focus', refresh);
+    return () => window.removeEventListener('focus', refresh);
+  }, [isPractising, mutate]);
 }

@@ -19,7 +19,12 @@ interface QuietMenuProps {
 export function QuietMenu({ label, value, icon, isShort, entries, align }: QuietMenuProps) {
   return (
     <Menu entries={entries} side="top" align={align}>
-      <Button kind="quiet" icon={icon} aria-label={`${label}: ${value}`} className="max-w-48 px-2">
+      <Button
+        kind="quiet"
+        icon={icon}
+        aria-label={`${label}: ${value}`}
+        className="max-w-48 min-w-0 shrink! px-2"
+      >
         <span className={isShort ? 'truncate @max-lg:hidden' : 'truncate'}>{value}</span>
         <ChevronDown size={14} aria-hidden className="-mx-0.5" />
       </Button>

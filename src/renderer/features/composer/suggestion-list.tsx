@@ -1,6 +1,9 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { Suggestion } from './suggestions.ts';
+
+const mostHeight = 288;
+const headerHeight = 60;
 
 interface SuggestionListProps {
   id: string;
@@ -15,15 +18,23 @@ export function SuggestionList({ id, suggestions, chosen, onChoose }: Suggestion
   useEffect(() => {
     current.current?.scrollIntoView({ block: 'nearest' });
   }, [chosen]);
+  const list = useRef<HTMLUListElement>(null);
+  // No higher than the room below the header.
+  useLayoutEffect(() => {
+    const { style, offsetParent } = list.current!;
+    const top = offsetParent?.getBoundingClientRect().top ?? 0;
+    style.maxHeight = `${Math.min(mostHeight, top - headerHeight)}px`;
+  }, []);
   return (
     <ul
+      ref={list}
       id={id}
       role="listbox"
       aria-label={t('composer.suggestions')}
-      className="absolute inset-x-0 bottom-full z-20 mb-2 max-h-72 animate-rise overflow-y-auto rounded-card bg-raised p-1 shadow-floating"
+      className="absolute inset-x-0 bottom-full z-20 mb-2 animate-rise overflow-y-auto rounded-card bg-raised p-1 shadow-floating"
     >
       {suggestions.map((suggestion, index) => {
-        const { icon: Icon, mention, detail } = suggestion;
+        const { icon: Icon, name, mention, detail } = suggestion;
         const isChosen = suggestion === chosen;
         return (
           <li
@@ -40,7 +51,7 @@ export function SuggestionList({ id, suggestions, chosen, onChoose }: Suggestion
             className="flex h-8 items-center gap-2 rounded-control px-2 hover:bg-hover aria-selected:bg-hover"
           >
             <Icon size={16} className="text-muted" aria-hidden />
-            <span className="shrink-0">{mention.label.slice(1)}</span>
+            <span className="shrink-0">{name}</span>
             <span className="truncate text-small text-muted">{detail}</span>
           </li>
         );

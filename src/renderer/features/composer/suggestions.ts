@@ -1,6 +1,9 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query';
+import { useAtomValue } from 'jotai';
 import { Folder, FileText, Sparkles, type LucideIcon } from 'lucide-react';
+import { presentSkill } from '#renderer/features/skills/skill-list.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { languageAtom } from '#renderer/platform/locale/language.ts';
 import type { Mention } from './draft.ts';
 
 /** What the text before the cursor asks for. */
@@ -13,6 +16,7 @@ export interface SuggestionRequest {
 
 export interface Suggestion {
   icon: LucideIcon;
+  name: string;
   mention: Mention;
   /** What makes it clear which one it is. */
   detail?: string;
@@ -35,8 +39,8 @@ export function useSuggestions(
   request: SuggestionRequest | undefined,
   directory: string | undefined,
 ): readonly Suggestion[] {
-  const { files } = useRpc();
-  const { skills } = useRpc();
+  const { files, skills } = useRpc();
+  const language = useAtomValue(languageAtom);
   const query = request?.query ?? '';
   const installed = useQuery({ ...skills.list.queryOptions(), enabled: request !== undefined });
   const found = useQuery({
@@ -48,9 +52,11 @@ export function useSuggestions(
 
   const skillSuggestions = (installed.data ?? [])
     .filter(({ disabled, userInvocable }) => !disabled && userInvocable)
-    .filter(({ name }) => name.toLowerCase().includes(query.toLowerCase()))
-    .map(({ name, description }): Suggestion => ({
+    .map((skill) => ({ name: skill.name, ...presentSkill(skill, language) }))
+    .filter(({ name, title }) => `${name}\n${title}`.toLowerCase().includes(query.toLowerCase()))
+    .map(({ name, title, description }): Suggestion => ({
       icon: Sparkles,
+      name: title,
       mention: { label: `@${name}`, token: `@[skill:${name}]` },
       detail: description,
     }));
@@ -61,6 +67,7 @@ export function useSuggestions(
     const name = segments.pop() ?? path;
     return {
       icon: type === 'folder' ? Folder : FileText,
+      name,
       mention: { label: `@${name}`, token: `@[${type}:local:${path}]` },
       detail: segments.join('/'),
     };

@@ -4,8 +4,7 @@ import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 
 const offeredModes = ['request_approval', 'auto_review', 'full_access'] as const;
 
-/** What people choose from. With a sandbox, asking first is also held by it; to them it is the same. */
-export type OfferedMode = (typeof offeredModes)[number];
+type OfferedMode = (typeof offeredModes)[number];
 
 /** Who decides what the agent may do, for all tasks. Undefined until it is known. */
 export function usePermissionMode() {
@@ -17,11 +16,18 @@ export function usePermissionMode() {
     onSuccess: (next) => queryClient.setQueryData(agent.getMode.queryKey(), next),
   });
   if (!state) return undefined;
-  const { disabledModes = [], unavailableModes } = state;
+  const { mode, fallbackFrom, disabledModes = [], unavailableModes } = state;
   const unusable: readonly PermissionMode[] = [...disabledModes, ...unavailableModes];
   return {
-    mode: state.mode === 'restricted_access' ? 'request_approval' : state.mode,
+    mode: asOffered(mode),
+    /** What the user has chosen, if it cannot be had at the moment. */
+    fallbackFrom: fallbackFrom && asOffered(fallbackFrom),
     offered: offeredModes.filter((each) => !unusable.includes(each)),
-    setMode: (mode: OfferedMode) => change.mutate({ mode }),
+    setMode: (next: OfferedMode) => change.mutate({ mode: next }),
   };
+}
+
+/** With a sandbox, asking first is also held by it; to people it is the same. */
+function asOffered(mode: PermissionMode): OfferedMode {
+  return mode === 'restricted_access' ? 'request_approval' : mode;
 }

@@ -18,7 +18,7 @@ export function MainArea() {
         subject={view}
         fallback={(error, retry) => (
           <>
-            <MainHeader title="" />
+            <MainHeader />
             <ErrorState error={error} onRetry={retry} />
           </>
         )}
@@ -34,7 +34,7 @@ export function MainArea() {
 function LoadingView() {
   return (
     <>
-      <MainHeader title="" />
+      <MainHeader />
       <div className="mx-auto w-full max-w-[46rem] p-6">
         <SkeletonLines label={t('design.loading')} count={4} />
       </div>

@@ -79,6 +79,11 @@ function SidebarDrawer() {
         <Dialog.Overlay className="fixed inset-0 z-30 animate-appear bg-scrim" />
         <DialogContent
           aria-describedby={undefined}
+          // Not to its first button, whose explanation would cover the list.
+          onOpenAutoFocus={(event) => {
+            event.preventDefault();
+            (event.currentTarget as HTMLElement).focus();
+          }}
           className="fixed inset-y-0 left-0 z-30 w-[min(300px,85vw)] animate-slide-in shadow-floating outline-none"
         >
           <Dialog.Title className="sr-only">{t('workbench.sidebar')}</Dialog.Title>

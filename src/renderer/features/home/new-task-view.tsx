@@ -38,12 +38,12 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
   const start = useStartTask({ cwd: folder, localProjectId: project?.id, modelLevel });
   return (
     <>
-      <MainHeader title="" />
+      <MainHeader />
       <div className="flex min-h-0 flex-1 flex-col overflow-y-auto px-4 pb-12">
         <div className="mx-auto my-auto w-full max-w-[43rem]">
-          <h2 className="mb-6 text-center text-[26px]/9 font-semibold text-balance">
+          <h1 className="mb-6 text-center text-[26px]/9 font-semibold text-balance">
             <Greeting />
-          </h2>
+          </h1>
           <Composer
             ref={composer}
             isLarge

@@ -1,4 +1,5 @@
-import { z } from 'zod';
+import { useQueryClient } from '@tanstack/react-query';
+import * as z from 'zod';
 import type { OutgoingMessage } from '#renderer/features/composer/message-parts.ts';
 import type { PageSession } from '#renderer/platform/identity/page-session.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
@@ -18,6 +19,7 @@ export function useStartTask(
   choices: Partial<Pick<FirstTurnInput, 'cwd' | 'modelLevel' | 'localProjectId'>>,
 ): (message: OutgoingMessage) => Promise<void> {
   const session = usePageSession();
+  const queryClient = useQueryClient();
   return async (message) => {
     const target = await reserveTask(session, message.userMessageId);
     await session.rpc.chats.submitSessionDraftFirstTurn.mutate({
@@ -26,6 +28,9 @@ export function useStartTask(
       ...message,
       cwd: choices.cwd ?? '',
     });
+    // So that one screen follows the other without a gap.
+    const { chats } = session.rpc;
+    await queryClient.prefetchQuery(chats.get.queryOptions({ id: target.chatId }));
     const isCurrent = (): boolean => session.isCurrent();
     mainNavigation.navigate({ type: 'chat', ...target }, { isCurrent });
   };

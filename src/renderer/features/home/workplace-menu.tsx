@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { useAtom } from 'jotai';
 import { Briefcase, Folder, FolderPlus, FolderX } from 'lucide-react';
-import { z } from 'zod';
+import * as z from 'zod';
 import { QuietMenu } from '#renderer/features/composer/quiet-menu.tsx';
 import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
@@ -49,17 +49,20 @@ export function WorkplaceMenu({ projects, workplace, onChange }: WorkplaceMenuPr
     onSuccess: ({ paths: [picked] }) => picked && chooseFolder(picked.path),
   });
 
-  const projectEntries = projects.map(({ id, name, rootPaths }): MenuEntry => ({
-    icon: Briefcase,
-    label: name,
-    description: rootPaths[0],
-    isChecked: id === project?.id,
-    onSelect: () => onChange({ localProjectId: id }),
-  }));
+  const projectEntries = projects.map(({ id, name, rootPaths }): MenuEntry => {
+    const folderName = fileNameOf(rootPaths[0] ?? '');
+    return {
+      icon: Briefcase,
+      label: name,
+      description: folderName === name ? undefined : folderName,
+      isChecked: id === project?.id,
+      onSelect: () => onChange({ localProjectId: id }),
+    };
+  });
   const folderEntries = recent.map((each): MenuEntry => ({
     icon: Folder,
     label: fileNameOf(each),
-    description: each,
+    description: placeOf(each),
     isChecked: !project && each === folder,
     onSelect: () => chooseFolder(each),
   }));
@@ -87,4 +90,9 @@ export function WorkplaceMenu({ projects, workplace, onChange }: WorkplaceMenuPr
       ]}
     />
   );
+}
+
+/** Enough of the way to a folder to tell it from others with its name. */
+function placeOf(folder: string): string {
+  return folder.split(/[/\\]/).slice(-3, -1).join('/');
 }

@@ -19,7 +19,10 @@ interface Look {
 export function ProjectLook(props: Look & { onChange: (change: Partial<Look>) => void }) {
   const { icon, iconColor, onChange } = props;
   return (
-    <div>
+    <div className="flex flex-col gap-1">
+      <p aria-hidden className="font-medium">
+        {t('projects.icon')}
+      </p>
       <Samples
         label={t('projects.icon')}
         value={icon}
@@ -60,7 +63,7 @@ function Samples<Value extends string>(props: SamplesProps<Value>) {
       aria-label={label}
       value={value}
       onValueChange={(next) => onChange(next as Value)}
-      className="-mx-1 flex flex-wrap"
+      className="-mx-2 flex flex-wrap"
     >
       {samples.map((each) => (
         <RadioGroup.Item

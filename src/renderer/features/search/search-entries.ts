@@ -89,9 +89,10 @@ export function commandEntries(query: string): SearchEntry[] {
   );
 }
 
-/** A snippet begins and ends anywhere, and has the marks of Markdown in it. */
+/** A snippet begins and ends anywhere, and has the marks of Markdown and whole paths in it. */
 function toPlainText(snippet: string): string {
   const text = snippet
+    .replaceAll(/(?<=^|[\s`"'(])(?:[A-Z]:)?(?:[/\\][^\s/\\`"']+)+[/\\](?=[^\s/\\`"'])/g, '')
     .replaceAll(/[*`#|]+/g, '')
     .replaceAll(/\s+/g, ' ')
     .trim();

@@ -3,6 +3,7 @@ import { languageChoiceAtom, languageNames } from '#renderer/platform/locale/lan
 import { t } from '#renderer/platform/locale/t.ts';
 import { themeChoiceAtom } from '#renderer/platform/theme/theme.ts';
 import { SettingsChoice, SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
+import { TaskFolderRow } from './task-folder-row.tsx';
 
 export default function GeneralPage() {
   const [theme, setTheme] = useAtom(themeChoiceAtom);
@@ -32,6 +33,7 @@ export default function GeneralPage() {
         options={languages}
         onChange={setLanguage}
       />
+      <TaskFolderRow />
     </SettingsGroup>
   );
 }

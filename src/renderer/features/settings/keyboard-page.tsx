@@ -1,4 +1,4 @@
-import { KeyHint } from '#renderer/platform/design/key-hint.tsx';
+import { nameKeys } from '#renderer/platform/design/key-hint.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { commandRegistry } from '#renderer/platform/workbench/commands.ts';
 import { SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
@@ -12,6 +12,11 @@ interface Shortcut {
 const whileWriting: readonly Shortcut[] = [
   { title: 'settings.keyboard.send', keys: ['enter'] },
   { title: 'settings.keyboard.newLine', keys: ['shift+enter'] },
+];
+
+const whenAsked: readonly Shortcut[] = [
+  { title: 'interaction.approve', keys: ['mod+enter'] },
+  { title: 'interaction.deny', keys: ['escape'] },
 ];
 
 const inTaskList: readonly Shortcut[] = [
@@ -32,6 +37,7 @@ export default function KeyboardPage() {
     <>
       <ShortcutGroup title={t('settings.keyboard.anywhere')} shortcuts={anywhere} />
       <ShortcutGroup title={t('settings.keyboard.writing')} shortcuts={whileWriting} />
+      <ShortcutGroup title={t('settings.keyboard.asked')} shortcuts={whenAsked} />
       <ShortcutGroup title={t('settings.keyboard.tasks')} shortcuts={inTaskList} />
     </>
   );
@@ -44,9 +50,9 @@ function ShortcutGroup({ title, shortcuts }: { title: string; shortcuts: readonl
         <div key={shortcut.title} className="flex min-h-10 items-center gap-4 px-4">
           <span className="flex-1">{t(shortcut.title)}</span>
           {shortcut.keys.map((keys) => (
-            <span key={keys} className="rounded-control bg-sunken px-2 py-1">
-              <KeyHint shortcut={keys} />
-            </span>
+            <kbd key={keys} className="rounded-control bg-sunken px-2 py-1 font-sans text-small">
+              {nameKeys(keys)}
+            </kbd>
           ))}
         </div>
       ))}

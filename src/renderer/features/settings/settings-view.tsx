@@ -3,6 +3,7 @@ import { Select } from '#renderer/platform/design/select.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
@@ -52,9 +53,11 @@ export default function SettingsView({ view }: { view: SettingsMainView }) {
             <h2 className="hidden pt-1 pb-4 text-heading font-semibold @2xl:block">
               {t(page.title)}
             </h2>
-            <Suspense fallback={<SkeletonLines label={t('design.loading')} />}>
-              <Page />
-            </Suspense>
+            <ErrorBoundary subject={page}>
+              <Suspense fallback={<SkeletonLines label={t('design.loading')} />}>
+                <Page />
+              </Suspense>
+            </ErrorBoundary>
           </section>
         </div>
       </div>

@@ -1,11 +1,25 @@
 import { lazy } from 'react';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { SidebarList } from './sidebar-list.tsx';
 
 const PutAwayView = lazy(() => import('./put-away-view.tsx'));
 
 export const sidebarContribution: WorkbenchContribution = {
   id: 'workbench.contrib.sidebar',
+  activate: () => {
+    const { ARCHIVE_OPEN, TRASH_OPEN } = RENDERER_COMMANDS;
+    const ends = [
+      commandRegistry.register(ARCHIVE_OPEN, () => mainNavigation.navigate({ type: 'archive' }), {
+        title: 'putAway.archive',
+      }),
+      commandRegistry.register(TRASH_OPEN, () => mainNavigation.navigate({ type: 'trash' }), {
+        title: 'putAway.trash',
+      }),
+    ];
+    return () => ends.forEach((end) => end());
+  },
   render: { sidebar: SidebarList },
   views: { archive: PutAwayView, trash: PutAwayView },
 };

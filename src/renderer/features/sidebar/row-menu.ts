@@ -2,6 +2,7 @@ import {
   Archive,
   ArrowDown,
   ArrowUp,
+  FileDown,
   FolderInput,
   Pencil,
   Pin,
@@ -75,6 +76,7 @@ function taskMenu(row: TaskRow, parts: MenuParts): MenuEntry[] {
       ],
     },
     'separator',
+    { icon: FileDown, label: t('sidebar.export'), onSelect: () => actions.export(task) },
     { icon: Archive, label: t('sidebar.archive'), onSelect: () => actions.archive(task) },
     {
       icon: Trash2,

@@ -1,7 +1,8 @@
 import { useAtom } from 'jotai';
 import { useMemo, useState, useSyncExternalStore, type MouseEvent } from 'react';
-import { z } from 'zod';
+import * as z from 'zod';
 import { ProjectDialog } from '#renderer/features/projects/project-dialog.tsx';
+import { classNames } from '#renderer/platform/design/class-names.ts';
 import { MenuAt } from '#renderer/platform/design/menu.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
@@ -116,14 +117,20 @@ function KnownList({ content }: { content: SidebarContent }) {
         >
           {(row) =>
             row.type === 'task' && row.key === renamedKey ? (
-              <RenameField
-                row={row}
-                onEnd={(name, byKey) => {
-                  setRenamedKey(undefined);
-                  if (name) actions.rename(row.task, name);
-                  if (byKey) focus.moveTo(row.key);
-                }}
-              />
+              // The list gives it the focus.
+              <div
+                data-key={row.key}
+                className={classNames('flex h-8 items-center px-0.5', row.isNested && 'pl-6')}
+              >
+                <RenameField
+                  task={row.task}
+                  onEnd={(name, byKey) => {
+                    setRenamedKey(undefined);
+                    if (name) actions.rename(row.task, name);
+                    if (byKey) focus.moveTo(row.key);
+                  }}
+                />
+              </div>
             ) : (
               <RowView
                 row={row}

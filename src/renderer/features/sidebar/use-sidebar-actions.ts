@@ -23,7 +23,7 @@ const failures: FailureTexts = {
 
 /** What people do with the things in the sidebar. Failures are shown. */
 export function useSidebarActions() {
-  const { chats, localProjects } = useRpc();
+  const { chats, files, localProjects } = useRpc();
   const store = useSidebarStore();
   const { mutate: run } = useMutation({
     meta: { showsFailure: true },
@@ -86,6 +86,7 @@ export function useSidebarActions() {
           throw error;
         }
       }),
+    export: ({ id }: SidebarTask) => run(() => files.exportChat.mutate({ id })),
     archive: (task: SidebarTask) =>
       run(() =>
         putAway(task, t('sidebar.archived', { name: nameOf(task) }), {

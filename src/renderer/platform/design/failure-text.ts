@@ -10,6 +10,12 @@ const commonTexts: FailureTexts = {
   IDENTITY_SCOPE_STALE: 'failure.identityChanged',
   IDENTITY_AUTHORIZATION_PAUSED: 'failure.signInRecovering',
   DATABASE_DAMAGED: 'failure.dataDamaged',
+  DISK_FULL: 'failure.diskFull',
+  MODEL_GATEWAY_ADDRESS_INVALID: 'failure.modelAddressInvalid',
+  WORKSPACE_UNAVAILABLE: 'failure.folderUnavailable',
+  TASK_FOLDER_UNAVAILABLE: 'failure.taskFolderUnavailable',
+  CHAT_IN_TRASH: 'failure.taskInTrash',
+  FORK_POINT_UNAVAILABLE: 'failure.noForkPoint',
   RPC_CHANNEL_CLOSED: 'failure.disconnected',
 };
 

@@ -1,5 +1,5 @@
 import { Check, ChevronRight, type LucideIcon } from 'lucide-react';
-import { ContextMenu as ContextPrimitive, DropdownMenu as DropdownPrimitive } from 'radix-ui';
+import { DropdownMenu as Primitive } from 'radix-ui';
 import type { ReactElement } from 'react';
 import { classNames } from './class-names.ts';
 import { KeyHint } from './key-hint.tsx';
@@ -35,20 +35,20 @@ export function Menu({
   side,
 }: MenuProps & { align?: 'start' | 'end'; side?: 'top' | 'bottom' }) {
   return (
-    <DropdownPrimitive.Root>
-      <DropdownPrimitive.Trigger asChild>{children}</DropdownPrimitive.Trigger>
-      <DropdownPrimitive.Portal>
-        <DropdownPrimitive.Content
+    <Primitive.Root>
+      <Primitive.Trigger asChild>{children}</Primitive.Trigger>
+      <Primitive.Portal>
+        <Primitive.Content
           align={align}
           side={side}
           sideOffset={4}
           collisionPadding={8}
           className={surface}
         >
-          <MenuEntries kit={DropdownPrimitive} entries={entries} />
-        </DropdownPrimitive.Content>
-      </DropdownPrimitive.Portal>
-    </DropdownPrimitive.Root>
+          <MenuEntries entries={entries} />
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive.Root>
   );
 }
 
@@ -63,35 +63,21 @@ interface MenuAtProps {
 /** An open menu for one of many things, as in a list, where each cannot have a menu of its own. */
 export function MenuAt({ entries, place, onClose }: MenuAtProps) {
   return (
-    <DropdownPrimitive.Root open onOpenChange={(isOpen) => isOpen || onClose()}>
-      <DropdownPrimitive.Trigger asChild>
+    <Primitive.Root open onOpenChange={(isOpen) => isOpen || onClose()}>
+      <Primitive.Trigger asChild>
         <span aria-hidden className="fixed" style={{ left: place.x, top: place.y }} />
-      </DropdownPrimitive.Trigger>
-      <DropdownPrimitive.Portal>
-        <DropdownPrimitive.Content
+      </Primitive.Trigger>
+      <Primitive.Portal>
+        <Primitive.Content
           align="start"
           collisionPadding={8}
           className={surface}
           onCloseAutoFocus={(event) => event.preventDefault()}
         >
-          <MenuEntries kit={DropdownPrimitive} entries={entries} />
-        </DropdownPrimitive.Content>
-      </DropdownPrimitive.Portal>
-    </DropdownPrimitive.Root>
-  );
-}
-
-/** The same menu for the right mouse button. */
-export function ContextMenu({ entries, children }: MenuProps) {
-  return (
-    <ContextPrimitive.Root>
-      <ContextPrimitive.Trigger asChild>{children}</ContextPrimitive.Trigger>
-      <ContextPrimitive.Portal>
-        <ContextPrimitive.Content collisionPadding={8} className={surface}>
-          <MenuEntries kit={ContextPrimitive} entries={entries} />
-        </ContextPrimitive.Content>
-      </ContextPrimitive.Portal>
-    </ContextPrimitive.Root>
+          <MenuEntries entries={entries} />
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive.Root>
   );
 }
 
@@ -101,39 +87,37 @@ const surface =
 const row =
   'flex min-h-8 items-center gap-2 rounded-control px-2 py-1 outline-none data-disabled:opacity-50 data-highlighted:bg-hover data-[state=open]:bg-hover';
 
-type Kit = typeof DropdownPrimitive | typeof ContextPrimitive;
-
-function MenuEntries({ kit, entries }: { kit: Kit; entries: readonly MenuEntry[] }) {
+function MenuEntries({ entries }: { entries: readonly MenuEntry[] }) {
   return entries.map((entry, index) => {
     if (entry === 'separator') {
-      return <kit.Separator key={index} className="mx-2 my-1 h-px bg-line" />;
+      return <Primitive.Separator key={index} className="mx-2 my-1 h-px bg-line" />;
     }
     if ('heading' in entry) {
       return (
-        <kit.Label key={index} className="px-2 pt-2 pb-1 text-small text-muted">
+        <Primitive.Label key={index} className="px-2 pt-2 pb-1 text-small text-muted">
           {entry.heading}
-        </kit.Label>
+        </Primitive.Label>
       );
     }
-    return <MenuRow key={entry.label} kit={kit} item={entry} />;
+    return <MenuRow key={index} item={entry} />;
   });
 }
 
-function MenuRow({ kit, item }: { kit: Kit; item: MenuItem }) {
+function MenuRow({ item }: { item: MenuItem }) {
   const { isChecked, isDisabled, entries, onSelect } = item;
   if (entries) {
     return (
-      <kit.Sub>
-        <kit.SubTrigger disabled={isDisabled} className={row}>
+      <Primitive.Sub>
+        <Primitive.SubTrigger disabled={isDisabled} className={row}>
           <MenuRowContent item={item} />
           <ChevronRight size={16} className="text-muted" aria-hidden />
-        </kit.SubTrigger>
-        <kit.Portal>
-          <kit.SubContent collisionPadding={8} className={surface}>
-            <MenuEntries kit={kit} entries={entries} />
-          </kit.SubContent>
-        </kit.Portal>
-      </kit.Sub>
+        </Primitive.SubTrigger>
+        <Primitive.Portal>
+          <Primitive.SubContent collisionPadding={8} className={surface}>
+            <MenuEntries entries={entries} />
+          </Primitive.SubContent>
+        </Primitive.Portal>
+      </Primitive.Sub>
     );
   }
   const common = {
@@ -143,16 +127,16 @@ function MenuRow({ kit, item }: { kit: Kit; item: MenuItem }) {
   };
   if (isChecked === undefined) {
     return (
-      <kit.Item {...common}>
+      <Primitive.Item {...common}>
         <MenuRowContent item={item} />
-      </kit.Item>
+      </Primitive.Item>
     );
   }
   return (
-    <kit.CheckboxItem {...common} checked={isChecked}>
+    <Primitive.CheckboxItem {...common} checked={isChecked}>
       <MenuRowContent item={item} />
       <Check size={16} className={isChecked ? undefined : 'invisible'} aria-hidden />
-    </kit.CheckboxItem>
+    </Primitive.CheckboxItem>
   );
 }
 

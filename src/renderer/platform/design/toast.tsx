@@ -16,7 +16,7 @@ export function ToastHost() {
         unstyled: true,
         classNames: {
           toast:
-            'flex w-(--width) items-start gap-2 rounded-card bg-raised p-3 text-body shadow-floating',
+            'flex w-(--width) items-start gap-2 rounded-card bg-raised p-3 text-body shadow-floating [&[data-front=false][data-expanded=false]>*]:opacity-0',
           icon: 'mt-0.5 text-muted',
           content: 'min-w-0 flex-1 wrap-anywhere',
           description: 'text-muted',
@@ -31,5 +31,7 @@ export function ToastHost() {
 
 /** Tells of a failure that has no place of its own on the screen. */
 export function showErrorToast(error: unknown, texts?: FailureTexts): void {
-  toast.error(failureText(error, texts));
+  const text = failureText(error, texts);
+  // The same thing said twice is no news.
+  toast.error(text, { id: text });
 }

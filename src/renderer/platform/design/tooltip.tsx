@@ -1,5 +1,6 @@
 import { Tooltip as Primitive } from 'radix-ui';
 import type { FocusEvent, ReactElement, ReactNode } from 'react';
+import { isFocusMarked } from './focus-mark.ts';
 import { KeyHint } from './key-hint.tsx';
 
 export function TooltipProvider({ children }: { children: ReactNode }) {
@@ -41,5 +42,5 @@ export function Tooltip({ text, shortcut, side = 'bottom', children }: TooltipPr
 
 /** The focus often moves by itself, as when a dialog opens. Only who comes with the keyboard is told. */
 function keepQuiet(event: FocusEvent): void {
-  if (!event.currentTarget.matches(':focus-visible')) event.preventDefault();
+  if (!isFocusMarked(event.currentTarget)) event.preventDefault();
 }

@@ -17,6 +17,9 @@ export interface VirtualListHandle {
   revealIndex(index: number): void;
 }
 
+/** As good as at the end: somebody who reads the last line. */
+const endThreshold = 40;
+
 interface VirtualListProps<Item> {
   label: string;
   items: readonly Item[];
@@ -56,8 +59,7 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     ...(isAnchoredToEnd && {
       anchorTo: 'end',
       followOnAppend: true,
-      // As good as at the end: somebody who reads the last line.
-      scrollEndThreshold: 40,
+      scrollEndThreshold: endThreshold,
       initialOffset: Number.MAX_SAFE_INTEGER,
     }),
     onChange: (instance) =>
@@ -86,7 +88,10 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   return (
     <div
       ref={scroller}
-      onScroll={() => (isAtEnd.current = virtualizer.isAtEnd())}
+      onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
+        // The virtualizer may hear of it later.
+        isAtEnd.current = scrollHeight - scrollTop - clientHeight <= endThreshold;
+      }}
       className={classNames('overflow-y-auto [overflow-anchor:none]', className)}
     >
       <div

@@ -1,5 +1,5 @@
 import { atom, getDefaultStore } from 'jotai';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { storedAtom } from '../storage/page-storage.ts';
 

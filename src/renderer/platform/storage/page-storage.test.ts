@@ -1,6 +1,6 @@
 import { createStore } from 'jotai';
 import { afterEach, expect, it, vi } from 'vitest';
-import { z } from 'zod';
+import * as z from 'zod';
 import { storedAtom } from './page-storage.ts';
 
 afterEach(() => localStorage.clear());

@@ -13,6 +13,9 @@ export const RENDERER_COMMANDS = {
   SIDEBAR_TOGGLE: 'sidebar.toggle' as Command,
   /** At the page with this id, or at the first one. */
   SETTINGS_OPEN: 'settings.open' as Command<[page?: string]>,
+  /** The tasks that somebody has put away, or wants to be rid of. */
+  ARCHIVE_OPEN: 'archive.open' as Command,
+  TRASH_OPEN: 'trash.open' as Command,
   FEEDBACK_OPEN: 'feedback.open' as Command<[options: { source: string }]>,
 };
 

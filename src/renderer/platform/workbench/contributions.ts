@@ -11,8 +11,6 @@ export type SlotName =
   /** What the sidebar is for; fills the room that is left. */
   | 'sidebar'
   | 'sidebar-footer'
-  /** Buttons at the right of a task's title. */
-  | 'chat-header'
   /** Drawn once, over everything. */
   | 'global-dialogs';
 

@@ -1,5 +1,6 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { errorMessage } from '#shared/errors.ts';
+import { ErrorState } from '../design/states.tsx';
 import { createPageLogger } from '../logging/page-logger.ts';
 
 const log = createPageLogger('ErrorBoundary');
@@ -8,8 +9,8 @@ interface Props {
   children: ReactNode;
   /** What the children show. When something else comes, it is drawn in spite of the failure before. */
   subject?: unknown;
-  /** Drawn instead of what failed; `retry` draws that again. */
-  fallback: (error: unknown, retry: () => void) => ReactNode;
+  /** Drawn instead of what failed, unless a message with a button will do; `retry` draws that again. */
+  fallback?: (error: unknown, retry: () => void) => ReactNode;
 }
 
 /** Keeps a part of the screen that fails from taking the rest with it. */
@@ -32,6 +33,11 @@ export class ErrorBoundary extends Component<Props, { failure?: { error: unknown
 
   override render(): ReactNode {
     const { failure } = this.state;
-    return failure ? this.props.fallback(failure.error, this.#retry) : this.props.children;
+    const { children, fallback = drawFailure } = this.props;
+    return failure ? fallback(failure.error, this.#retry) : children;
   }
+}
+
+function drawFailure(error: unknown, retry: () => void): ReactNode {
+  return <ErrorState error={error} onRetry={retry} />;
 }

@@ -7,19 +7,23 @@ import { commandRegistry, RENDERER_COMMANDS } from './commands.ts';
 import { isSidebarShownAtom, useIsNarrow } from './sidebar-state.ts';
 
 interface MainHeaderProps {
-  title: ReactNode;
+  title?: ReactNode;
+  /** Stands right behind the title. */
+  menu?: ReactNode;
   /** Buttons at the right end. */
   children?: ReactNode;
 }
 
 /** The top line of a main view. */
-export function MainHeader({ title, children }: MainHeaderProps) {
+export function MainHeader({ title, menu, children }: MainHeaderProps) {
   const isSidebarShown = useAtomValue(isSidebarShownAtom);
   const isNarrow = useIsNarrow();
   return (
     <header className="flex h-12 shrink-0 items-center gap-1 px-3">
       {(isNarrow || !isSidebarShown) && <SidebarToggle />}
-      <h1 className="min-w-0 flex-1 truncate px-1 font-medium">{title}</h1>
+      {title && <h1 className="min-w-0 truncate px-1 font-medium">{title}</h1>}
+      {menu}
+      <div className="flex-1" />
       {children}
     </header>
   );

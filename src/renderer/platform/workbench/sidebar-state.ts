@@ -1,6 +1,6 @@
 import { atom } from 'jotai';
 import { useSyncExternalStore } from 'react';
-import { z } from 'zod';
+import * as z from 'zod';
 import { storedAtom } from '../storage/page-storage.ts';
 
 export const sidebarWidths = { min: 200, default: 260, max: 420 };

@@ -17,6 +17,11 @@ export const apiErrorTexts = {
     en: 'Something in it cannot be processed. Continue in a new chat.',
     zh: '对话中有无法处理的内容，请在新对话中继续。',
   },
+  'error.402.title': { en: 'Your credits are used up', zh: '额度已用完' },
+  'error.402.message': {
+    en: 'The chat goes on as soon as there are credits again.',
+    zh: '额度恢复后即可继续对话。',
+  },
   'error.403.title': { en: 'You have no access to this', zh: '没有访问权限' },
   'error.403.message': {
     en: 'Ask the administrator of your organisation to allow it.',
@@ -37,8 +42,15 @@ export const apiErrorTexts = {
     en: 'Start a new chat and attach the file in another format.',
     zh: '请新建对话，并以其他格式添加该文件。',
   },
+  'error.428.title': { en: 'Your model server is not connected yet', zh: '模型服务器尚未连接好' },
+  'error.428.message': { en: '{reason}', zh: '{reason}' },
   'error.429.title': { en: 'Too many requests', zh: '请求过于频繁' },
   'error.429.message': { en: 'Wait a moment, then try again.', zh: '请稍候再试。' },
+  'error.10404.title': { en: 'The folder of this task is gone', zh: '找不到此任务的文件夹' },
+  'error.10404.message': {
+    en: 'Put it back where it was, then try again. Or start a new task in another folder.',
+    zh: '请将文件夹放回原处后重试，或在其他文件夹中新建任务。',
+  },
   'error.10408.title': { en: 'The model took too long', zh: '模型响应超时' },
   'error.10408.message': {
     en: 'No answer came in time. Please try again.',
@@ -53,11 +65,6 @@ export const apiErrorTexts = {
   'error.10413.message': {
     en: 'Start a new chat and attach a smaller image.',
     zh: '请新建对话，并添加较小的图片。',
-  },
-  'error.10414.title': { en: 'The images are too large to send', zh: '图片过大，无法发送' },
-  'error.10414.message': {
-    en: 'Send fewer or smaller images at once.',
-    zh: '请减少图片数量，或使用较小的图片。',
   },
   'error.10500.title': { en: 'The service has a problem', zh: '服务出现问题' },
   'error.10500.message': {
@@ -74,46 +81,9 @@ export const apiErrorTexts = {
     en: 'The model cannot read all of it any more. Continue in a new chat.',
     zh: '模型已无法读取全部内容，请在新对话中继续。',
   },
-  'error.99401.title': { en: 'Please update the application', zh: '请更新应用' },
-  'error.99401.message': {
-    en: 'This version no longer works with the service.',
-    zh: '当前版本已不再受服务支持。',
-  },
-  'error.99402.title': { en: 'A connector needs your attention', zh: '连接器需要处理' },
-  'error.99402.message': {
-    en: 'Connect it again, then send your message once more.',
-    zh: '请重新连接，然后再次发送消息。',
-  },
-  'error.credit.title': { en: 'Your credits are used up', zh: '额度已用完' },
-  'error.credit.message': {
-    en: 'The chat goes on as soon as there are credits again.',
-    zh: '额度恢复后即可继续对话。',
-  },
-  'error.credit-enterprise.title': {
-    en: 'Your organisation has no credits left',
-    zh: '组织额度已用完',
-  },
-  'error.credit-enterprise.message': {
-    en: 'Ask your administrator for more.',
-    zh: '请联系管理员增加额度。',
-  },
-  'error.monthly-limit.title': { en: 'This month’s limit is reached', zh: '已达本月限额' },
-  'error.monthly-limit.message': {
-    en: 'You can go on when the next month begins.',
-    zh: '下个月开始后即可继续使用。',
-  },
-  'error.overflow.title': { en: 'This model cannot read so much', zh: '该模型无法读取这么多内容' },
-  'error.overflow.message': {
-    en: 'Choose a model that can read more.',
-    zh: '请选择可读取更多内容的模型。',
-  },
 
   'errorAction.relogin': { en: 'Sign in', zh: '登录' },
-  'errorAction.open-billing': { en: 'Get credits', zh: '获取额度' },
-  'errorAction.open-usage': { en: 'Show usage', zh: '查看用量' },
   'errorAction.open-network-diagnostics': { en: 'Check the network', zh: '检查网络' },
-  'errorAction.check-app-update': { en: 'Look for updates', zh: '检查更新' },
-  'errorAction.open-connectors': { en: 'Open connectors', zh: '打开连接器' },
   'errorAction.retry': { en: 'Try again', zh: '重试' },
   'errorAction.new-chat': { en: 'New chat', zh: '新建对话' },
   'errorAction.switch-model': { en: 'Choose a model', zh: '选择模型' },

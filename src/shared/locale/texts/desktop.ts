@@ -2,9 +2,14 @@ import type { Texts } from '../texts.ts';
 
 /** What the main process says outside of its windows. */
 export const desktopTexts = {
+  'desktop.windowOpen': { en: 'The window is open.', zh: '窗口已打开。' },
   'desktop.openAddress': {
     en: 'Open this address in a browser: {address}',
     zh: '请在浏览器中打开此地址：{address}',
+  },
+  'desktop.howToQuit': {
+    en: 'To quit, press Ctrl+C here.',
+    zh: '如需退出，请在此处按 Ctrl+C。',
   },
   'desktop.dataRecovered': {
     en: 'Some of your data was damaged. Everything that could still be read has been saved.',

@@ -51,6 +51,14 @@ export const entryTexts = {
     en: 'Close it on “{host}”, then start it here. If it is not running there, delete this file first:\n\n{path}',
     zh: '请先在 “{host}” 上关闭应用，再在此处启动。如果它并未在那里运行，请先删除此文件：\n\n{path}',
   },
+  'entry.silent.title': {
+    en: 'The application is running but does not answer',
+    zh: '应用正在运行，但没有响应',
+  },
+  'entry.silent.message': {
+    en: 'End it with this command, then start it again. Your data is safe.\n\nkill -9 {pid}',
+    zh: '请使用以下命令将其结束，然后重新启动。您的数据是安全的。\n\nkill -9 {pid}',
+  },
   'entry.notWritable.title': {
     en: 'The application may not write to its own folder',
     zh: '应用无权写入自己的文件夹',

@@ -15,6 +15,27 @@ export const localServicesTexts = {
     zh: '请回到应用，重新发起登录。',
   },
 
+  'modelServer.noAddress': {
+    en: 'NUVIKWORK_MODEL_URL in {file} is no web address.',
+    zh: '{file} 中的 NUVIKWORK_MODEL_URL 不是有效网址。',
+  },
+  'modelServer.noName': {
+    en: 'Name the model as NUVIKWORK_MODEL_NAME in {file}.',
+    zh: '请在 {file} 中用 NUVIKWORK_MODEL_NAME 指定模型。',
+  },
+  'modelServer.refused': {
+    en: '{host} refuses access (“{reason}”). Check NUVIKWORK_MODEL_KEY in {file}.',
+    zh: '{host} 拒绝访问（“{reason}”）。请检查 {file} 中的 NUVIKWORK_MODEL_KEY。',
+  },
+  'modelServer.unknownModel': {
+    en: '{host} does not find the model (“{reason}”). Check NUVIKWORK_MODEL_NAME and NUVIKWORK_MODEL_URL in {file}.',
+    zh: '{host} 找不到该模型（“{reason}”）。请检查 {file} 中的 NUVIKWORK_MODEL_NAME 和 NUVIKWORK_MODEL_URL。',
+  },
+  'modelServer.unreachable': {
+    en: '{host} cannot be reached ({reason}). Check your network and proxy, and NUVIKWORK_MODEL_URL in {file}.',
+    zh: '无法连接 {host}（{reason}）。请检查网络和代理，以及 {file} 中的 NUVIKWORK_MODEL_URL。',
+  },
+
   'practiceModel.name': { en: 'Practice model', zh: '练习模型' },
   'practiceModel.introduction': {
     en: `Hello! I am the **practice model**. I follow a small script and understand nothing, but everything around me is real, so you can try the application with me.
@@ -63,8 +84,8 @@ NUVIKWORK_MODEL_NAME=…
 \`\`\``,
   },
   'practiceModel.note': {
-    en: '*This was the practice model. To connect a real one, set `NUVIKWORK_MODEL_URL`, `NUVIKWORK_MODEL_KEY` and `NUVIKWORK_MODEL_NAME` in `{file}`.*',
-    zh: '*以上来自练习模型。要连接真正的模型，请在 `{file}` 中设置 `NUVIKWORK_MODEL_URL`、`NUVIKWORK_MODEL_KEY` 和 `NUVIKWORK_MODEL_NAME`。*',
+    en: '*This was the practice model. The settings, under “Models”, show how to connect a real one.*',
+    zh: '*以上来自练习模型。设置中的“模型”页面说明了如何连接真正的模型。*',
   },
   'practiceModel.notUnderstood': {
     en: 'I am only the practice model, so I cannot answer that. Write `help` to see what I can do and how to connect a real model.',
@@ -73,6 +94,10 @@ NUVIKWORK_MODEL_NAME=…
   'practiceModel.toolMissing': {
     en: 'For this I would need the tool {tool}, which is not available in this conversation.',
     zh: '这需要工具 {tool}，但当前对话中没有它。',
+  },
+  'practiceModel.refused': {
+    en: 'You said no, so I have not done it.',
+    zh: '您没有同意，所以我没有执行。',
   },
   'practiceModel.toolFailed': {
     en: 'That did not work. The answer was:\n\n{result}',

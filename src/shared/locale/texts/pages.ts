@@ -43,6 +43,30 @@ export const pagesTexts = {
     en: 'Some stored data is damaged. Restart the application; it repairs what it can.',
     zh: '部分已存储的数据已损坏。请重启应用，系统会尽量修复。',
   },
+  'failure.diskFull': {
+    en: 'The disk is full. Free some space and try again.',
+    zh: '磁盘空间已满。请释放一些空间后重试。',
+  },
+  'failure.modelAddressInvalid': {
+    en: 'The address of the model is wrong: ROZEDEV_SERVER_ENDPOINT must begin with https:// and have no path. Correct it in the file .zevudazevud/.env in your home directory, then try again.',
+    zh: '模型地址有误：ROZEDEV_SERVER_ENDPOINT 必须以 https:// 开头，且不含路径。请在主目录下的 .zevudazevud/.env 文件中更正，然后重试。',
+  },
+  'failure.folderUnavailable': {
+    en: 'This folder cannot be used. Check that it is still there, or choose another one.',
+    zh: '无法使用此文件夹。请确认它仍然存在，或选择其他文件夹。',
+  },
+  'failure.taskFolderUnavailable': {
+    en: 'The folder for new tasks cannot be used. Choose another one in the settings.',
+    zh: '无法使用新任务的文件夹。请在设置中选择其他文件夹。',
+  },
+  'failure.taskInTrash': {
+    en: 'This task is in the trash. Restore it to go on.',
+    zh: '此任务在回收站中。请先恢复再继续。',
+  },
+  'failure.noForkPoint': {
+    en: 'This answer is no longer there to go on from. Choose another one.',
+    zh: '此回答已不存在，无法从这里继续。请选择其他回答。',
+  },
   'failure.disconnected': {
     en: 'The application has closed. Start it again to go on.',
     zh: '应用已关闭。请重新启动后继续。',

@@ -2,8 +2,8 @@ import type { Texts } from '../texts.ts';
 
 /** What people read before they allow something. */
 export const permissionsTexts = {
-  'permissions.agent': { en: 'The assistant', zh: '助手' },
-  'permissions.subAgent': { en: 'A helper of the assistant: {task}', zh: '助手的子任务：{task}' },
+  'permissions.agent': { en: 'The agent', zh: '助手' },
+  'permissions.subAgent': { en: 'A helper of the agent: {task}', zh: '助手的子任务：{task}' },
 
   'permissions.command': { en: 'Run a command', zh: '运行命令' },
   'permissions.fileChange': { en: 'Write a file', zh: '写入文件' },
@@ -30,28 +30,29 @@ export const permissionsTexts = {
     zh: '你的组织不允许发送此消息。{reason}',
   },
 
+  'permissions.taskFolder': { en: 'the folder of this task', zh: '此任务的文件夹' },
   'permissions.commandCoverage': {
-    en: 'Exactly this command in the same folder, in this task until you quit',
-    zh: '在此任务中，退出应用前，允许在同一文件夹中运行完全相同的命令',
+    en: 'Exactly this command in the same folder, until you quit',
+    zh: '退出应用前，允许在同一文件夹中运行完全相同的命令',
   },
   'permissions.fileChangeCoverage': {
-    en: 'Writing files in {folder}, in this task until you quit',
-    zh: '在此任务中，退出应用前，允许在 {folder} 中写入文件',
+    en: 'Writing files in {folder}, until you quit',
+    zh: '退出应用前，允许在 {folder} 中写入文件',
   },
   'permissions.fileReadCoverage': {
-    en: 'Reading files in {folder}, in this task until you quit',
-    zh: '在此任务中，退出应用前，允许读取 {folder} 中的文件',
+    en: 'Reading files in {folder}, until you quit',
+    zh: '退出应用前，允许读取 {folder} 中的文件',
   },
   'permissions.folderSearchCoverage': {
-    en: 'Searching this folder, in this task until you quit',
-    zh: '在此任务中，退出应用前，允许搜索此文件夹',
+    en: 'Searching this folder, until you quit',
+    zh: '退出应用前，允许搜索此文件夹',
   },
   'permissions.webPageCoverage': {
-    en: 'Pages of {site}, in this task until you quit',
-    zh: '在此任务中，退出应用前，允许打开 {site} 的网页',
+    en: 'Pages of {site}, until you quit',
+    zh: '退出应用前，允许打开 {site} 的网页',
   },
   'permissions.toolCoverage': {
-    en: 'Every use of this tool, in this task until you quit',
-    zh: '在此任务中，退出应用前，允许使用此工具',
+    en: 'Every use of this tool, until you quit',
+    zh: '退出应用前，允许使用此工具',
   },
 } satisfies Texts;

@@ -11,6 +11,22 @@ export const settingsTexts = {
   'settings.light': { en: 'Light', zh: '浅色' },
   'settings.dark': { en: 'Dark', zh: '深色' },
 
+  'settings.taskFolder': { en: 'Tasks without a folder', zh: '未指定文件夹的任务' },
+  'settings.taskFolder.own': {
+    en: 'Each gets a folder of its own among the data of the application.',
+    zh: '每个任务在应用数据中都有自己的文件夹。',
+  },
+  'settings.taskFolder.chosen': {
+    en: 'Each gets a folder of its own in {folder}',
+    zh: '每个任务在 {folder} 中都有自己的文件夹',
+  },
+  'settings.taskFolder.choose': { en: 'Choose a folder', zh: '选择文件夹' },
+  'settings.taskFolder.reset': { en: 'Reset', zh: '重置' },
+  'settings.taskFolder.unavailable': {
+    en: 'Tasks cannot work there. Choose a folder in which you can create files.',
+    zh: '任务无法在该位置工作。请选择您可以创建文件的文件夹。',
+  },
+
   'settings.account': { en: 'Account', zh: '账号' },
   'settings.account.text': {
     en: 'Your tasks and files stay on this computer. They are here again when you sign in with this account.',
@@ -69,6 +85,14 @@ export const settingsTexts = {
     en: 'The agent does everything that you could do on this computer, without asking: run programs, change files anywhere, send data to the web. Mistakes, and instructions hidden in files and web pages, can do harm. It still asks before it deletes many files at once.',
     zh: '助手可以执行您在本机上能做的任何操作而不再询问：运行程序、更改任意位置的文件、向网络发送数据。失误或隐藏在文件、网页中的指令都可能造成损害。一次删除大量文件前仍会询问。',
   },
+  'settings.questionAutoSelect': {
+    en: 'Go on when I do not answer',
+    zh: '我未回答时自动继续',
+  },
+  'settings.questionAutoSelect.text': {
+    en: 'A question of the agent waits one minute, then it takes the answer that it recommends. Permissions always wait for you.',
+    zh: '助手的问题等待一分钟后，将采用它推荐的答案。权限请求始终等待您确认。',
+  },
   'settings.permissions.fallback': {
     en: 'You chose “{mode}”, which is not available at the moment. Until it is, the agent asks you.',
     zh: '您选择了“{mode}”，但目前不可用。在此期间，助手会先询问您。',
@@ -79,6 +103,7 @@ export const settingsTexts = {
   'settings.keyboard.writing': { en: 'While writing', zh: '输入消息时' },
   'settings.keyboard.send': { en: 'Send the message', zh: '发送消息' },
   'settings.keyboard.newLine': { en: 'New line', zh: '换行' },
+  'settings.keyboard.asked': { en: 'When the agent asks', zh: '助手询问时' },
   'settings.keyboard.tasks': { en: 'In the list of tasks', zh: '任务列表中' },
   'settings.keyboard.move': { en: 'Go through the list', zh: '在列表中移动' },
   'settings.keyboard.open': { en: 'Open', zh: '打开' },

@@ -7,7 +7,6 @@ import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
-import { retryInitialization } from './initialization.ts';
 import { type MainSessionStart, openRuntime, type RuntimeSurroundings } from './open-runtime.ts';
 import type { QueryRuntime, RuntimeEvents } from './query-runtime.ts';
 import { buildDirectoryAccessReminder, buildEnvironmentReminder } from './reminders.ts';
@@ -234,7 +233,7 @@ export class MainSessionRuntimes {
     identityScope: LocalIdentityScope,
     signal: AbortSignal,
   ): Promise<QueryRuntime> {
-    const { subChatId, onRetry } = start;
+    const { subChatId } = start;
     // Two agents must never write into one conversation.
     const status = await this.#waitForEnd(async () => {
       await this.#runtimes.get(subChatId)?.runtime.close();
@@ -242,10 +241,7 @@ export class MainSessionRuntimes {
     if (status === 'timed-out') throw new CodedError('MAIN_SESSION_NOT_STOPPED');
 
     const events = this.#eventsOf(start);
-    const runtime = await retryInitialization(
-      () => openRuntime(this.#options, start, events, { identityScope, signal }),
-      { signal, onRetry },
-    );
+    const runtime = await openRuntime(this.#options, start, events, { identityScope, signal });
     this.#runtimes.set(subChatId, { runtime });
     for (const reminder of this.#firstReminders(start)) runtime.addReminder(reminder);
     this.#rest(subChatId);

@@ -1,12 +1,13 @@
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { HookCallback } from '#platform/agent-sdk/hooks.ts';
 import type { ModelRetry } from '#platform/agent-sdk/options.ts';
 import type { RunShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { SdkMessage, SdkResultMessage } from '#shared/model-api/sdk-messages.ts';
+import { eventually } from '#test/eventually.ts';
 import { createTestEngines, type TestEngines } from '../test/engines.ts';
-import type { RetryNotice } from './initialization.ts';
 import type { MainSessionStart } from './open-runtime.ts';
 import type { QueryRuntime } from './query-runtime.ts';
 import type { RuntimeTurn, TurnListener } from './runtime-turn.ts';
@@ -76,7 +77,7 @@ test('one agent answers turn after turn, with the model chosen last', async () =
   expect((await finish(runtime, second)).result).toBe('Two.');
 
   const [asked, askedAgain] = modelRequests(engines);
-  expect(asked).toMatchObject({ model: 'nuvik-standard' });
+  expect(asked).toMatchObject({ model: 'practice' });
   expect(JSON.stringify(asked)).toMatch(/User environment — Timezone: .*first/);
   expect(askedAgain).toMatchObject({ model: 'other' });
   expect(JSON.stringify(askedAgain)).toMatch(/first.*One\..*It rains\..*second/);
@@ -90,11 +91,9 @@ test('a stop is reported once the running command is gone', async () => {
   const runtime = await start(engines);
   const turn = submit(runtime, 'Wait.');
   const result = finish(runtime, turn);
-  const child = await vi.waitFor(() => {
-    const pid = Number(readFileSync(path.join(directory, 'work/child'), 'utf8'));
-    expect(pid).toBeGreaterThan(0);
-    return pid;
-  });
+  const readChild = () => Number(readFileSync(path.join(directory, 'work/child'), 'utf8'));
+  await eventually(readChild).toBeGreaterThan(0);
+  const child = readChild();
   expect(await asUser(() => runtimes.terminateMainSessionTurn('sub-chat'))).toBe(true);
   expect(isRunning(child)).toBe(false);
   expect((await result).terminal_reason).toBe('interrupted');
@@ -111,7 +110,7 @@ test('a stop that cannot be confirmed is not reported as one', async () => {
     agent: { canUseTool: async () => ({ behavior: 'allow' }), runShellCommand },
   });
   const turn = submit(runtime, 'Wait.');
-  await vi.waitFor(() => expect(runShellCommand).toHaveBeenCalled());
+  await eventually(() => runShellCommand).toHaveBeenCalled();
 
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
@@ -128,35 +127,35 @@ test('a stop that cannot be confirmed is not reported as one', async () => {
 
 test('a start that hangs can be stopped', async () => {
   const engines = await createTestEngines();
-  engines.account.backend.rehearsal.arrange([{ path: '/models/v1/keys', end: 'hang' }]);
-  const starting = start(engines).catch(errorMessage);
-  await vi.waitFor(() => {
-    expect(engines.runtimes.isMainSessionPhysicallyStopped('sub-chat')).toBe(false);
-  });
+  const hang = vi.fn<HookCallback>(() => new Promise(() => {}));
+  const hooks = { SessionStart: [{ hooks: [hang] }] };
+  const starting = start(engines, { agent: { hooks } }).catch(errorMessage);
+  await eventually(() => hang).toHaveBeenCalled();
+  await expect(start(engines)).rejects.toThrow('Main session runtime is already initializing');
   const { asUser, runtimes } = engines;
   expect(await asUser(() => runtimes.terminateMainSessionTurn('sub-chat'))).toBe(true);
   expect(await starting).toContain('aborted');
   expect(runtimes.isMainSessionPhysicallyStopped('sub-chat')).toBe(true);
 });
 
-test('a lost connection is tried again, at the start and in a turn', async () => {
-  const engines = await createTestEngines();
-  const { models, rehearsal } = engines.account.backend;
-  await engines.asUser(() => engines.routes.resolveSessionRoute('sub-chat'));
-  rehearsal.arrange([{ path: '/models/v1/keys', end: 'cut' }]);
-  const onRetry = vi.fn<(notice: RetryNotice) => void>();
-  const starting = start(engines, { onRetry });
-  await expect(start(engines)).rejects.toThrow('Main session runtime is already initializing');
-  const runtime = await starting;
-  expect(onRetry.mock.calls).toEqual([[{ nextAttempt: 2, maxAttempts: 4, retryDelayMs: 500 }]]);
-
-  rehearsal.arrange([{ path: '/v1/messages', end: 'cut' }]);
-  models.arrange([{ text: 'Here I am.' }]);
-  const onModelRetry = vi.fn<(retry: ModelRetry) => void>();
-  const result = await finish(runtime, submit(runtime, 'Hello?', { onModelRetry }));
-  expect(result.result).toBe('Here I am.');
-  expect(onModelRetry.mock.calls).toMatchObject([[{ nextAttempt: 2 }]]);
-});
+test.each(['/models/v1/keys', '/v1/messages'])(
+  'a lost connection to %s is tried again',
+  async (at) => {
+    const engines = await createTestEngines();
+    const { models, rehearsal } = engines.account.backend;
+    await engines.asUser(() => engines.routes.resolveSessionRoute('sub-chat'));
+    rehearsal.arrange([
+      { path: at, end: 'cut' },
+      { path: at, end: 'cut' },
+    ]);
+    models.arrange([{ text: 'Here I am.' }]);
+    const runtime = await start(engines);
+    const onModelRetry = vi.fn<(retry: ModelRetry) => void>();
+    const result = await finish(runtime, submit(runtime, 'Hello?', { onModelRetry }));
+    expect(result.result).toBe('Here I am.');
+    expect(onModelRetry.mock.calls.at(0)).toMatchObject([{ nextAttempt: 2 }]);
+  },
+);
 
 test('a turn goes on when its keys have been revoked, but not for whoever has signed out', async () => {
   const engines = await createTestEngines();
@@ -190,12 +189,12 @@ test('what the agent says unasked is a turn of its own, or the beginning of the 
 
   await finish(runtime, submit(runtime, 'Build it.'));
   expect(runtime.hasBackgroundTasks).toBe(true);
-  await vi.waitFor(() => expect(begun).toHaveBeenCalledWith(runtime));
+  await eventually(() => begun).toHaveBeenCalledWith(runtime);
   const passive = runtime.takePassiveTurn({ hostTurnId: 'passive' })!;
   expect((await finish(runtime, passive)).result).toBe('It is built.');
 
   await finish(runtime, submit(runtime, 'Once more.'));
-  await vi.waitFor(() => expect(begun).toHaveBeenCalledTimes(2));
+  await eventually(() => begun).toHaveBeenCalledTimes(2);
   const next = submit(runtime, 'Thanks.');
   const said: string[] = [];
   for await (const message of next.output) {
@@ -212,7 +211,7 @@ test('a message for the running turn is handled there, or comes back', async () 
   account.backend.models.arrange([{ toolCalls: [{ name: 'Bash', input }] }, { text: 'In red.' }]);
   const runtime = await start(engines);
   const turn = submit(runtime, 'Paint it.');
-  await vi.waitFor(() => expect(modelRequests(engines)).toHaveLength(1));
+  await eventually(() => modelRequests(engines)).toHaveLength(1);
   const outcome = { onHandled: vi.fn<() => void>(), onUnhandled: vi.fn<() => void>() };
   const steer = (uuid: string): boolean => {
     const message = { role: 'user' as const, content: uuid };

@@ -6,7 +6,6 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ModelGateway } from '../model-gateway/model-gateway.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
-import type { RetryNotice } from './initialization.ts';
 import { QueryRuntime, type RuntimeEvents } from './query-runtime.ts';
 import { getAgentWorkerRuntimeError } from './runtime-errors.ts';
 
@@ -34,7 +33,6 @@ export interface MainSessionStart extends Pick<RuntimeEvents, 'onTurnEnd' | 'onC
   model: SessionRoute;
   /** Prompt, tools, permissions, hooks, skills, shell: as the agent SDK takes them. */
   agent: Omit<QueryOptions, SessionOption>;
-  onRetry?: (notice: RetryNotice) => void;
   signal?: AbortSignal;
 }
 
@@ -46,7 +44,7 @@ export interface RuntimeSurroundings {
   log: CategoryLogger;
 }
 
-/** One attempt to get the agent ready. Nothing of a failed one is left. */
+/** Gets the agent ready. Nothing is left of an attempt that fails. */
 export async function openRuntime(
   { gateway, configDirectory, temporaryDirectory, log }: RuntimeSurroundings,
   start: MainSessionStart,
@@ -72,9 +70,9 @@ export async function openRuntime(
       new QueryRuntime({ ...events, subChatId, identityScope, model, query, queryOptions, log }),
   );
   try {
-    // The key is fetched meanwhile, so that the first question need not wait for it.
-    const ready = Promise.all([runtime.initialize(), connection.auth({ sessionId })]);
-    await untilAborted(ready, signal);
+    // The first question need not wait for the key then. If it fails, so does the question, which tells why.
+    connection.auth().catch(() => {});
+    await untilAborted(runtime.initialize(), signal);
     assertLocalIdentityScope(identityScope);
     return runtime;
   } catch (error) {

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';

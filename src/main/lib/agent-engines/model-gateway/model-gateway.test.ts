@@ -8,7 +8,7 @@ test('each conversation of each identity has one key, which no other server sees
   const connect = (sessionId: string) =>
     gateway.connect({ scope: captureLocalIdentityScope(), sessionId });
   const keyOf = async ({ auth }: ReturnType<typeof connect>): Promise<string | undefined> =>
-    (await auth({ sessionId: '' })).authorization;
+    (await auth()).authorization;
 
   const [first, second] = [connect('one'), connect('two')];
   const keys = await Promise.all([keyOf(first), keyOf(first), keyOf(second)]);

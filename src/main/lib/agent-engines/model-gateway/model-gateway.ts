@@ -11,7 +11,10 @@ interface ModelGatewayOptions {
   fetch: typeof globalThis.fetch;
 }
 
-export type ModelConnection = Required<Pick<QueryOptions, 'transport' | 'auth'>>;
+export interface ModelConnection extends Pick<QueryOptions, 'transport'> {
+  /** The headers that open the gateway. */
+  auth: () => Promise<Record<string, string>>;
+}
 
 /** The road from this application to the models. */
 export class ModelGateway {

@@ -56,7 +56,7 @@ export class UtilityModelClient {
           headers: {
             'content-type': 'application/json',
             'anthropic-version': '2023-06-01',
-            ...(await auth({ sessionId: query.owner.sessionId })),
+            ...(await auth()),
           },
           body: JSON.stringify(request),
           signal: deadline,

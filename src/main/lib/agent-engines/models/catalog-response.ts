@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { jsonDigest } from '#main/lib/system/digest.ts';
 import { isRecord } from '#shared/json.ts';
 import type { ListedModel } from '#shared/models/model-list.ts';

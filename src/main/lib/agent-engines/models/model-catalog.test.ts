@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { eventually } from '#test/eventually.ts';
 import { createTestEngines } from '../test/engines.ts';
 import { readCatalog } from './catalog-response.ts';
 
@@ -88,9 +89,9 @@ test('there are models without a network, once there were some with it', async (
   const route = await restarted.withExecutionSnapshot((snapshot) =>
     restarted.resolveNewSessionRouteFromSnapshot(snapshot, 'gone'),
   );
-  expect(route).toMatchObject({ modeKey: 'standard', modelId: 'nuvik-standard' });
+  expect(route).toMatchObject({ modeKey: 'standard', modelId: 'practice' });
   const forSubAgent = await restarted.resolveSubAgentPhysicalRoute('default');
-  expect(forSubAgent.modelId).toBe('nuvik-standard');
+  expect(forSubAgent.modelId).toBe('practice');
 
   await account.manager.logout();
   const { unavailableDetails } = await restarted.getDevizOvevModels();
@@ -107,7 +108,7 @@ test('an answer that comes after another identity has signed in is thrown away',
     return response;
   };
   const reading = catalog.getSnapshot();
-  await expect.poll(() => account.backend.rehearsal.received.at(-1)?.path).toContain('chat-modes');
+  await eventually(() => account.backend.rehearsal.received.at(-1)?.path).toContain('chat-modes');
   await account.signInAs(account.backend.accounts.identities.at(-1)!.id);
   answer();
   await expect(reading).rejects.toThrow('model_route_catalog_scope_mismatch');

@@ -26,7 +26,7 @@ interface SessionModelRouteOptions {
   catalog: Pick<ModelCatalogService, 'getSnapshot' | 'resolveNewSessionRouteFromSnapshot'>;
   /** The model that the user has chosen for new conversations. */
   getModelLevel: () => string | undefined;
-  /** How much they are to think, where the model has such a level. */
+  /** How much they are to think, where the model has such a level. Undefined leaves it to the model. */
   getThinkingLevel: () => string | undefined;
 }
 
@@ -59,13 +59,13 @@ export class SessionModelRouteService {
     const preferred = snapshot.models.find(({ key }) => key === wanted.preferredModel)?.key;
     const modelKey = wanted.modelLevel ?? preferred ?? getModelLevel();
     const route = catalog.resolveNewSessionRouteFromSnapshot(snapshot, modelKey);
-    const { thinkingLevel = getThinkingLevel() } = wanted;
-    const thinking =
-      thinkingLevel === undefined ? undefined : bindThinking(snapshot, route, thinkingLevel);
+    const { thinkingLevel = getThinkingLevel() ?? null } = wanted;
+    const thinking = bindThinking(snapshot, route, thinkingLevel);
     if (wanted.thinkingLevel && !thinking) {
       throw new ModelCatalogError('PRECONDITION_FAILED', 'thinking_level_unavailable');
     }
-    const ext = JSON.stringify(withRoute(wanted.ext ?? {}, route, thinking));
+    const bound = thinking ?? bindThinking(snapshot, route, null);
+    const ext = JSON.stringify(withRoute(wanted.ext ?? {}, route, bound));
     return { modelLevel: route.modeKey, ext };
   }
 

@@ -12,7 +12,10 @@ function arrangeCatalog({ account }: TestEngines, version: string, models: objec
   const nkwork = Object.entries(models).map(([key, execution], order) => ({
     key,
     order,
-    thinkingPolicy: { defaultLevel: 'some', levels: { some: { effort: 'low' }, [key]: {} } },
+    thinkingPolicy: {
+      defaultLevel: 'some',
+      levels: { some: { effort: 'low' }, much: { effort: 'high' }, [key]: {} },
+    },
     execution: { harness: 'dovri-cli', apiProtocol: 'anthropic', limits, ...execution },
   }));
   const body = { catalogVersion: version, scenes: { nkwork } };
@@ -59,9 +62,9 @@ test('a new conversation thinks as much as the user likes, where its model can',
     const { ext } = await asUser(() => routes.resolveNewSubChatModelExecutionFields({}));
     return JSON.parse(ext).modelThinking;
   };
-  expect(await thinkingOf('some')).toMatchObject({ level: 'some' });
-  expect(await thinkingOf('of another model')).toBeUndefined();
-  expect(await thinkingOf(undefined)).toBeUndefined();
+  expect(await thinkingOf('much')).toMatchObject({ level: 'much' });
+  expect(await thinkingOf('of another model')).toMatchObject({ level: 'some' });
+  expect(await thinkingOf(undefined)).toMatchObject({ level: 'some' });
 });
 
 test('a conversation keeps its model, and follows it into a new catalogue', async () => {

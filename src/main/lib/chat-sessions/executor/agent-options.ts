@@ -1,6 +1,8 @@
+import { homedir } from 'node:os';
 import type { MainSessionStart } from '#main/lib/agent-engines/main-session/open-runtime.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getAgentToolOptions } from '#main/lib/host-tools/host-tools.ts';
+import { isFileDeleteProtectionEnabled } from '#main/lib/host-tools/safe-delete/delete-protection.ts';
 import { shellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -31,7 +33,9 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
       language,
       searchToolName: runtimeServicesExtension.resolve().searchToolName,
       cwd,
+      homeDirectory: homedir(),
       platform: process.platform,
+      deletionTool: isFileDeleteProtectionEnabled() ? 'host_safe_delete' : undefined,
     }),
     ...guardAgent({
       cwd,

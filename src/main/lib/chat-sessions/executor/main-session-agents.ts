@@ -36,7 +36,6 @@ interface Wish {
   /** Empty for the directory of the conversation. */
   cwd: string;
   directories: readonly string[];
-  onRetry: MainSessionStart['onRetry'];
   /** For an agent that does not remember the conversation. */
   buildHistory: () => string;
 }
@@ -80,7 +79,6 @@ export class MainSessionAgents {
         cwd,
         getRunningTurn: () => this.#parts.getRunningTurn(subChatId),
       }),
-      onRetry: wish.onRetry,
       signal: turn.signal,
     });
     this.#openDirectories.set(runtime, new Set(directories));

@@ -29,7 +29,6 @@ export class TurnAnswer {
   readonly #turn: RunningTurn;
   readonly #readers: AnswerReaders;
   #projector: SessionMessageTurnProjector;
-  #hasFailed = false;
   #failure: ApiError | undefined;
 
   constructor(turn: RunningTurn, readers: AnswerReaders) {
@@ -72,9 +71,8 @@ export class TurnAnswer {
 
   write(events: readonly SessionEvent[]): void {
     for (const event of events) {
-      // A single tool call that failed is the agent's business, and the turn goes on.
-      if (event.type === 'api-error' && event.toolCallId === undefined) this.#failure = event;
-      this.#hasFailed ||= this.#failure !== undefined || event.type === 'error';
+      if (event.type === 'api-error') this.#failure = event;
+      this.#turn.hasFailed ||= this.#failure !== undefined || event.type === 'error';
       this.#projector.project(event);
       this.stream.push(event);
     }
@@ -99,7 +97,7 @@ export class TurnAnswer {
   #judgeSession(subChatId: string): void {
     const isAtFault = this.#failure && recordTurnFailure(subChatId, this.#failure);
     if (isAtFault) updateSessionRecord(subChatId, { sessionId: null });
-    if (isAtFault || !this.#hasFailed) clearFailureStreak(subChatId);
+    if (isAtFault || !this.#turn.hasFailed) clearFailureStreak(subChatId);
   }
 
   #createProjector(): SessionMessageTurnProjector {
@@ -129,8 +127,8 @@ export class TurnAnswer {
   }
 
   #outcome(): [MessageStatus, TaskStatus] {
-    const { stopped } = this.#turn;
+    const { stopped, hasFailed } = this.#turn;
     if (stopped) return ['cancelled', stopped.taskStatus];
-    return this.#hasFailed ? ['failed', 'failed'] : ['completed', 'completed'];
+    return hasFailed ? ['failed', 'failed'] : ['completed', 'completed'];
   }
 }

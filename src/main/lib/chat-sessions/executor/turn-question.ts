@@ -1,9 +1,6 @@
 import { writeTransaction } from '#main/lib/data/db/database.ts';
-import {
-  findMessageById,
-  getMessageSequenceEntries,
-} from '#main/lib/data/messages/message-lookups.ts';
-import { appendMessage, deleteMessageById } from '#main/lib/data/messages/message-writes.ts';
+import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
+import { appendMessage, deleteMessagesAfter } from '#main/lib/data/messages/message-writes.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { StreamStartUserMessage } from '#shared/chat-session/window-events.ts';
@@ -26,7 +23,7 @@ export function storeQuestion(
   const { chatId, subChatId, userMessageId, prompt, userMessageParts, userMessageMetadata } =
     params;
   return writeTransaction(() => {
-    const known = findMessageById(subChatId, userMessageId);
+    const known = getMessageById(subChatId, userMessageId);
     if (known) deleteMessagesAfter(subChatId, known.sequence);
     const message =
       known ??
@@ -43,12 +40,6 @@ export function storeQuestion(
     markConsumed(userMessageId);
     return { message, isRepeated: known !== undefined };
   });
-}
-
-function deleteMessagesAfter(subChatId: string, sequence: number): void {
-  for (const { id, sequence: place } of getMessageSequenceEntries(subChatId)) {
-    if (place > sequence) deleteMessageById({ subChatId, messageId: id });
-  }
 }
 
 export function toStreamStartUserMessage(message: StoredMessage): StreamStartUserMessage {

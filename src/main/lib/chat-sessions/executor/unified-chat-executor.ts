@@ -1,5 +1,4 @@
 import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { decodeMainSessionFailure } from '#main/lib/agent-engines/failures/main-session-failure.ts';
 import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
 import type {
@@ -7,22 +6,22 @@ import type {
   TurnListener,
 } from '#main/lib/agent-engines/main-session/runtime-turn.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
-import { findMessageById } from '#main/lib/data/messages/message-lookups.ts';
+import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { createTurnFileCards } from '#main/lib/files/artifacts/turn-file-cards.ts';
-import { CodedError, errorMessage } from '#shared/errors.ts';
+import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import type { ProfileHooks } from '../hooks/profile-hooks.ts';
 import { buildTurnMessage } from '../prompt/turn-message.ts';
-import { projectEngineFailureToApiError } from '../sdk-events/api-error-projection.ts';
 import { SdkMessageToSessionEventAdapter } from '../sdk-events/sdk-message-adapter.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 import { buildHistoryReminder } from './history-reminder.ts';
 import type { MainSessionAgents } from './main-session-agents.ts';
 import { type Question, toStreamStartUserMessage } from './turn-question.ts';
 import { type AnswerReaders, TurnAnswer } from './turn-answer.ts';
+import { describeTurnFailure } from './turn-failure.ts';
 
 interface Parts extends AnswerReaders {
   windows: AnswerReaders['windows'] & Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated'>;
@@ -84,12 +83,6 @@ export class UnifiedChatExecutor {
     const runtime = await this.#parts.agents.open(turn, {
       cwd: params.cwd,
       directories: [...userSelectedDirectories, ...(outputDirectory ? [outputDirectory] : [])],
-      onRetry: (retry) =>
-        answer.stream.broadcastStreamRetry({
-          ...retry,
-          phase: 'runtime_initialization',
-          errorCategory: 'network',
-        }),
       buildHistory: () => buildHistoryReminder(turn.subChatId, question.sequence),
     });
     if (isRepeated) await forgetMessage(runtime, question.id);
@@ -103,14 +96,8 @@ export class UnifiedChatExecutor {
   #listenerOf({ hostTurnId }: RunningTurn, { stream }: TurnAnswer): TurnListener {
     return {
       hostTurnId,
-      onModelRetry: ({ nextAttempt, maxAttempts, retryDelayMs, failure }) =>
-        stream.broadcastStreamRetry({
-          nextAttempt,
-          maxAttempts,
-          retryDelayMs,
-          phase: 'model_request',
-          errorCategory: failure.kind,
-        }),
+      onModelRetry: ({ nextAttempt, maxAttempts }) =>
+        stream.broadcastStreamRetry({ nextAttempt, maxAttempts }),
     };
   }
 
@@ -134,7 +121,7 @@ export class UnifiedChatExecutor {
       await this.#read(turn, answer, await ask());
     } catch (error) {
       await waitForChatIdentityScope(turn.identityScope);
-      if (!turn.stopped) answer.write([describeFailure(error)]);
+      if (!turn.stopped) answer.write([describeTurnFailure(error)]);
       answer.write([{ type: 'finish' }]);
     }
   }
@@ -154,11 +141,12 @@ export class UnifiedChatExecutor {
     // Between the agent's own messages, since some of those before it may not have been read yet.
     turn.onSteerBoundary = ({ id }) =>
       runtimeTurn.output.push({ type: 'command_lifecycle', command_uuid: id, state: 'started' });
+    turn.onDecision = (decision) => answer.write([{ type: 'permission-result', ...decision }]);
     try {
       for await (const message of runtimeTurn.output) {
         await waitForChatIdentityScope(turn.identityScope);
         if (message.type === 'command_lifecycle') {
-          const joined = findMessageById(turn.subChatId, message.command_uuid);
+          const joined = getMessageById(turn.subChatId, message.command_uuid);
           if (joined) answer.continueAfter(toStreamStartUserMessage(joined));
           continue;
         }
@@ -169,13 +157,12 @@ export class UnifiedChatExecutor {
     } finally {
       turn.signal.removeEventListener('abort', stop);
       turn.onSteerBoundary = undefined;
+      turn.onDecision = undefined;
       runtime.completeTurn(runtimeTurn);
       // Nothing else may begin in the conversation before that.
       await stopping;
     }
-    if (!runtimeTurn.resultReceived) {
-      answer.write([...adapter.settleInterruptedCompaction('cancelled'), { type: 'finish' }]);
-    }
+    if (!runtimeTurn.resultReceived) answer.write(adapter.finish());
     if (!(await stopping)) {
       answer.write([{ type: 'error', errorText: t('chatSession.stopUnconfirmed') }]);
     }
@@ -205,12 +192,4 @@ async function forgetMessage(runtime: QueryRuntime, messageId: string): Promise<
     // The message never reached the agent.
     if (!errorMessage(error).startsWith('TURN_REPLAY_UNAVAILABLE')) throw error;
   }
-}
-
-function describeFailure(error: unknown): SessionEvent {
-  if (error instanceof CodedError && error.code === 'PROMPT_REFUSED') {
-    const reason = error.trpcDetails?.reason ?? '';
-    return { type: 'error', errorText: t('permissions.promptRefused', { reason }).trim() };
-  }
-  return projectEngineFailureToApiError(decodeMainSessionFailure(error, 'turn'));
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { z } from 'zod';
+import * as z from 'zod';
 import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';

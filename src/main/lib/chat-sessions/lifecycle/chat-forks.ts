@@ -13,7 +13,7 @@ import { getChatWithDetails } from '#main/lib/data/chats/read-chats.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
-import { findMessageById } from '#main/lib/data/messages/message-lookups.ts';
+import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
@@ -100,7 +100,7 @@ function readSource({ chatId, subChatId, messageId }: ForkTarget): Source {
     .innerJoin(chats, eq(chats.id, subChats.chatId))
     .where(eq(id, subChatId))
     .get();
-  const message = findMessageById(subChatId, messageId);
+  const message = getMessageById(subChatId, messageId);
   const { status, taskStatus } = message?.metadata ?? {};
   const isFinished = status === 'completed' || taskStatus === 'completed';
   if (!row || row.chat.deletedAt || message?.role !== 'assistant' || !isFinished) {

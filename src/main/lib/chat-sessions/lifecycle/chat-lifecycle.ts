@@ -2,18 +2,23 @@ import {
   getMainSessionRuntimes,
   getSessionModelRouteService,
 } from '#main/lib/agent-engines/engines.ts';
+import { SessionDrafts } from '#main/lib/data/drafts/session-drafts.ts';
+import { getDefaultWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
 import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { shellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { getChatSessions } from '../chat-sessions.ts';
 import { getSessionTitleService } from '../titles/session-title-service.ts';
+import { ChatCreation } from './chat-creation.ts';
 import { ChatDeletion } from './chat-deletion.ts';
 import { ChatForks } from './chat-forks.ts';
 import { engineSessionFiles } from './engine-session-files.ts';
 import { SessionDraftFirstTurns } from './first-turns.ts';
 
 interface ChatLifecycle {
+  drafts: SessionDrafts;
+  creation: ChatCreation;
   firstTurns: SessionDraftFirstTurns;
   forks: ChatForks;
   deletion: ChatDeletion;
@@ -30,14 +35,31 @@ export function getChatLifecycle(): ChatLifecycle {
 function createChatLifecycle(): ChatLifecycle {
   const { sessions, queue } = getChatSessions();
   const log = createCategoryLogger('ChatLifecycle');
+  const drafts = new SessionDrafts({
+    releaseSessionResources: ({ chatId: id }) =>
+      chatWorkspaces.removePrivateWorkspaceIfUnused({
+        id,
+        worktreePath: null,
+        outputDirectory: null,
+      }),
+    log,
+  });
+  const creation = new ChatCreation({
+    drafts,
+    routes: getSessionModelRouteService(),
+    workspaces: chatWorkspaces,
+    getDefaultWorkspace: getDefaultWorkspacePath,
+  });
   const shared = { workspaces: chatWorkspaces, engineSessions: engineSessionFiles, log };
   return {
+    drafts,
+    creation,
     firstTurns: new SessionDraftFirstTurns({
+      creation,
+      drafts,
       inputs: turnInputRepository,
       sessions,
       queue,
-      routes: getSessionModelRouteService(),
-      workspaces: chatWorkspaces,
       titles: getSessionTitleService(),
     }),
     forks: new ChatForks(shared),

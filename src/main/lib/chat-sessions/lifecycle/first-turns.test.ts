@@ -16,10 +16,10 @@ const countChats = () => getDatabase().select().from(chats).all().length;
 test('the first message makes one task, however often it arrives', async () => {
   const chat = await createTestChat();
   const { asUser, account } = chat;
-  const { begin, firstTurns, textsOf } = createTestLifecycle(chat);
+  const { begin, drafts, firstTurns, textsOf } = createTestLifecycle(chat);
   account.backend.models.arrange([{ text: 'Hello.' }]);
-  const draft = asUser(() => firstTurns.getOrCreateSessionDraft('main'));
-  expect(asUser(() => firstTurns.getOrCreateSessionDraft('main'))).toEqual(draft);
+  const draft = asUser(() => drafts.getOrCreateSessionDraft('main'));
+  expect(asUser(() => drafts.getOrCreateSessionDraft('main'))).toEqual(draft);
   const { chatId, subChatId } = draft;
   const ids = { chatId, subChatId, userMessageId: randomUUID() };
   const state = () => asUser(() => firstTurns.getSessionDraftFirstTurn(ids));
@@ -27,7 +27,7 @@ test('the first message makes one task, however often it arrives', async () => {
 
   const first = begin('hello', ids);
   // The user goes on while it is on its way.
-  const readDraft = () => asUser(() => firstTurns.getOrCreateSessionDraft('main')).chatId;
+  const readDraft = () => asUser(() => drafts.getOrCreateSessionDraft('main')).chatId;
   await eventually(readDraft).not.toBe(chatId);
   const receipts = await Promise.all([first, begin('hello', ids)]);
   expect(receipts.map(({ chatId: made, queued }) => [made, queued])).toEqual([

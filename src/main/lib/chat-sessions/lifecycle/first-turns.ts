@@ -1,36 +1,20 @@
-import { getChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
-import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
-import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
+import type { SessionDrafts } from '#main/lib/data/drafts/session-drafts.ts';
 import {
   draftInactive,
-  SessionDraftError,
   submissionConflict,
+  targetConflict,
 } from '#main/lib/data/drafts/session-draft-error.ts';
-import {
-  assertSessionDraftAccess,
-  assertSubmissionOpen,
-  deleteSessionDraft,
-  getOrCreateSessionDraft,
-  recordDraftCreated,
-  retireSubmission,
-} from '#main/lib/data/drafts/session-drafts.ts';
-import { checkSubChatIdentityAccess, identityTransaction } from '#main/lib/data/ownership.ts';
+import { checkSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import type {
   TurnInputRepository,
   TurnInputSubmission,
 } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
-import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
-import {
-  normalizeDirectory,
-  prepareWorkspaceDirectories,
-} from '#main/lib/data/workspaces/prepare-directories.ts';
+import { normalizeDirectory } from '#main/lib/data/workspaces/prepare-directories.ts';
 import type {
   FirstTurnInput,
   FirstTurnState,
   FirstTurnTarget,
-  SessionDraft,
   SubmittedFirstTurn,
 } from '#shared/chats/session-drafts.ts';
 import type { TurnInputState } from '#shared/turn-inputs.ts';
@@ -38,16 +22,14 @@ import type { TurnQueueService } from '../queue/turn-queue-service.ts';
 import { submitMessage } from '../submission/submit-message.ts';
 import type { SessionTitleService } from '../titles/session-title-service.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
+import type { ChatCreation } from './chat-creation.ts';
 
 interface Parts {
+  creation: Pick<ChatCreation, 'createChat'>;
+  drafts: Pick<SessionDrafts, 'assertSessionDraftAccess'>;
   inputs: Pick<TurnInputRepository, 'submit' | 'getSubmission'>;
   sessions: Pick<ChatSessionService, 'submitPersistentInput'>;
   queue: Pick<TurnQueueService, 'getQueueState' | 'sendQueuedNow'>;
-  routes: Pick<SessionModelRouteService, 'resolveNewSubChatModelExecutionFields'>;
-  workspaces: Pick<
-    ChatWorkspaces,
-    'prepareProjectlessTaskDirectory' | 'removePrivateWorkspaceIfUnused'
-  >;
   titles: Pick<SessionTitleService, 'nameTask'>;
 }
 
@@ -68,30 +50,12 @@ const knownStates: Partial<Record<TurnInputState, FirstTurnState['state']>> = {
   removed: 'rejected',
 };
 
-/** Makes tasks of drafts: one for each draft, however often its first message arrives. */
+/** Turns the first message of a new task into the task, its first input and its first answer. */
 export class SessionDraftFirstTurns {
   readonly #parts: Parts;
-  /** By sub-chat, until the task is stored. */
-  readonly #creations = new Map<string, { requestDigest: string; created: Promise<void> }>();
 
   constructor(parts: Parts) {
     this.#parts = parts;
-  }
-
-  /** The draft that the window has, or a new one. */
-  getOrCreateSessionDraft(windowStorageId: string, forceNew = false): SessionDraft {
-    const isBeingCreated = (subChatId: string): boolean => this.#creations.has(subChatId);
-    return getOrCreateSessionDraft({ windowStorageId, forceNew, isBeingCreated });
-  }
-
-  /** With what was gathered for it. One that has become a task stays. */
-  async discardSessionDraft(subChatId: string, windowStorageId: string): Promise<void> {
-    await Promise.allSettled([this.#creations.get(subChatId)?.created]);
-    const { chatId, submissionId } = assertSessionDraftAccess(subChatId, windowStorageId);
-    if (submissionId) return;
-    deleteSessionDraft(subChatId);
-    const gathered = { id: chatId, worktreePath: null, outputDirectory: null };
-    await this.#parts.workspaces.removePrivateWorkspaceIfUnused(gathered);
   }
 
   /** Settles when the task and its message are stored. */
@@ -108,7 +72,7 @@ export class SessionDraftFirstTurns {
       {
         submitPersistentInput: async (params, submission) => {
           const isKnown = await this.#resumeAcceptedFirstTurn(params, submission);
-          if (!isKnown) await this.#createOnce(params, submission, choices);
+          if (!isKnown) await this.#createTask(params, submission, choices);
           return this.#parts.sessions.submitPersistentInput(params, submission);
         },
       },
@@ -149,70 +113,28 @@ export class SessionDraftFirstTurns {
     return true;
   }
 
-  async #createOnce(
+  /** The task is stored together with its message. */
+  async #createTask(
     params: TurnInputParams,
     submission: Submission,
     choices: TaskChoices,
   ): Promise<void> {
-    const { subChatId, userMessageId } = params;
-    const { requestDigest } = submission;
-    const running = this.#creations.get(subChatId);
-    if (running?.requestDigest === requestDigest) return running.created;
-    if (running) {
-      throw submissionConflict('An unresolved or created submission cannot change its request');
+    const { creation, drafts, inputs } = this.#parts;
+    const { chatId, subChatId, userMessageId: submissionId, cwd, mode, prompt } = params;
+    const { windowStorageId, modelLevel, localProjectId } = choices;
+    const { requestDigest: requestHash } = submission;
+    if (drafts.assertSessionDraftAccess(subChatId, windowStorageId).chatId !== chatId) {
+      throw targetConflict('Session draft target does not match its reserved aggregate');
     }
-    assertOpen(params, choices);
-    const created = this.#create(params, submission, choices);
-    this.#creations.set(subChatId, { requestDigest, created });
-    try {
-      await created;
-    } catch (error) {
-      retireSubmission(subChatId, userMessageId);
-      throw error;
-    } finally {
-      this.#creations.delete(subChatId);
-    }
-  }
-
-  async #create(
-    params: TurnInputParams,
-    submission: Submission,
-    choices: TaskChoices,
-  ): Promise<void> {
-    const { inputs, routes, workspaces } = this.#parts;
-    const { chatId, subChatId, userMessageId, prompt, cwd, mode } = params;
-    const { modelLevel, localProjectId } = choices;
-    const route = await routes.resolveNewSubChatModelExecutionFields({ modelLevel });
-    const directories = cwd
-      ? await prepareWorkspaceDirectories(cwd, params.outputDirectory)
-      : { worktreePath: await workspaces.prepareProjectlessTaskDirectory(prompt) };
-    await waitForChatIdentityScope(getChatIdentityScope());
-    // All at once, so that a crash leaves either the draft or the task with its message.
-    identityTransaction(() => {
-      assertOpen(params, choices);
-      createChatAggregate({
-        chat: { id: chatId, localProjectId, ...directories },
-        subChat: { id: subChatId, mode, ...route },
-      });
-      inputs.submit({ params, ...submission });
-      recordDraftCreated(subChatId, userMessageId);
-    });
-    notifyConversationChanged({ chatId, subChatId, type: 'updated' });
-  }
-}
-
-function assertOpen(
-  { chatId, subChatId, userMessageId }: TurnInputParams,
-  { windowStorageId }: TaskChoices,
-): void {
-  const draft = assertSessionDraftAccess(subChatId, windowStorageId);
-  if (draft.chatId !== chatId) {
-    throw new SessionDraftError(
-      'DRAFT_TARGET_CONFLICT',
-      'Session draft target does not match its reserved aggregate',
+    const { outputDirectory } = params;
+    await creation.createChat(
+      { mode, modelLevel, localProjectId, cwd, outputDirectory, prompt },
+      {
+        sessionDraft: { subChatId, windowStorageId, submissionId, requestHash },
+        checkBeforeCommit: () => inputs.submit({ params, ...submission }),
+      },
     );
   }
-  assertSubmissionOpen(draft, userMessageId);
 }
 
 function stateFromInput(input: TurnInputSubmission | null): FirstTurnState {

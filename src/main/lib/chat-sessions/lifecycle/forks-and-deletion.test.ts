@@ -21,7 +21,7 @@ async function createTasks(answers: ModelAnswerInput[]) {
 test('a fork goes on from its answer, with what the agent knows until there and its own uploads', async () => {
   const tasks = await createTasks([{ text: 'One.' }, { text: 'Two.' }, { text: 'Three.' }]);
   const { asUser, workspaces, textsOf, read, submit, sessions } = tasks;
-  const draft = asUser(() => tasks.firstTurns.getOrCreateSessionDraft('main'));
+  const draft = asUser(() => tasks.drafts.getOrCreateSessionDraft('main'));
   const bytes = Buffer.from('picture');
   const filePath = await workspaces.saveUpload(draft.chatId, { name: 'a.png', bytes });
   const { chatId, subChatId } = await tasks.beginAndWait('first', {

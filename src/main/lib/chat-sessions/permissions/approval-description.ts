@@ -1,12 +1,15 @@
-import path from 'node:path';
 import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
 import { translate, type TextKey } from '#shared/locale/translate.ts';
 import type { PolicyVerdict } from './policy/policy-rules.ts';
+import { nameFile, nameFolder } from './place-names.ts';
 import type { ToolAction } from './tool-action.ts';
+
+const hidden = /[\p{Cc}\u00ad\u061c\u200b\u200e\u200f\u2028-\u202e\u2060-\u2069\ufeff]/gu;
 
 interface ApprovalFacts {
   action: ToolAction;
   input: Record<string, unknown>;
+  taskDirectory: string;
   /** What the helper works on that asks; undefined for the agent itself. */
   subAgentTask?: string;
   /** The rule that wants a person to look at it. */
@@ -17,23 +20,20 @@ type Translator = (key: TextKey, values?: Record<string, string>) => string;
 
 /** Says who wants what and why, and what a yes for the whole task covers. */
 export function describeApproval(language: string, facts: ApprovalFacts): ApprovalDescription {
-  const { action, input, subAgentTask, verdict } = facts;
+  const { subAgentTask, verdict } = facts;
   const t: Translator = (key, values) => translate(language, key, values);
-  const description = describeAction(action, input, t);
-  return {
+  return showHidden({
     requester:
       subAgentTask === undefined
         ? t('permissions.agent')
-        : t('permissions.subAgent', { task: showHidden(subAgentTask) }),
-    ...description,
-    subject: showHidden(description.subject),
+        : t('permissions.subAgent', { task: subAgentTask }),
     warning: verdict?.justification[language.startsWith('zh') ? 'zh-Hans' : 'en'],
-  };
+    ...describeAction(facts, t),
+  });
 }
 
 function describeAction(
-  action: ToolAction,
-  input: Record<string, unknown>,
+  { action, input, taskDirectory }: ApprovalFacts,
   t: Translator,
 ): Omit<ApprovalDescription, 'requester'> {
   switch (action.kind) {
@@ -41,31 +41,37 @@ function describeAction(
       return {
         title: t('permissions.command'),
         subject: action.command,
-        directory: action.directory,
-        reason: typeof input.description === 'string' ? showHidden(input.description) : undefined,
+        directory: nameFolder(action.directory, taskDirectory),
+        reason: typeof input.description === 'string' ? input.description : undefined,
         taskCoverage: t('permissions.commandCoverage'),
       };
     case 'file-change':
     case 'file-read': {
       const isRead = action.kind === 'file-read';
-      const folder = path.dirname(action.path);
+      const isInTask = action.folder === taskDirectory;
+      const place = isInTask ? t('permissions.taskFolder') : nameFile(action.folder, taskDirectory);
       return {
         title: t(isRead ? 'permissions.fileRead' : 'permissions.fileChange'),
-        subject: action.path,
+        subject: nameFile(action.path, taskDirectory),
+        directory: isInTask ? nameFolder(taskDirectory, taskDirectory) : undefined,
         taskCoverage: t(
           isRead ? 'permissions.fileReadCoverage' : 'permissions.fileChangeCoverage',
-          { folder },
+          { folder: place },
         ),
       };
     }
     case 'folder-search':
       return {
         title: t('permissions.folderSearch'),
-        subject: action.path,
+        subject: nameFile(action.path, taskDirectory),
         taskCoverage: t('permissions.folderSearchCoverage'),
       };
     case 'deletion':
-      return { title: t('permissions.deletion'), subject: action.paths.join('\n') };
+      return {
+        title: t('permissions.deletion'),
+        subject: action.paths.map((file) => nameFile(file, taskDirectory)).join('\n'),
+        directory: nameFolder(taskDirectory, taskDirectory),
+      };
     case 'web-page':
       return {
         title: t('permissions.webPage'),
@@ -86,18 +92,6 @@ function describeAction(
   }
 }
 
-/** For what is not told better by whoever wants it confirmed. */
-export function describeConfirmation(
-  language: string,
-  { toolName, input }: { toolName: string; input: Record<string, unknown> },
-): ApprovalDescription {
-  return {
-    requester: translate(language, 'permissions.agent'),
-    title: translate(language, 'permissions.tool', { tool: toolName }),
-    subject: showHidden(describeInput(input)),
-  };
-}
-
 function describeInput(input: Record<string, unknown>): string {
   return Object.entries(input)
     .map(([name, value]) => {
@@ -108,12 +102,14 @@ function describeInput(input: Record<string, unknown>): string {
 }
 
 /** Characters that nobody sees can make a text look like another one, so they are written out. */
-function showHidden(text: string): string {
-  return text.replaceAll(
-    /[\p{Cc}\u00ad\u061c\u200b\u200e\u200f\u2028-\u202e\u2060-\u2069\ufeff]/gu,
-    (character) =>
+export function showHidden(description: ApprovalDescription): ApprovalDescription {
+  const shown = Object.entries(description).map(([name, text]) => [
+    name,
+    text?.replaceAll(hidden, (character: string) =>
       character === '\n' || character === '\t'
         ? character
         : `\\u{${character.codePointAt(0)?.toString(16)}}`,
-  );
+    ),
+  ]);
+  return Object.fromEntries(shown);
 }

@@ -1,9 +1,13 @@
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { eventually } from '#test/eventually.ts';
+import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { RunningTurn, type UserDecision } from '../turns/running-turn.ts';
 import { describeApproval } from './approval-description.ts';
 import { createGuardedAgent } from './test/guarded-agent.ts';
-import { readToolAction } from './tool-action.ts';
+import { nameFile, nameFolder } from './place-names.ts';
+import { isChange, readToolAction } from './tool-action.ts';
 
 const bash = (command: string, description?: string) => ({
   name: 'Bash',
@@ -15,14 +19,14 @@ test('a command waits for a yes, which says all there is to know; refused, it do
   const agent = await createGuardedAgent();
   const { results } = agent.call([bash('echo a > a', 'Makes a file'), bash('echo b > \u202eb')]);
   const made = path.join(agent.work, 'a');
-  await vi.waitFor(() => expect(agent.pending()).toHaveLength(1));
+  await eventually(() => agent.pending()).toHaveLength(1);
   expect(existsSync(made)).toBe(false);
   const asked = await agent.answer();
   expect(asked).toMatchObject({
     kind: 'permission',
     semanticKind: 'command',
     approval: {
-      requester: 'The assistant',
+      requester: 'The agent',
       title: 'Run a command',
       subject: 'echo a > a',
       directory: agent.work,
@@ -42,7 +46,7 @@ test('a command waits for a yes, which says all there is to know; refused, it do
 test('a stop settles what waits, and nothing runs', async () => {
   const agent = await createGuardedAgent();
   const { turn, results } = agent.call([bash('touch a')]);
-  await vi.waitFor(() => expect(agent.pending()).toHaveLength(1));
+  await eventually(() => agent.pending()).toHaveLength(1);
   turn.stop({ taskStatus: 'cancelled' });
   expect(agent.pending()).toEqual([]);
   await results;
@@ -52,7 +56,7 @@ test('a stop settles what waits, and nothing runs', async () => {
 test('approvals of somebody who has signed out are gone', async () => {
   const agent = await createGuardedAgent();
   const { results } = agent.call([bash('touch a')]);
-  await vi.waitFor(() => expect(agent.pending()).toHaveLength(1));
+  await eventually(() => agent.pending()).toHaveLength(1);
   const { manager, signInAs } = agent.account;
   await signInAs('robin');
   await agent.runtimes.closeMainSessionsOfOthers(manager.getLocalIdentityStatus().scope);
@@ -64,10 +68,14 @@ test('the user answers questions, and only those that the agent has asked', asyn
   const agent = await createGuardedAgent();
   const options = [
     { label: 'Red', description: '' },
-    { label: 'Blue', description: '' },
+    { label: 'Blue (Recommended)', description: '' },
   ];
   const questions = [{ question: 'Which colour?', header: 'Colour', options }];
   const { results } = agent.call([{ name: 'AskUserQuestion', input: { questions } }]);
+  await eventually(() => agent.pending()[0]?.autoSelectDeadlineAt).toBeGreaterThan(Date.now());
+  const { interactionKey } = agent.pending()[0]!;
+  agent.asUser(() => agent.interactions.disableQuestionAutoSelect(interactionKey));
+  expect(agent.pending()[0]?.autoSelectDeadlineAt).toBeUndefined();
   const forged = [{ ...questions[0], question: 'May I?' }];
   const asked = await agent.answer({ updatedInput: { questions: forged, answers: { 0: 'Blue' } } });
   expect(asked).toMatchObject({
@@ -90,35 +98,70 @@ test('a yes for the task covers the same kind of call in the same place, and no 
     bash('touch b'),
     bash('rm a'),
     bash('rm a'),
+    write('../outside.md'),
   ]);
   const asked: (string | undefined)[] = [];
   const coverages: (string | undefined)[] = [];
   for (let count = 0; count < 8; count++) {
     const { approval } = await agent.answer({ scope: 'task' });
-    asked.push(approval?.subject.replace(`${agent.work}/`, ''));
+    asked.push(approval?.subject);
     coverages.push(approval?.taskCoverage);
   }
   await results;
   expect(asked).toEqual([
     'reports/one.md',
-    'reports/old/three.md',
     'reports/.settings',
     'reports/.settings',
     'touch a',
     'touch b',
     'rm a',
     'rm a',
+    path.join(agent.directory, 'outside.md'),
   ]);
-  expect(coverages[0]).toContain(`Writing files in ${agent.work}/reports,`);
-  expect(coverages.slice(2, 4)).toEqual([undefined, undefined]);
-  expect(coverages.slice(6)).toEqual([undefined, undefined]);
+  const perFile = (folder: string) => `Writing files in ${folder}, until you quit`;
+  const perCommand = 'Exactly this command in the same folder, until you quit';
+  expect(coverages).toEqual([
+    perFile('the folder of this task'),
+    undefined,
+    undefined,
+    perCommand,
+    perCommand,
+    undefined,
+    undefined,
+    perFile(agent.directory),
+  ]);
+});
+
+test('looking around in the folder of the task needs no yes, and nothing else passes for it', async () => {
+  const agent = await createGuardedAgent();
+  const cwd = agent.work;
+  const isAsked = async (command: string, directory = cwd): Promise<boolean> =>
+    isChange(await readToolAction({ toolName: 'Bash', input: { command }, cwd, directory }));
+  const free = ['pwd', 'ls -la', 'cd reports/old && pwd; ls', 'ls a.md b_c'];
+  const guarded = [
+    'ls /',
+    'ls ~',
+    'cd a/../..',
+    'cd',
+    'ls > a',
+    'ls $(rm a)',
+    'ls | sh',
+    'ls & rm a',
+    'pwd\nrm a',
+    'PATH=. ls',
+    './ls',
+  ];
+  const answers = await Promise.all([...free, ...guarded].map((command) => isAsked(command)));
+  expect([...free, ...guarded].filter((_command, index) => answers[index])).toEqual(guarded);
+  expect(await isAsked('ls', '/')).toBe(true);
+  expect(await agent.call([bash('cd reports; pwd')]).results).toHaveLength(1);
 });
 
 test('one yes for the task settles the calls beside it', async () => {
   const agent = await createGuardedAgent();
   const read = { name: 'Read', input: { file_path: path.join(agent.directory, 'a') } };
   const { results } = agent.call([read, read, read]);
-  await vi.waitFor(() => expect(agent.pending()).toHaveLength(3));
+  await eventually(() => agent.pending()).toHaveLength(3);
   await agent.answer({ scope: 'task' });
   expect(await results).toHaveLength(3);
 });
@@ -132,17 +175,38 @@ test('the mode decides: nothing is asked in full access, and nothing is done bef
   expect(refused).toContain('wants a plan first');
   expect(existsSync(path.join(agent.work, 'c'))).toBe(false);
 
-  const signal = AbortSignal.timeout(5000);
-  const request = {
-    chatId: 'chat',
-    subChatId: 'sub-chat',
-    toolName: 'purge',
-    input: { all: true },
-  };
-  const confirmed = agent.asUser(() => agent.permissions.confirm({ ...request, signal }));
+  const confirmed = agent.asUser(() =>
+    agent.permissions.confirm({
+      chatId: 'chat',
+      subChatId: 'sub-chat',
+      toolName: 'purge',
+      input: {},
+      signal: AbortSignal.timeout(5000),
+      approval: { requester: 'The agent', title: 'Purge', subject: 'a\u200b' },
+    }),
+  );
   const asked = await agent.answer({ approved: false });
-  expect(asked).toMatchObject({ kind: 'confirmation', approval: { subject: 'all: true' } });
+  expect(asked).toMatchObject({ kind: 'confirmation', approval: { subject: 'a\\u{200b}' } });
   expect(await confirmed).toMatchObject({ reasonCode: 'interaction.user-rejected' });
+});
+
+test('in full access, an agent that goes in circles is stopped when the user wants that', async () => {
+  const agent = await createGuardedAgent();
+  agent.setMode('full_access');
+  const place = { cwd: agent.work, directory: agent.work };
+  const context = { signal: AbortSignal.timeout(5000), toolUseID: 'call', parentToolUseId: null };
+  const { turn, last } = await agent.asUser(async () => {
+    const identityScope = captureLocalIdentityScope();
+    const running = new RunningTurn({ chatId: 'chat', subChatId: 'sub-chat', identityScope });
+    const call = { turn: running, ...place, ...bash('touch a'), toolName: 'Bash', context };
+    for (let count = 1; count < 200; count++) {
+      expect(await agent.permissions.decide(call)).toEqual({ behavior: 'allow' });
+    }
+    return { turn: running, last: agent.permissions.decide(call) };
+  });
+  expect(await agent.answer({ approved: false })).toMatchObject({ kind: 'budget' });
+  expect(await last).toMatchObject({ behavior: 'deny' });
+  expect(turn.stopped).toEqual({ taskStatus: 'cancelled' });
 });
 
 test.each([
@@ -152,8 +216,47 @@ test.each([
   ['mcp__Mail__send', 'Use “send” of the connector “Mail”', 'paths: /a'],
 ])('%s is shown as "%s"', async (toolName, title, subject) => {
   const input = { paths: '/a' };
-  const action = await readToolAction({ toolName, input, cwd: '/', directory: '/' });
-  expect(describeApproval('en', { action, input })).toMatchObject({ title, subject });
+  const action = await readToolAction({ toolName, input, cwd: '/b', directory: '/b' });
+  const taskDirectory = '/b/2026-03-01/task';
+  expect(describeApproval('en', { action, input, taskDirectory })).toMatchObject({
+    title,
+    subject,
+  });
+});
+
+test.each([
+  ['/home/ann/plan', '~/plan', '~/plan/old'],
+  ['/home/ann/.app/2026-03-01/plan', undefined, 'old'],
+  ['/data', '/data', '/data/old'],
+])('in %s, places are told in short', (taskDirectory, own, inner) => {
+  vi.stubEnv('HOME', '/home/ann');
+  const at = (place: string): string => path.join(taskDirectory, place);
+  expect(nameFile(at('old/a.md'), taskDirectory)).toBe('old/a.md');
+  expect(nameFile('/home/ann/b.md', taskDirectory)).toBe('~/b.md');
+  expect(nameFolder(taskDirectory, taskDirectory)).toBe(own);
+  expect(nameFolder(at('old'), taskDirectory)).toBe(inner);
+});
+
+test('a connector is asked for by the name that its user gave it, and the answer is kept', async () => {
+  const agent = await createGuardedAgent();
+  const onDecision = vi.fn<(decision: UserDecision) => void>();
+  const decision = agent.asUser(() => {
+    const identityScope = captureLocalIdentityScope();
+    const turn = new RunningTurn({ chatId: 'chat', subChatId: 'sub-chat', identityScope });
+    turn.onDecision = onDecision;
+    return agent.permissions.decide({
+      turn,
+      cwd: agent.work,
+      directory: agent.work,
+      toolName: 'mcp__nk-builtin__server__list_0a1b2c3d',
+      input: {},
+      context: { signal: AbortSignal.timeout(5000), toolUseID: 'call', parentToolUseId: null },
+    });
+  });
+  const { approval } = await agent.answer();
+  expect(approval?.title).toBe('Use “list” of the connector “日程”');
+  expect(await decision).toEqual({ behavior: 'allow' });
+  expect(onDecision).toHaveBeenCalledWith({ toolUseId: 'call', approved: true });
 });
 
 test('a helper is named by what it works on', async () => {
@@ -163,6 +266,6 @@ test('a helper is named by what it works on', async () => {
     helper: [{ toolCalls: [bash('true')] }, { text: 'Checked.' }],
   });
   const { approval } = await agent.answer();
-  expect(approval?.requester).toBe('A helper of the assistant: Check the figures');
+  expect(approval?.requester).toBe('A helper of the agent: Check the figures');
   await results;
 });

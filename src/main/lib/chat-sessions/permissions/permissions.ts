@@ -5,20 +5,23 @@ import {
   type BulkDeletion,
   safeDeleteToolName,
 } from '#main/lib/host-tools/safe-delete/safe-delete-tool.ts';
+import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { readSessionRecord } from '../executor/session-record.ts';
 import { ProfileHooks } from '../hooks/profile-hooks.ts';
 import { getInteractionCoordinator } from '../interactions/interaction-coordinator.ts';
 import { createAgentGuards, type GuardedAgent } from './agent-guards.ts';
 import { getPermissionModeService } from './permission-mode-service.ts';
 import { SecurityPolicy } from './policy/security-policy.ts';
+import { nameFile } from './place-names.ts';
 import { readBuiltinToolName } from './tool-action.ts';
 import { ToolPermissions } from './tool-permissions.ts';
 
 let permissions: ToolPermissions | undefined;
 let profileHooks: ProfileHooks | undefined;
 
-export function getToolPermissions(): ToolPermissions {
+function getToolPermissions(): ToolPermissions {
   permissions ??= new ToolPermissions({
     interactions: getInteractionCoordinator(),
     modes: getPermissionModeService(),
@@ -26,13 +29,13 @@ export function getToolPermissions(): ToolPermissions {
       documents: () => AppProfile.agent.securityPolicy(),
       log: createCategoryLogger('SecurityPolicy'),
     }),
-    async isHarmlessTool(toolName, { chatId, subChatId }) {
+    async isHarmlessTool(toolName, conversation) {
       const name = readBuiltinToolName(toolName);
       if (name === undefined) return false;
-      const caller = { chatId, subChatId, sessionId: '' };
-      const tool = await builtinToolRegistry.findTool(name, caller);
+      const tool = await builtinToolRegistry.findTool(name, conversation);
       return tool?.annotations?.readOnlyHint === true;
     },
+    findConnectorTool: (name) => getMcpRuntime().findConnectorTool(name),
     language: getLanguage,
   });
   return permissions;
@@ -58,11 +61,17 @@ export function guardAgent(agent: GuardedAgent): ReturnType<typeof createAgentGu
 
 /** False when the user does not want so many files to go. */
 export async function confirmBulkDeletion({ call, paths, count }: BulkDeletion): Promise<boolean> {
+  const { cwd } = readSessionRecord(call.subChatId);
+  const names = paths.map((file) => (cwd ? nameFile(file, cwd) : file));
   const denial = await getToolPermissions().confirm({
     ...call,
     toolName: safeDeleteToolName,
     input: { paths },
-    approval: { title: t('permissions.bulkDeletion', { count }), subject: paths.join('\n') },
+    approval: {
+      requester: t('permissions.agent'),
+      title: t('permissions.bulkDeletion', { count }),
+      subject: names.join('\n'),
+    },
   });
   return denial === undefined;
 }

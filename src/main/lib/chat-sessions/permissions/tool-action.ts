@@ -1,13 +1,25 @@
 import path from 'node:path';
 import { safeDeleteToolName } from '#main/lib/host-tools/safe-delete/safe-delete-tool.ts';
 import { builtinServerName } from '#main/lib/mcp/turn-tools.ts';
-import { isPathInside } from '#main/lib/system/path-inside.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 
 /** What a guarded tool call would do. Paths are real ones. */
 export type ToolAction =
-  | { kind: 'command'; command: string; directory: string }
-  | { kind: 'file-change' | 'file-read'; path: string; isHidden: boolean }
+  | {
+      kind: 'command';
+      command: string;
+      directory: string;
+      /** It does no more than the tools that list files, which nobody is asked about. */
+      onlyLooks: boolean;
+    }
+  | {
+      kind: 'file-change' | 'file-read';
+      path: string;
+      /** In which a yes for the whole task counts: the task's own, or the one that holds the file. */
+      folder: string;
+      isHidden: boolean;
+    }
   | { kind: 'folder-search'; path: string }
   | { kind: 'deletion'; paths: string[] }
   | { kind: 'web-page'; url: string }
@@ -18,7 +30,7 @@ interface GuardedCall {
   input: Record<string, unknown>;
   /** The path outside the session's directories that it wants to touch. */
   blockedPath?: string;
-  /** Against which relative paths count. */
+  /** The task's folder, against which relative paths count. */
   cwd: string;
   /** In which a command would start. */
   directory: string;
@@ -28,18 +40,21 @@ const builtinPrefix = `mcp__${builtinServerName}__`;
 
 export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
   const { toolName, input, blockedPath, cwd } = call;
+  const files = new FileAccess(cwd);
   if (toolName === 'Bash') {
-    return { kind: 'command', command: String(input.command), directory: call.directory };
+    const command = String(input.command);
+    const directory = await files.resolve(call.directory);
+    const onlyLooks = isPathInside(cwd, directory) && isLook(command);
+    return { kind: 'command', command, directory, onlyLooks };
   }
   if (toolName === 'WebFetch') return { kind: 'web-page', url: String(input.url) };
   if (toolName === 'Write' || toolName === 'Edit') {
-    const files = new FileAccess(cwd);
     const file = blockedPath ?? (await files.resolve(String(input.file_path)));
-    return { kind: 'file-change', path: file, isHidden: isHidden(file, await files.resolve('.')) };
+    return { kind: 'file-change', ...describeFile(file, cwd) };
   }
   if (blockedPath) {
     if (toolName !== 'Read') return { kind: 'folder-search', path: blockedPath };
-    return { kind: 'file-read', path: blockedPath, isHidden: isHidden(blockedPath) };
+    return { kind: 'file-read', ...describeFile(blockedPath, cwd) };
   }
   const name = toolName.replace(builtinPrefix, '').replace(/^mcp__/, '');
   if (name === safeDeleteToolName) {
@@ -67,7 +82,7 @@ export function coverageOf(action: ToolAction): string | undefined {
       return key(action.command, action.directory);
     case 'file-change':
     case 'file-read':
-      return action.isHidden ? undefined : key(path.dirname(action.path));
+      return action.isHidden ? undefined : key(action.folder);
     case 'folder-search':
       return key(action.path);
     case 'web-page':
@@ -79,13 +94,28 @@ export function coverageOf(action: ToolAction): string | undefined {
   }
 }
 
-export function isChange({ kind }: ToolAction): boolean {
-  return !['file-read', 'folder-search', 'web-page'].includes(kind);
+export function isChange(action: ToolAction): boolean {
+  if (action.kind === 'command') return !action.onlyLooks;
+  return !['file-read', 'folder-search', 'web-page'].includes(action.kind);
 }
 
-/** Hidden files are what programs keep for themselves: settings, keys, and things that they run. */
-function isHidden(file: string, workingDirectory = '/'): boolean {
-  const isInside = isPathInside(workingDirectory, file);
-  const shown = isInside ? path.relative(workingDirectory, file) : file;
-  return shown.split(path.sep).some((segment) => segment.startsWith('.'));
+/** Commands such as "cd reports && ls -l", with plain words that lead nowhere but further down. */
+function isLook(command: string): boolean {
+  if (command.includes('..')) return false;
+  return command
+    .split(/&&|;|\n/)
+    .every((part) =>
+      /^\s*(?:pwd|cd [\w.][\w./-]*|ls(?: -[a-zA-Z]+| [\w.][\w./-]*)*)\s*$/.test(part),
+    );
+}
+
+function describeFile(file: string, taskFolder: string) {
+  const isInTask = isPathInside(taskFolder, file);
+  const shown = isInTask ? path.relative(taskFolder, file) : file;
+  return {
+    path: file,
+    folder: isInTask ? taskFolder : path.dirname(file),
+    // What programs keep for themselves: settings, keys, and things that they run.
+    isHidden: shown.split(path.sep).some((segment) => segment.startsWith('.')),
+  };
 }

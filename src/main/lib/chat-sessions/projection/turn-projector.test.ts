@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installLocalIdentitySource } from '#main/auth/identity/scope.ts';
 import { closeDatabase, initDatabase } from '#main/lib/data/db/database.ts';
 import { connectDatabase } from '#main/lib/data/db/open-database.ts';
-import { findMessageById } from '#main/lib/data/messages/message-lookups.ts';
+import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
 import type { Message } from '#shared/messages/message.ts';
@@ -113,7 +113,7 @@ test('a turn reads back after a restart as the pages have shown it', () => {
   });
   closeDatabase();
   initDatabase({ consume: () => connectDatabase(file) });
-  const stored = runWithTestIdentity(() => findMessageById(conversation.subChatId, 'm'));
+  const stored = runWithTestIdentity(() => getMessageById(conversation.subChatId, 'm'));
   expect(stored?.parts).toEqual(shown.getProjectedPartsSnapshot());
   expect(stored?.metadata).toMatchObject({ ...shown.getMetadata(), status: 'streaming' });
 });

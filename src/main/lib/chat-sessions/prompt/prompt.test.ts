@@ -82,7 +82,13 @@ test('images come first, in their order, and one that cannot be read leaves a no
 });
 
 test('the system prompt fits the language and the services of the session', () => {
-  const request = { productName: 'Nuvi', cwd: '/work', platform: 'linux' } as const;
+  const request = {
+    productName: 'Nuvi',
+    cwd: '/work',
+    homeDirectory: '/home/a',
+    platform: 'linux',
+    deletionTool: undefined,
+  } as const;
   const own = buildMainSessionSystemPrompt({
     ...request,
     language: 'zh-CN',
@@ -90,7 +96,8 @@ test('the system prompt fits the language and the services of the session', () =
   });
   expect(own).toMatch(/interface language: Simplified Chinese\.[^]*You are Nuvi[^]*gio trash/);
   expect(own).not.toContain('web_search_response_rules');
-  expect(
-    buildMainSessionSystemPrompt({ ...request, language: 'en', searchToolName: 'other' }),
-  ).toContain('nuvikwork_web_search');
+  const other = { ...request, language: 'en', searchToolName: 'other', deletionTool: 'bin' };
+  const served = buildMainSessionSystemPrompt(other);
+  expect(served).toMatch(/nuvikwork_web_search[^]*only with the tool `bin`/);
+  expect(served).not.toContain('gio trash');
 });

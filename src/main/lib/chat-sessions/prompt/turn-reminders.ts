@@ -5,7 +5,10 @@ import { toInertJson } from '#shared/messages/annotations/compile.ts';
 /** What the host tells the agent with one message. */
 export function buildTurnReminders(params: TurnInputParams): string[] {
   const { mode, outputDirectory, runtimeReminders = [] } = params;
+  // The conversation may go on for days.
+  const today = new Date().toLocaleDateString('en-GB', { dateStyle: 'full' });
   return [
+    `Today is ${today}.`,
     ...(mode === 'plan' ? [planReminder] : []),
     ...(outputDirectory
       ? [`Save files that the user is to keep in ${JSON.stringify(outputDirectory)}.`]

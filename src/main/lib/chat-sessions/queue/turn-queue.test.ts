@@ -1,5 +1,6 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import { eventually } from '#test/eventually.ts';
 import { createTestChat } from '../test/test-chat.ts';
 
 test('what waits can be held, changed, put in order and removed', async () => {
@@ -29,7 +30,7 @@ test('what waits can be held, changed, put in order and removed', async () => {
   models.arrange([{ text: 'Changed.' }, { text: 'Last.' }]);
   const changed = { subChatId: 'sub-chat', id: c, prompt: 'c, changed' };
   expect(await asUser(() => queue.updateQueuedMessage(changed))).toMatchObject({ id: c });
-  await vi.waitFor(() => expect(chat.messages()).toHaveLength(6));
+  await eventually(() => chat.messages()).toHaveLength(6);
   await chat.idle();
   const questions = chat.messages().filter(({ role }) => role === 'user');
   expect(questions.map(({ parts }) => getUserMessageText(parts))).toEqual([
@@ -38,6 +39,8 @@ test('what waits can be held, changed, put in order and removed', async () => {
     'a',
   ]);
   expect(sessions.isTaskRunning('sub-chat')).toBe(false);
+  const shown = chat.events.findLast(({ channel }) => channel === 'chat:queue-changed');
+  expect(shown?.payload).toMatchObject({ items: [] });
 });
 
 test('nothing begins in a conversation that is being deleted', async () => {

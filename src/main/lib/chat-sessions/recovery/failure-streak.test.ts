@@ -2,7 +2,7 @@ import { eq } from 'drizzle-orm';
 import { expect, test } from 'vitest';
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
-import type { ApiError } from '#shared/messages/api-error.ts';
+import type { FailureKind } from '#shared/messages/api-error.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
@@ -12,8 +12,8 @@ test('a session is given up after equal failures in a row that nobody can explai
   openTestDatabase();
   runWithTestIdentity(() => {
     const { subChatId } = createTestConversation();
-    const fail = (failureFingerprint: string, failureKind?: ApiError['failureKind']) =>
-      recordTurnFailure(subChatId, { failureFingerprint, failureKind } as ApiError);
+    const fail = (errorMessage: string, failureKind: FailureKind = 'unknown') =>
+      recordTurnFailure(subChatId, { errorMessage, failureKind });
     getDatabase()
       .update(subChats)
       .set({ ext: '{"followUpMode":"steer"}' })

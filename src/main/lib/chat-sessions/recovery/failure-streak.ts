@@ -3,14 +3,16 @@ import { parseExt, updateSubChatExt } from '#main/lib/data/chats/ext.ts';
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
-import type { ApiError } from '#shared/messages/api-error.ts';
+import type { ApiError, FailureKind } from '#shared/messages/api-error.ts';
 
 interface FailureStreak {
   /** Of the failures that it counts. */
-  fingerprint: string;
+  errorMessage: string;
   count: number;
 }
 
+/** The model cannot take the history as it is. */
+const historyFailures: readonly FailureKind[] = ['context-window-exceeded', 'invalid-request'];
 /** So many equal failures in a row that nobody can explain are the session's fault. */
 const longestStreak = 3;
 
@@ -20,16 +22,16 @@ const longestStreak = 3;
  */
 export function recordTurnFailure(
   subChatId: string,
-  { failureKind = 'unknown', failureFingerprint: fingerprint }: ApiError,
+  { failureKind, errorMessage }: Pick<ApiError, 'failureKind' | 'errorMessage'>,
 ): boolean {
-  if (failureKind === 'context-window-exceeded') return true;
+  if (historyFailures.includes(failureKind)) return true;
   if (failureKind !== 'unknown') return false;
   assertSubChatIdentityAccess(subChatId);
   let count = 0;
   updateSubChatExt(subChatId, (ext) => {
     const last = ext.unknownFailureStreak as FailureStreak | undefined;
-    count = last?.fingerprint === fingerprint ? last.count + 1 : 1;
-    ext.unknownFailureStreak = { fingerprint, count } satisfies FailureStreak;
+    count = last?.errorMessage === errorMessage ? last.count + 1 : 1;
+    ext.unknownFailureStreak = { errorMessage, count } satisfies FailureStreak;
   });
   return count >= longestStreak;
 }

@@ -1,101 +1,44 @@
 import { expect, test } from 'vitest';
-import type { EngineFailure } from '#shared/messages/engine-failure.ts';
 import { describeApiError } from '#shared/messages/api-error-texts.ts';
-import {
-  projectEngineFailureToApiError,
-  projectErrorCodeToApiError,
-} from './api-error-projection.ts';
-import { getFallbackResultErrorCode } from './result-error.ts';
+import type { FailureKind } from '#shared/messages/api-error.ts';
+import { toApiError } from './api-error.ts';
+import { readFailedResult } from './result-error.ts';
 
-function failure(fields: Partial<EngineFailure>): EngineFailure {
-  return {
-    classificationStatus: 'classified',
-    schemaVersion: 1,
-    kind: 'server-error',
-    phase: 'turn',
-    safeMessage: 'No',
-    retryDisposition: 'unknown',
-    diagnostics: { decoderId: 'test', protocol: 'host' },
-    ...fields,
-  };
-}
-
-test.each([
-  [429, undefined, '429', 'retry', 'keep', 'Too many requests'],
-  [402, undefined, '402', 'open-usage', 'keep', 'Your credits are used up'],
-  [402, 'credit-personal', 'credit-personal', 'open-billing', 'keep', 'Your credits are used up'],
-  [90000, undefined, '90000', 'none', 'keep', 'Something went wrong'],
-  [80411, undefined, '80411', 'new-chat', 'new-chat', 'This chat has become too long'],
-  [
-    80411,
-    'session-context-overflow',
-    'session-context-overflow',
-    'switch-model',
-    'keep',
-    'This model cannot read so much',
-  ],
-  [10000, 'anything', 'unknown', 'retry', 'keep', 'Something went wrong'],
-])('error code %i with key %s', (code, key, errorKey, action, disposition, title) => {
-  const error = projectErrorCodeToApiError(code, '', { resolveApiErrorKey: () => key });
-  expect(error).toMatchObject({
-    errorKey,
-    primaryAction: { type: action },
-    conversationDisposition: disposition,
-    retryable: action === 'retry' || null,
-  });
-  expect(describeApiError('en', error).title).toBe(title);
-  const blocked = projectErrorCodeToApiError(code, '', { recoveryBlocked: true });
-  expect(blocked.primaryAction.type).toBe('none');
+test.each<[FailureKind, string, string[]]>([
+  ['authentication-required', 'Please sign in again', ['relogin']],
+  ['credit-exhausted', 'Your credits are used up', ['retry']],
+  ['rate-limited', 'Too many requests', ['retry']],
+  ['context-window-exceeded', 'This chat has become too long', ['retry', 'new-chat']],
+  ['model-not-found', 'This model is not available', ['switch-model']],
+  ['network', 'No connection to the model', ['open-network-diagnostics', 'retry']],
+  ['permission-denied', 'You have no access to this', []],
+  ['unknown', 'Something went wrong', ['retry']],
+])('the failure %s says what happened and what helps', (kind, title, actions) => {
+  const texts = describeApiError('en', toApiError({ kind, message: '' }));
+  expect(texts.title).toBe(title);
+  expect(texts.buttons.map(({ action }) => action)).toEqual(actions);
 });
 
-test('a lost connection can be looked into, or tried again', () => {
-  const { buttons } = describeApiError('zh-CN', projectErrorCodeToApiError(10409, ''));
-  expect(buttons).toEqual([
-    { action: 'open-network-diagnostics', label: '检查网络' },
-    { action: 'retry', label: '重试' },
-  ]);
-});
-
-test('an engine failure tells what it knows and nothing that could be private', () => {
-  const source = {
-    namespace: 'zezezizi-result',
-    type: 'overloaded',
-    code: 'a secret text',
-    httpStatus: 529,
-    requestId: 'r1',
-    networkPhase: 'response_headers' as const,
-  };
-  expect(projectEngineFailureToApiError(failure({ source }))).toMatchObject({
-    errorCode: 10500,
-    requestId: 'r1',
-    failureSource: {
-      namespace: 'zezezizi-result',
-      httpStatus: 529,
-      networkPhase: 'response_headers',
-    },
-  });
-  const quota = failure({ kind: 'credit-exhausted', reason: 'billing-cycle-quota-exhausted' });
-  const resolveApiErrorKey = (): string => 'credit-enterprise';
-  expect(projectEngineFailureToApiError(quota, { resolveApiErrorKey })).toMatchObject({
-    errorKey: 'monthly-limit-enterprise',
-    primaryAction: { type: 'none' },
-    failureFingerprint: 'credit-exhausted:billing-cycle-quota-exhausted:none:none:none',
+test('the words of the server are told without what they must not tell', () => {
+  const message = 'The token=abcdefghijklmnop was refused.';
+  const error = toApiError({ kind: 'server-error', message });
+  expect(error.errorMessage).not.toContain('abcdefghijklmnop');
+  expect(describeApiError('zh-CN', error)).toMatchObject({
+    title: '服务出现问题',
+    detail: expect.stringMatching(/^The token=.* was refused\.$/),
+    buttons: [{ action: 'retry', label: '重试' }],
   });
 });
 
 test.each([
   ['The image is too large', 10413],
   ['The file is too large', undefined],
-  ['{"error":{"message":"\\u56fe\\u7247\\u5c3a\\u5bf8"}}', 10413],
-  ['image_inspection_failed', 10407],
-  ['data_inspection_failed', 10406],
-  [
-    'Failed Dependency: {"type":"provider_error","message":"all models failed","code":"failed_dependency"}',
-    10424,
-  ],
-  ['API Error {"error":{"details":[{"http_status":" 429 "}]}}', 429],
-  ['API Error: no idea', 10001],
+  ['图片尺寸过大', 10413],
+  ['data_inspection_failed', 406],
   ['No idea', undefined],
-])('the words %s mean error %s', (text, code) => {
-  expect(getFallbackResultErrorCode(['', text])).toBe(code);
+])('a request refused with "%s" has the code %s', (reason, code) => {
+  const result = { type: 'result', subtype: 'error', is_error: true } as const;
+  const failure = { ...result, duration_ms: 1, num_turns: 1, errors: [reason] };
+  expect(readFailedResult({ ...failure, terminal_reason: 'invalid-request' }).code).toBe(code);
+  expect(readFailedResult({ ...failure, terminal_reason: 'server-error' }).code).toBeUndefined();
 });

@@ -5,7 +5,8 @@ import type { ContentBlock, MessageStreamEvent } from '#shared/model-api/message
 import type { SdkAssistantMessage } from '#shared/model-api/sdk-messages.ts';
 
 type OpenBlock =
-  | { type: 'text' | 'thinking'; id: string; text: string }
+  | { type: 'text'; id: string; text: string }
+  | { type: 'thinking'; id: string; text: string; startedAt: number }
   | { type: 'tool'; id: string; toolName: string; inputText: string };
 
 /**
@@ -84,7 +85,7 @@ export class ContentStream {
       return [...start, ...this.#addText(index, block.text)];
     }
     if (block.type === 'thinking') {
-      this.#openBlocks.set(index, { type: 'thinking', id, text: '' });
+      this.#openBlocks.set(index, { type: 'thinking', id, text: '', startedAt: Date.now() });
       return this.#addText(index, block.thinking);
     }
     if (block.type !== 'tool_use') return [];
@@ -141,9 +142,10 @@ export class ContentStream {
     const input = { text: block.text };
     const call = { type: 'tool-input-available', toolCallId, input, parentToolUseId } as const;
     if (block.type === 'text') return [{ ...call, toolName: 'TaskText' }];
+    const output = { completed: true, durationMs: Date.now() - block.startedAt };
     return [
       { ...call, toolName: 'Thinking' },
-      { type: 'tool-output-available', toolCallId, output: { completed: true } },
+      { type: 'tool-output-available', toolCallId, output },
     ];
   }
 }

@@ -4,13 +4,13 @@ import type { MessagePatch } from '#shared/messages/message-patch.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { type SessionEvent, sessionEventSchema } from '#shared/messages/session-events.ts';
 import type { SdkMessage, SdkResultMessage } from '#shared/model-api/sdk-messages.ts';
+import { persistSdkToolImages } from '../media/tool-images.ts';
 import { recordedTurn } from './test/recorded-turn.ts';
 import { SdkMessageToSessionEventAdapter } from './sdk-message-adapter.ts';
-import { persistSdkToolImages } from './tool-results.ts';
 
-const store = { persist: async () => ({ path: '/uploads/a.png' }) };
+const store = { persist: async () => ({ path: '/uploads/a.png', fileName: 'a.png' }) };
 
-async function toEvents(messages: readonly SdkMessage[]): Promise<SessionEvent[]> {
+async function toEvents(messages: readonly SdkMessage[]): Promise<readonly SessionEvent[]> {
   const adapter = new SdkMessageToSessionEventAdapter();
   const events = messages.flatMap((message) => adapter.convert(message));
   return persistSdkToolImages(events, 'chat', store);
@@ -49,7 +49,10 @@ test('a recorded turn becomes the parts of a message', async () => {
   const output = { completed: true };
   const parentToolUseId = 't3';
   expect(accumulator.getPartsSnapshot()).toEqual([
-    tool('Thinking', 'm1-0', { input: { text: 'Let me look.' }, output }),
+    tool('Thinking', 'm1-0', {
+      input: { text: 'Let me look.' },
+      output: { completed: true, durationMs: expect.any(Number) },
+    }),
     { type: 'text', id: 'm1-1', text: 'I read the file.' },
     tool('Read', 't1', {
       input: { file_path: '/a.png' },
@@ -70,7 +73,11 @@ test('a recorded turn becomes the parts of a message', async () => {
     }),
     tool('TaskText', 't3:s2-0', { parentToolUseId, input: { text: 'Seven lines.' }, output }),
     { type: 'text', id: 'm3-0', text: 'It has seven' },
-    expect.objectContaining({ type: 'api-error', errorCode: 10605, retryable: true }),
+    expect.objectContaining({
+      type: 'api-error',
+      errorCode: 10605,
+      failureKind: 'server-overloaded',
+    }),
   ]);
   expect(accumulator.getMetadata()).toEqual({
     sdkMessageUuid: 'uuid-m3',
@@ -107,7 +114,7 @@ test('who follows by patches, or comes in the middle, sees the same message', as
 
 test('an answer that was not streamed is shown, one that was is not shown twice', async () => {
   const whole = recordedTurn.filter((message) => message.type !== 'stream_event');
-  const texts = (events: SessionEvent[]): string =>
+  const texts = (events: readonly SessionEvent[]): string =>
     events.map((event) => (event.type === 'text-delta' ? event.delta : '')).join('');
   expect(texts(await toEvents(whole))).toBe('I read the file.It has seven');
   expect(texts(await toEvents([...recordedTurn, ...whole.slice(0, 1)]))).toBe(
@@ -138,16 +145,17 @@ test('a compaction ends with its turn, however that ends', () => {
       { type: 'finish' },
     ],
     [
-      (adapter) => adapter.settleInterruptedCompaction('failed'),
+      (adapter) => adapter.convert(result({ is_error: true, terminal_reason: 'timeout' })),
       { status: 'failed' },
-      { type: 'api-error', failureReason: 'compaction-failed', retryable: true },
+      { type: 'api-error', failureKind: 'timeout' },
+      { type: 'finish' },
     ],
-    [(adapter) => adapter.settleInterruptedCompaction('cancelled'), { status: 'cancelled' }],
+    [(adapter) => adapter.finish(), { status: 'cancelled' }, { type: 'finish' }],
   ];
   for (const [end, ...events] of endings) {
     const adapter = new SdkMessageToSessionEventAdapter();
     adapter.convert(start);
     expect(end(adapter)).toMatchObject(events);
-    expect(adapter.settleInterruptedCompaction('failed')).toEqual([]);
+    expect(adapter.finish()).toEqual([{ type: 'finish' }]);
   }
 });

@@ -1,4 +1,3 @@
-import { ENGINE_FAILURE_SCHEMA_VERSION } from '#shared/messages/engine-failure.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import type {
   SdkAssistantMessage,
@@ -7,9 +6,9 @@ import type {
   SdkResultMessage,
   SdkUserMessage,
 } from '#shared/model-api/sdk-messages.ts';
-import { projectEngineFailureToApiError, type ApiErrorOptions } from './api-error-projection.ts';
+import { toApiError } from './api-error.ts';
 import { ContentStream } from './content-stream.ts';
-import { isEmptyCompaction, isInterruptedResult, projectFailedResult } from './result-error.ts';
+import { isEmptyCompaction, readFailedResult } from './result-error.ts';
 import { extractMcpToolImages, textOfToolResult, withoutImages } from './tool-results.ts';
 
 /**
@@ -17,15 +16,10 @@ import { extractMcpToolImages, textOfToolResult, withoutImages } from './tool-re
  * one message after the other.
  */
 export class SdkMessageToSessionEventAdapter {
-  readonly #options: Pick<ApiErrorOptions, 'resolveApiErrorKey'>;
   /** By the tool call that launched a sub-agent; null for the main agent. */
   readonly #streams = new Map<string | null, ContentStream>();
   readonly #messageUuids: string[] = [];
   #openCompaction: string | undefined;
-
-  constructor(options: Pick<ApiErrorOptions, 'resolveApiErrorKey'> = {}) {
-    this.#options = options;
-  }
 
   convert(message: SdkMessage): SessionEvent[] {
     switch (message.type) {
@@ -45,24 +39,9 @@ export class SdkMessageToSessionEventAdapter {
     }
   }
 
-  /** Closes a compaction whose end will never be reported, because the turn or its runtime is gone. */
-  settleInterruptedCompaction(outcome: 'cancelled' | 'failed'): SessionEvent[] {
-    const closed = this.#closeCompaction(outcome);
-    if (closed.length === 0 || outcome === 'cancelled') return closed;
-    const failure = projectEngineFailureToApiError(
-      {
-        classificationStatus: 'classified',
-        schemaVersion: ENGINE_FAILURE_SCHEMA_VERSION,
-        kind: 'protocol-error',
-        reason: 'compaction-failed',
-        phase: 'turn',
-        safeMessage: 'Compaction stream ended before a result was received',
-        retryDisposition: 'user-retryable',
-        diagnostics: { decoderId: 'compaction-stream', protocol: 'host' },
-      },
-      this.#options,
-    );
-    return [...closed, failure];
+  /** For a turn that ends without a result. */
+  finish(): SessionEvent[] {
+    return [...this.#closeCompaction('cancelled'), { type: 'finish' }];
   }
 
   #assistant(message: SdkAssistantMessage): SessionEvent[] {
@@ -79,12 +58,9 @@ export class SdkMessageToSessionEventAdapter {
     if (typeof content === 'string') return [];
     const resultCount = content.filter((block) => block.type === 'tool_result').length;
     const stream = this.#streamOf(message.parent_tool_use_id);
-    let toolCallId: string | undefined;
     return content.flatMap((block) => {
-      // An engine puts the images of a result behind it.
-      if (block.type === 'image' && toolCallId) return extractMcpToolImages([block], toolCallId);
       if (block.type !== 'tool_result') return [];
-      toolCallId = stream.idOf(block.tool_use_id);
+      const toolCallId = stream.idOf(block.tool_use_id);
       const complete = resultCount === 1 ? message.tool_use_result : undefined;
       const result = complete ?? block.content ?? '';
       const outcome: SessionEvent = block.is_error
@@ -96,11 +72,12 @@ export class SdkMessageToSessionEventAdapter {
 
   #result(message: SdkResultMessage): SessionEvent[] {
     const events = [...this.#streams.values()].flatMap((stream) => stream.close());
-    const isInterrupted = isInterruptedResult(message);
+    // Whoever stopped the turn need not read about it.
+    const isInterrupted = message.terminal_reason === 'interrupted';
     const outcome = isInterrupted ? 'cancelled' : message.is_error ? 'failed' : 'completed';
     events.push(...this.#closeCompaction(outcome));
     if (message.is_error && !isInterrupted && !isEmptyCompaction(message)) {
-      events.push(projectFailedResult(message, this.#options));
+      events.push(toApiError(readFailedResult(message)));
     }
     return [...events, { type: 'finish' }];
   }

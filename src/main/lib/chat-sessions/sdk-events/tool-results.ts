@@ -1,10 +1,6 @@
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
-import { errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
-import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
+import type { SessionEventOf } from '#shared/messages/session-events.ts';
 import type { ToolResultBlock } from '#shared/model-api/messages.ts';
-
-const log = createCategoryLogger('SdkToolImages');
 
 type ToolImageEvent = SessionEventOf<'tool-image-available'>;
 
@@ -48,48 +44,6 @@ export function withoutImages(result: unknown): unknown {
 export function textOfToolResult(content: ToolResultBlock['content']): string {
   if (typeof content === 'string') return content;
   return (content ?? []).flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n');
-}
-
-interface MediaAsset {
-  chatId: string;
-  assetId: string;
-  mediaType: 'image';
-  mimeType: string;
-  base64Data: string;
-  filenamePrefix: string;
-}
-
-/** Moves images out of the events into files. An image that cannot be written is left out. */
-export async function persistSdkToolImages(
-  events: readonly SessionEvent[],
-  chatId: string,
-  store: { persist(asset: MediaAsset): Promise<{ path: string }> },
-): Promise<SessionEvent[]> {
-  const persisted: SessionEvent[] = [];
-  for (const event of events) {
-    if (event.type !== 'tool-image-available' || !event.base64Data) {
-      persisted.push(event);
-      continue;
-    }
-    const { base64Data, ...rest } = event;
-    try {
-      const { path: imagePath } = await store.persist({
-        chatId,
-        assetId: event.toolCallId,
-        mediaType: 'image',
-        mimeType: event.mediaType,
-        base64Data,
-        filenamePrefix: 'mcp_image',
-      });
-      persisted.push({ ...rest, imagePath });
-    } catch (error) {
-      log.warn('Failed to save SDK tool image', {
-        toolCallId: event.toolCallId,
-        error: errorMessage(error),
-      });
-    }
-  }
-  return persisted;
 }
 
 function contentOf(result: unknown): unknown[] {

@@ -1,6 +1,7 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
+import { eventually } from '#test/eventually.ts';
 import { createTestChat, type TestChat } from '../test/test-chat.ts';
 
 /** A turn that runs until the returned function is called. */
@@ -15,7 +16,7 @@ async function beginLongTurn(chat: TestChat): Promise<() => void> {
     { text: 'Four.' },
   ]);
   await chat.submit('First');
-  await vi.waitFor(() => expect(existsSync(started!)).toBe(true), 5000);
+  await eventually(() => existsSync(started!)).toBe(true);
   return () => writeFileSync(end!, '');
 }
 
@@ -36,8 +37,8 @@ test('messages wait in order, and one that steers joins the running turn', async
   expect(said.join(' ')).toBe(
     'First Wait. In German, please Gern. Second Two. Third Three. Fourth Four.',
   );
-  const steered = chat.messages().find(({ id }) => id === queueItemId);
-  expect(steered?.metadata.delivery).toMatchObject({ kind: 'steer', status: 'handled' });
+  expect(chat.messages().filter(({ id }) => id === queueItemId)).toHaveLength(1);
+  expect(chat.asUser(() => chat.queue.getQueueState('sub-chat')).items).toEqual([]);
 
   const segments = chat.events.filter(({ channel }) => channel === 'chat:stream-segment-start');
   const answers = chat.messages().filter(({ role }) => role === 'assistant');

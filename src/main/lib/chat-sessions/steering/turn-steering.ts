@@ -8,6 +8,7 @@ import {
   markSteerAccepted,
   markSteerHandedOff,
   markSteerHandled,
+  markSteerUnhandled,
   rejectSteer,
   steerQueuedInput,
 } from '#main/lib/data/turn-inputs/steering.ts';
@@ -62,7 +63,7 @@ export class TurnSteering {
     if (!message) return false;
 
     const { hostTurnId } = turn;
-    if (!steerQueuedInput(inputId, { targetTurnId: hostTurnId, origin: 'user' })) return false;
+    if (!steerQueuedInput(inputId, hostTurnId)) return false;
     const outcome = this.#createOutcome(turn, params);
     const isTaken = runtimes.steerMainSessionTurn(subChatId, hostTurnId, message, outcome);
     if (!isTaken)
@@ -87,7 +88,12 @@ export class TurnSteering {
           turn.onSteerBoundary?.(message);
         }),
       onHandled: () => this.#settle(turn, () => markSteerHandled(inputId)),
-      onUnhandled: (code, message) => this.#settle(turn, () => rejectSteer(inputId, code, message)),
+      onUnhandled: (code, message) =>
+        this.#settle(turn, () => {
+          // One of the two: it stands in the conversation already, or still in the queue.
+          markSteerUnhandled(inputId, code, message);
+          rejectSteer(inputId, code, message);
+        }),
     };
   }
 
@@ -107,7 +113,7 @@ export class TurnSteering {
 
 /** Moves the input from the queue into the conversation. */
 function storeSteeredMessage(turn: RunningTurn, params: TurnInputParams): StoredMessage {
-  const { chatId, subChatId, hostTurnId } = turn;
+  const { chatId, subChatId } = turn;
   const { userMessageId: id, prompt, userMessageParts, userMessageMetadata } = params;
   return identityTransaction(() => {
     const message = appendMessage({
@@ -117,10 +123,7 @@ function storeSteeredMessage(turn: RunningTurn, params: TurnInputParams): Stored
         id,
         role: 'user',
         parts: userMessageParts ?? [{ type: 'text', text: prompt, literal: true }],
-        metadata: {
-          ...userMessageMetadata,
-          delivery: { kind: 'steer', status: 'dispatched', targetTurnId: hostTurnId },
-        },
+        metadata: userMessageMetadata,
       },
     });
     markSteerAccepted(id, message.sequence);

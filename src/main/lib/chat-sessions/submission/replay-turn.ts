@@ -1,5 +1,5 @@
 import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
-import { findMessageById } from '#main/lib/data/messages/message-lookups.ts';
+import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import type { ReplayTurnInput } from '#shared/chat-session/submit-message.ts';
 import { CodedError } from '#shared/errors.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
@@ -16,7 +16,7 @@ export function replayTurn(
     const question = messages.findLast(({ role }) => role === 'user');
     if (question?.id !== userMessageId) throw new CodedError('TURN_REPLAY_CONFLICT');
     // The list leaves out the content of very large messages.
-    const parts = findMessageById(subChatId, userMessageId)?.parts as UserMessagePart[];
+    const parts = getMessageById(subChatId, userMessageId)?.parts as UserMessagePart[];
     const isStarted = sessions.startInput({
       chatId,
       subChatId,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { cpSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { createTestEngines, type TestEngines } from '#main/lib/agent-engines/test/engines.ts';
 import { closeDatabase, getDatabase, initDatabase } from '#main/lib/data/db/database.ts';
@@ -64,7 +64,6 @@ function openChat(engines: TestEngines, silenceLimit: number): TestChat {
       getChatUploadsDirectoryById: () => path.join(directory, 'uploads'),
     },
     publishFact: () => {},
-    vault: { projectionMetadataCacheKey: () => undefined, projectionMetadata: () => ({}) },
     log: silentLogger,
   });
   const submit: TestChat['submit'] = (text, more) =>
@@ -101,6 +100,8 @@ function openChat(engines: TestEngines, silenceLimit: number): TestChat {
       const kept = temporaryDirectory();
       const databaseFile = path.join(kept, 'after-crash.db');
       writeFileSync(databaseFile, getDatabase().$client.serialize());
+      // The agent may not have written anything yet.
+      mkdirSync(config, { recursive: true });
       cpSync(config, path.join(kept, 'config'), { recursive: true });
 
       await chat.sessions.dispose();

@@ -36,6 +36,8 @@ interface Parts {
     | 'getParams'
     | 'claimNext'
     | 'pauseForUserStop'
+    | 'pauseForFailedTurn'
+    | 'requestResume'
     | 'clear'
     | 'markStartFailed'
   >;
@@ -86,7 +88,7 @@ export class ChatSessionService {
   getSnapshot(subChatId: string): StreamingSnapshot | null {
     assertSubChatIdentityAccess(subChatId);
     const turn = this.#runningTurns.get(subChatId);
-    if (!turn) settleInterruptedTurn(subChatId);
+    if (!turn) this.#settleInterruptedTurn(subChatId);
     const answer = turn?.readAnswer?.();
     if (!answer) return null;
     return { ...answer, pendingInteractions: this.#parts.interactions.snapshot(subChatId) };
@@ -95,7 +97,7 @@ export class ChatSessionService {
   /** What a crash has cut off must not look as if it were running. */
   settleInterruptedTurns(): void {
     for (const subChatId of listStreamingSubChats()) {
-      if (!this.isTaskRunning(subChatId)) settleInterruptedTurn(subChatId);
+      if (!this.isTaskRunning(subChatId)) this.#settleInterruptedTurn(subChatId);
     }
   }
 
@@ -254,14 +256,30 @@ export class ChatSessionService {
     });
   }
 
-  async #complete({ chatId, subChatId }: RunningTurn, work: Promise<void>): Promise<void> {
+  #settleInterruptedTurn(subChatId: string): void {
+    if (settleInterruptedTurn(subChatId)) this.#parts.inputs.pauseForFailedTurn(subChatId);
+  }
+
+  /** After a failure the queue waits for the next turn that goes well, or for the user. */
+  #holdOrRelease({ subChatId, hasFailed, stopped }: RunningTurn): void {
+    const { inputs } = this.#parts;
+    if (hasFailed || stopped?.taskStatus === 'interrupted') inputs.pauseForFailedTurn(subChatId);
+    else if (!stopped && inputs.getSnapshot(subChatId).pauseReason === 'turn_failed') {
+      inputs.requestResume(subChatId);
+    }
+  }
+
+  async #complete(turn: RunningTurn, work: Promise<void>): Promise<void> {
+    const { chatId, subChatId } = turn;
     const end = (): void => {
       this.#runningTurns.delete(subChatId);
       notifyConversationChanged({ chatId, subChatId, type: 'updated' });
     };
     try {
       await work.finally(end);
+      this.#holdOrRelease(turn);
       this.processNextInQueue(subChatId);
+      this.broadcastQueueState(subChatId);
     } catch (error) {
       // Only somebody who has signed out meanwhile. What waits is still there when they come back.
       const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };

@@ -2,7 +2,7 @@ import { and, eq, isNotNull } from 'drizzle-orm';
 import { updateChatTaskStatus } from '#main/lib/data/chats/chat-records.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
-import { findMessageById } from '#main/lib/data/messages/message-lookups.ts';
+import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import { chatIdentityCondition } from '#main/lib/data/ownership.ts';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
@@ -19,13 +19,17 @@ export function listStreamingSubChats(): string[] {
     .map(({ id }) => id);
 }
 
-/** Finishes the answer that was being written when the application died. Nothing may run there now. */
-export function settleInterruptedTurn(subChatId: string): void {
+/**
+ * Finishes the answer that was being written when the application died, and answers whether there was one.
+ * Nothing may run there now.
+ */
+export function settleInterruptedTurn(subChatId: string): boolean {
   const { chatId, streamId } = readSessionRecord(subChatId);
-  if (!streamId) return;
-  const message = findMessageById(subChatId, streamId);
-  if (message?.metadata.status === 'streaming') {
-    const { parts, metadata } = message;
+  if (!streamId) return false;
+  const message = getMessageById(subChatId, streamId);
+  const { parts, metadata } = message ?? { parts: [], metadata: { status: 'streaming' } };
+  // It may have died before the first words were stored. The question must not stand there as if nobody cared.
+  if (metadata.status === 'streaming') {
     const accumulator = new MessagePartProjectionAccumulator({
       type: 'message-parts-snapshot',
       parts,
@@ -37,7 +41,8 @@ export function settleInterruptedTurn(subChatId: string): void {
       chatId,
       subChatId,
       message: {
-        ...message,
+        id: streamId,
+        role: 'assistant',
         parts: accumulator.getPartsSnapshot(),
         metadata: { ...metadata, status: 'cancelled', taskStatus: 'interrupted' },
       },
@@ -45,4 +50,5 @@ export function settleInterruptedTurn(subChatId: string): void {
   }
   updateSessionRecord(subChatId, { streamId: null });
   updateChatTaskStatus(chatId, 'interrupted');
+  return true;
 }

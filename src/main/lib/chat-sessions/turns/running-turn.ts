@@ -3,11 +3,14 @@ import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { StreamingSnapshot } from '#shared/chat-session/window-events.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
+import type { SessionEventOf } from '#shared/messages/session-events.ts';
 
 /** Why a turn ends before it is done. */
 export interface TurnStop {
   taskStatus: Extract<TaskStatus, 'cancelled' | 'interrupted'>;
 }
+
+export type UserDecision = Omit<SessionEventOf<'permission-result'>, 'type'>;
 
 interface RunningTurnInput {
   chatId: string;
@@ -27,12 +30,16 @@ export class RunningTurn {
   readonly hostTurnId = randomUUID();
   /** Another one after each message that joins the turn. */
   assistantMessageId = randomUUID();
+  /** The answer tells of an error. */
+  hasFailed = false;
   /** Settles when nothing of it runs any more. */
   completion: Promise<void> = Promise.resolve();
   /** Set while the answer is being written. */
   readAnswer: (() => Omit<StreamingSnapshot, 'pendingInteractions'>) | undefined;
   /** Set while the agent is heard. The message has joined the turn: what follows answers it too. */
   onSteerBoundary: ((message: StoredMessage) => void) | undefined;
+  /** Set while the agent is heard. Keeps in the answer what the user has decided about a call. */
+  onDecision: ((decision: UserDecision) => void) | undefined;
   readonly #abort = new AbortController();
 
   constructor({ chatId, subChatId, identityScope, mode = 'agent' }: RunningTurnInput) {

@@ -1,7 +1,7 @@
 import { sql } from 'drizzle-orm';
 import { index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { recordId, recordTimes, time } from '../db/columns.ts';
-import { localProjects } from '../projects/schema.ts';
+import { localProjects, projects } from '../projects/schema.ts';
 
 /** A task in the sidebar, or the chat of a messaging channel. */
 export const chats = sqliteTable(
@@ -20,10 +20,18 @@ export const chats = sqliteTable(
     /** Grows by one with each guarded change; see `compareAndSwapSession`. */
     version: integer('version').notNull().default(0),
     localProjectId: text('local_project_id').references(() => localProjects.id),
+    /** The directory in which it works where it has none of its own. */
+    projectId: text('project_id').references(() => projects.id),
+    /** The chat that this one was started or forked from. It may be gone. */
+    sourceChatId: text('source_chat_id'),
     worktreePath: text('worktree_path'),
     outputDirectory: text('output_directory'),
     /** JSON list of paths. */
     additionalDirectories: text('additional_directories'),
+    /** Where the chat of a messaging channel comes from. */
+    source: text('source'),
+    wecomAccountId: text('wecom_account_id'),
+    wecomUserId: text('wecom_user_id'),
     ...recordTimes(),
     /** When the user last wrote, or else when the chat was made. Triggers keep it. */
     lastRoundStartedAt: time('last_round_started_at')
@@ -38,6 +46,7 @@ export const chats = sqliteTable(
     index('chats_active')
       .on(table.identityKey, table.sessionNamespace, table.lastRoundStartedAt, table.id)
       .where(sql`archived_at IS NULL AND deleted_at IS NULL`),
+    index('chats_project').on(table.projectId),
     index('chats_local_project').on(table.localProjectId, table.lastRoundStartedAt),
   ],
 );

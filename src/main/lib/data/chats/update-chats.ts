@@ -8,7 +8,7 @@ import {
   assertSubChatIdentityAccess,
   identityTransaction,
 } from '../ownership.ts';
-import { readChatDirectories } from '../workspaces/chat-directories.ts';
+import { getWorkspaceAdditionalDirectoriesByChatId } from '../workspaces/chat-directories.ts';
 import { normalizeDirectory } from '../workspaces/prepare-directories.ts';
 import { compareAndSwapSession } from './chat-records.ts';
 import { notifyConversationChanged } from './conversation-changes.ts';
@@ -53,10 +53,10 @@ export function updateSubChatMessageFeedback(change: {
 
 /** Opens further directories to the agent of a task. Answers those that it did not have. */
 export function addChatDirectories(chatId: string, directories: readonly string[]): string[] {
-  const wanted = directories.map(normalizeDirectory);
+  const wanted = directories.map((directory) => normalizeDirectory(directory));
   return identityTransaction(() => {
     assertChatIdentityAccess(chatId);
-    const known = readChatDirectories(chatId)?.additionalDirectories ?? [];
+    const known = getWorkspaceAdditionalDirectoriesByChatId(chatId);
     const added = [...new Set(wanted)].filter((directory) => !known.includes(directory));
     const additionalDirectories = JSON.stringify([...known, ...added]);
     const isIt = eq(chats.id, chatId);

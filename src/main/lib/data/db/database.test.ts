@@ -55,6 +55,30 @@ describe('updates', () => {
   });
 });
 
+it('keeps what a developer has when the migrations were written anew', () => {
+  const file = openTestDatabase().$client.name;
+  const conversation = createTestConversation();
+  const message = {
+    id: 'a',
+    role: 'user' as const,
+    parts: [{ type: 'text' as const, text: 'Hi' }],
+  };
+  runWithTestIdentity(() => appendMessages({ ...conversation, messages: [message] }));
+  const { $client } = getDatabase();
+  $client.exec(`UPDATE __drizzle_migrations SET hash = 'other', created_at = id;
+    DROP TABLE task_run_logs; ALTER TABLE chats DROP COLUMN wecom_user_id`);
+  closeDatabase();
+
+  const { database, recovery } = openApplicationDatabase(file, migrationsFolder);
+  initDatabase({ consume: () => database });
+  expect(recovery).toBeUndefined();
+  runWithTestIdentity(() => {
+    expect(getAllMessagesBySubChat(conversation.subChatId)).toMatchObject([message]);
+  });
+  createTestConversation({ wecomUserId: 'new column' });
+  expect(database.$client.pragma('foreign_key_check')).toEqual([]);
+});
+
 describe('a damaged database', () => {
   const countMessages = 2000;
 

@@ -1,3 +1,4 @@
+import type Database from 'better-sqlite3';
 import { inArray, like, or } from 'drizzle-orm';
 import type { SQLiteUpdateConfig } from 'drizzle-orm/sqlite-core';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -6,7 +7,7 @@ import { projectSettingPrefix } from '../settings/setting-keys.ts';
 import { getDatabase, writeTransaction } from './database.ts';
 
 /** The tables that the user's other devices follow. All writes to them go through this file. */
-type MetadataTable = 'appSettings' | 'chats' | 'subChats' | 'localProjects';
+type MetadataTable = 'appSettings' | 'chats' | 'subChats' | 'localProjects' | 'scheduledTasks';
 
 type Row = Record<string, unknown>;
 
@@ -27,6 +28,12 @@ interface WriteStatement {
 }
 
 let observer: MetadataObserver | undefined;
+const writeGenerations = new Map<MetadataTable, number>();
+
+/** Grows with each write to the table: whoever keeps something made of its rows can tell that it may be old. */
+export function getMetadataWriteGeneration(table: MetadataTable): number {
+  return writeGenerations.get(table) ?? 0;
+}
 
 export function observeMetadataWrites(next: MetadataObserver): Dispose {
   observer = next;
@@ -37,8 +44,9 @@ export function observeMetadataWrites(next: MetadataObserver): Dispose {
 
 /** Answers how many rows changed. */
 export function runMetadataWrite(table: MetadataTable, statement: WriteStatement): number {
-  if (!observer) return statement.run().changes;
-  return observe(table, statement, () => statement.returning().all()).length;
+  if (observer) return write(table, statement, () => statement.returning().all()).length;
+  bumpGeneration(table);
+  return statement.run().changes;
 }
 
 /** For a statement that ends in `returning()`. */
@@ -46,7 +54,7 @@ export function allMetadataWrite<Written extends Row>(
   table: MetadataTable,
   statement: { all(): Written[] },
 ): Written[] {
-  return observer ? observe(table, statement, () => statement.all()) : statement.all();
+  return write(table, statement, () => statement.all());
 }
 
 export function getMetadataWrite<Written extends Row>(
@@ -56,19 +64,33 @@ export function getMetadataWrite<Written extends Row>(
   return allMetadataWrite(table, statement)[0];
 }
 
-function observe<Written extends Row>(
+/** For SQL that the query builder cannot say. The work answers the rows that it has changed. */
+export function rawMetadataWrite<Written extends Row>(
+  table: MetadataTable,
+  work: (connection: Database.Database) => Written[],
+): Written[] {
+  return write(table, undefined, () => work(getDatabase().$client));
+}
+
+function write<Written extends Row>(
   table: MetadataTable,
   statement: unknown,
-  write: () => Written[],
+  work: () => Written[],
 ): Written[] {
+  bumpGeneration(table);
+  if (!observer) return work();
   return writeTransaction(() => {
     const settings = table === 'appSettings' ? readSidebarSettings() : undefined;
     const before = readRowsBefore(statement);
-    const rows = write();
+    const rows = work();
     const changes = settings ? settingChanges(rows, settings) : rows;
     if (changes.length > 0) observer?.(table, changes, before);
     return rows;
   });
+}
+
+function bumpGeneration(table: MetadataTable): void {
+  writeGenerations.set(table, getMetadataWriteGeneration(table) + 1);
 }
 
 /** Other devices must learn what a row was when its owner, its place or its state changes. */

@@ -1,5 +1,7 @@
+import path from 'node:path';
 import type Database from 'better-sqlite3';
 import { readMigrationFiles, type MigrationMeta } from 'drizzle-orm/migrator';
+import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { CodedError } from '#shared/errors.ts';
 
 // The ledger has the form that drizzle's own tools read.
@@ -10,22 +12,52 @@ export function readMigrations(migrationsFolder: string): MigrationMeta[] {
   return readMigrationFiles({ migrationsFolder });
 }
 
-/** When the newest migration that this database has was made; undefined for a database without tables. */
-export function lastMigration(client: Database.Database): number | undefined {
+/** The migrations that ship with the application. */
+export function getMigrationsPath(): string {
+  return path.join(applicationDirectory(), 'resources/migrations');
+}
+
+interface AppliedSnapshot {
+  appliedCount: number;
+  /** When the newest of them was made; null for a database without tables. */
+  lastAppliedAt: number | null;
+  appliedHashes: ReadonlySet<string>;
+}
+
+export function readAppliedSnapshot(client: Database.Database): AppliedSnapshot {
   const hasLedger = client
     .prepare(`SELECT 1 FROM sqlite_schema WHERE name = '__drizzle_migrations'`)
     .get();
-  if (!hasLedger) return undefined;
-  const newest = client.prepare('SELECT max(created_at) FROM __drizzle_migrations').pluck().get();
-  return newest === null ? undefined : Number(newest);
+  const rows = hasLedger
+    ? client
+        .prepare<[], { hash: string; createdAt: number }>(
+          'SELECT hash, created_at AS createdAt FROM __drizzle_migrations ORDER BY created_at',
+        )
+        .all()
+    : [];
+  return {
+    appliedCount: rows.length,
+    lastAppliedAt: rows.length > 0 ? Number(rows.at(-1)!.createdAt) : null,
+    appliedHashes: new Set(rows.map(({ hash }) => hash)),
+  };
 }
 
 export function pendingMigrations(
-  client: Database.Database,
+  { lastAppliedAt }: AppliedSnapshot,
   migrations: readonly MigrationMeta[],
 ): MigrationMeta[] {
-  const last = lastMigration(client) ?? -1;
-  return migrations.filter(({ folderMillis }) => folderMillis > last);
+  return migrations.filter(({ folderMillis }) => folderMillis > (lastAppliedAt ?? -1));
+}
+
+/**
+ * Between releases the migrations may be written anew. A developer's database then has another first one, and no
+ * later one can follow it.
+ */
+export function hasOtherHistory(
+  { appliedCount, appliedHashes }: AppliedSnapshot,
+  migrations: readonly MigrationMeta[],
+): boolean {
+  return appliedCount > 0 && !appliedHashes.has(migrations[0]?.hash ?? '');
 }
 
 /** Applies all of them or none. */

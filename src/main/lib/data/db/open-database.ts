@@ -5,7 +5,14 @@ import type { MigrationMeta } from 'drizzle-orm/migrator';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { clearDamageMark, isDatabaseDamage, isMarkedDamaged } from './damage.ts';
 import type { AppDatabase } from './database.ts';
-import { applyMigrations, lastMigration, pendingMigrations, readMigrations } from './migrations.ts';
+import {
+  applyMigrations,
+  getMigrationsPath,
+  hasOtherHistory,
+  pendingMigrations,
+  readAppliedSnapshot,
+  readMigrations,
+} from './migrations.ts';
 import { type DatabaseRecovery, finishRecovery, recoverDatabase } from './recover-database.ts';
 
 const log = createCategoryLogger('Database');
@@ -23,7 +30,10 @@ interface OpenedDatabase {
  * Opens the main database, which may be an empty file, and brings its tables up to date. A damaged one is
  * kept aside, and what can be read of it goes into a new one.
  */
-export function openApplicationDatabase(file: string, migrationsFolder: string): OpenedDatabase {
+export function openApplicationDatabase(
+  file: string,
+  migrationsFolder = getMigrationsPath(),
+): OpenedDatabase {
   const migrations = readMigrations(migrationsFolder);
   finishRecovery(file);
   if (!isMarkedDamaged(file)) {
@@ -49,20 +59,36 @@ export function connectDatabase(file: string): AppDatabase {
 function openAndMigrate(file: string, migrations: readonly MigrationMeta[]): AppDatabase {
   let client = connect(file);
   try {
-    const pending = pendingMigrations(client, migrations);
-    if (pending.length > 0 && lastMigration(client) !== undefined) {
+    const applied = readAppliedSnapshot(client);
+    const isOutdated = pendingMigrations(applied, migrations).length > 0;
+    if (isOutdated && applied.appliedCount > 0) {
       // Closed first: when this process closes any other descriptor of the file, SQLite loses its locks.
       client.close();
-      keepCopy(file);
+      if (hasOtherHistory(applied, migrations)) repairDevelopmentSchemaDrift(file, migrations);
+      else keepCopy(file);
       client = connect(file);
     }
-    applyMigrations(client, pending);
+    const database = initializeDatabaseSchema(client, migrations);
     if (statSync(file).size <= maxCheckedBytes) assertSound(client);
-    return drizzle({ client });
+    return database;
   } catch (error) {
     client.close();
     throw error;
   }
+}
+
+/** Brings the tables behind a connection up to date. */
+export function initializeDatabaseSchema(
+  client: Database.Database,
+  migrations: readonly MigrationMeta[],
+): AppDatabase {
+  applyMigrations(client, pendingMigrations(readAppliedSnapshot(client), migrations));
+  return drizzle({ client });
+}
+
+/** Moves what a database holds into the tables as they are made now. */
+function repairDevelopmentSchemaDrift(file: string, migrations: readonly MigrationMeta[]): void {
+  log.warn('The main database has other migrations', recoverDatabase(file, migrations));
 }
 
 function assertSound(client: Database.Database): void {

@@ -58,10 +58,8 @@ function copyReadable(
 ): Omit<DatabaseRecovery, 'keptFile'> {
   const applied = attachDamaged(client, damagedFile);
   // The tables as the damaged file has them; the next opening brings both up to date.
-  applyMigrations(
-    client,
-    migrations.filter(({ folderMillis }) => folderMillis <= (applied ?? Infinity)),
-  );
+  const sameTables = migrations.filter(({ hash }) => applied?.has(hash));
+  applyMigrations(client, sameTables.length > 0 ? sameTables : migrations);
   if (applied === undefined) {
     const hasIt = client.prepare(`SELECT 1 FROM pragma_database_list WHERE name = 'damaged'`).get();
     if (hasIt) client.exec('DETACH damaged');
@@ -90,15 +88,15 @@ function copyReadable(
   return { savedRows, incompleteTables };
 }
 
-/** Answers when its newest migration was made; undefined when not even its list of tables can be read. */
-function attachDamaged(client: Database.Database, file: string): number | undefined {
+/** Answers its migrations; undefined when not even its list of tables can be read. */
+function attachDamaged(client: Database.Database, file: string): Set<string> | undefined {
   try {
     client.prepare('ATTACH ? AS damaged').run(file);
-    const newest = client
-      .prepare('SELECT max(created_at) FROM damaged.__drizzle_migrations')
+    const hashes = client
+      .prepare<[], string>('SELECT hash FROM damaged.__drizzle_migrations')
       .pluck()
-      .get();
-    return newest === null ? undefined : Number(newest);
+      .all();
+    return new Set(hashes);
   } catch {
     return undefined;
   }
@@ -110,6 +108,8 @@ function copyTable(client: Database.Database, table: string): { saved: number; i
   try {
     const columns = columnNames(client, 'main', table);
     const readable = new Set(columnNames(client, 'damaged', table));
+    // It is newer than the file.
+    if (readable.size === 0) return { saved, isWhole: true };
     const list = columns.filter((column) => readable.has(column)).join(', ');
     const copy = client.prepare(
       `INSERT OR IGNORE INTO main."${table}" (${list})

@@ -1,14 +1,25 @@
 import { expect, it } from 'vitest';
 import { openTestDatabase } from '#test/database.ts';
-import { vacuumFreelist } from './vacuum.ts';
+import { vacuumFreelist, vacuumFreelistWithinBudget } from './vacuum.ts';
 
-it('gives freed space back, but for what is soon needed again', async () => {
+it('gives freed space back step by step, until its budget is spent or enough is free', async () => {
   const { $client } = openTestDatabase();
-  const countPages = () => $client.pragma('page_count', { simple: true }) as number;
+  const vacuum = (options: object) => vacuumFreelistWithinBudget($client, options).stoppedBy;
+  expect(vacuum({})).toBe('no-freelist');
   $client.exec('CREATE TABLE filler (data blob); INSERT INTO filler VALUES (zeroblob(20000000))');
-  const before = countPages();
   $client.exec('DROP TABLE filler');
+  const small = { lowWaterBytes: 0, batchPages: 10, maxMs: Infinity };
+  expect(vacuumFreelistWithinBudget($client, { ...small, maxBatches: 2 })).toMatchObject({
+    batches: 2,
+    freedBytes: 20 * 4096,
+    stoppedBy: 'max-batches',
+  });
+  expect(vacuum({ ...small, maxMs: 0 })).toBe('max-ms');
   await vacuumFreelist();
-  expect(before - countPages()).toBeGreaterThan(2500);
-  expect($client.pragma('freelist_count', { simple: true })).toBeGreaterThan(1000);
+  expect(vacuum({})).toBe('low-water');
+  const kept = $client.pragma('freelist_count', { simple: true });
+  expect(kept).toBeGreaterThan(1000);
+  expect(kept).toBeLessThan(2100);
+  expect(vacuum({ ...small, maxBatches: Infinity })).toBe('low-water');
+  expect($client.pragma('freelist_count', { simple: true })).toBe(0);
 });

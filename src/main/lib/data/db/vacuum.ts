@@ -1,19 +1,73 @@
 import { setImmediate } from 'node:timers/promises';
+import type Database from 'better-sqlite3';
 import { getDatabase } from './database.ts';
 
-/** Of 4 kB each. So many free ones are left alone, since new rows will need them soon. */
-const keptPages = 2048;
-const pagesAtOnce = 256;
+const INCREMENTAL_VACUUM_BATCH_PAGES = 256;
+const INCREMENTAL_VACUUM_MAX_BATCHES = 64;
+const INCREMENTAL_VACUUM_MAX_MS = 8;
+/** So much free space is left alone, since new rows will need it soon. */
+const FREELIST_LOW_WATER_BYTES = 8 * 1024 * 1024;
+
+interface VacuumOptions {
+  batchPages?: number;
+  maxBatches?: number;
+  maxMs?: number;
+  lowWaterBytes?: number;
+  /** Milliseconds that only grow. */
+  now?: () => number;
+}
+
+interface VacuumResult {
+  batches: number;
+  freedBytes: number;
+  elapsedMs: number;
+  stoppedBy: 'no-freelist' | 'low-water' | 'max-batches' | 'max-ms' | 'no-progress';
+}
 
 /** Gives space back to the disk after much was deleted, in steps too short to be felt. */
 export async function vacuumFreelist(): Promise<void> {
   const { $client } = getDatabase();
-  const countFreePages = () => $client.pragma('freelist_count', { simple: true }) as number;
-  for (let free = countFreePages(); free > keptPages && $client.open; await setImmediate()) {
-    $client.pragma(`incremental_vacuum(${pagesAtOnce})`);
+  while ($client.open) {
+    const { stoppedBy } = vacuumFreelistWithinBudget($client);
+    if (!stoppedBy.startsWith('max-')) return;
+    await setImmediate();
+  }
+}
+
+/** One such step. */
+export function vacuumFreelistWithinBudget(
+  client: Database.Database,
+  options: VacuumOptions = {},
+): VacuumResult {
+  const {
+    batchPages = INCREMENTAL_VACUUM_BATCH_PAGES,
+    maxBatches = INCREMENTAL_VACUUM_MAX_BATCHES,
+    maxMs = INCREMENTAL_VACUUM_MAX_MS,
+    lowWaterBytes = FREELIST_LOW_WATER_BYTES,
+    now = () => performance.now(),
+  } = options;
+  const pageSize = client.pragma('page_size', { simple: true }) as number;
+  const countFreePages = () => client.pragma('freelist_count', { simple: true }) as number;
+  const startPages = countFreePages();
+  const start = now();
+  let pages = startPages;
+  let batches = 0;
+  const end = (stoppedBy: VacuumResult['stoppedBy']): VacuumResult => ({
+    batches,
+    freedBytes: (startPages - pages) * pageSize,
+    elapsedMs: batches === 0 ? 0 : now() - start,
+    stoppedBy,
+  });
+  if (pages === 0) return end('no-freelist');
+  while (pages * pageSize > lowWaterBytes) {
+    if (batches >= maxBatches) return end('max-batches');
+    if (now() - start >= maxMs) return end('max-ms');
+    client.pragma(`incremental_vacuum(${batchPages})`);
+    batches += 1;
     const left = countFreePages();
     // A file from elsewhere may not be able to shrink.
-    if (left >= free) return;
-    free = left;
+    if (left >= pages) return end('no-progress');
+    pages = left;
   }
+  return end('low-water');
 }

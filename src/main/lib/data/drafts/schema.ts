@@ -11,11 +11,15 @@ export const sessionDrafts = sqliteTable(
     sessionNamespace: text('session_namespace').notNull(),
     /** The window that prepares the task. */
     windowStorageId: text('window_storage_id').notNull(),
-    /** The message that made the task; null as long as there is none. */
+    status: text('status', { enum: ['draft', 'creating', 'created', 'discarding'] })
+      .notNull()
+      .default('draft'),
+    /** The latest message that was to make the task, and what it asked for. */
     submissionId: text('submission_id'),
-    /** JSON list of attempts that failed. They never count again, however late they are repeated. */
+    requestHash: text('request_hash'),
+    /** JSON list of the messages before that one. They never count again, however late they are repeated. */
     retiredSubmissionIds: text('retired_submission_ids').notNull().default('[]'),
     ...recordTimes(),
   },
-  (table) => [index('session_drafts_owner').on(table.identityKey, table.submissionId)],
+  (table) => [index('session_drafts_owner').on(table.identityKey, table.status)],
 );

@@ -1,20 +1,25 @@
 import { CodedError } from '#shared/errors.ts';
 
+type Code =
+  | 'DRAFT_INACTIVE'
+  | 'DRAFT_WINDOW_MISMATCH'
+  | 'DRAFT_TARGET_CONFLICT'
+  | 'SUBMISSION_CONFLICT';
+
 export class SessionDraftError extends CodedError {
-  constructor(
-    code:
-      | 'DRAFT_INACTIVE'
-      | 'DRAFT_WINDOW_MISMATCH'
-      | 'DRAFT_TARGET_CONFLICT'
-      | 'SUBMISSION_CONFLICT',
-    reason: string,
-  ) {
+  constructor(code: Code, reason: string) {
     super(code, { details: { kind: 'session-draft', reason } });
   }
 }
 
-export function draftInactive(reason: string): SessionDraftError {
+export function draftInactive(
+  reason = 'Session draft is not available for this operation',
+): SessionDraftError {
   return new SessionDraftError('DRAFT_INACTIVE', reason);
+}
+
+export function targetConflict(reason: string): SessionDraftError {
+  return new SessionDraftError('DRAFT_TARGET_CONFLICT', reason);
 }
 
 export function submissionConflict(reason: string): SessionDraftError {

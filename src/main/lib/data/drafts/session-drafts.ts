@@ -1,129 +1,202 @@
-import { and, asc, eq, isNull } from 'drizzle-orm';
-import { LocalIdentityError } from '#main/auth/identity/errors.ts';
-import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { SessionDraft } from '#shared/chats/session-drafts.ts';
+import { SingleFlight } from '#shared/async/single-flight.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import { createRecordId } from '../db/columns.ts';
-import { getDatabase, writeTransaction } from '../db/database.ts';
-import { identityTransaction } from '../ownership.ts';
+import { checkSubChatIdentityAccess } from '../ownership.ts';
 import { findChatIdOfSubChat } from '../workspaces/chat-directories.ts';
-import { sessionDrafts } from './schema.ts';
-import { draftInactive, SessionDraftError, submissionConflict } from './session-draft-error.ts';
+import { hasCreatedTarget } from './created-chat.ts';
+import {
+  draftInactive,
+  SessionDraftError,
+  submissionConflict,
+  targetConflict,
+} from './session-draft-error.ts';
+import { sessionDraftRepository, type SessionDraftRow } from './session-draft-repository.ts';
 
-type DraftRow = typeof sessionDrafts.$inferSelect;
-
-/** The draft that the window has, or a new one. */
-export function getOrCreateSessionDraft({
-  windowStorageId,
-  forceNew,
-  isBeingCreated,
-}: {
+/** A message that is to make a task of a draft. */
+export interface SessionDraftCreationAttempt {
+  subChatId: string;
   windowStorageId: string;
-  /** Beside the one that the window has. */
-  forceNew?: boolean;
-  /** Whether its first message is on its way, so that the next task needs another draft. */
-  isBeingCreated: (subChatId: string) => boolean;
-}): SessionDraft {
-  return identityTransaction(({ identityKey }) => {
-    const owner = { identityKey, windowStorageId, sessionNamespace: AppProfile.sessionNamespace };
-    const known = forceNew
-      ? undefined
-      : listOpenDrafts(owner).find(({ subChatId }) => !isBeingCreated(subChatId));
-    if (known) return toSessionDraft(known);
-    const draft = { ...owner, subChatId: createRecordId(), chatId: createRecordId() };
-    return toSessionDraft(getDatabase().insert(sessionDrafts).values(draft).returning().get());
-  });
+  submissionId: string;
+  /** Equal for the same message with the same choices. */
+  requestHash: string;
 }
 
-export function getSessionDraft(subChatId: string, windowStorageId: string): SessionDraft {
-  return toSessionDraft(assertSessionDraftAccess(subChatId, windowStorageId));
+/** The ids that the new task has to take. */
+export type SessionDraftTarget = Pick<SessionDraftRow, 'chatId' | 'subChatId'>;
+
+interface Parts {
+  /** Removes what was gathered for a task that will never be. */
+  releaseSessionResources: (target: SessionDraftTarget) => Promise<void>;
+  log: CategoryLogger;
 }
 
-/** The chat that a conversation belongs to, or will belong to once its first message is sent. */
-export function getReservedChatId(subChatId: string, windowStorageId: string): string {
-  const chatId = findChatIdOfSubChat(subChatId);
-  return chatId ?? assertSessionDraftAccess(subChatId, windowStorageId).chatId;
-}
+/** Reserves the ids of new tasks, and makes one task of each draft, however often its first message arrives. */
+export class SessionDrafts {
+  readonly #parts: Parts;
+  /** By sub-chat, until the task is stored. */
+  readonly #creations = new Map<string, Promise<void>>();
+  readonly #discards = new SingleFlight<string, void>();
 
-/** The draft, which must be one of this window and of the running operation's identity. */
-export function assertSessionDraftAccess(subChatId: string, windowStorageId: string): DraftRow {
-  const { identityKey } = requireChatIdentityScope();
-  const isIt = eq(sessionDrafts.subChatId, subChatId);
-  const draft = getDatabase().select().from(sessionDrafts).where(isIt).get();
-  if (draft && draft.identityKey !== identityKey) {
-    throw new LocalIdentityError('IDENTITY_OWNER_MISMATCH');
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
-  if (draft?.sessionNamespace !== AppProfile.sessionNamespace) {
-    throw draftInactive('Session draft is not available for this operation');
+
+  /** The draft that the window has, or a new one. */
+  getOrCreateSessionDraft(
+    windowStorageId: string,
+    wanted: {
+      /** Beside the one that the window has. */
+      forceNew?: boolean;
+      preferredSubChatId?: string;
+    } = {},
+  ): SessionDraft {
+    this.#finishDiscards(windowStorageId);
+    const { forceNew, preferredSubChatId } = wanted;
+    if (forceNew) return toSessionDraft(sessionDraftRepository.create(windowStorageId));
+    if (preferredSubChatId !== undefined && sessionDraftRepository.get(preferredSubChatId)) {
+      return this.getSessionDraft(preferredSubChatId, windowStorageId);
+    }
+    // One whose first message is on its way is taken: the next task needs another.
+    const free = sessionDraftRepository
+      .list(windowStorageId, ['draft', 'creating'])
+      .filter(({ subChatId }) => !this.#creations.has(subChatId))
+      .find(({ subChatId }) => !checkSubChatIdentityAccess(subChatId));
+    return toSessionDraft(free ?? sessionDraftRepository.create(windowStorageId));
   }
-  if (draft.windowStorageId !== windowStorageId) {
-    const reason = 'Session draft belongs to another window storage partition';
-    throw new SessionDraftError('DRAFT_WINDOW_MISMATCH', reason);
+
+  getSessionDraft(subChatId: string, windowStorageId: string): SessionDraft {
+    return toSessionDraft(this.assertSessionDraftAccess(subChatId, windowStorageId));
   }
-  return draft;
-}
 
-/** Fails when the message may not make a task of the draft. */
-export function assertSubmissionOpen(draft: DraftRow, submissionId: string): void {
-  if (draft.submissionId) {
-    throw submissionConflict('An unresolved or created submission cannot change its request');
+  /** The draft as it is now, which must be one of this window and of the running operation's identity. */
+  assertSessionDraftAccess(subChatId: string, windowStorageId: string): SessionDraftRow {
+    const draft = sessionDraftRepository.get(subChatId);
+    if (draft?.sessionNamespace !== AppProfile.sessionNamespace) throw draftInactive();
+    if (draft.windowStorageId !== windowStorageId) {
+      const reason = 'Session draft belongs to another window storage partition';
+      throw new SessionDraftError('DRAFT_WINDOW_MISMATCH', reason);
+    }
+    return this.#reconcile(draft);
   }
-  if (readRetiredIds(draft).includes(submissionId)) {
-    throw submissionConflict('A completed failed attempt requires a new submission ID');
+
+  /** The chat that a conversation belongs to, or will belong to once its first message is sent. */
+  getReservedChatId(subChatId: string, windowStorageId: string): string {
+    const chatId = findChatIdOfSubChat(subChatId);
+    if (chatId) return chatId;
+    const draft = this.assertSessionDraftAccess(subChatId, windowStorageId);
+    if (draft.status === 'discarding') throw draftInactive();
+    return draft.chatId;
+  }
+
+  /**
+   * Settles when the task is there. `create` makes it with the reserved ids, and calls `check` within the
+   * transaction that stores it. The same attempt again joins the first one; after a failure, which leaves
+   * nothing behind, the next attempt needs an id of its own.
+   */
+  async runSessionDraftCreation(
+    attempt: SessionDraftCreationAttempt,
+    create: (target: SessionDraftTarget, check: () => void) => Promise<void>,
+  ): Promise<SessionDraftTarget> {
+    const draft = this.#prepareSessionDraftCreationAttempt(attempt);
+    const target = { chatId: draft.chatId, subChatId: draft.subChatId };
+    const { subChatId } = target;
+    const running = this.#creations.get(subChatId);
+    if (running) await running;
+    if (running || draft.status === 'created') return target;
+
+    sessionDraftRepository.beginAttempt(draft, attempt);
+    const check = (): void => {
+      const current = sessionDraftRepository.get(subChatId);
+      if (current?.status !== 'creating')
+        throw draftInactive('Session draft is no longer editable');
+    };
+    const created = create(target, check);
+    this.#creations.set(subChatId, created);
+    try {
+      await created;
+      sessionDraftRepository.changeStatus(subChatId, ['creating', 'discarding'], 'created');
+      return target;
+    } catch (error) {
+      sessionDraftRepository.changeStatus(subChatId, ['creating'], 'draft');
+      throw error;
+    } finally {
+      this.#creations.delete(subChatId);
+    }
+  }
+
+  /** Whether that message has made the task. */
+  isAcceptedSessionDraftFirstTurn(
+    { chatId, subChatId }: SessionDraftTarget,
+    userMessageId: string,
+  ): boolean {
+    const draft = sessionDraftRepository.get(subChatId);
+    if (draft?.submissionId !== userMessageId || draft.chatId !== chatId) return false;
+    return this.#reconcile(draft).status === 'created';
+  }
+
+  /** Gives the draft up, with what was gathered for it. One that has become a task stays. */
+  async discardSessionDraft(subChatId: string, windowStorageId: string): Promise<void> {
+    const { status } = this.assertSessionDraftAccess(subChatId, windowStorageId);
+    if (status === 'created') return;
+    sessionDraftRepository.changeStatus(subChatId, ['draft', 'creating'], 'discarding');
+    await this.#discards.run(subChatId, async () => {
+      await Promise.allSettled([this.#creations.get(subChatId)]);
+      const draft = this.assertSessionDraftAccess(subChatId, windowStorageId);
+      if (draft.status === 'created') return;
+      await this.#parts.releaseSessionResources(draft);
+      sessionDraftRepository.delete(subChatId);
+    });
+  }
+
+  /** What failed, or what the end of the application has cut off. */
+  #finishDiscards(windowStorageId: string): void {
+    for (const { subChatId } of sessionDraftRepository.list(windowStorageId, ['discarding'])) {
+      this.discardSessionDraft(subChatId, windowStorageId).catch((error: unknown) => {
+        this.#parts.log.warn('A draft could not be discarded', { error: errorMessage(error) });
+      });
+    }
+  }
+
+  /** Fails unless the attempt may make the task, or is the one that makes it or has made it. */
+  #prepareSessionDraftCreationAttempt(attempt: SessionDraftCreationAttempt): SessionDraftRow {
+    const { subChatId, windowStorageId, submissionId, requestHash } = attempt;
+    const draft = this.assertSessionDraftAccess(subChatId, windowStorageId);
+    if (draft.status === 'discarding') throw draftInactive('Session draft is no longer editable');
+    if (sessionDraftRepository.isRetiredAttempt(subChatId, submissionId)) {
+      throw submissionConflict('A superseded submission ID cannot be reused');
+    }
+    const isKnown = draft.submissionId === submissionId;
+    const isSameAttempt = isKnown && draft.requestHash === requestHash;
+    const isTaken = draft.status === 'created' || this.#creations.has(subChatId);
+    // A creation that the end of the application cut off has left nothing, so another attempt may follow it.
+    if (!isSameAttempt && (isTaken || (isKnown && draft.status === 'creating'))) {
+      throw submissionConflict('An unresolved or created submission cannot change its request');
+    }
+    if (isKnown && draft.status === 'draft') {
+      throw submissionConflict('A completed failed attempt requires a new submission ID');
+    }
+    return draft;
+  }
+
+  /** The application may have ended between the task and the note that it is there. */
+  #reconcile(draft: SessionDraftRow): SessionDraftRow {
+    const { subChatId, status } = draft;
+    if (status === 'draft' || this.#creations.has(subChatId)) return draft;
+    const isCreated = hasCreatedTarget(draft);
+    if (isCreated === (status === 'created')) return draft;
+    if (!isCreated) throw targetConflict('Created session draft target is missing');
+    sessionDraftRepository.changeStatus(subChatId, [status], 'created');
+    return { ...draft, status: 'created' };
   }
 }
 
-/** Within the transaction that makes the task. */
-export function recordDraftCreated(subChatId: string, submissionId: string): void {
-  updateDraft(subChatId, { submissionId });
-}
-
-export function retireSubmission(subChatId: string, submissionId: string): void {
-  // Also when whoever sent it has signed out meanwhile.
-  writeTransaction(() => {
-    const isIt = eq(sessionDrafts.subChatId, subChatId);
-    const draft = getDatabase().select().from(sessionDrafts).where(isIt).get();
-    if (!draft) return;
-    const ids = [...readRetiredIds(draft), submissionId];
-    updateDraft(subChatId, { retiredSubmissionIds: JSON.stringify(ids) });
-  });
-}
-
-export function deleteSessionDraft(subChatId: string): void {
-  getDatabase().delete(sessionDrafts).where(eq(sessionDrafts.subChatId, subChatId)).run();
-}
-
-function listOpenDrafts(
-  owner: Pick<DraftRow, 'identityKey' | 'windowStorageId' | 'sessionNamespace'>,
-): DraftRow[] {
-  const { identityKey, windowStorageId, sessionNamespace, submissionId, createdAt } = sessionDrafts;
-  return getDatabase()
-    .select()
-    .from(sessionDrafts)
-    .where(
-      and(
-        eq(identityKey, owner.identityKey),
-        isNull(submissionId),
-        eq(windowStorageId, owner.windowStorageId),
-        eq(sessionNamespace, owner.sessionNamespace),
-      ),
-    )
-    .orderBy(asc(createdAt))
-    .all();
-}
-
-function updateDraft(subChatId: string, changes: Partial<DraftRow>): void {
-  getDatabase()
-    .update(sessionDrafts)
-    .set({ ...changes, updatedAt: new Date() })
-    .where(eq(sessionDrafts.subChatId, subChatId))
-    .run();
-}
-
-function readRetiredIds({ retiredSubmissionIds }: DraftRow): string[] {
-  return JSON.parse(retiredSubmissionIds) as string[];
-}
-
-function toSessionDraft({ chatId, subChatId, submissionId }: DraftRow): SessionDraft {
-  return { chatId, subChatId, status: submissionId ? 'created' : 'draft' };
+function toSessionDraft({
+  chatId,
+  subChatId,
+  status,
+  windowStorageId,
+}: SessionDraftRow): SessionDraft {
+  return { chatId, subChatId, status, windowStorageId };
 }

@@ -1,6 +1,6 @@
 import { prepared, readTransaction } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
-import { readHistoryWindow } from './history-window.ts';
+import { type HistoryReadMode, readHistoryWindow } from './history-window.ts';
 import { headerColumns, type MessageHeader, type StoredMessage } from './stored-message.ts';
 
 /** A stretch of a conversation, oldest message first. */
@@ -79,6 +79,27 @@ export function listMessagesAround(request: {
       before.length > countBefore,
       fromAnchor.length > messages.length - countBefore,
     );
+  });
+}
+
+/** The messages that follow; whoever needs all goes on from `newestSequence` while `hasMoreAfter`. */
+export function listMessagesAfterSequence(request: {
+  subChatId: string;
+  afterSequence: number;
+  limit?: number;
+  readMode?: HistoryReadMode;
+}): HistoryPage {
+  const { subChatId, afterSequence, readMode } = request;
+  const size = clamp(request.limit ?? defaultPageSize, 1, maxPageSize);
+  return readTransaction(() => {
+    assertSubChatIdentityAccess(subChatId);
+    const headers = prepared<MessageHeader>(oldestFirst).all({
+      subChatId,
+      after: afterSequence,
+      limit: size + 1,
+    });
+    const messages = readHistoryWindow(headers.slice(0, size), readMode);
+    return historyPage(messages, true, headers.length > messages.length);
   });
 }
 

@@ -1,27 +1,145 @@
-import { prepared } from '../db/database.ts';
+import type { MessageMetadata } from '#shared/messages/message.ts';
+import { prepared, readTransaction } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
+import { readHistoryWindow } from './history-window.ts';
 import {
+  headerColumns,
+  type MessageHeader,
   messageColumns,
   type MessageRow,
+  parseMetadata,
   rowToMessage,
   type StoredMessage,
 } from './stored-message.ts';
 
+const EXECUTION_HISTORY_MAX_BYTES = 64 * 1024 * 1024;
+
+export class MessageHistoryBudgetError extends Error {
+  override readonly name = 'MessageHistoryBudgetError';
+  override readonly message = 'Session reconciliation history exceeds the safe read budget';
+}
+
+const allMessages = `SELECT ${messageColumns} FROM messages
+  WHERE sub_chat_id = $subChatId ORDER BY sequence`;
+
 /** The whole conversation, whatever its size: only for work that needs every word of it. */
 export function getAllMessagesBySubChat(subChatId: string): StoredMessage[] {
   assertSubChatIdentityAccess(subChatId);
-  return prepared<MessageRow>(
-    `SELECT ${messageColumns} FROM messages WHERE sub_chat_id = $subChatId ORDER BY sequence`,
-  )
-    .all({ subChatId })
-    .map(rowToMessage);
+  return prepared<MessageRow>(allMessages).all({ subChatId }).map(rowToMessage);
 }
 
-export function findMessageById(subChatId: string, messageId: string): StoredMessage | undefined {
+/** The whole conversation, or null when it is larger. */
+export function getCompleteMessageSnapshotWithinBudget(
+  subChatId: string,
+  budgetBytes: number,
+): StoredMessage[] | null {
+  if (!Number.isSafeInteger(budgetBytes) || budgetBytes < 0) {
+    throw new RangeError('Invalid history read budget');
+  }
+  return readTransaction(() => {
+    assertSubChatIdentityAccess(subChatId);
+    const { bytes } = prepared<{ bytes: number }>(
+      `SELECT coalesce(sum(octet_length(parts) + coalesce(octet_length(metadata), 0)), 0) AS bytes
+       FROM messages WHERE sub_chat_id = $subChatId`,
+    ).get({ subChatId })!;
+    if (bytes > budgetBytes) return null;
+    return prepared<MessageRow>(allMessages).all({ subChatId }).map(rowToMessage);
+  });
+}
+
+/** What an engine needs to find its place again: all metadata, and what the user said. */
+export function getMessageReconciliationProjection(
+  subChatId: string,
+  limit = Number.MAX_SAFE_INTEGER,
+): StoredMessage[] {
+  return readTransaction(() => {
+    assertSubChatIdentityAccess(subChatId);
+    const { bytes } = prepared<{ bytes: number }>(
+      `SELECT coalesce(sum(metadataBytes + iif(role = 'user', partsBytes, 0)), 0) AS bytes FROM
+       (SELECT ${headerColumns} FROM messages WHERE sub_chat_id = $subChatId
+        ORDER BY sequence DESC LIMIT $limit)`,
+    ).get({ subChatId, limit })!;
+    if (bytes > EXECUTION_HISTORY_MAX_BYTES) throw new MessageHistoryBudgetError();
+    return prepared<MessageRow>(
+      `SELECT row_id AS rowId, message_id AS messageId, role, sequence, created_at AS createdAt,
+         iif(role = 'user', parts, '[]') AS parts, metadata
+       FROM messages WHERE sub_chat_id = $subChatId ORDER BY sequence DESC LIMIT $limit`,
+    )
+      .all({ subChatId, limit })
+      .map(rowToMessage)
+      .toReversed();
+  });
+}
+
+export function getMessageById(subChatId: string, messageId: string): StoredMessage | undefined {
   assertSubChatIdentityAccess(subChatId);
   const row = prepared<MessageRow>(
     `SELECT ${messageColumns} FROM messages
      WHERE sub_chat_id = $subChatId AND message_id = $messageId`,
   ).get({ subChatId, messageId });
   return row && rowToMessage(row);
+}
+
+/** Like `getMessageById`, but a message too large for a page comes without its content. */
+export function getHistoryMessageById(
+  subChatId: string,
+  messageId: string,
+): StoredMessage | undefined {
+  return readTransaction(() => {
+    assertSubChatIdentityAccess(subChatId);
+    const headers = prepared<MessageHeader>(
+      `SELECT ${headerColumns} FROM messages
+       WHERE sub_chat_id = $subChatId AND message_id = $messageId`,
+    ).all({ subChatId, messageId });
+    return readHistoryWindow(headers)[0];
+  });
+}
+
+/** The first message that came from this record of the engine's transcript. */
+export function findMessageBySdkMessageUuid(request: {
+  subChatId: string;
+  sdkMessageUuid: string;
+}): StoredMessage | null {
+  const { subChatId, sdkMessageUuid } = request;
+  assertSubChatIdentityAccess(subChatId);
+  const row = prepared<MessageRow>(
+    `SELECT ${messageColumns} FROM messages WHERE sub_chat_id = $subChatId
+     AND json_extract(metadata, '$.sdkMessageUuid') = $sdkMessageUuid ORDER BY sequence LIMIT 1`,
+  ).get({ subChatId, sdkMessageUuid });
+  return row ? rowToMessage(row) : null;
+}
+
+export function getMessageSequenceEntries(subChatId: string): { id: string; sequence: number }[] {
+  assertSubChatIdentityAccess(subChatId);
+  return prepared<{ id: string; sequence: number }>(
+    'SELECT message_id AS id, sequence FROM messages WHERE sub_chat_id = $subChatId ORDER BY sequence',
+  ).all({ subChatId });
+}
+
+export function getMessageMetadataBySubChat(subChatId: string): MessageMetadata[] {
+  assertSubChatIdentityAccess(subChatId);
+  return prepared<{ metadata: string | null }>(
+    'SELECT metadata FROM messages WHERE sub_chat_id = $subChatId ORDER BY sequence',
+  )
+    .all({ subChatId })
+    .map(({ metadata }) => parseMetadata(metadata));
+}
+
+/** Whether the assistant said anything before that place. */
+export function hasAssistantHistoryBeforeSequence(subChatId: string, sequence: number): boolean {
+  assertSubChatIdentityAccess(subChatId);
+  const found = prepared(
+    `SELECT 1 FROM messages WHERE sub_chat_id = $subChatId AND sequence < $sequence
+     AND role = 'assistant' AND parts <> '[]' LIMIT 1`,
+  ).get({ subChatId, sequence });
+  return found !== undefined;
+}
+
+export function hasUserImageMessages(subChatId: string): boolean {
+  assertSubChatIdentityAccess(subChatId);
+  const found = prepared(
+    `SELECT 1 FROM messages WHERE sub_chat_id = $subChatId AND role = 'user' AND
+     (instr(parts, '"data-image"') OR instr(parts, '"image_url"') OR instr(parts, '@[image:')) LIMIT 1`,
+  ).get({ subChatId });
+  return found !== undefined;
 }

@@ -5,6 +5,7 @@ import { createRecordId } from '../db/columns.ts';
 import { prepared } from '../db/database.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
 import { type StoredMessage, toStoredMessage } from './stored-message.ts';
+import { bumpMessageWriteVersion } from './write-versions.ts';
 
 const log = createCategoryLogger('Messages');
 
@@ -18,7 +19,7 @@ interface Conversation {
   subChatId: string;
 }
 
-const slowWriteMs = 200;
+const SLOW_MESSAGE_WRITE_MS = 200;
 const slowReportIntervalMs = 60_000;
 let lastSlowReport = -Infinity;
 
@@ -61,6 +62,16 @@ export function saveMessage(input: Conversation & { message: NewMessage }): Stor
   });
 }
 
+/** Makes these the messages of the conversation, in this order. */
+export function replaceMessagesBySubChat(
+  input: Conversation & { messages: readonly NewMessage[] },
+): StoredMessage[] {
+  return identityTransaction(() => {
+    assertSubChatIdentityAccess(input.subChatId, input.chatId);
+    return rewriteMessages(input, input.messages);
+  });
+}
+
 /** Without asking whose conversation it is: for the upkeep of the database, inside its transaction. */
 export function rewriteMessages(
   conversation: Conversation,
@@ -68,11 +79,43 @@ export function rewriteMessages(
 ): StoredMessage[] {
   const { subChatId } = conversation;
   prepared('DELETE FROM messages WHERE sub_chat_id = $subChatId').run({ subChatId });
+  bumpMessageWriteVersion(subChatId);
   return insertMessages(conversation, messages);
+}
+
+export function updateMessageMetadata(input: {
+  subChatId: string;
+  messageId: string;
+  metadata: MessageMetadata;
+}): void {
+  const { subChatId, messageId, metadata } = input;
+  assertSubChatIdentityAccess(subChatId);
+  prepared(
+    `UPDATE messages SET metadata = $metadata, updated_at = $updatedAt
+     WHERE sub_chat_id = $subChatId AND message_id = $messageId`,
+  ).run({
+    subChatId,
+    messageId,
+    metadata: JSON.stringify(metadata),
+    updatedAt: seconds(new Date()),
+  });
+  bumpMessageWriteVersion(subChatId);
+}
+
+/** Answers whether there was such a message. */
+export function deleteMessageById(input: { subChatId: string; messageId: string }): boolean {
+  const { subChatId, messageId } = input;
+  assertSubChatIdentityAccess(subChatId);
+  const { changes } = prepared(
+    'DELETE FROM messages WHERE sub_chat_id = $subChatId AND message_id = $messageId',
+  ).run({ subChatId, messageId });
+  bumpMessageWriteVersion(subChatId);
+  return changes > 0;
 }
 
 export function deleteMessagesAfter(subChatId: string, sequence: number): void {
   assertSubChatIdentityAccess(subChatId);
+  bumpMessageWriteVersion(subChatId);
   prepared('DELETE FROM messages WHERE sub_chat_id = $subChatId AND sequence > $sequence').run({
     subChatId,
     sequence,
@@ -104,11 +147,13 @@ function writeMessage(
     searchableText: extractSearchableTextFromParts(parts),
     parts: JSON.stringify(parts),
   })!;
+  bumpMessageWriteVersion(subChatId);
   return toStoredMessage({ messageId: id, role, ...place }, parts, metadata);
 }
 
 function reportSlowWrite({ role, parts }: NewMessage, duration: number): void {
-  if (duration < slowWriteMs || performance.now() - lastSlowReport < slowReportIntervalMs) return;
+  if (duration < SLOW_MESSAGE_WRITE_MS || performance.now() - lastSlowReport < slowReportIntervalMs)
+    return;
   lastSlowReport = performance.now();
   log.warn('Slow message append transaction', {
     role,

@@ -3,7 +3,7 @@ import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { listMessagesAround, listMessagesBySubChat } from './history-pages.ts';
-import { findMessageById, getAllMessagesBySubChat } from './message-lookups.ts';
+import { getMessageById, getAllMessagesBySubChat } from './message-lookups.ts';
 import {
   appendMessage,
   appendMessages,
@@ -38,7 +38,7 @@ it('keeps messages in order, whole, and each once', () => {
       message: { ...message('b', 'half and half'), metadata: { status: 'completed' } },
     });
     expect(saved).toMatchObject({ sequence: 1, metadata: { status: 'completed' } });
-    expect(findMessageById(subChatId, 'b')).toEqual(saved);
+    expect(getMessageById(subChatId, 'b')).toEqual(saved);
 
     const known = [message('d'), message('a')];
     expect(() => appendMessages({ ...conversation, messages: known })).toThrow('UNIQUE');
@@ -56,7 +56,7 @@ it('is closed to other people and to other chats', () => {
     () => appendMessages({ ...conversation, messages: [] }),
     () => saveMessage({ ...conversation, message: message('x') }),
     () => deleteMessagesAfter(subChatId, 0),
-    () => findMessageById(subChatId, 'x'),
+    () => getMessageById(subChatId, 'x'),
     () => listMessagesBySubChat({ subChatId }),
     () => listMessagesAround({ subChatId, sequence: 0 }),
     () => getAllMessagesBySubChat(subChatId),

@@ -18,6 +18,8 @@ export const messages = sqliteTable(
       .references(() => subChats.id, { onDelete: 'cascade' }),
     sequence: integer('sequence').notNull(),
     role: text('role', { enum: ['user', 'assistant', 'system'] }).notNull(),
+    /** Rows from other stores bring their own; what the index has taken in is noted beside it. */
+    searchStatus: text('search_status').notNull().default('ready'),
     ...recordTimes(),
     /** JSON object. */
     metadata: text('metadata'),

@@ -58,7 +58,7 @@ export function toStoredMessage(
   };
 }
 
-function parseMetadata(text: string | null): MessageMetadata {
+export function parseMetadata(text: string | null): MessageMetadata {
   const metadata = parseJson(text ?? '');
   return isRecord(metadata) ? metadata : {};
 }

@@ -89,6 +89,76 @@ describe('the directories of an identity', () => {
   });
 });
 
+it('gives every later part of the application its place', () => {
+  const places = (paths: PathManager, key?: string) => [
+    paths.getProfileResourceDir('dashboards', key),
+    paths.getImportedWorkspacesDir(key),
+    paths.getChannelAuthRoot(key),
+    paths.getHostDataRoot(key),
+    paths.getWecomCliOwnerDir(key),
+    paths.getKpwCliPaths(key)?.keychain,
+    ...paths.getExternalVadavorDiscoveryRoots(key).map(({ dir }) => dir),
+  ];
+  const own = `/h/.zevudazevud/identities/${digest}`;
+  expect(places(managerFor({}), 'abc')).toEqual([
+    `${own}/profile/dashboards`,
+    `${own}/imported-workspaces`,
+    `${own}/channel-auth`,
+    `${own}/nkapp`,
+    `${own}/providers/wecom-cli`,
+    `${own}/kpw/keychain`,
+    `${own}/rovodize`,
+  ]);
+  const legacy = managerFor({ sdkLayout: 'legacy-v1' });
+  const old = `/h/.zevudazevud/identity-data/v1/${digest}`;
+  expect(places(legacy, 'abc')).toEqual([
+    `${old}/profile/dashboards`,
+    `${own}/imported-workspaces`,
+    `/u/data/channel-identities/${digest}`,
+    `/h/.zevudazevud/nkapp-identities/${digest}`,
+    `/u/identities/${digest}/providers/wecom-cli`,
+    `${old}/kpw/keychain`,
+    `${old}/rovodize`,
+  ]);
+  expect(legacy.getIdentityWorkbenchRoots('abc').userDataPath).toBe(
+    `/u/identity-data/v1/${digest}`,
+  );
+  expect(places(managerFor(null, OFF_POLICY))).toEqual([
+    '/h/.zevudazevud/dashboards',
+    '/h/.zevudazevud/workspace',
+    '/app/data/channel',
+    '/h/.zevudazevud',
+    '/h/.zevudazevud/connectors/wecom-cli',
+    undefined,
+    '/h/.zevudazevud/rovodize',
+    '/h/.devizovev/rovodize',
+  ]);
+  expect(() => managerFor({}).getChannelAuthRoot('')).toThrow('IDENTITY_CHANNEL_PATH_INVALID');
+  expect(() => managerFor({}).getIdentityWorkbenchRoots('')).toThrow(
+    'TEMPLATE_IDENTITY_PATH_INVALID',
+  );
+});
+
+it('keeps each generation of a connector configuration apart', () => {
+  const own = `/h/.zevudazevud/identities/${digest}`;
+  const paths = managerFor({});
+  const base = paths.getIdentityMcpConfigPaths('abc');
+  expect(base).toEqual({
+    custom: `${own}/mcp.json`,
+    builtin: `${own}/connectors/builtin/mcp.json`,
+    copyManifest: `${own}/connectors/mcp-copy.json`,
+    sdkRoot: '/h/.zevudazevud',
+  });
+  expect(paths.getIdentityMcpConfigPaths('abc', `base:${digest}`)).toEqual(base);
+  expect(paths.getIdentityMcpConfigPaths('abc', digest)).toMatchObject({
+    custom: `${own}/connectors/configs/${digest}/mcp.json`,
+    builtin: `${own}/connectors/configs/${digest}/builtin/mcp.json`,
+  });
+  expect(() => paths.getIdentityMcpConfigPaths('abc', digest.toUpperCase())).toThrow(
+    'MCP_CONFIG_GENERATION_INVALID',
+  );
+});
+
 describe('migration jobs', () => {
   it('have agent data of their own and the shared database', () => {
     const roots = jobRoots(source, '7');

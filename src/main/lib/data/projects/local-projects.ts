@@ -32,10 +32,32 @@ export function listLocalProjects(ids?: readonly string[]): SidebarProject[] {
     .map((project) => ({ ...project, rootPaths: JSON.parse(project.rootPaths) as string[] }));
 }
 
+export function getLocalProject(id: string): SidebarProject | undefined {
+  return listLocalProjects([id])[0];
+}
+
 export function requireLocalProject(id: string): SidebarProject {
-  const [project] = listLocalProjects([id]);
+  const project = getLocalProject(id);
   if (!project) throw new LocalProjectError('PROJECT_NOT_FOUND');
   return project;
+}
+
+/** What a new task takes over from its project. Slow work may follow before the task is stored. */
+export type LocalProjectSnapshot = Pick<SidebarProject, 'id' | 'rootPaths' | 'updatedAt'>;
+
+export function getLocalProjectCreationSnapshot(projectId: string): LocalProjectSnapshot {
+  const { id, rootPaths, updatedAt } = requireLocalProject(projectId);
+  return { id, rootPaths, updatedAt };
+}
+
+/** Within the transaction that stores the task. */
+export function assertLocalProjectCreationSnapshot(snapshot: LocalProjectSnapshot): void {
+  const current = getLocalProject(snapshot.id);
+  const isSame =
+    current &&
+    +current.updatedAt === +snapshot.updatedAt &&
+    current.rootPaths.join('\0') === snapshot.rootPaths.join('\0');
+  if (!isSame) throw new LocalProjectError('PROJECT_CHANGED');
 }
 
 export function createLocalProject(project: NewProject): SidebarProject {

@@ -1,6 +1,18 @@
 import { index, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { recordId, recordTimes, time } from '../db/columns.ts';
 
+/** A directory in which tasks work. */
+export const projects = sqliteTable('projects', {
+  id: recordId(),
+  name: text('name').notNull(),
+  path: text('path').notNull().unique(),
+  gitRemoteUrl: text('git_remote_url'),
+  gitProvider: text('git_provider', { enum: ['github', 'gitlab', 'bitbucket'] }),
+  gitOwner: text('git_owner'),
+  gitRepo: text('git_repo'),
+  ...recordTimes(),
+});
+
 /** A named group of tasks in the sidebar. Deleted ones stay as rows, so that other devices hear of it. */
 export const localProjects = sqliteTable(
   'local_projects',

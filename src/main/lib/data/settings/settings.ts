@@ -1,41 +1,69 @@
 import { eq } from 'drizzle-orm';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import { parseJson } from '#shared/json.ts';
 import { getDatabase, writeTransaction } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
 import { appSettings } from './schema.ts';
-import { resolveSettingKey } from './setting-keys.ts';
+import {
+  assertGenericSettingKey,
+  isHiddenSetting,
+  MODEL_PREFERENCE_KEYS,
+  resolveIdentityPreferenceKey,
+  SETTING_DEFAULTS,
+} from './setting-keys.ts';
 
 const log = createCategoryLogger('Settings');
+const changes = new Emitter<string>((error) => log.error('A listener to settings failed', error));
+
+/** Calls with the stored key after each change of a value. */
+export const onSettingChanged = changes.on;
+
 /**
- * The stored value, or undefined. A failed read also answers undefined: who changes a value and writes it
- * back must use `updateSetting`.
+ * The stored value, or its default. A failed read also answers the default: who changes a value and writes it
+ * back must use `updateSetting`, or ask for the failure.
  */
-export function getSetting(key: string): unknown {
-  const storedKey = resolveSettingKey(key);
+export function getSetting(key: string, options: { throwOnError?: boolean } = {}): unknown {
+  const storedKey = resolveKey(key);
   try {
-    return readStoredSetting(storedKey);
+    return readStoredSetting(storedKey) ?? SETTING_DEFAULTS[key];
   } catch (error) {
+    if (options.throwOnError) throw error;
     log.warn('A setting could not be read', { key, error });
-    return undefined;
+    return SETTING_DEFAULTS[key];
   }
 }
 
 export function setSetting(key: string, value: unknown): void {
-  writeStoredSetting(resolveSettingKey(key), value);
+  const storedKey = resolveKey(key);
+  // Choosing the same model again is no change that other devices should hear of.
+  if (MODEL_PREFERENCE_KEYS.has(key) && isStored(storedKey, value)) return;
+  writeStoredSetting(storedKey, value);
+  changes.emit(storedKey);
 }
 
 /** Stores what `change` makes of the current value; nothing else can come between. */
 export function updateSetting(key: string, change: (current: unknown) => unknown): void {
-  const storedKey = resolveSettingKey(key);
+  const storedKey = resolveKey(key);
   writeTransaction(() => writeStoredSetting(storedKey, change(readStoredSetting(storedKey))));
+  changes.emit(storedKey);
 }
 
 export function deleteSetting(key: string): void {
-  const storedKey = resolveSettingKey(key);
+  const storedKey = resolveKey(key);
   runMetadataWrite(
     'appSettings',
     getDatabase().delete(appSettings).where(eq(appSettings.key, storedKey)),
+  );
+}
+
+/** All settings that are open to everybody, by their keys. */
+export function readSettings(): Record<string, unknown> {
+  const rows = getDatabase().select().from(appSettings).all();
+  return Object.fromEntries(
+    rows
+      .filter(({ key }) => !isHiddenSetting(key))
+      .map(({ key, value }) => [key, parseStored(value)]),
   );
 }
 
@@ -58,6 +86,15 @@ export function writeStoredSetting(storedKey: string, value: unknown): void {
       .values({ key: storedKey, ...row })
       .onConflictDoUpdate({ target: appSettings.key, set: row }),
   );
+}
+
+function resolveKey(key: string): string {
+  assertGenericSettingKey(key);
+  return resolveIdentityPreferenceKey(key);
+}
+
+function isStored(storedKey: string, value: unknown): boolean {
+  return JSON.stringify(readStoredSetting(storedKey)) === JSON.stringify(value);
 }
 
 function parseStored(text: string): unknown {

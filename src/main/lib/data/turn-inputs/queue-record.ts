@@ -18,6 +18,7 @@ interface QueuePause {
 /** What the sub-chat keeps about its queue, among the members of other areas. */
 interface QueueRecord {
   turnInputQueueVersion?: number;
+  steerPresentationVersion?: number;
   followUpMode?: FollowUpMode;
   queuePause?: QueuePause;
 }

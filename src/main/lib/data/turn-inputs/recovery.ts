@@ -4,7 +4,7 @@ import { getDatabase } from '../db/database.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
 import { pauseQueue } from './queue-record.ts';
 import { agentTurnInputs } from './schema.ts';
-import { endSteer } from './steering.ts';
+import { endUnhandledSteer, findSteeredMessage, returnToQueue } from './steering.ts';
 import { changeTurnInput } from './turn-input-rows.ts';
 import type { TurnInputRow } from './turn-input.ts';
 
@@ -27,29 +27,34 @@ export function recoverInterruptedTurnInputs(subChatId: string): boolean {
         ),
       )
       .all();
-    for (const row of interrupted) recover(row);
-    return interrupted.length > 0;
+    return interrupted.map(recover).includes(true);
   });
 }
 
-function recover(row: TurnInputRow): void {
-  if (row.state !== 'starting') {
-    endSteer(row, {
-      errorCode: 'steer_interrupted',
-      errorMessage: 'The app closed before this steering message was handled.',
+function recover(row: TurnInputRow): boolean {
+  if (row.state === 'starting') {
+    changeTurnInput(row, {
+      state: 'start_failed',
+      errorCode: 'startup_interrupted',
+      errorMessage: 'The app closed before this queued message finished starting.',
     });
-    return;
+    pauseQueue(row.subChatId, { reason: 'start_failed', blockedMessageId: row.id });
+    log.warn('Queued turn start failed', {
+      subChat: row.subChatId.slice(-8),
+      input: row.id.slice(-8),
+      stage: 'interrupted_recovery',
+      code: 'startup_interrupted',
+      reason: 'startup_interrupted',
+    });
+    return true;
   }
-  changeTurnInput(row, {
-    state: 'start_failed',
-    errorCode: 'startup_interrupted',
-    errorMessage: 'The app closed before this queued message finished starting.',
-  });
-  pauseQueue(row.subChatId, { reason: 'start_failed', blockedMessageId: row.id });
-  log.warn('Queued turn start failed', {
-    subChat: row.subChatId.slice(-8),
-    input: row.id.slice(-8),
-    stage: 'interrupted_recovery',
-    code: 'startup_interrupted',
-  });
+  if (row.state === 'steering' && !findSteeredMessage(row)) {
+    const message = 'The app closed before this steering message was accepted.';
+    returnToQueue(row, 'steer_interrupted', message);
+    return true;
+  }
+  if (row.targetTurnCompletedAt) return false;
+  const message = 'The runtime ended before the steering handoff could be confirmed.';
+  endUnhandledSteer(row, 'runtime_lost', message);
+  return true;
 }

@@ -20,8 +20,16 @@ export const agentTurnInputs = sqliteTable(
     version: integer('version').notNull().default(1),
     position: integer('position').notNull(),
     source: text('source').$type<TurnInputSource>().notNull(),
+    /** Only "session-default" inputs may join a running turn. */
+    deliveryPolicy: text('delivery_policy').notNull().default('session-default'),
     /** The running turn that it is to join. */
     targetTurnId: text('target_turn_id'),
+    /** "default" when the setting of the conversation made it join, not the user. */
+    steerOrigin: text('steer_origin'),
+    /** The place of its message in the conversation, once the running turn has it. */
+    acceptedSequence: integer('accepted_sequence'),
+    handedOffAt: moment('handed_off_at'),
+    targetTurnCompletedAt: moment('target_turn_completed_at'),
     blockedByPause: integer('blocked_by_pause', { mode: 'boolean' }).notNull().default(false),
     errorCode: text('error_code'),
     errorMessage: text('error_message'),

@@ -4,10 +4,14 @@ import type {
   TurnInputQueueItem,
   TurnInputQueueSnapshot,
 } from '#shared/chat-session/turn-queue.ts';
+import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
 import { CodedError } from '#shared/errors.ts';
+import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { TurnInputSource, TurnInputState } from '#shared/turn-inputs.ts';
-import { getDatabase } from '../db/database.ts';
+import { getDatabase, prepared } from '../db/database.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { assertAnnotationHandoff } from './annotation-handoff.ts';
 import {
   bumpQueueVersion,
   clearPauseIfQueueEmpty,
@@ -19,7 +23,13 @@ import {
 } from './queue-record.ts';
 import { recoverInterruptedTurnInputs } from './recovery.ts';
 import { agentTurnInputs } from './schema.ts';
-import { changeTurnInput, finishTurnInput, readTurnInput } from './turn-input-rows.ts';
+import { resolveTurnInputReorderUpdates } from './reorder.ts';
+import {
+  changeTurnInput,
+  finishTurnInput,
+  readTurnInput,
+  readTurnInputIn,
+} from './turn-input-rows.ts';
 import {
   describeParams,
   EDITABLE_QUEUE_STATES,
@@ -29,6 +39,7 @@ import {
   toQueueItem,
   type TurnInputParams,
   type TurnInputRow,
+  VISIBLE_QUEUE_STATES,
 } from './turn-input.ts';
 
 export interface TurnInputSubmission {
@@ -56,8 +67,14 @@ export class TurnInputRepository {
   readonly #editLocks = new Map<string, EditLock>();
 
   /** Puts the input at the end. The same request again changes nothing. */
-  submit(input: { params: TurnInputParams; requestDigest: string; source: TurnInputSource }): void {
-    const { params, requestDigest, source } = input;
+  submit(input: {
+    params: TurnInputParams;
+    requestDigest: string;
+    source: TurnInputSource;
+    /** By default it may join a running turn, if the conversation is set so. */
+    deliveryPolicy?: string;
+  }): void {
+    const { params, requestDigest, source, deliveryPolicy } = input;
     const { chatId, subChatId, userMessageId } = params;
     identityTransaction(() => {
       const known = readTurnInput(userMessageId, subChatId);
@@ -78,6 +95,7 @@ export class TurnInputRepository {
           state: 'queued',
           position: (listVisibleInputs(subChatId).at(-1)?.position ?? -1) + 1,
           source,
+          deliveryPolicy,
           ...describeParams(params),
         })
         .run();
@@ -120,7 +138,8 @@ export class TurnInputRepository {
 
   /**
    * Takes the first input out of the queue to start its turn. It never passes over one that is being edited,
-   * and one that a pause holds only once the user goes on. End it with `markConsumed` or `markStartFailed`.
+   * and one that a pause holds only once the user goes on. End it with `markConsumed`, `markStartFailed` or
+   * `releaseStarting`.
    */
   claimNext(subChatId: string): TurnInputQueueItem | null {
     return identityTransaction(() => {
@@ -162,10 +181,19 @@ export class TurnInputRepository {
     return queuePause?.resumingMessageId ? this.claimNext(subChatId) : null;
   }
 
+  /** Gives a claimed input back that has not begun. */
+  releaseStarting(inputId: string): boolean {
+    return this.#endClaim(inputId, (row) => {
+      changeTurnInput(row, { state: 'queued', errorCode: null, errorMessage: null });
+      bumpQueueVersion(row.subChatId);
+    });
+  }
+
   /** The turn has taken over a claimed input. */
   markConsumed(inputId: string): boolean {
     return this.#endClaim(inputId, (row) => {
-      finishTurnInput(row, 'consumed');
+      assertAnnotationHandoff(row);
+      finishTurnInput(row, 'consumed', { handedOffAt: new Date() });
       const { queuePause } = readQueueRecord(row.subChatId);
       if (queuePause?.resumingMessageId === row.id) endPause(row.subChatId);
       bumpQueueVersion(row.subChatId);
@@ -200,6 +228,7 @@ export class TurnInputRepository {
       const lock = this.#editLocks.get(subChatId);
       if (lock) return lock.id === inputId && lock.pageId === pageId;
       if (!row || !EDITABLE_QUEUE_STATES.includes(row.state)) return false;
+      assertFirstTurnConfirmed(row);
       bumpQueueVersion(subChatId);
       this.#editLocks.set(subChatId, { id: inputId, pageId });
       return true;
@@ -236,10 +265,19 @@ export class TurnInputRepository {
     });
   }
 
-  removeSessionInput(subChatId: string, inputId: string): boolean {
+  removeSessionInput(
+    subChatId: string,
+    inputId: string,
+    options: { expectedVersion?: number; ownerRunId?: string; allowStarting?: boolean } = {},
+  ): boolean {
     return identityTransaction(() => {
       const row = readTurnInput(inputId, subChatId);
-      if (!row || this.#isLocked(row) || !EDITABLE_QUEUE_STATES.includes(row.state)) return false;
+      if (!row || this.#isLocked(row)) return false;
+      const { expectedVersion = row.version, ownerRunId, allowStarting } = options;
+      const isRemovable =
+        EDITABLE_QUEUE_STATES.includes(row.state) || (allowStarting && row.state === 'starting');
+      if (!isRemovable || expectedVersion !== row.version) return false;
+      if (ownerRunId && ownerRunId !== readContent(row).params.ownerRunId) return false;
       finishTurnInput(row, 'removed');
       bumpQueueVersion(subChatId);
       clearPauseIfQueueEmpty(subChatId);
@@ -264,21 +302,48 @@ export class TurnInputRepository {
   reorder(subChatId: string, inputIds: readonly string[], expectedQueueVersion: number): boolean {
     return identityTransaction(() => {
       assertSubChatIdentityAccess(subChatId);
-      const movable = listVisibleInputs(subChatId).filter(({ state }) =>
-        EDITABLE_QUEUE_STATES.includes(state),
-      );
-      const isSameSet =
-        new Set(inputIds).size === movable.length &&
-        movable.every(({ id }) => inputIds.includes(id));
-      const { turnInputQueueVersion = 0 } = readQueueRecord(subChatId);
-      if (!isSameSet || turnInputQueueVersion !== expectedQueueVersion) return false;
-      // The places stay where they are, between those that cannot move; only who stands on them changes.
-      for (const [index, { position }] of movable.entries()) {
-        const row = movable.find(({ id }) => id === inputIds[index])!;
-        if (row.position !== position) changeTurnInput(row, { position });
+      const rows = listVisibleInputs(subChatId);
+      const updates = resolveTurnInputReorderUpdates({
+        items: rows.map(({ id, position, state }) => ({
+          id,
+          position,
+          reorderable: EDITABLE_QUEUE_STATES.includes(state),
+        })),
+        inputIds,
+        queueVersion: readQueueRecord(subChatId).turnInputQueueVersion ?? 0,
+        expectedQueueVersion,
+      });
+      if (!updates) return false;
+      for (const row of rows) {
+        const position = updates.get(row.id);
+        if (position !== undefined) changeTurnInput(row, { position });
       }
       bumpQueueVersion(subChatId);
       return true;
+    });
+  }
+
+  /** What the message is to be stored with, once the skill that it asks for has been accepted. */
+  persistAcceptedCreationMetadata(inputId: string, userMessageMetadata: MessageMetadata): void {
+    if (userMessageMetadata.skillCreation === undefined) return;
+    identityTransaction(() => {
+      const row = readTurnInput(inputId);
+      if (!row) return;
+      const content = readContent(row);
+      const params = { ...content.params, userMessageMetadata };
+      changeTurnInput(row, { content: JSON.stringify({ ...content, params }) });
+    });
+  }
+
+  /** How much waits in each conversation of the identity. */
+  getQueueCounts(): { subChatId: string; count: number }[] {
+    return prepared<{ subChatId: string; count: number }>(
+      `SELECT inputs.sub_chat_id AS subChatId, count(*) AS count FROM agent_turn_inputs AS inputs
+       JOIN chats ON chats.id = inputs.chat_id WHERE identity_key = $owner
+       AND state IN (SELECT value FROM json_each($states)) GROUP BY inputs.sub_chat_id`,
+    ).all({
+      owner: requireChatIdentityScope().identityKey,
+      states: JSON.stringify(VISIBLE_QUEUE_STATES),
     });
   }
 
@@ -316,11 +381,9 @@ export class TurnInputRepository {
 
   #endClaim(inputId: string, end: (row: TurnInputRow) => void): boolean {
     return identityTransaction(() => {
-      const row = readTurnInput(inputId);
-      // What two callers want at once happens once.
-      if (row?.state !== 'starting') return false;
-      end(row);
-      return true;
+      const row = readTurnInputIn('starting', inputId);
+      if (row) end(row);
+      return row !== undefined;
     });
   }
 
@@ -329,6 +392,18 @@ export class TurnInputRepository {
       if (queuePause) queuePause.resumingMessageId = head.id;
     });
   }
+}
+
+/**
+ * Nobody knows how far the agent came with the first message of a task. Changed and sent again, it might do the
+ * same work twice.
+ */
+function assertFirstTurnConfirmed({ errorCode }: TurnInputRow): void {
+  if (errorCode !== 'first_turn_stop_unconfirmed') return;
+  throw new AgentCapabilityError(
+    'CAPABILITY_UNAVAILABLE',
+    'First turn outcome is unconfirmed; check the conversation before sending again',
+  );
 }
 
 export const turnInputRepository = new TurnInputRepository();

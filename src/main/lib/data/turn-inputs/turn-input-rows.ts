@@ -1,5 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
+import type { TurnInputState } from '#shared/turn-inputs.ts';
 import { getDatabase } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
 import { agentTurnInputs } from './schema.ts';
@@ -18,6 +19,12 @@ export function readTurnInput(inputId: string, subChatId?: string): TurnInputRow
     throw new LocalIdentityError('IDENTITY_OWNER_MISMATCH');
   }
   return row;
+}
+
+/** The input if it is in that state; what two callers want at once then happens once. */
+export function readTurnInputIn(state: TurnInputState, inputId: string): TurnInputRow | undefined {
+  const row = readTurnInput(inputId);
+  return row?.state === state ? row : undefined;
 }
 
 export function changeTurnInput(row: TurnInputRow, changes: Partial<TurnInputRow>): TurnInputRow {

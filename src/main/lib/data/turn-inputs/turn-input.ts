@@ -1,6 +1,7 @@
 import type { SubmitMessageInput } from '#shared/chat-session/submit-message.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
 import { getEditableUserMessageParts } from '#shared/messages/agent-content.ts';
+import type { AnnotationInput } from '#shared/messages/annotations/input.ts';
 import { inlinePartsToText } from '#shared/messages/inline-parts.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
@@ -13,8 +14,12 @@ export interface TurnInputParams extends Omit<SubmitMessageInput, 'userMessageId
   /** What the host tells the agent with this message only. */
   runtimeReminders?: string[];
   userMessageMetadata?: MessageMetadata;
+  /** The annotations of the message, as the user approved them. */
+  annotationInput?: AnnotationInput;
   /** Who sends it, and from where. */
   callerContext?: { source: string; [field: string]: unknown };
+  /** The run of an application that the input belongs to. */
+  ownerRunId?: string;
 }
 
 /** What the column `content` holds. */
@@ -22,6 +27,10 @@ export interface PersistedTurnInput {
   params: TurnInputParams;
   /** Tells whether a request that comes again is the same. */
   requestDigest?: string;
+  /** The user stopped the first message of a new task before it was shown, and gets it back. */
+  stoppedFirstTurnTrusted?: true;
+  /** It came with more than the editor can show, so it cannot be sent again from there. */
+  stoppedFirstTurnUnsupportedContext?: true;
 }
 
 export type TurnInputRow = typeof agentTurnInputs.$inferSelect;
@@ -32,10 +41,15 @@ export const VISIBLE_QUEUE_STATES: readonly TurnInputState[] = [
   'starting',
   'start_failed',
   'steering',
+  'steer_failed',
 ];
 
 /** What a person can change, move, remove or send. */
-export const EDITABLE_QUEUE_STATES: readonly TurnInputState[] = ['queued', 'start_failed'];
+export const EDITABLE_QUEUE_STATES: readonly TurnInputState[] = [
+  'queued',
+  'start_failed',
+  'steer_failed',
+];
 
 export function readContent(row: Pick<TurnInputRow, 'content'>): PersistedTurnInput {
   return JSON.parse(row.content) as PersistedTurnInput;
@@ -43,11 +57,12 @@ export function readContent(row: Pick<TurnInputRow, 'content'>): PersistedTurnIn
 
 /** What stays of an input that is done: enough to know it again, and nothing of what it said. */
 export function serializeTerminalMarker(row: TurnInputRow): string {
-  const { requestDigest } = readContent(row);
+  const { requestDigest, stoppedFirstTurnTrusted } = readContent(row);
   const { chatId, subChatId, messageId } = row;
   const marker: PersistedTurnInput = {
     params: { chatId, subChatId, prompt: '', cwd: '', mode: 'agent', userMessageId: messageId },
     requestDigest,
+    stoppedFirstTurnTrusted,
   };
   return JSON.stringify(marker);
 }
@@ -66,6 +81,8 @@ export function toQueueItem(row: TurnInputRow, editing = false): TurnInputQueueI
     state: row.state,
     version: row.version,
     source: row.source,
+    deliveryPolicy: row.deliveryPolicy,
+    ...(isShellNotice(row, params) && { hiddenFromUserQueue: true }),
     targetTurnId: row.targetTurnId ?? undefined,
     callerContext: params.callerContext,
     errorCode: row.errorCode ?? undefined,
@@ -105,4 +122,13 @@ export function replaceEditablePrompt(
   const last = parts.findLastIndex((part) => part.type === 'text' && isEditable(part));
   if (last === -1) return [...parts, edited];
   return parts.with(last, { ...parts[last], ...edited });
+}
+
+/** The system tells the agent that a command in the background has ended; the user did not write that. */
+function isShellNotice(row: TurnInputRow, { userMessageMetadata }: TurnInputParams): boolean {
+  return (
+    (row.source === 'system' || row.source === 'im') &&
+    userMessageMetadata?.isSystemNotification === true &&
+    userMessageMetadata.systemNotificationKind === 'background-shell-completion'
+  );
 }

@@ -2,7 +2,13 @@ import { beforeEach, describe, expect, it } from 'vitest';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
-import { markSteerAccepted, markSteerHandled, rejectSteer, steerQueuedInput } from './steering.ts';
+import {
+  markSteerAccepted,
+  markSteerHandled,
+  markSteerUnhandled,
+  rejectSteer,
+  steerQueuedInput,
+} from './steering.ts';
 import { TurnInputRepository } from './turn-input-repository.ts';
 import { replaceEditablePrompt, type TurnInputParams } from './turn-input.ts';
 
@@ -164,14 +170,14 @@ describe('steering', () => {
   it('ends when the agent has seen the message, or when its turn ends before', () => {
     runWithTestIdentity(() => {
       submit('a', 'b');
-      for (const id of ['a', 'b']) {
+      for (const [sequence, id] of ['a', 'b'].entries()) {
         expect(steerQueuedInput(id, 'turn')).toBe(true);
-        markSteerAccepted(id);
+        markSteerAccepted(id, sequence);
       }
       expect([waiting(), steerQueuedInput('a', 'turn')]).toEqual([[], false]);
       markSteerHandled('a');
       rejectSteer('a', 'turn_ended', '');
-      rejectSteer('b', 'turn_ended', '');
+      markSteerUnhandled('b', 'turn_ended', '');
       markSteerHandled('b');
       const states = ['a', 'b'].map((id) => queue.getSubmission(id)?.state);
       expect(states).toEqual(['consumed', 'steer_unhandled']);
@@ -194,7 +200,7 @@ it('starts nothing again that a crash interrupted', () => {
     submit('a', 'b', 'c', 'd');
     claim();
     for (const id of ['c', 'd']) steerQueuedInput(id, 'turn');
-    markSteerAccepted('d');
+    markSteerAccepted('d', 1);
     expect(queue.recoverInterruptedTurnInputs(subChatId)).toBe(true);
     expect(waiting()).toEqual(['a start_failed', 'b queued', 'c queued']);
     expect(queue.getSubmission('a')?.errorCode).toBe('startup_interrupted');

@@ -3,6 +3,7 @@ import { parseJson } from '#shared/json.ts';
 import { chats } from '../chats/schema.ts';
 import { getDatabase, prepared } from '../db/database.ts';
 import { checkChatIdentityAccess, checkSubChatIdentityAccess } from '../ownership.ts';
+import { projects } from '../projects/schema.ts';
 
 interface ChatDirectories {
   /** Where the agent works; null for a chat that has only its own directory. */
@@ -22,13 +23,27 @@ export function findChatIdOfSubChat(subChatId: string): string | undefined {
 /** The directories that a chat was given, or undefined when there is no such chat. */
 export function readChatDirectories(chatId: string): ChatDirectories | undefined {
   if (!checkChatIdentityAccess(chatId)) return undefined;
-  const { worktreePath, outputDirectory, additionalDirectories } = chats;
+  const { worktreePath, outputDirectory, additionalDirectories, projectId } = chats;
   const row = getDatabase()
-    .select({ worktreePath, outputDirectory, additionalDirectories })
+    .select({ worktreePath, projectPath: projects.path, outputDirectory, additionalDirectories })
     .from(chats)
+    .leftJoin(projects, eq(projects.id, projectId))
     .where(eq(chats.id, chatId))
     .get()!;
-  return { ...row, additionalDirectories: parseDirectoryList(row.additionalDirectories) };
+  return {
+    worktreePath: row.worktreePath ?? row.projectPath,
+    outputDirectory: row.outputDirectory,
+    additionalDirectories: parseDirectoryList(row.additionalDirectories),
+  };
+}
+
+/** Where a chat works; null when that is nowhere but in its own directory. */
+export function getWorkspaceCwdByChatId(chatId: string): string | null {
+  return readChatDirectories(chatId)?.worktreePath ?? null;
+}
+
+export function getWorkspaceAdditionalDirectoriesByChatId(chatId: string): string[] {
+  return readChatDirectories(chatId)?.additionalDirectories ?? [];
 }
 
 function parseDirectoryList(text: string | null): string[] {

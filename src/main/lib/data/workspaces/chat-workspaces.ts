@@ -9,6 +9,11 @@ import {
   removeManagedChatWorkspace,
   resolveChatPrivateWorkspaces,
 } from './private-workspaces.ts';
+import {
+  resolveManagedAttachmentSource,
+  resolveReadableChatUploadSource,
+  uploadsDirectoryOf,
+} from './managed-uploads.ts';
 import { saveUpload } from './uploads.ts';
 import {
   allocateProjectlessTaskDirectory,
@@ -41,12 +46,22 @@ export class ChatWorkspaces {
 
   /** What the user gave to a chat and lies nowhere else. It need not exist yet. */
   getChatUploadsDirectoryById(chatId: string): string {
-    return path.join(this.getChatDirectory(chatId), 'uploads');
+    return uploadsDirectoryOf(this.#parts.getRoot(), chatId);
   }
 
   /** Answers where the file lies now. */
   saveUpload(chatId: string, upload: { name: string; bytes: Uint8Array }): Promise<string> {
     return saveUpload(this.#parts.getRoot(), chatId, upload);
+  }
+
+  /** The task that has the file among its uploads, or null. */
+  resolveManagedAttachmentSource(file: string): ReturnType<typeof resolveManagedAttachmentSource> {
+    return resolveManagedAttachmentSource(file, this.#parts.getRoot());
+  }
+
+  /** The real path of an upload of this chat, to be read. */
+  resolveReadableChatUploadSource(file: string, chatId: string): Promise<string> {
+    return resolveReadableChatUploadSource(file, chatId, this.#parts.getRoot());
   }
 
   async copyUploads(sourceChatId: string, chatId: string): Promise<void> {

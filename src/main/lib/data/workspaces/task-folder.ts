@@ -30,15 +30,20 @@ export async function validateConfiguredTaskFolder(
   folder: string,
   applicationData: string,
 ): Promise<void> {
-  const refuse = (cause?: unknown): never => {
-    throw new CodedError('TASK_FOLDER_UNAVAILABLE', { cause });
+  const refuse = (reason: string, cause?: unknown): never => {
+    const details = { kind: 'workspace', reason };
+    throw new CodedError('TASK_FOLDER_UNAVAILABLE', { details, cause });
   };
+  const isGone = (cause?: unknown): never =>
+    refuse('Configured Projectless Task folder is unavailable', cause);
   // A link could lead somewhere else tomorrow.
-  const place = await realpath(folder).catch(refuse);
-  if (place !== folder || !(await stat(place)).isDirectory()) refuse();
-  await access(folder, constants.R_OK | constants.W_OK | constants.X_OK).catch(refuse);
+  const place = await realpath(folder).catch(isGone);
+  if (place !== folder || !(await stat(place)).isDirectory()) isGone();
+  await access(folder, constants.R_OK | constants.W_OK | constants.X_OK).catch(isGone);
   const closed = await realpath(applicationData).catch(() => path.resolve(applicationData));
-  if (isPathInside(closed, folder)) refuse();
+  if (isPathInside(closed, folder)) {
+    refuse('Configured Projectless Task folder is inside the application data directory');
+  }
 }
 
 /** Makes the directory of one task below that of the day, named after what the user asks for. */

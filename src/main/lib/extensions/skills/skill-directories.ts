@@ -1,10 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { cp, readdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { isPathInside } from '#main/lib/system/path-inside.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
 import { errorCode } from '#shared/errors.ts';
 import { canonicalJson } from '#shared/json.ts';
-import { isSkillFolderName } from '#shared/skills/skill-records.ts';
+import { isValidSkillFolderName } from '#shared/skills/skill-records.ts';
 import { readNamedSkillMd, skillDocumentName } from './skill-document.ts';
 
 /** The folders of that root, in the order in which people read them; none when it is not there. */
@@ -15,7 +15,7 @@ export async function listSkillFolderNames(root: string): Promise<string[]> {
   });
   const isFolder = await Promise.all(
     entries.map(async (entry) => {
-      if (entry.name.startsWith('.') || !isSkillFolderName(entry.name)) return false;
+      if (entry.name.startsWith('.') || !isValidSkillFolderName(entry.name)) return false;
       return entry.isDirectory() || (entry.isSymbolicLink() && isOwnLink(root, entry.name));
     }),
   );
@@ -37,7 +37,7 @@ async function isOwnLink(root: string, name: string): Promise<boolean> {
 /** The path of a folder directly below the root, whatever the name tries. */
 export function skillFolderPath(root: string, folderName: string): string {
   const directory = path.resolve(root, folderName);
-  if (!isSkillFolderName(folderName) || path.dirname(directory) !== path.resolve(root)) {
+  if (!isValidSkillFolderName(folderName) || path.dirname(directory) !== path.resolve(root)) {
     throw new Error('Invalid skill folder name');
   }
   return directory;

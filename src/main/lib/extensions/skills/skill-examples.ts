@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { parse } from 'yaml';
-import { z } from 'zod';
+import * as z from 'zod';
 import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
 import { translate } from '#shared/locale/translate.ts';
 import type { SkillExample } from '#shared/skills/skill-records.ts';

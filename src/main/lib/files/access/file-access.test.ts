@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { expect, test } from 'vitest';
@@ -44,6 +44,9 @@ test('people open documents, are shown programs, and reach no secrets', async ()
   await expect(
     files.loadPreview({ subChatId: 'sub-chat', path: 'data/auth.dat' }, 'card'),
   ).rejects.toThrow('FILE_ACCESS_DENIED');
+  symlinkSync(path.join(home, 'data'), path.join(home, 'link'));
+  await expect(files.search(path.join(home, 'link'), 'a', 5)).rejects.toThrow('FILE_ACCESS_DENIED');
+  expect(await files.search(path.join(home, 'data/workspace'), 'a', 5)).toHaveLength(1);
 
   writeFileSync(path.join(home, 'ä 1.svg'), '<svg/>');
   writeFileSync(path.join(home, 'data/2.svg'), '<svg/>');
@@ -105,7 +108,7 @@ test('files and folders are found by their names, the closest first', async () =
   for (const name of [
     'reports/q3.md',
     'old/report.md',
-    'a report.md',
+    'a\nreport.md',
     'node_modules/report.md',
     '.git/report',
   ]) {
@@ -116,7 +119,7 @@ test('files and folders are found by their names, the closest first', async () =
   expect(await files.search(directory, 'REPORT', 10)).toEqual([
     { path: 'reports', type: 'folder' },
     { path: 'old/report.md', type: 'file' },
-    { path: 'a report.md', type: 'file' },
+    { path: 'a\nreport.md', type: 'file' },
     { path: 'reports/q3.md', type: 'file' },
   ]);
   expect(await files.search(directory, '', 1)).toHaveLength(1);

@@ -1,11 +1,17 @@
 import { constants } from 'node:fs';
-import { access, stat } from 'node:fs/promises';
+import { access, readFile, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
 import { authorizeConversationFile } from '#main/lib/data/workspaces/conversation-files.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
-import type { ConversationFile, FilePreview, PreviewView } from '#shared/files/file-records.ts';
+import type {
+  ConversationFile,
+  FilePreview,
+  FoundFile,
+  PreviewView,
+} from '#shared/files/file-records.ts';
+import { FileSearch } from '../search/file-search.ts';
 import { isSecretFile } from './secret-files.ts';
 import { loadFilePreview } from './text-preview.ts';
 
@@ -20,9 +26,12 @@ interface Parts {
 /** Programs in disguise: opening one would run what an agent may have written. */
 const programs = /\.(?:desktop|appimage|jar|run|sh|bash|command|exe|msi|bat|cmd|ps1|lnk|vbs)$/i;
 
+const maxDocumentSize = 30 * 1024 * 1024;
+
 /** What people do with the files of a conversation. */
 export class FileService {
   readonly #parts: Parts;
+  readonly #search = new FileSearch();
 
   constructor(parts: Parts) {
     this.#parts = parts;
@@ -43,13 +52,31 @@ export class FileService {
     return loadFilePreview(await this.#authorize(file), view);
   }
 
+  /** All of a document, for a page that can read its format. */
+  async readDocument(file: ConversationFile): Promise<Uint8Array<ArrayBuffer>> {
+    const target = await this.#authorize(file);
+    const facts = await stat(target);
+    if (!facts.isFile() || facts.size > maxDocumentSize) throw new CodedError('FILE_TOO_LARGE');
+    return new Uint8Array(await readFile(target));
+  }
+
+  /** What lies in a folder in which a conversation works or is to begin. */
+  async search(folder: string, query: string, limit: number): Promise<FoundFile[]> {
+    await this.#assertOpen(await realpath(folder).catch(() => folder));
+    return this.#search.search(folder, query, limit);
+  }
+
   async #authorize(file: ConversationFile): Promise<string> {
     const target = await this.#parts.authorize(file).catch((error: unknown) => {
       if (errorCode(error) !== 'ENOENT') throw error;
       throw new CodedError('FILE_NOT_FOUND', { cause: error });
     });
-    if (await this.#parts.isSecret(target)) throw new CodedError('FILE_ACCESS_DENIED');
+    await this.#assertOpen(target);
     return target;
+  }
+
+  async #assertOpen(target: string): Promise<void> {
+    if (await this.#parts.isSecret(target)) throw new CodedError('FILE_ACCESS_DENIED');
   }
 }
 

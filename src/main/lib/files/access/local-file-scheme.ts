@@ -1,7 +1,6 @@
 import { createReadStream } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
 import { Readable } from 'node:stream';
-import { lookup } from 'mime-types';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { Schemes } from '#platform/shell/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -29,7 +28,9 @@ export async function serveLocalFile(
   isSecret: (file: string) => Promise<boolean>,
 ): Promise<Response> {
   const file = await realpath(getLocalFilePathFromUrl(url));
-  const type = lookup(file) || '';
+  // Its table is large, and this file is loaded with the start. Bundled, it has only the default export.
+  const { default: mimeTypes } = await import('mime-types');
+  const type = mimeTypes.lookup(file) || '';
   const facts = await stat(file);
   if (!facts.isFile() || !shownTypes.test(type) || (await isSecret(file))) {
     return new Response(null, { status: 403 });

@@ -1,12 +1,11 @@
 import { realpath } from 'node:fs/promises';
 import {
   getChatWorkspacePath,
-  getDefaultWorkspacePath,
   getDevizovevDir,
   getDeviceUserDataDir,
 } from '#main/lib/data/paths/path-manager.ts';
 import { isSensitivePath } from '#main/lib/data/workspaces/authorize-path.ts';
-import { isPathInside } from '#main/lib/system/path-inside.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
 
 interface Places {
   secret: string[];
@@ -26,7 +25,7 @@ export async function isSecretFile(file: string, places = findPlaces()): Promise
 function findPlaces(): Places {
   return {
     secret: [getDevizovevDir(), getDeviceUserDataDir()],
-    workspaces: [getChatWorkspacePath(), getDefaultWorkspacePath()],
+    workspaces: [getChatWorkspacePath()],
   };
 }
 

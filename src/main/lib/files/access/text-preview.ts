@@ -48,7 +48,7 @@ function toFailureReason(code: string | undefined) {
 }
 
 /** With `truncated`, a character that is cut at the end is left out. */
-export function decodePreviewContent(bytes: Buffer, truncated: boolean): DecodedContent {
+function decodePreviewContent(bytes: Buffer, truncated: boolean): DecodedContent {
   const encoding = detectEncoding(bytes);
   if (!encoding) return { state: 'not-supported', reason: 'file-format' };
   try {

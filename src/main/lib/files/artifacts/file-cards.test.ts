@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -119,6 +120,30 @@ test('a command gets cards for the documents it has made, not for what it read',
   expect(await cardsOf('cp old.pdf my\\ report.pdf; ls', 'make.py\nmissing.docx\n')).toEqual([
     'my report.pdf',
   ]);
+});
+
+test('a file that is moved takes its card along, also with its folder', async () => {
+  const cwd = temporaryDirectory();
+  const cards = new TurnFileCards({ takeDirectories: () => [cwd], startedAt: 0 });
+  const message = new MessagePartProjectionAccumulator();
+  const run = async (command: string): Promise<void> => {
+    execFileSync('bash', ['-c', command], { cwd });
+    const call = { toolCallId: command, toolName: 'Bash', parentToolUseId: null };
+    const events = await cards.addTo([
+      { type: 'tool-input-available', ...call, input: { command } },
+      { type: 'tool-output-available', toolCallId: command, output: {} },
+    ]);
+    for (const event of events) message.apply(event);
+  };
+  const places = () =>
+    message
+      .getPartsSnapshot()
+      .flatMap((part) => (part.type === 'artifact' ? [path.relative(cwd, part.path!)] : []));
+  await run('echo a > q3.md');
+  await run('mkdir reports; mv q3.md reports/');
+  expect(places()).toEqual(['reports/q3.md']);
+  await run('mv reports archive; cp archive/q3.md .');
+  expect(places()).toEqual(['archive/q3.md', 'q3.md']);
 });
 
 test('the result of another tool gets cards for what it names and what is there', async () => {

@@ -9,18 +9,26 @@ const documentEndings = new Set(
   ).split(' '),
 );
 const maxPaths = 400;
+const moves = /(?:^|[\s;&|(])(?:mv|cp)\s/;
 const word = /'([^'\n]+)'|"([^"\n]+)"|`([^`\n]+)`|((?:\\.|[^\s'"`<>|;&()=,])+)/g;
 /** Programs report names with blanks as they are. */
 const pathToEndOfLine = /(?:^|\s)(\/.+)$/gm;
 const changeOfDirectory =
   /(?:^|[\s;&|(])cd\s+(?:'([^'\n]+)'|"([^"\n]+)"|((?:\\.|[^\s'"`<>|;&()])+))/g;
 
+interface CommandTexts {
+  command: string;
+  output: string;
+  /** The names of files that it may have moved with their folder. */
+  earlierFiles: readonly string[];
+}
+
 /**
  * The documents that a command and its output name, as absolute paths in each directory where they may
  * have meant them. Whether the command wrote them, only the disk tells.
  */
 export function listNamedDocuments(
-  { command, output }: { command: string; output: string },
+  { command, output, earlierFiles }: CommandTexts,
   directories: readonly string[],
 ): string[] {
   const places = new Set(directories);
@@ -29,17 +37,25 @@ export function listNamedDocuments(
     place = path.resolve(place, target);
     places.add(place);
   }
-  const names = [
-    ...matches(command, word),
-    ...matches(output, word),
-    ...matches(output, pathToEndOfLine),
-  ].filter((name) => documentEndings.has(path.extname(name).slice(1).toLowerCase()));
+  const words = matches(command, word);
+  const names = [...words, ...matches(output, word), ...matches(output, pathToEndOfLine)].filter(
+    isDocument,
+  );
+  if (moves.test(command)) {
+    const moved = [...names, ...earlierFiles].map((name) => path.basename(name));
+    const folders = words.filter((name) => !isDocument(name) && !name.startsWith('-'));
+    names.push(...folders.flatMap((folder) => moved.map((name) => path.join(folder, name))));
+  }
   const paths = new Set<string>();
   for (const name of names) {
     for (const directory of places) paths.add(path.resolve(directory, name));
     if (paths.size >= maxPaths) break;
   }
   return Array.from(paths);
+}
+
+function isDocument(name: string): boolean {
+  return documentEndings.has(path.extname(name).slice(1).toLowerCase());
 }
 
 /** What each match holds, without escapes, the home directory written out, and no full stop behind it. */

@@ -6,7 +6,7 @@ import { getLocalFilePathFromUrl } from '#shared/messages/local-paths.ts';
 import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
 
 /** Where a tool of ours lists the files that it made for the user, in the `_meta` of its result. */
-export const ARTIFACT_PUBLICATION_META_KEY = 'nuvikwork/artifacts';
+const ARTIFACT_PUBLICATION_META_KEY = 'nuvikwork/artifacts';
 
 export type FoundArtifact = Pick<Artifact, 'disposition' | 'path' | 'url'> &
   Partial<Pick<Artifact, 'mediaType' | 'mimeType' | 'fileName' | 'metadata'>>;
@@ -15,7 +15,7 @@ const maxEntries = 100;
 const mediaTypes: readonly unknown[] = ['image', 'audio', 'video', 'file'];
 
 /** The files and links that a tool's result names, what it publishes before what is only mentioned. */
-export function findToolResultArtifacts(result: unknown): FoundArtifact[] {
+export function extractToolResultArtifacts(result: unknown): FoundArtifact[] {
   if (!isRecord(result) || result.isError === true) return [];
   const structured = isRecord(result.structuredContent) ? result.structuredContent : {};
   return [

@@ -6,7 +6,7 @@ import { isRecord } from '#shared/json.ts';
 import type { Artifact } from '#shared/messages/assistant-parts.ts';
 import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
 import { listNamedDocuments } from './shell-files.ts';
-import { findToolResultArtifacts, type FoundArtifact } from './tool-result-artifacts.ts';
+import { extractToolResultArtifacts, type FoundArtifact } from './tool-result-artifacts.ts';
 
 interface Parts {
   /** Where a command has started and ended. */
@@ -16,6 +16,8 @@ interface Parts {
 }
 
 interface FileState {
+  /** The same after the file was moved. */
+  identity: string;
   sizeBytes: number;
   changedAt: number;
   createdAt: number;
@@ -27,6 +29,8 @@ export class TurnFileCards {
   readonly #commands = new Map<string, string>();
   /** By path or address: a file that is written again keeps its card. */
   readonly #cards = new Map<string, Artifact>();
+  /** The paths of cards by the identity of their files: one that is moved takes its card along. */
+  readonly #places = new Map<string, string>();
 
   constructor(parts: Parts) {
     this.#parts = parts;
@@ -59,9 +63,9 @@ export class TurnFileCards {
     const command = this.#commands.get(toolCallId);
     const named =
       command === undefined
-        ? [...findWrittenFile(output), ...findToolResultArtifacts(output)]
+        ? [...findWrittenFile(output), ...extractToolResultArtifacts(output)]
         : listNamedDocuments(
-            { command, output: readStdout(output) },
+            { command, output: readStdout(output), earlierFiles: [...this.#places.values()] },
             this.#parts.takeDirectories(command),
           ).map((file): FoundArtifact => ({ path: file, disposition: 'unknown' }));
     const found = await Promise.all(
@@ -71,12 +75,23 @@ export class TurnFileCards {
         // A command also names files that it only reads.
         const isOwn = command === undefined || (state?.changedAt ?? 0) >= this.#parts.startedAt;
         if (!state || !isOwn) return [];
+        await this.#followFile(state.identity, artifact.path);
         const kind = state.createdAt >= this.#parts.startedAt ? 'created' : 'changed';
         const metadata = { kind, ...artifact.metadata, sizeBytes: state.sizeBytes };
         return [{ ...artifact, metadata }];
       }),
     );
     return found.flat();
+  }
+
+  async #followFile(identity: string, file: string): Promise<void> {
+    const before = this.#places.get(identity);
+    this.#places.set(identity, file);
+    const card = before === undefined ? undefined : this.#cards.get(before);
+    if (!card || before === undefined || before === file || (await inspect(before))) return;
+    this.#cards.delete(before);
+    // Its size is left out, so that the card is shown again with the new place.
+    this.#cards.set(file, { ...card, metadata: { kind: card.metadata?.kind } });
   }
 
   /** Undefined when the card of that file already says the same. */
@@ -118,7 +133,12 @@ function readStdout(output: unknown): string {
 async function inspect(file: string): Promise<FileState | undefined> {
   const facts = await stat(file).catch(() => undefined);
   if (!facts?.isFile()) return undefined;
-  return { sizeBytes: facts.size, changedAt: facts.ctimeMs, createdAt: facts.birthtimeMs };
+  return {
+    identity: `${facts.dev}:${facts.ino}`,
+    sizeBytes: facts.size,
+    changedAt: facts.ctimeMs,
+    createdAt: facts.birthtimeMs,
+  };
 }
 
 function toMediaType(mimeType = ''): Artifact['mediaType'] {

@@ -23,7 +23,7 @@ export function formatMessageBodyForExport(
     .join('');
 }
 
-export function formatPartForExport(part: MessagePart, format: ExportFormat): string {
+function formatPartForExport(part: MessagePart, format: ExportFormat): string {
   const paragraph = (text: string): string => text && text + (format === 'text' ? '\n' : '\n\n');
   const note = (markdown: string, text: string): string =>
     paragraph(format === 'text' ? `[${text}]` : `> ${markdown}`);
@@ -36,6 +36,9 @@ export function formatPartForExport(part: MessagePart, format: ExportFormat): st
   }
   if (part.type === 'data-file') {
     return attachment('Attachment: file', part.data.filePath ?? part.data.filename ?? 'file');
+  }
+  if (part.type === 'artifact') {
+    return attachment('File', part.fileName ?? part.path ?? part.url ?? 'file');
   }
   if (part.type === 'file-content') return attachment('Attached file content:', part.filePath);
   if (part.type === 'pasted-text-content') {
@@ -71,7 +74,7 @@ function formatJsonSection(title: string, value: unknown, format: ExportFormat):
 }
 
 /** The readable text of a value of any kind. */
-export function extractTextFromValue(value: unknown): string | undefined {
+function extractTextFromValue(value: unknown): string | undefined {
   if (typeof value === 'string') return value;
   if (typeof value === 'number' || typeof value === 'boolean') return String(value);
   if (Array.isArray(value)) {

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { type RunProgram, runProgram } from '#main/lib/system/run-program.ts';
+import { runProgram } from '#main/lib/system/run-program.ts';
 import type { FoundFile } from '#shared/files/file-records.ts';
 
 /** Long enough for a person who types, short enough for new files to appear. */
@@ -9,12 +9,7 @@ const maxListBytes = 16 * 1024 * 1024;
 
 /** Finds files and folders of a directory by a part of their names. */
 export class FileSearch {
-  readonly #run: RunProgram;
   #last: { directory: string; at: number; entries: Promise<FoundFile[]> } | undefined;
-
-  constructor(run: RunProgram = runProgram) {
-    this.#run = run;
-  }
 
   /** The best matches first: whose name begins so, whose name holds it, whose path holds it. */
   async search(directory: string, query: string, limit: number): Promise<FoundFile[]> {
@@ -42,16 +37,13 @@ export class FileSearch {
   /** Without what is hidden or ignored. Of a huge directory, as much as can be read in time. */
   async #read(directory: string): Promise<FoundFile[]> {
     const { rgPath } = await import('@vscode/ripgrep');
-    const { stdout } = await this.#run(
+    const { stdout } = await runProgram(
       rgPath,
-      ['--no-config', '--files', '--glob', '!node_modules'],
-      {
-        cwd: directory,
-        timeout: listTimeout,
-        maxOutput: maxListBytes,
-      },
+      // Names may hold line breaks.
+      ['--no-config', '--files', '--null', '--glob', '!node_modules'],
+      { cwd: directory, timeout: listTimeout, maxOutput: maxListBytes },
     );
-    const files = stdout.split('\n').slice(0, -1);
+    const files = stdout.split('\0').slice(0, -1);
     const folders = new Set<string>();
     for (const file of files) {
       let folder = path.dirname(file);
@@ -64,5 +56,3 @@ export class FileSearch {
     ];
   }
 }
-
-export const fileSearch = new FileSearch();

@@ -1,7 +1,7 @@
 import { lstat, opendir, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
-import { isPathInside } from '#main/lib/system/path-inside.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 
 type SafeDeleteCode = 'PATH_NOT_FOUND' | 'DANGEROUS_DELETE_TARGET' | 'OBJECT_IDENTITY_CHANGED';

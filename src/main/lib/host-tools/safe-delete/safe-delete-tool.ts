@@ -1,5 +1,5 @@
-import { z } from 'zod';
-import { isPathInside } from '#main/lib/system/path-inside.ts';
+import * as z from 'zod';
+import { isPathInside } from '#platform/system/path-inside.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { BuiltinTool, HostToolCall } from '../registry/builtin-tool-registry.ts';
 import {

@@ -4,8 +4,8 @@ import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
 const day = 24 * 60 * 60_000;
-export const SHELL_OUTPUT_RETENTION_MS = 14 * day;
-export const MAX_SHELL_OUTPUT_STORE_BYTES = 1024 ** 3;
+const SHELL_OUTPUT_RETENTION_MS = 14 * day;
+const MAX_SHELL_OUTPUT_STORE_BYTES = 1024 ** 3;
 
 interface CleanUpOptions {
   /** Holds the long outputs of commands, which the agent reads piece by piece. */

@@ -8,13 +8,14 @@ import {
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import {
   runPlainShellCommand,
   type ShellRequest,
 } from '#platform/agent-sdk/tools/shell-command.ts';
 import { delay } from '#shared/async/abort.ts';
 import { silentLogger } from '#shared/logger.ts';
+import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { cleanupShellOutputStore } from './output-clean-up.ts';
 import { buildShellEnvironment } from './shell-environment.ts';
@@ -79,7 +80,7 @@ test('a command is stopped with everything it started, by its turn or with its c
   const start = (name: string, signal: AbortSignal) =>
     run(`(sleep 0.5; touch late-${name}) & touch ${name}; sleep 60`, { signal });
   const running = [start('a', turn.signal), start('b', new AbortController().signal)];
-  await vi.waitFor(() => expect(readdirSync(cwd)).toEqual(['a', 'b']));
+  await eventually(() => readdirSync(cwd)).toEqual(['a', 'b']);
   turn.abort();
   expect((await running[0])?.exitCode).toBeNull();
   service.cancelSession('sub-chat', 'SubChat deleted');

@@ -43,7 +43,7 @@ const uncaptured = [
   'VZX_*',
 ].join('|');
 
-export function buildEnvironmentCaptureCommand(path: string): string {
+function buildEnvironmentCaptureCommand(path: string): string {
   return [
     '__devizovev_env_names="$(compgen -e)"',
     `while IFS= read -r __devizovev_env_name; do case "$__devizovev_env_name" in ${uncaptured}) ;; ` +

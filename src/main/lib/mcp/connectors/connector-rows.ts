@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { and, eq, inArray } from 'drizzle-orm';
-import { z } from 'zod';
+import * as z from 'zod';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import type { Secrets } from '#platform/shell/api.ts';
 import { errorMessage } from '#shared/errors.ts';

@@ -1,18 +1,27 @@
-import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { readTransaction, writeTransaction } from '#main/lib/data/db/database.ts';
 import { Emitter } from '#shared/async/emitter.ts';
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import type { ConnectorRecord } from '#shared/mcp/connector.ts';
+import type { ConnectorPreferences, ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { McpServerConfig } from '#shared/mcp/server-config.ts';
 import { ConnectorError } from './connector-error.ts';
 import { type ConnectorDocument, connectorNameKey, type ConnectorRows } from './connector-rows.ts';
+import { assertIdentityCustomConfig, isSameServer, toCustomRecord } from './custom-config.ts';
+
+export interface ImportedConnector {
+  name: string;
+  config: McpServerConfig;
+  /** The one that it replaces, as the caller has last seen it. */
+  expected?: Pick<ConnectorRecord, 'connectorId' | 'configRevision'>;
+}
 
 /** The connectors of every identity. Nobody reads or changes those of an identity that is not active. */
 export class IdentityConnectorConfigStore {
   readonly #rows: ConnectorRows;
   readonly #changed = new Emitter<LocalIdentityScope>();
+  readonly #mutations = new KeyedMutex();
   /** The last document that was read, since decrypting is slow. */
   #latest: { identityKey: string; document: ConnectorDocument } | undefined;
 
@@ -32,8 +41,68 @@ export class IdentityConnectorConfigStore {
     return findByName(this.snapshot(scope), name);
   }
 
-  /** Stores what `change` makes of the document, or nothing when it throws. It must not wait. */
+  preference<Key extends keyof ConnectorPreferences>(
+    scope: LocalIdentityScope,
+    key: Key,
+  ): ConnectorPreferences[Key] {
+    return this.snapshot(scope).preferences[key];
+  }
+
+  setPreference<Key extends keyof ConnectorPreferences>(
+    scope: LocalIdentityScope,
+    key: Key,
+    value: ConnectorPreferences[Key],
+  ): void {
+    this.mutateSync(scope, ({ preferences }) => {
+      preferences[key] = structuredClone(value);
+    });
+  }
+
+  /**
+   * Like `mutateSync`, for a change that has to wait in between. Others of the identity wait for it, and what
+   * cannot wait fails meanwhile.
+   */
   mutate<Result>(
+    scope: LocalIdentityScope,
+    change: (document: ConnectorDocument) => Promise<Result>,
+  ): Promise<Result> {
+    return this.#mutations.run(scope.identityKey, async () => {
+      const document = structuredClone(this.snapshot(scope));
+      const answer = await change(document);
+      this.#commit(scope, (stored) => {
+        Object.assign(stored, document, { revision: stored.revision });
+      });
+      return answer;
+    });
+  }
+
+  /** Stores what `change` makes of the document, or nothing when it throws. */
+  mutateSync<Result>(
+    scope: LocalIdentityScope,
+    change: (document: ConnectorDocument) => Result,
+  ): Result {
+    if (this.#mutations.isBusy(scope.identityKey)) {
+      throw new ConnectorError('IDENTITY_CONNECTOR_MUTATION_BUSY');
+    }
+    return this.#commit(scope, change);
+  }
+
+  createCustom(scope: LocalIdentityScope, name: string, config: McpServerConfig): ConnectorRecord {
+    assertIdentityCustomConfig(config);
+    const record = toCustomRecord(name, config);
+    this.mutateSync(scope, ({ connectors }) => void connectors.push(record));
+    return record;
+  }
+
+  /** All of them or none. One that exists is only replaced when the caller knows it. */
+  importCustom(scope: LocalIdentityScope, imports: readonly ImportedConnector[]): void {
+    for (const { config } of imports) assertIdentityCustomConfig(config);
+    this.mutateSync(scope, (document) => {
+      for (const imported of imports) importInto(document, imported);
+    });
+  }
+
+  #commit<Result>(
     scope: LocalIdentityScope,
     change: (document: ConnectorDocument) => Result,
   ): Result {
@@ -51,21 +120,6 @@ export class IdentityConnectorConfigStore {
     });
     this.#changed.emit(scope);
     return result;
-  }
-
-  createCustom(scope: LocalIdentityScope, name: string, config: McpServerConfig): ConnectorRecord {
-    const record: ConnectorRecord = {
-      schemaVersion: 1,
-      connectorId: randomUUID(),
-      name,
-      displayName: name,
-      source: 'custom',
-      enabled: true,
-      configRevision: 1,
-      config,
-    };
-    this.mutate(scope, ({ connectors }) => void connectors.push(record));
-    return record;
   }
 
   #read(identityKey: string): ConnectorDocument {
@@ -86,6 +140,29 @@ export function findByName(
 ): ConnectorRecord | undefined {
   const nameKey = connectorNameKey(name);
   return connectors.find((record) => connectorNameKey(record.name) === nameKey);
+}
+
+function importInto(
+  document: ConnectorDocument,
+  { name, config, expected }: ImportedConnector,
+): void {
+  const known = findByName(document, name);
+  if (known && (known.source !== 'custom' || known.configBucket)) {
+    throw new ConnectorError('IDENTITY_CONNECTOR_PROTECTED_FIELD');
+  }
+  const isExpected =
+    known?.connectorId === expected?.connectorId &&
+    known?.configRevision === expected?.configRevision;
+  if (!isExpected) throw new ConnectorError('IDENTITY_CONNECTOR_REVISION_STALE');
+  if (!known) {
+    document.connectors.push(toCustomRecord(name, config));
+    return;
+  }
+  if (!isSameServer(known.config, config)) {
+    throw new ConnectorError('IDENTITY_CONNECTOR_IMPORT_AUTH_CONTEXT_CHANGED');
+  }
+  const { enabled, displayName } = toCustomRecord(name, config);
+  Object.assign(known, { config: structuredClone(config), enabled, displayName });
 }
 
 function raiseRevision(record: ConnectorRecord, before: ConnectorDocument): void {

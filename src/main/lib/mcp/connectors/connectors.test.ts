@@ -25,7 +25,7 @@ test('each identity has its own connectors, and nothing of them lies readable on
   const store = openStore(secrets);
   runWithTestIdentity(() => {
     store.createCustom(ann, 'Notes', server);
-    store.mutate(ann, ({ preferences, connectors }) => {
+    store.mutateSync(ann, ({ preferences, connectors }) => {
       preferences.connectorDisabledTools[connectors[0]!.connectorId] = ['shred'];
     });
     expect(store.byName(ann, 'notes')).toMatchObject({ name: 'Notes', configRevision: 1 });
@@ -68,12 +68,12 @@ test('a change is stored whole or not at all', () => {
     store.createCustom(ann, 'two', server);
     expect(() => store.createCustom(ann, 'ONE', server)).toThrow('IDENTITY_CONNECTOR_CONFLICT');
     expect(() =>
-      store.mutate(ann, ({ connectors }) => {
+      store.mutateSync(ann, ({ connectors }) => {
         connectors.length = 0;
         throw new Error('Changed my mind');
       }),
     ).toThrow('Changed my mind');
-    store.mutate(ann, ({ connectors }) => {
+    store.mutateSync(ann, ({ connectors }) => {
       connectors.reverse();
       connectors[0]!.config = { command: 'serve' };
       connectors[1]!.enabled = false;

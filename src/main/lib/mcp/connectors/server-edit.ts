@@ -1,22 +1,29 @@
 import { CodedError } from '#shared/errors.ts';
-import type { McpServerConfig, ServerConfigEdit } from '#shared/mcp/server-config.ts';
+import type { ServerConfigEdit, StoredServerConfig } from '#shared/mcp/server-config.ts';
+import { pickHarmless } from './custom-config.ts';
 
 /**
  * The stored configuration after an edit. Arguments and the address stay when the edit has none, and so do
- * values that it only names. Those of headers go to no other server than the one they were made for.
+ * values that it only names and fields that pages do not know. What was made for one server, such as its
+ * headers, goes to no other.
  */
-export function editServerConfig(stored: McpServerConfig, edit: ServerConfigEdit): McpServerConfig {
+export function editServerConfig(
+  stored: StoredServerConfig,
+  edit: ServerConfigEdit,
+): StoredServerConfig {
+  const harmless = pickHarmless(stored);
   if (edit.command !== undefined) {
     const before = stored.url === undefined ? stored : undefined;
     const args = edit.args ?? before?.args;
-    return { ...edit, args, env: fillKept(edit.env, before?.env) };
+    return { ...harmless, ...edit, args, env: fillKept(edit.env, before?.env) };
   }
   const before = stored.url === undefined ? undefined : stored;
   const url = edit.url ?? before?.url;
   if (url === undefined) throw new CodedError('CONNECTOR_ADDRESS_MISSING');
   const isSameServer = before !== undefined && new URL(before.url).origin === new URL(url).origin;
   const headers = fillKept(edit.headers, isSameServer ? before.headers : undefined);
-  return { ...edit, url, headers, authType: edit.authType ?? before?.authType };
+  const rest: object = isSameServer ? before : harmless;
+  return { ...rest, ...edit, url, headers, authType: edit.authType ?? before?.authType };
 }
 
 function fillKept(

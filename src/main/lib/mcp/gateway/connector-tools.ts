@@ -49,7 +49,7 @@ export function generateAdaptorToolName(serverName: string, toolName: string): s
 }
 
 /** Some tools are there only for the views that a server shows to people. */
-export function isToolVisibleToModel({ _meta }: Pick<Tool, '_meta'>): boolean {
+function isToolVisibleToModel({ _meta }: Pick<Tool, '_meta'>): boolean {
   if (!_meta || !('ui' in _meta)) return true;
   const { ui } = _meta;
   if (!isRecord(ui)) return false;

@@ -3,6 +3,7 @@ import { type IncomingMessage, request } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { expect, test, vi } from 'vitest';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { eventually } from '#test/eventually.ts';
 import { echoProgram, startTestRuntime } from '../test/runtime.ts';
 import { generateAdaptorToolName, listConnectorTools } from './connector-tools.ts';
 
@@ -103,7 +104,7 @@ test('a call ends with its request, and when the agent takes it back', async () 
   leaving.on('error', () => {});
   leaving.on('response', () => leaving.destroy());
   leaving.end(JSON.stringify(call('wait', {}, 11)));
-  await vi.waitFor(() => expect(ended).toHaveBeenCalledWith('11'));
+  await eventually(() => ended).toHaveBeenCalledWith('11');
   const notice = { jsonrpc: '2.0', method: 'notifications/cancelled', params: { requestId: 10 } };
   await send(url, headers, notice);
   expect((await withdrawn).text).toContain('Stopped');

@@ -23,7 +23,7 @@ export interface GatewayAddress {
 const maxRequestBytes = 4 * 1024 * 1024;
 
 /** The one MCP server of the application, for agents on this machine. */
-export class HostMcpGateway {
+export class DevizOvevMcpAdaptor {
   readonly #parts: Parts;
   readonly #key = randomBytes(32).toString('base64url');
   #starting: Promise<{ address: GatewayAddress; stop: AsyncDispose }> | undefined;

@@ -5,12 +5,19 @@ import {
   Server,
 } from '@modelcontextprotocol/server';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
-import { refuseToolCall, type SessionTools } from './session-tools.ts';
-import { capabilityHeader, type ToolSession, type ToolSessions } from './tool-sessions.ts';
+import {
+  refuseToolCall,
+  type IdentityConnectorRuntimeService,
+} from './identity-connector-runtime.ts';
+import {
+  capabilityHeader,
+  type CapabilityContext,
+  type McpRuntimeCapabilities,
+} from './runtime-capabilities.ts';
 
 interface Parts {
-  sessions: Pick<ToolSessions, 'find'>;
-  tools: Pick<SessionTools, 'list' | 'call'>;
+  sessions: Pick<McpRuntimeCapabilities, 'find'>;
+  tools: Pick<IdentityConnectorRuntimeService, 'list' | 'call'>;
 }
 
 /** Headers that tell a tool for which model and turn it is called. */
@@ -56,7 +63,7 @@ export function createSessionHandler({ sessions, tools }: Parts): McpHttpHandler
 }
 
 async function runCancellable<Result>(
-  { calls }: ToolSession,
+  { calls }: CapabilityContext,
   id: string | number,
   work: (cancelled: AbortSignal) => Promise<Result>,
 ): Promise<Result> {

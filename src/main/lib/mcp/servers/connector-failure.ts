@@ -22,15 +22,17 @@ export class ProgramFailure extends Error {
  * What went wrong with a server, read from the error and its causes; a deeper one tells more. Words never
  * count as a refused sign-in: "Unexpected token" is none.
  */
-export function classifyConnectorFailure(error: unknown): ConnectorFailure {
+export function classifyConnectorDiagnosticFailure(error: unknown): ConnectorFailure {
   const failure: ConnectorFailure = { code: 'unknown', message: errorMessage(error) };
   // What a program says may mention anything.
-  let level = error instanceof ProgramFailure ? error.cause : error;
+  const isProgram = error instanceof ProgramFailure;
+  let level = isProgram ? error.cause : error;
   for (let depth = 0; depth < 3 && isRecord(level); depth++, level = level.cause) {
     const { code, message } = level;
     const text = [code, typeof message === 'string' ? message.slice(0, 4096) : undefined]
       .filter((part) => typeof part === 'string')
       .join(' ');
+    if (!isProgram && message) failure.message = errorMessage(level);
     failure.httpStatus = httpStatusOf(level) ?? failure.httpStatus;
     if (failure.httpStatus === 401 || failure.httpStatus === 403) {
       return { ...failure, code: 'authentication' };

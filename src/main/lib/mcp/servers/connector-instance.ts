@@ -6,7 +6,7 @@ import { errorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorFailure, ConnectorRecord } from '#shared/mcp/connector.ts';
-import { classifyConnectorFailure } from './connector-failure.ts';
+import { classifyConnectorDiagnosticFailure } from './connector-failure.ts';
 import type { ServerConnection, ServerSurroundings } from './server-connection.ts';
 
 interface InstanceParts {
@@ -133,7 +133,7 @@ export class ConnectorInstance {
     const livedLong = this.#connection && Date.now() - this.#connectedAt > lastRecoveryDelay;
     if (livedLong) this.#recoveryAttempt = 0;
     this.#connection = undefined;
-    this.failure = classifyConnectorFailure(error);
+    this.failure = classifyConnectorDiagnosticFailure(error);
     const { name } = this.record;
     this.#parts.log.warn('Connector failed', { name, code: this.failure.code });
     const isLocked =

@@ -11,7 +11,7 @@ import {
 import { getDefaultEnvironment } from '@modelcontextprotocol/client/stdio';
 import { resolveTlsRuntimeEnvironment } from '#main/lib/network/tls-environment.ts';
 import type { ProgramLeash } from '#main/lib/system/program-leash.ts';
-import { killProcessTree } from '#main/lib/system/run-program.ts';
+import { killProcessTree } from '#platform/system/process-tree.ts';
 import { delay } from '#shared/async/abort.ts';
 import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
 

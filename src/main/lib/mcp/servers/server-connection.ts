@@ -14,7 +14,7 @@ import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { ProgramLeash } from '#main/lib/system/program-leash.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import type { McpServerConfig, RemoteServerConfig } from '#shared/mcp/server-config.ts';
-import { classifyConnectorFailure, ProgramFailure } from './connector-failure.ts';
+import { classifyConnectorDiagnosticFailure, ProgramFailure } from './connector-failure.ts';
 import { ProgramTransport } from './program-transport.ts';
 
 export interface ServerSurroundings {
@@ -156,7 +156,7 @@ function isEndOfConnection(error: Error): boolean {
   const isStreamMissing =
     error instanceof SdkHttpError && error.code === SdkErrorCode.ClientHttpFailedToOpenStream;
   if (isStreamMissing) return false;
-  const { code, httpStatus } = classifyConnectorFailure(error);
+  const { code, httpStatus } = classifyConnectorDiagnosticFailure(error);
   return (
     error instanceof SseError ||
     isSessionGone(error) ||

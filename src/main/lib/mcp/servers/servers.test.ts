@@ -7,6 +7,7 @@ import { ProgramLeash } from '#main/lib/system/program-leash.ts';
 import { delay } from '#shared/async/abort.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
+import { eventually } from '#test/eventually.ts';
 import { startHttpEchoServer } from '../test/http-echo-server.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import type { ConnectorDocument } from '../connectors/connector-rows.ts';
@@ -95,7 +96,7 @@ test('nothing of a stubborn program is left when it is closed', async () => {
   const processes = (await say(instance, 'processes')).split(' ').map(Number);
   expect(processes.map(isRunning)).toEqual([true, true]);
   await instance.close();
-  await vi.waitFor(() => expect(processes.map(isRunning)).toEqual([false, false]));
+  await eventually(() => processes.map(isRunning)).toEqual([false, false]);
 });
 
 test('nothing of it is left either when the application dies', async () => {
@@ -109,9 +110,9 @@ test('nothing of it is left either when the application dies', async () => {
   expect(processes.map(isRunning)).toEqual([true, true]);
   const watcher = findShellOf(child.pid!)!;
   process.kill(Number(watcher), 'SIGKILL');
-  await vi.waitFor(() => expect([undefined, watcher]).not.toContain(findShellOf(child.pid!)));
+  await eventually(() => [undefined, watcher].includes(findShellOf(child.pid!))).toBe(false);
   child.kill('SIGKILL');
-  await vi.waitFor(() => expect(processes.map(isRunning)).toEqual([false, false]), 5000);
+  await eventually(() => processes.map(isRunning)).toEqual([false, false]);
 }, 20_000);
 
 function findShellOf(parent: number): string | undefined {

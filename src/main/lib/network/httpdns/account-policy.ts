@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { getDeviceEnvironment } from '#main/lib/config/device-environment/device-environment.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { parseJson } from '#shared/json.ts';

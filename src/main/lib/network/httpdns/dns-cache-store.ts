@@ -1,6 +1,6 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { parseJson } from '#shared/json.ts';

@@ -106,7 +106,9 @@ export class AttemptLog {
     const capped = capRecord(record);
     this.#recent.push(capped);
     if (record.outcome !== 'cancelled') this.#outcomes.record(record.outcome === 'success');
-    this.#log.info(`${NETWORK_ATTEMPT_LOG_MARKER} ${JSON.stringify(capped)}`);
+    // Agents ask many times a minute; only what went wrong is of interest later.
+    const level = record.outcome === 'failure' ? 'info' : 'debug';
+    this.#log[level](`${NETWORK_ATTEMPT_LOG_MARKER} ${JSON.stringify(capped)}`);
   }
 }
 

@@ -29,6 +29,11 @@ export class ConnectionFactory {
     this.#options = options;
   }
 
+  /** Whether the address map leads the host to this machine. */
+  isMapped(hostname: string): boolean {
+    return this.#getAddressMap()?.hosts[hostname] !== undefined;
+  }
+
   /** To the addresses that the lookup finds, or the system. */
   direct(options: { lookup?: LookupFunction; timeout?: number } = {}): Connections {
     const Agent = loadAgent();
@@ -42,8 +47,7 @@ export class ConnectionFactory {
     const direct = this.direct();
     const proxied = this.#createProxyAgent(proxy);
     const leadsElsewhere = (origin: URL): boolean =>
-      this.#getAddressMap()?.hosts[origin.hostname] !== undefined ||
-      isProxyBypassed(origin, this.#options.getNoProxy());
+      this.isMapped(origin.hostname) || isProxyBypassed(origin, this.#options.getNoProxy());
     return {
       dispatch(options, handler) {
         const way = leadsElsewhere(new URL(options.origin ?? '')) ? direct : proxied;

@@ -1,7 +1,6 @@
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { isSocksProxy, parseProxyUrl } from './proxy-address.ts';
-import { bridgeHost, SocksHttpBridge } from './socks-bridge.ts';
 
 export interface BridgeSummary {
   active: boolean;
@@ -50,6 +49,8 @@ export class MainProcessProxy {
   }
 
   async #start(proxy: URL): Promise<ActiveBridge> {
+    // Loaded here, because most people have no such proxy.
+    const { bridgeHost, SocksHttpBridge } = await import('./socks-bridge.ts');
     const bridge = new SocksHttpBridge({ proxy, log: this.#log });
     const listenPort = await bridge.start();
     const sourceScheme = proxy.protocol.slice(0, -1);

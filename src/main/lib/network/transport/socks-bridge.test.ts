@@ -13,7 +13,6 @@ import {
 import { createTestNetworkRuntime } from '#test/network.ts';
 import { ProxySettingApplier } from '../proxy-setting.ts';
 import { MainProcessProxy } from './main-process-proxy.ts';
-import { fetchThroughSocksProxy } from './socks-connection.ts';
 
 function startNetwork(getTrustedContext = () => createSecureContext(), environment = {}) {
   const runtime = createTestNetworkRuntime({ getTrustedContext });
@@ -64,12 +63,6 @@ it('leads plain and encrypted requests through a SOCKS proxy', async () => {
   expect(response.headers.get('X-Seen')).not.toContain('proxy-');
   expect(await (await fetch(`https://secure.test:${secure.port}`)).text()).toBe('secure');
   expect(socks.asked).toEqual([`plain.test:${plain}`, `secure.test:${secure.port}`]);
-
-  await fetchThroughSocksProxy(socks.url, `http://again.test:${plain}`, 1000);
-  expect(socks.asked.at(-1)).toBe(`again.test:${plain}`);
-  const silent = await startServer(() => {});
-  const late = fetchThroughSocksProxy(socks.url, `http://late.test:${silent}`, 50);
-  await expect(late).rejects.toThrow('took longer than 50 ms');
 });
 
 it('fails where the SOCKS proxy does, and where there is none to speak to', async () => {

@@ -1,17 +1,14 @@
 import { once } from 'node:events';
-import { get, type IncomingMessage } from 'node:http';
 import { isIP, type Socket } from 'node:net';
 import { connect as connectTls } from 'node:tls';
-import { withDeadline } from '#shared/async/deadline.ts';
+import { SocksClient } from 'socks';
 import { getTrustedContext } from '../tls-trust.ts';
-import { parseProxyUrl, proxyCredentials, proxyEndpoint } from './proxy-address.ts';
+import { proxyCredentials, proxyEndpoint } from './proxy-address.ts';
 
 const SOCKS_CONNECT_TIMEOUT_MS = 15_000;
 
 /** A connection through a SOCKS proxy, which also looks the host up. */
 export async function openSocksConnection(proxy: URL, host: string, port: number): Promise<Socket> {
-  // Loaded here, because most people have no such proxy.
-  const { SocksClient } = await import('socks');
   const credentials = proxyCredentials(proxy);
   const { socket } = await SocksClient.createConnection({
     proxy: {
@@ -46,27 +43,4 @@ export async function openSocksConnectionTo(proxy: URL, target: URL): Promise<So
   });
   await once(secure, 'secureConnect');
   return secure;
-}
-
-/** Proves that the proxy carries requests: any whole answer will do. */
-export async function fetchThroughSocksProxy(
-  proxyUrl: string,
-  url: string,
-  timeoutMs: number,
-): Promise<void> {
-  const proxy = parseProxyUrl(proxyUrl);
-  const target = new URL(url);
-  await withDeadline(timeoutMs, async (signal) => {
-    const socket = await openSocksConnectionTo(proxy, target);
-    try {
-      const path = `${target.pathname}${target.search}`;
-      const headers = { Host: target.host };
-      const request = get({ createConnection: () => socket, path, headers, signal });
-      const [response] = (await once(request, 'response')) as [IncomingMessage];
-      response.resume();
-      await once(response, 'end');
-    } finally {
-      socket.destroy();
-    }
-  });
 }

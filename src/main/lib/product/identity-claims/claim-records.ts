@@ -7,6 +7,24 @@ export const claimIdentityKeySchema = z.string().refine(isLocalIdentityKey);
 /** A SHA-256 digest. */
 export const claimDigestSchema = z.string().regex(/^[0-9a-f]{64}$/);
 
+/** What a claim takes over, in this order. */
+export const CLAIM_COMPONENTS = [
+  'workspaces',
+  'chats',
+  'cron',
+  'channels',
+  'awareness',
+  'settings',
+  'connectors',
+  'nkapp',
+  'renderer',
+] as const;
+
+export type ClaimComponent = (typeof CLAIM_COMPONENTS)[number];
+
+/** What pages have stored stays with the device when data moves into one identity. */
+export const SELECTIVE_CLAIM_COMPONENTS = CLAIM_COMPONENTS.filter((name) => name !== 'renderer');
+
 let bootstrapSchema: ReturnType<typeof buildBootstrapSchema> | undefined;
 
 /**

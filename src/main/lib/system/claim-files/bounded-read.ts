@@ -1,6 +1,6 @@
 import { closeSync, constants, fstatSync, openSync, readSync, type Stats } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { CodedError } from '#shared/errors.ts';
+import { assertBatchInteger, BatchError } from '../batch-processing/batch-errors.ts';
 import type { AssertCurrent } from './source-root.ts';
 
 const defaultCap = 4 * 1024 * 1024;
@@ -17,6 +17,7 @@ export async function readBoundedFile(
   cap: number | null = defaultCap,
   assertCurrent: AssertCurrent = () => {},
 ): Promise<Buffer> {
+  assertCap(cap);
   assertCurrent();
   const handle = await open(file, openFlags);
   try {
@@ -26,7 +27,7 @@ export async function readBoundedFile(
       assertCurrent();
       const length = Math.min(chunkSize, content.length - filled);
       const { bytesRead } = await handle.read(content, filled, length);
-      if (bytesRead === 0) throw new CodedError('BATCH_SOURCE_CHANGED');
+      if (bytesRead === 0) throw new BatchError('BATCH_SOURCE_CHANGED');
       filled += bytesRead;
     }
     const after = await handle.stat();
@@ -40,13 +41,14 @@ export async function readBoundedFile(
 }
 
 export function readBoundedFileSync(file: string, cap: number | null = defaultCap): Buffer {
+  assertCap(cap);
   const descriptor = openSync(file, openFlags);
   try {
     const before = fstatSync(descriptor);
     const content = reserve(before, cap);
     for (let filled = 0; filled < content.length;) {
       const bytesRead = readSync(descriptor, content, filled, content.length - filled, null);
-      if (bytesRead === 0) throw new CodedError('BATCH_SOURCE_CHANGED');
+      if (bytesRead === 0) throw new BatchError('BATCH_SOURCE_CHANGED');
       filled += bytesRead;
     }
     const after = fstatSync(descriptor);
@@ -57,13 +59,17 @@ export function readBoundedFileSync(file: string, cap: number | null = defaultCa
   }
 }
 
+function assertCap(cap: number | null): void {
+  if (cap !== null) assertBatchInteger(cap);
+}
+
 function reserve(stat: Stats, cap: number | null): Buffer {
   const isTooLarge = cap !== null && stat.size > cap;
-  if (!stat.isFile() || isTooLarge) throw new CodedError('BATCH_ITEM_TOO_LARGE');
+  if (!stat.isFile() || isTooLarge) throw new BatchError('BATCH_ITEM_TOO_LARGE');
   return Buffer.alloc(stat.size);
 }
 
 function assertUnchanged(before: Stats, after: Stats, bytesBeyondEnd: number): void {
   const isSame = before.size === after.size && before.mtimeMs === after.mtimeMs;
-  if (!isSame || bytesBeyondEnd > 0) throw new CodedError('BATCH_SOURCE_CHANGED');
+  if (!isSame || bytesBeyondEnd > 0) throw new BatchError('BATCH_SOURCE_CHANGED');
 }

@@ -1,5 +1,6 @@
 import {
   appendFileSync,
+  chmodSync,
   linkSync,
   mkdirSync,
   readdirSync,
@@ -29,6 +30,10 @@ import {
   bindClaimSourceRoot,
   resolveClaimSourcePath,
 } from './source-root.ts';
+import {
+  removeClaimPhysicalDirectory,
+  restoreClaimDirectoryRemovalPermissions,
+} from './remove-directory.ts';
 import { writeClaimFileSync } from './write-file.ts';
 
 const always = () => {};
@@ -215,4 +220,25 @@ describe('a read that may hang', () => {
     await expect(withClaimReadTimeout(later, options)).rejects.toThrow('CLAIM_INTERRUPTED');
     expect(later).not.toHaveBeenCalled();
   });
+});
+
+it('removes what was copied without the right to change it, and nothing behind a link', async () => {
+  const directory = temporaryDirectory();
+  const [tree, outside] = [path.join(directory, 'tree'), path.join(directory, 'outside')];
+  for (const folder of [path.join(tree, 'a/b'), outside]) {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(path.join(folder, 'file'), '');
+  }
+  symlinkSync(outside, path.join(tree, 'a/link'));
+  chmodSync(outside, 0o500);
+  chmodSync(path.join(tree, 'a/b'), 0o500);
+  // The administrator needs no permission, so only the repair itself can be seen everywhere.
+  await restoreClaimDirectoryRemovalPermissions(tree);
+  expect(statSync(path.join(tree, 'a/b')).mode & 0o777).toBe(0o700);
+  expect(statSync(outside).mode & 0o777).toBe(0o500);
+  await expect(removeClaimPhysicalDirectory(path.join(tree, 'a/link'))).rejects.toThrow('symlink');
+  await removeClaimPhysicalDirectory(tree, true);
+  expect(readdirSync(directory)).toEqual(['outside']);
+  expect(readdirSync(outside)).toEqual(['file']);
+  chmodSync(outside, 0o700);
 });

@@ -2,7 +2,8 @@ import { lstatSync, type Stats } from 'node:fs';
 import { lstat, opendir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { Dirent } from 'node:fs';
-import { CodedError, errorCode } from '#shared/errors.ts';
+import { errorCode } from '#shared/errors.ts';
+import { IdentityClaimError } from './identity-claim-error.ts';
 import { assertPhysicalDirectoryAsync } from './physical-directory.ts';
 import { readWhileCurrent } from './read-timeout.ts';
 import {
@@ -103,7 +104,7 @@ export function claimFilesystemFailure<Failure extends Error>(
 
 function assertUnsharedFile(file: string, found: Stats): Stats {
   if (found.isFile() && found.nlink === 1) return found;
-  throw claimFilesystemFailure(new CodedError('CLAIM_UNSAFE_FILE'), file, found);
+  throw claimFilesystemFailure(new IdentityClaimError('CLAIM_UNSAFE_FILE'), file, found);
 }
 
 function nullIfMissing(error: unknown, optional: boolean): null {

@@ -1,8 +1,8 @@
 import path from 'node:path';
 import * as z from 'zod';
 import { identityDatabase } from '#main/lib/data/paths/data-locations.ts';
-import { CodedError } from '#shared/errors.ts';
 import { readBoundedFileSync } from '../claim-files/bounded-read.ts';
+import { IdentityClaimError } from '../claim-files/identity-claim-error.ts';
 import { assertClaimRegularFile } from '../claim-files/regular-file.ts';
 
 const selectionSchema = () =>
@@ -28,7 +28,7 @@ export function hasLegacyFreshIdentitySource(userData: string): boolean {
   );
   if (selection.kind !== 'empty') return false;
   if (path.resolve(selection.database) !== path.join(claimDirectory, 'empty-source.sqlite')) {
-    throw new CodedError('CLAIM_SOURCE_SELECTION_CHANGED');
+    throw new IdentityClaimError('CLAIM_SOURCE_SELECTION_CHANGED');
   }
   return true;
 }

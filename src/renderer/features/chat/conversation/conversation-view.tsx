@@ -1,10 +1,16 @@
 import { useMutation } from '@tanstack/react-query';
-import { useMemo, useRef } from 'react';
+import { useCallback, useMemo, useRef, useState, type ReactNode } from 'react';
 import { Composer } from '#renderer/features/composer/composer.tsx';
 import { PermissionMenu } from '#renderer/features/composer/permission-menu.tsx';
+import { classNames } from '#renderer/platform/design/class-names.ts';
+import { FileLinksContext } from '#renderer/platform/design/markdown/file-links.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
+import { fileNameOf } from '#shared/files/file-name.ts';
+import { FilePreviewDialog } from '../files/file-preview-dialog.tsx';
+import { pathInTask } from '../files/task-paths.ts';
 import { InteractionPanel } from '../interactions/interaction-panel.tsx';
 import { QueueList } from '../queue/queue-list.tsx';
 import { FollowUpMenu } from '../queue/follow-up-menu.tsx';
@@ -32,20 +38,47 @@ export function ConversationView({ chat, subChat, messageId }: ConversationViewP
   const conversation = useOpenConversation(subChat.id);
   useSeenResults(subChat.id);
   const composer = useRef<HTMLTextAreaElement>(null);
+  const [shownFile, setShownFile] = useState<{ path: string; name: string }>();
+  const showFile = useCallback(
+    (path: string, name = fileNameOf(path)) => setShownFile({ path, name }),
+    [],
+  );
   const place = useMemo(
-    () => ({ chat, subChat, conversation, composer }),
-    [chat, subChat, conversation],
+    () => ({ chat, subChat, conversation, composer, showFile }),
+    [chat, subChat, conversation, showFile],
+  );
+  const fileLinks = useMemo(
+    () => ({
+      isAtHand: (path: string) => pathInTask(path, chat) !== undefined,
+      show: (path: string) => showFile(path),
+    }),
+    [chat, showFile],
   );
   return (
     <ConversationContext value={place}>
-      <MessageList messageId={messageId} />
-      <Announcer />
-      <div className="mx-auto w-full max-w-[49rem] px-6 pt-1 pb-4 max-sm:px-3 max-sm:pb-3">
-        <InteractionPanel />
-        <QueueList />
-        <ConversationComposer />
-      </div>
+      <FileLinksContext value={fileLinks}>
+        <MessageList messageId={messageId} />
+        <Announcer />
+        {/* Right below the last step, also where that is far from the end of the window. */}
+        <Column className="flex min-h-0 flex-col">
+          <InteractionPanel />
+        </Column>
+        <Column className="mt-auto shrink-0 pt-1 pb-4 max-sm:pb-3">
+          <QueueList />
+          <ConversationComposer />
+        </Column>
+        {shownFile && <FilePreviewDialog {...shownFile} onClose={() => setShownFile(undefined)} />}
+      </FileLinksContext>
     </ConversationContext>
+  );
+}
+
+/** As wide as what is read above. If it fails, the rest of the conversation is still there. */
+function Column({ className, children }: { className: string; children: ReactNode }) {
+  return (
+    <div className={classNames('mx-auto w-full max-w-[49rem] px-6 max-sm:px-4.5', className)}>
+      <ErrorBoundary>{children}</ErrorBoundary>
+    </div>
   );
 }
 

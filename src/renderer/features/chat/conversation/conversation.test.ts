@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import type { StreamingSnapshot } from '#shared/chat-session/window-events.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
+import { eventually } from '#test/eventually.ts';
 import { Conversation, type ConversationEvent } from './conversation.ts';
 
 const place = { chatId: 'chat', subChatId: 'sub' };
@@ -126,8 +127,8 @@ it('reads again what it missed while it was cut off', async () => {
   main.snapshot = { ...place, turnId: 'turn', assistantMessageId: 'answer' } as never;
   Object.assign(main.snapshot!, { parts: [], currentTextAcc: 'ABC', sequence: 3 });
   type(3, 'C');
-  await expect.poll(() => main.countReads).toBe(2);
-  await expect.poll(read).toEqual(['? Hi', 'ABC', '...']);
+  await eventually(read).toEqual(['? Hi', 'ABC', '...']);
+  expect(main.countReads).toBe(2);
 });
 
 it('replaces the answer when its question is asked again', async () => {

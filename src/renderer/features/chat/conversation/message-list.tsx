@@ -1,5 +1,6 @@
 import { ArrowDown } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { classNames } from '#renderer/platform/design/class-names.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
@@ -32,7 +33,13 @@ export function MessageList({ messageId }: { messageId: string | undefined }) {
   const conversation = useConversation();
   const phase = useConversationState((state) => state.phase);
   const error = useConversationState((state) => state.error);
-  const rows = useConversationState((state) => state.rows);
+  const allRows = useConversationState((state) => state.rows);
+  const isAsking = useConversationState((state) => state.interactions.length > 0);
+  // What the agent asks stands right below; nothing else needs to say that it works.
+  const rows = useMemo(
+    () => (isAsking ? allRows.filter(({ kind }) => kind !== 'working') : allRows),
+    [allRows, isAsking],
+  );
   const list = useRef<VirtualListHandle>(null);
   const [isAtEnd, setIsAtEnd] = useState(true);
 
@@ -49,7 +56,11 @@ export function MessageList({ messageId }: { messageId: string | undefined }) {
   }, [conversation, messageId, isOpen]);
 
   if (phase === 'failed') {
-    return <ErrorState error={error} onRetry={() => void conversation.open()} />;
+    return (
+      <div className="flex flex-1">
+        <ErrorState error={error} onRetry={() => void conversation.open()} />
+      </div>
+    );
   }
   if (phase === 'opening') {
     return (
@@ -59,7 +70,16 @@ export function MessageList({ messageId }: { messageId: string | undefined }) {
     );
   }
   return (
-    <div className="relative min-h-0 flex-1">
+    // No higher than its messages, so that what the agent asks stands right below them.
+    <div
+      className={classNames(
+        'relative flex min-h-0 shrink-[9999] flex-col',
+        // What goes on above or below fades, beside the scrollbar.
+        'before:pointer-events-none before:absolute before:inset-x-3 before:top-0 before:z-10 before:h-4 before:bg-linear-to-b before:from-canvas',
+        !isAtEnd &&
+          'after:pointer-events-none after:absolute after:inset-x-3 after:bottom-0 after:h-6 after:bg-linear-to-t after:from-canvas',
+      )}
+    >
       <VirtualList
         ref={list}
         label={t('chat.messages')}
@@ -72,12 +92,12 @@ export function MessageList({ messageId }: { messageId: string | undefined }) {
           if (sight.firstIndex < rowsAhead) conversation.loadOlder().catch(showErrorToast);
         }}
         // The same room at both sides, so that it stands exactly above the composer.
-        className="h-full [scrollbar-gutter:stable_both-edges]"
+        className="[scrollbar-gutter:stable_both-edges]"
       >
         {(row) => <RowView row={row} />}
       </VirtualList>
       {!isAtEnd && (
-        <div className="pointer-events-none absolute inset-x-0 bottom-3 flex justify-center">
+        <div className="pointer-events-none absolute inset-x-0 bottom-3 z-10 flex justify-center">
           <IconButton
             icon={ArrowDown}
             label={t('chat.jumpToLatest')}

@@ -4,7 +4,6 @@ import {
   type MessagePartsSnapshot,
 } from '#shared/messages/message-accumulator.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
-import type { SessionEvent } from '#shared/messages/session-events.ts';
 import { AnswerRows } from '../rows/build-rows.ts';
 import type { Row } from '../rows/row.ts';
 import type { ShownMessage } from './shown-message.ts';
@@ -24,8 +23,6 @@ export class RunningAnswer {
   readonly #rows = new AnswerRows();
   #accumulator: MessagePartProjectionAccumulator;
   #sequence: number;
-  /** When each one began. */
-  readonly #thoughts = new Map<string, number>();
 
   constructor({ turnId, message, sequence, snapshot }: Start) {
     this.turnId = turnId;
@@ -50,18 +47,9 @@ export class RunningAnswer {
     if (chunk.type === 'message-parts-snapshot') {
       this.#accumulator = new MessagePartProjectionAccumulator(chunk);
     } else {
-      this.#accumulator.apply(this.#timed(chunk));
+      this.#accumulator.apply(chunk);
     }
     return 'written';
-  }
-
-  /** Adds to a thought how long it took. */
-  #timed(event: SessionEvent): SessionEvent {
-    if (event.type === 'reasoning') this.#thoughts.set(event.toolCallId, Date.now());
-    if (event.type !== 'tool-output-available') return event;
-    const startedAt = this.#thoughts.get(event.toolCallId);
-    if (startedAt === undefined) return event;
-    return { ...event, output: { durationMs: Date.now() - startedAt } };
   }
 
   readRows(): readonly Row[] {

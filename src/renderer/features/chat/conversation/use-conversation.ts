@@ -50,6 +50,8 @@ interface ConversationPlace {
   conversation: Conversation;
   /** The text box below. */
   composer: RefObject<HTMLTextAreaElement | null>;
+  /** Beside the conversation. The name is that of the file, unless it has a better one. */
+  showFile: (path: string, name?: string) => void;
 }
 
 /** The conversation that the components below belong to. */

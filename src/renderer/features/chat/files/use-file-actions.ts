@@ -1,15 +1,30 @@
 import { useMutation } from '@tanstack/react-query';
+import { toast } from 'sonner';
+import type { FailureTexts } from '#renderer/platform/design/failure-text.ts';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { useConversation } from '../conversation/use-conversation.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 
-/** What the desktop does with a file of the conversation. */
-export function useFileActions() {
-  const { subChatId } = useConversation();
+const failures: FailureTexts = {
+  FILE_NOT_FOUND: 'chat.fileGone',
+  FILE_ACCESS_DENIED: 'chat.fileDenied',
+};
+
+/** What the desktop does with a file or folder of the conversation. */
+export function useFileActions(subChatId: string) {
   const { files } = useRpc();
-  const open = useMutation(files.openFile.mutationOptions());
-  const showInFolder = useMutation(files.showInFolder.mutationOptions());
+  const { mutate: run } = useMutation({
+    meta: { showsFailure: true },
+    mutationFn: ({ act, path }: { act: typeof files.openFile.mutate; path: string }) =>
+      act({ subChatId, path }),
+    onError: (error, { path }) => {
+      if (readFailureCode(error) !== 'PROGRAM_FAILED') showErrorToast(error, failures);
+      else toast.error(t('chat.noProgram', { path }));
+    },
+  });
   return {
-    open: (path: string) => open.mutate({ subChatId, path }),
-    showInFolder: (path: string) => showInFolder.mutate({ subChatId, path }),
+    open: (path: string) => run({ act: files.openFile.mutate, path }),
+    showInFolder: (path: string) => run({ act: files.showInFolder.mutate, path }),
   };
 }

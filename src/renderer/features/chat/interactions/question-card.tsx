@@ -1,6 +1,8 @@
+import { useMutation } from '@tanstack/react-query';
 import { MessageCircleQuestionMark } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatDuration } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { InteractionQuestion } from '#shared/chat-session/interactions.ts';
@@ -24,6 +26,7 @@ export function QuestionCard({ interaction, count, isBusy, onRespond }: Interact
   } = interaction;
   const [answers, setAnswers] = useState<Record<string, Answer>>({});
   const answerTo = ({ responseKey }: InteractionQuestion) => answers[responseKey] ?? noAnswer;
+  const keepOpen = useMutation(useRpc().agent.disableQuestionAutoSelect.mutationOptions());
   const isComplete = questions.every((question) => valuesOf(answerTo(question)).length > 0);
 
   const send = (): void => {
@@ -60,7 +63,12 @@ export function QuestionCard({ interaction, count, isBusy, onRespond }: Interact
           key={question.questionId}
           question={question}
           answer={answerTo(question)}
-          onChange={(answer) => setAnswers({ ...answers, [question.responseKey]: answer })}
+          onChange={(answer) => {
+            if (autoSelectDeadlineAt !== undefined && !keepOpen.isPending) {
+              keepOpen.mutate({ toolUseId });
+            }
+            setAnswers({ ...answers, [question.responseKey]: answer });
+          }}
         />
       ))}
     </InteractionFrame>

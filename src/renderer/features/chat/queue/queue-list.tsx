@@ -10,9 +10,7 @@ import { QueuedMessage } from './queued-message.tsx';
 /** The messages that wait until the agent is free. */
 export function QueueList() {
   const queue = useConversationState((state) => state.queue);
-  const waiting = (queue?.items ?? []).filter(
-    ({ state, hiddenFromUserQueue }) => state !== 'starting' && !hiddenFromUserQueue,
-  );
+  const waiting = (queue?.items ?? []).filter(({ state }) => state !== 'starting');
   if (!queue || waiting.length === 0) return null;
   return (
     <section

@@ -27,14 +27,16 @@ export function buildHistoryRows(messages: readonly ShownMessage[]): Row[] {
 }
 
 function buildMessageRows(message: ShownMessage): Row[] {
-  const { id, role, parts, historyContentOmitted } = message;
+  const { id, role, parts, metadata, historyContentOmitted } = message;
   if (historyContentOmitted) return [{ kind: 'omitted', key: id, message }];
   if (role === 'user') return [{ kind: 'question', key: id, message }];
   if (role === 'system') return [];
   const rows: Row[] = buildPartRows(message);
   const sources = parts.filter(isProductSource);
   if (sources.length > 0) rows.push({ kind: 'products', key: `${id}:products`, parts: sources });
-  return rows.length > 0 ? [...rows, { kind: 'answer-end', key: `${id}:end`, message }] : [];
+  // One that was cut off before its first words still says so.
+  const hasEnd = rows.length > 0 || metadata.taskStatus === 'interrupted';
+  return hasEnd ? [...rows, { kind: 'answer-end', key: `${id}:end`, message }] : [];
 }
 
 /** The rows of an answer while it is being written. Those that did not change stay the same objects. */
@@ -81,10 +83,15 @@ function buildPartRows(
     if (part.type === 'text') {
       const isGrowing = growing !== undefined && index === parts.length - 1;
       const pieces = (isGrowing ? growing : new TextSplitter()).split(part.text);
-      pieces.forEach((text, piece) => {
-        const isLast = piece === pieces.length - 1;
-        if (text.trim() === '') return;
-        rows.push({ kind: 'text', key: `${key}:${piece}`, text, isGrowing: isGrowing && isLast });
+      pieces.forEach((piece, place) => {
+        const isLast = place === pieces.length - 1;
+        if (piece.text.trim() === '') return;
+        rows.push({
+          ...piece,
+          kind: 'text',
+          key: `${key}:${place}`,
+          isGrowing: isGrowing && isLast,
+        });
       });
       return;
     }
@@ -123,7 +130,5 @@ const kinds: { [Type in MessagePart['type']]?: PartsRow['kind'] } = {
 };
 
 function kindOf(part: MessagePart): PartsRow['kind'] | undefined {
-  // A single call that failed says so itself.
-  if (part.type === 'api-error' && part.toolCallId !== undefined) return undefined;
   return kinds[part.type] ?? (isToolPart(part) ? 'steps' : undefined);
 }

@@ -2,6 +2,7 @@ import { useAtomValue } from 'jotai';
 import { TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { classNames } from '#renderer/platform/design/class-names.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { describeApiError } from '#shared/messages/api-error-texts.ts';
@@ -21,11 +22,12 @@ export function FailureCard({ part }: { part: MessagePart }) {
   });
   if (part.type !== 'api-error') {
     const isText = part.type === 'error' || part.type === 'auth-error';
-    return <Card title={t('chat.failed')} text={isText ? part.errorText : ''} />;
+    const text = isText ? part.errorText : '';
+    return <Card title={t('chat.failed')} text={text} isLatest={isLatest} />;
   }
-  const { title, message, buttons } = describeApiError(language, part);
+  const { title, message, detail, buttons } = describeApiError(language, part);
   return (
-    <Card title={title} text={message}>
+    <Card title={title} text={message} detail={detail} isLatest={isLatest}>
       {isLatest &&
         buttons.map(({ action, label }) =>
           action === 'switch-model' ? (
@@ -42,20 +44,32 @@ export function FailureCard({ part }: { part: MessagePart }) {
   );
 }
 
-function Card(props: { title: string; text: string; children?: ReactNode }) {
+interface CardProps {
+  title: string;
+  text: string;
+  detail?: string;
+  isLatest: boolean;
+  children?: ReactNode;
+}
+
+function Card({ title, text, detail, isLatest, children }: CardProps) {
   return (
     <section
-      role="alert"
-      className="my-2 flex flex-wrap items-center gap-x-4 gap-y-3 rounded-card border border-line bg-danger-soft px-4 py-3"
+      role={isLatest ? 'alert' : undefined}
+      className={classNames(
+        'my-2 flex flex-wrap items-center gap-x-4 gap-y-3 rounded-card border border-line px-4 py-3',
+        isLatest && 'bg-danger-soft',
+      )}
     >
       <div className="flex min-w-60 flex-1 gap-3">
         <TriangleAlert size={16} className="mt-0.5 text-danger" aria-hidden />
         <div className="selectable">
-          <h3 className="font-medium">{props.title}</h3>
-          <p className="text-muted">{props.text}</p>
+          <h2 className="font-medium">{title}</h2>
+          <p className="text-muted">{text}</p>
+          {detail && <p className="mt-1 text-small text-faint">{detail}</p>}
         </div>
       </div>
-      <div className="flex gap-1 empty:hidden">{props.children}</div>
+      <div className="flex gap-1 empty:hidden">{children}</div>
     </section>
   );
 }

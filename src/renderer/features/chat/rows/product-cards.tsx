@@ -1,15 +1,14 @@
-import { Ellipsis, ExternalLink, FileText, FolderOpen, Globe } from 'lucide-react';
+import { Copy, Ellipsis, ExternalLink, FileText, FolderOpen, Globe } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { openExternal } from '#renderer/platform/desktop/open-external.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { ChatRecord } from '#shared/chats/chat-records.ts';
-import { fileNameOf } from '#shared/files/file-name.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { useConversationPlace } from '../conversation/use-conversation.ts';
-import { FilePreviewDialog } from '../files/file-preview-dialog.tsx';
+import { folderName, folderOf } from '../files/task-paths.ts';
 import { useFileActions } from '../files/use-file-actions.ts';
 import { listProducts, type Product } from './products.ts';
 
@@ -40,12 +39,11 @@ export function ProductCards({ sources }: { sources: readonly MessagePart[] }) {
 
 function ProductCard({ product }: { product: Product }) {
   const { name, path, url } = product;
-  const [isPreviewed, setIsPreviewed] = useState(false);
-  const { chat } = useConversationPlace();
-  const files = useFileActions();
+  const { chat, subChat, showFile } = useConversationPlace();
+  const files = useFileActions(subChat.id);
   const Icon = path ? FileText : Globe;
   const open = (): void => {
-    if (path) setIsPreviewed(true);
+    if (path) showFile(path, name);
     else if (url) void openExternal(url);
   };
   return (
@@ -56,12 +54,13 @@ function ProductCard({ product }: { product: Product }) {
       <span className="min-w-0 flex-1">
         <span className="block truncate font-medium">{name}</span>
         <span className="block truncate text-small text-muted">
-          {path ? folderOf(path, chat) : url}
+          {path ? folderName(folderOf(path), chat) : url}
         </span>
       </span>
       <button
         type="button"
         aria-label={t('chat.showFile', { name })}
+        title={path ?? url}
         className="absolute inset-0 rounded-card"
         onClick={open}
       />
@@ -75,6 +74,11 @@ function ProductCard({ product }: { product: Product }) {
               icon: FolderOpen,
               onSelect: () => files.showInFolder(path),
             },
+            {
+              label: t('chat.copyPath'),
+              icon: Copy,
+              onSelect: () => void navigator.clipboard.writeText(path).catch(showErrorToast),
+            },
           ]}
         >
           <IconButton
@@ -84,15 +88,6 @@ function ProductCard({ product }: { product: Product }) {
           />
         </Menu>
       )}
-      {path && isPreviewed && (
-        <FilePreviewDialog name={name} path={path} onClose={() => setIsPreviewed(false)} />
-      )}
     </div>
   );
-}
-
-/** A directory that was made for the task has no name that says anything. */
-function folderOf(path: string, { worktreePath, hasPrivateWorkspace }: ChatRecord): string {
-  const folder = path.replace(/[/\\][^/\\]*$/, '');
-  return hasPrivateWorkspace && folder === worktreePath ? t('chat.ownFolder') : fileNameOf(folder);
 }

@@ -14,9 +14,10 @@ import { MarkdownLink } from '#renderer/platform/design/markdown/link.tsx';
 import { formatTime } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { getEditableUserMessageParts } from '#shared/messages/agent-content.ts';
+import { collectAnnotationDisplayEntries } from '#shared/messages/annotations/display.ts';
 import type { InlinePart } from '#shared/messages/inline-parts.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
-import { FilePreviewDialog } from '../files/file-preview-dialog.tsx';
+import { useConversationPlace } from '../conversation/use-conversation.ts';
 import { useEditMessage } from '../use-send.ts';
 
 /** What the person wrote. */
@@ -34,6 +35,15 @@ export function Question({ message }: { message: ShownMessage }) {
           ))}
         </ul>
       )}
+      {collectAnnotationDisplayEntries(message.parts).map(({ annotationId, label, text: note }) => (
+        <blockquote
+          key={annotationId}
+          className="selectable mb-2 max-w-[85%] border-l-2 border-line-strong pl-3 wrap-anywhere whitespace-pre-wrap"
+        >
+          <p className="text-muted">{label}</p>
+          {note}
+        </blockquote>
+      ))}
       {text && (
         <Folded>
           <p className="selectable text-reading wrap-anywhere whitespace-pre-wrap">
@@ -58,15 +68,13 @@ export function Question({ message }: { message: ShownMessage }) {
 }
 
 function SentAttachment({ attachment }: { attachment: Attachment }) {
-  const [isOpen, setIsOpen] = useState(false);
+  const { showFile } = useConversationPlace();
   const { name, path } = attachment;
   return (
-    <>
-      <AttachmentChip attachment={attachment} onOpen={path ? () => setIsOpen(true) : undefined} />
-      {path && isOpen && (
-        <FilePreviewDialog name={name} path={path} onClose={() => setIsOpen(false)} />
-      )}
-    </>
+    <AttachmentChip
+      attachment={attachment}
+      onOpen={path ? () => showFile(path, name) : undefined}
+    />
   );
 }
 

@@ -2,6 +2,7 @@ import { memo, type ReactNode } from 'react';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
 import { formatDay } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { StepList } from '../steps/step-list.tsx';
 import { AnswerEnd } from './answer-end.tsx';
@@ -13,9 +14,19 @@ import type { PartsRow, Row } from './row.ts';
 import { TodoList } from './todo-list.tsx';
 import { Working } from './working.tsx';
 
-/** One piece of a conversation, in the column in which it is read. */
+/** One piece of a conversation, in the column in which it is read. If it fails, the others are still there. */
 export const RowView = memo(function RowView({ row }: { row: Row }) {
-  return <div className="mx-auto w-full max-w-[49rem] px-6 max-sm:px-4">{drawRow(row)}</div>;
+  return (
+    // With the room for the scrollbar, as wide as the composer below.
+    <div className="mx-auto w-[min(46rem,100%-1.75rem)] max-sm:w-[calc(100%-1rem)]">
+      <ErrorBoundary
+        subject={row}
+        fallback={() => <p className="py-2 text-muted">{t('chat.rowFailed')}</p>}
+      >
+        {drawRow(row)}
+      </ErrorBoundary>
+    </div>
+  );
 });
 
 function drawRow(row: Row): ReactNode {
@@ -23,7 +34,8 @@ function drawRow(row: Row): ReactNode {
   switch (row.kind) {
     case 'text':
       return (
-        <div className="py-1.5">
+        // Items of one list stand closer than paragraphs.
+        <div className={row.continuesList ? '-mt-2 py-1.5' : 'py-1.5'}>
           <Markdown text={row.text} isGrowing={row.isGrowing} />
         </div>
       );

@@ -1,5 +1,6 @@
 import type { MessagePart } from '#shared/messages/parts.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
+import type { TextPiece } from './split-text.ts';
 
 /**
  * A piece of a conversation that is drawn by itself. A long answer consists of many, so that only those in
@@ -14,10 +15,9 @@ interface MessageRow {
 }
 
 /** What the agent writes, or a piece of it. */
-export interface TextRow {
+export interface TextRow extends TextPiece {
   key: string;
   kind: 'text';
-  text: string;
   /** The rest is still being written. */
   isGrowing: boolean;
 }

@@ -3,6 +3,12 @@ import { BlockSplitter } from '#renderer/platform/design/markdown/split-blocks.t
 /** About two screens. */
 const pieceLength = 3000;
 
+export interface TextPiece {
+  text: string;
+  /** It begins with the next item of a list. */
+  continuesList: boolean;
+}
+
 /**
  * Cuts a long text between its blocks, so that each piece can be a row of its own. What follows never
  * changes a piece once another comes after it.
@@ -10,16 +16,20 @@ const pieceLength = 3000;
 export class TextSplitter {
   readonly #splitter = new BlockSplitter();
 
-  split(text: string): string[] {
-    if (text.length <= pieceLength) return [text];
-    const pieces: string[] = [];
+  split(text: string): TextPiece[] {
+    if (text.length <= pieceLength) return [{ text, continuesList: false }];
+    const pieces: TextPiece[] = [];
     let start = 0;
+    let continuesList = false;
+    const blocks = this.#splitter.split(text);
     // The last two blocks may still grow together.
-    for (const { end } of this.#splitter.split(text).slice(0, -2)) {
+    for (const [index, { end }] of blocks.slice(0, -2).entries()) {
       if (end - start < pieceLength) continue;
-      pieces.push(text.slice(start, end));
+      pieces.push({ text: text.slice(start, end), continuesList });
       start = end;
+      const next = blocks[index + 1];
+      continuesList = next?.kind === 'prose' && next.continuesList === true;
     }
-    return [...pieces, text.slice(start)];
+    return [...pieces, { text: text.slice(start), continuesList }];
   }
 }

@@ -21,10 +21,10 @@ export function TodoList({ parts }: { parts: readonly MessagePart[] }) {
   const done = todos.filter(({ status }) => status === 'completed').length;
   return (
     <section aria-label={t('chat.plan')} className="my-2 rounded-card border border-line px-4 py-3">
-      <h3 className="flex justify-between text-small text-muted">
+      <h2 className="flex justify-between text-small text-muted">
         {t('chat.plan')}
         <span className="tabular-nums">{`${done} / ${todos.length}`}</span>
-      </h3>
+      </h2>
       <ol className="selectable mt-2 flex flex-col gap-1.5">
         {todos.map(({ content, status }, index) => {
           const Icon = icons[status] ?? Circle;

@@ -6,7 +6,6 @@ import { useConversationState } from '../conversation/use-conversation.ts';
 /** Tells that the agent is still at it, and for how long. Stands where the end of the answer will be. */
 export function Working() {
   const turn = useConversationState(({ turn }) => turn);
-  const isWaiting = useConversationState(({ interactions }) => interactions.length > 0);
   const elapsed = useElapsed(turn?.startedAt ?? 0);
   if (!turn) return <div className="h-9" />;
   const { retry } = turn;
@@ -17,7 +16,7 @@ export function Working() {
       </span>
       {retry
         ? t('chat.retrying', { attempt: retry.nextAttempt, count: retry.maxAttempts })
-        : t(isWaiting ? 'chat.waitingForYou' : 'chat.working')}
+        : t('chat.working')}
       <span className="tabular-nums">{elapsed >= 3000 && formatDuration(elapsed)}</span>
     </div>
   );

@@ -13,6 +13,7 @@ import {
   ShieldCheck,
   Sparkles,
   SquareTerminal,
+  Trash2,
 } from 'lucide-react';
 import { t } from '#renderer/platform/locale/t.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
@@ -54,8 +55,19 @@ const knownTools: Partial<Record<string, KnownTool>> = {
   Read: { icon: FileText, action: 'chat.step.read', subject: file },
   Write: { icon: FilePlus, action: 'chat.step.write', subject: file },
   Edit: { icon: FilePen, action: 'chat.step.edit', subject: file },
-  Glob: { icon: FolderSearch, action: 'chat.step.findFiles', subject: ({ pattern }) => pattern },
+  Glob: {
+    icon: FolderSearch,
+    action: 'chat.step.findFiles',
+    // All files: the action says it.
+    subject: ({ pattern }) => (/^[*./]*$/.test(String(pattern)) ? undefined : pattern),
+  },
   Grep: { icon: FileSearch, action: 'chat.step.search', subject: ({ pattern }) => pattern },
+  'mcp__nk-builtin__host_safe_delete': {
+    icon: Trash2,
+    action: 'chat.step.delete',
+    subject: ({ paths }) =>
+      Array.isArray(paths) && paths.map((path) => fileNameOf(String(path))).join(', '),
+  },
   WebFetch: { icon: Globe, action: 'chat.step.openPage', subject: ({ url }) => url },
   Skill: { icon: Sparkles, action: 'chat.step.useSkill', subject: ({ skill }) => skill },
   Agent: { icon: Bot, action: 'chat.step.delegate', subject: ({ description }) => description },
@@ -82,7 +94,11 @@ export function describeStep(step: Step): StepDescription {
   }
   const state = stateOfStep(step);
   const known = knownTools[part.toolName];
-  if (!known) return describeOtherTool(part);
+  if (!known) {
+    const { icon, action, subject } = describeOtherTool(part);
+    if (state !== 'denied') return { icon, action, subject };
+    return { icon, action: t('chat.step.denied'), subject: action };
+  }
   const { icon, action, subject } = known;
   const text = subject(readInput(part));
   const { durationMs } = isRecord(part.output) ? part.output : {};
@@ -91,7 +107,7 @@ export function describeStep(step: Step): StepDescription {
     icon,
     action:
       state === 'denied'
-        ? t('chat.step.denied')
+        ? t(part.toolName === 'AskUserQuestion' ? 'chat.step.skipped' : 'chat.step.denied')
         : t(state === 'running' ? (`${action}.now` as TextKey) : action),
     subject: typeof text === 'string' ? text : undefined,
   };
@@ -99,7 +115,8 @@ export function describeStep(step: Step): StepDescription {
 
 /** "mcp__mail__search_messages" is "Search messages" of "mail". */
 function describeOtherTool({ toolName, toolMetadata }: ToolPart): StepDescription {
-  const names = toolName.replace(/^mcp__(?:nk-builtin__)?/, '').split('__');
+  // Names that had to be changed for the model end in a digest.
+  const names = toolName.replaceAll(/^mcp__(?:nk-builtin__)?|_[\da-f]{8}$/g, '').split('__');
   const name = (names.pop() ?? toolName).replaceAll(/[_-]+/g, ' ').trim();
   const action = toolMetadata?.title ?? name.charAt(0).toUpperCase() + name.slice(1);
   return { icon: Plug, action, subject: names.join(' ') || undefined };

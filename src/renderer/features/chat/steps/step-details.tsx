@@ -3,9 +3,11 @@ import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
 import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { fileNameOf } from '#shared/files/file-name.ts';
 import { isRecord } from '#shared/json.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import { DiffView } from './diff-view.tsx';
+import { FileChange } from './file-change.tsx';
 import { readInput } from './describe-step.ts';
 import { asText } from './as-text.ts';
 import type { Step } from './step.ts';
@@ -26,7 +28,12 @@ function ToolDetails({ part }: { part: ToolPart }) {
   return (
     <>
       {drawInput(part, input)}
-      {permission?.message && <p className="selectable text-muted">{permission.message}</p>}
+      {permission && (
+        <p className="selectable text-muted">
+          {t(permission.approved ? 'chat.step.youApproved' : 'chat.step.youDenied')}{' '}
+          {permission.message}
+        </p>
+      )}
       {errorText
         ? // The words of a refusal are for the model.
           !errorText.startsWith('[interaction.') && <TextBox text={errorText} isError />
@@ -53,7 +60,13 @@ function drawInput(part: ToolPart, input: Record<string, unknown>): ReactNode {
   const { toolDiffs = [], answers } = part;
   if (toolDiffs.length > 0) {
     return toolDiffs.map(({ path, oldText, newText }) => (
-      <DiffView key={path} path={path} before={oldText ?? ''} after={newText} />
+      <DiffView
+        key={path}
+        path={path}
+        name={fileNameOf(path)}
+        before={oldText ?? ''}
+        after={newText}
+      />
     ));
   }
   switch (part.toolName) {
@@ -67,15 +80,8 @@ function drawInput(part: ToolPart, input: Record<string, unknown>): ReactNode {
     case 'Bash':
       return <TextBox text={`$ ${asText(input.command)}`} />;
     case 'Edit':
-      return (
-        <DiffView
-          path={asText(input.file_path)}
-          before={asText(input.old_string)}
-          after={asText(input.new_string)}
-        />
-      );
     case 'Write':
-      return <DiffView path={asText(input.file_path)} before="" after={asText(input.content)} />;
+      return <FileChange input={input} />;
     case 'AskUserQuestion':
       return <Answers questions={input.questions} answers={answers ?? {}} />;
     default:

@@ -48,8 +48,8 @@ function StepLine({ step }: { step: Step }) {
   const [isOpen, setIsOpen] = useKept(`step:${step.key}`, false);
   const { icon: Icon, action, subject, duration } = describeStep(step);
   const state = stateOfStep(step);
-  const isWaiting = useConversationState(({ interactions }) =>
-    interactions.some(({ interactionId }) => interactionId === step.key),
+  const interaction = useConversationState(({ interactions }) =>
+    interactions.find(({ interactionId }) => interactionId === step.key),
   );
   return (
     <div>
@@ -59,8 +59,9 @@ function StepLine({ step }: { step: Step }) {
         onClick={() => setIsOpen(!isOpen)}
         className={lineClass}
       >
-        {state === 'running' && !isWaiting ? <Spinner /> : <Icon size={16} aria-hidden />}
-        <span className="shrink-0">{action}</span>
+        {state === 'running' && !interaction ? <Spinner /> : <Icon size={16} aria-hidden />}
+        {/* Nothing is "running" that still waits for a yes. */}
+        <span className="shrink-0">{interaction?.approval?.title ?? action}</span>
         {subject && <span className="truncate text-faint group-hover:text-muted">{subject}</span>}
         {duration !== undefined && duration >= 1000 && (
           <span className="shrink-0 text-small text-faint">{formatDuration(duration)}</span>

@@ -4,6 +4,7 @@ import { t } from '../../locale/t.ts';
 import { classNames } from '../class-names.ts';
 import { CopyButton } from '../copy-button.tsx';
 import { IconButton } from '../icon-button.tsx';
+import { CodeLines } from './code-lines.tsx';
 import './markdown.css';
 import { useHighlighting } from './use-highlighting.ts';
 
@@ -45,8 +46,7 @@ function CodeSource({ code, language }: CodeBlockProps) {
       <pre tabIndex={0} className={classNames(isWrapped && 'wrap-anywhere whitespace-pre-wrap')}>
         <code>
           {/* The highlighter escapes the code; the rest of its HTML is spans with class names. */}
-          {html && <span dangerouslySetInnerHTML={{ __html: html }} />}
-          {code.slice(length)}
+          <CodeLines html={html} rest={code.slice(length)} />
         </code>
       </pre>
     </figure>

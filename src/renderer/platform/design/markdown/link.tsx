@@ -2,10 +2,13 @@ import type { MouseEvent, ReactNode } from 'react';
 import { openExternal } from '../../desktop/open-external.ts';
 import { t } from '../../locale/t.ts';
 import { confirm } from '../confirm.tsx';
+import { FileLink, filePathOf } from './file-links.tsx';
 
-/** Opens outside. An address that reads as another one is shown before. */
-export function MarkdownLink({ href, children }: { href?: string; children?: ReactNode }) {
-  if (!href || !/^(?:https?|mailto):/i.test(href)) return <span>{children}</span>;
+/** Opens outside, except for files. An address that reads as another one is shown before. */
+export function MarkdownLink({ href = '', children }: { href?: string; children?: ReactNode }) {
+  const file = filePathOf(href);
+  if (file) return <FileLink path={file}>{children}</FileLink>;
+  if (!/^(?:https?|mailto):/i.test(href)) return <span>{children}</span>;
 
   const open = async (event: MouseEvent<HTMLAnchorElement>): Promise<void> => {
     event.preventDefault();

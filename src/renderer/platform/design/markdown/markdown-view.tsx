@@ -3,6 +3,7 @@ import { CodeBlock } from './code-block.tsx';
 import './markdown.css';
 import { Prose } from './prose.tsx';
 import { BlockSplitter, type MarkdownBlock } from './split-blocks.ts';
+import { isTable, TableBlock } from './table-block.tsx';
 
 interface MarkdownViewProps {
   text: string;
@@ -24,7 +25,11 @@ const Block = memo(function Block({
   block: MarkdownBlock;
   isGrowing: boolean;
 }) {
-  if (block.kind === 'prose') return <Prose source={block.source} isGrowing={isGrowing} />;
+  if (block.kind === 'prose') {
+    const { source } = block;
+    const Part = isTable(source) ? TableBlock : Prose;
+    return <Part source={source} isGrowing={isGrowing} />;
+  }
   return (
     <CodeBlock
       code={block.code}

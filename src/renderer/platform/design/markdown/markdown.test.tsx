@@ -1,13 +1,13 @@
 import { screen, waitFor } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { renderPage } from '#renderer/test/render-page.tsx';
-import { Markdown } from './markdown.tsx';
+import { Markdown, MarkdownView } from './markdown.tsx';
 import { closeUnfinished } from './prepare-source.ts';
 
 async function draw(text: string) {
+  await MarkdownView.preload();
   const page = await renderPage(<Markdown text={text} />);
   const content = page.container.querySelector('.markdown')!;
-  await waitFor(() => expect(content.querySelector('.whitespace-pre-wrap')).toBeNull());
   return { ...page, content };
 }
 
@@ -30,6 +30,39 @@ it('draws formulas, however they are marked', async () => {
   const { content } = await draw('Let $x^2$ and \\(y\\).\n\n\\[ z \\]\n\n$$w$$');
   await waitFor(() => expect(content.querySelectorAll('.katex')).toHaveLength(4));
   expect(content.querySelectorAll('.katex-display')).toHaveLength(2);
+});
+
+it('draws all of a long table, list and code', async () => {
+  const lines = Array.from({ length: 130 }, (_, index) => index);
+  const code = lines.map((line) => `/* ${line}\n*/ let a;`).join('\n');
+  const { content } = await draw(
+    [
+      `| a | b |\n|---|--:|\n${lines.map((line) => `| ${line} | \`x\` |`).join('\n')}`,
+      lines.map((line) => `${line + 1}. Point with some words`).join('\n'),
+      `\`\`\`js\n${code}\n\`\`\``,
+    ].join('\n\n'),
+  );
+  expect(content.querySelectorAll('table, thead')).toHaveLength(2);
+  const rows = content.querySelectorAll('tr');
+  expect(rows).toHaveLength(131);
+  expect(rows[130]?.innerHTML).toBe(
+    '<td>129</td><td style="text-align: right;"><code>x</code></td>',
+  );
+  const items = Array.from(content.querySelectorAll('ol'), (list) => [
+    list.start,
+    list.children.length,
+  ]);
+  expect(items.length).toBeGreaterThan(1);
+  expect(items.reduce((next, [start, count]) => (start === next ? next + count! : NaN), 1)).toBe(
+    131,
+  );
+  const comments = await waitFor(() => {
+    const found = content.querySelectorAll('.hljs-comment');
+    expect(found.length).toBeGreaterThan(129);
+    return found;
+  });
+  expect(comments[0]?.textContent).toBe('/* 0\n*/');
+  expect(content.querySelector('pre')?.textContent).toBe(code);
 });
 
 it('ends an address before Chinese punctuation', async () => {

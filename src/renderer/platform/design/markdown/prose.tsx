@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react';
-import ReactMarkdown, { type Components, type Options } from 'react-markdown';
+import ReactMarkdown, { defaultUrlTransform, type Components, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { CodeBlock } from './code-block.tsx';
+import { filePathOf, InlineCode } from './file-links.tsx';
 import { MarkdownLink } from './link.tsx';
 import { mendTree } from './mend-tree.ts';
 import { closeUnfinished, hasMath, prepareSource } from './prepare-source.ts';
@@ -9,6 +10,8 @@ import { RemoteImage } from './remote-image.tsx';
 
 const components: Components = {
   a: ({ href, children }) => <MarkdownLink href={href}>{children}</MarkdownLink>,
+  // Only within lines: `pre` draws its own.
+  code: ({ children }) => <InlineCode>{children}</InlineCode>,
   img: ({ src, alt }) => <RemoteImage src={src} alt={alt} />,
   table: ({ children }) => (
     <div className="table-frame" tabIndex={0}>
@@ -26,11 +29,23 @@ const components: Components = {
   },
 };
 
+/** For tables that are drawn in parts, inside of a table that is there already. */
+const partComponents = {
+  'table-start': { ...components, table: ({ children }) => children },
+  'table-rows': { ...components, table: ({ children }) => children, thead: () => null },
+} satisfies Record<string, Components>;
+
+interface ProseProps {
+  source: string;
+  isGrowing: boolean;
+  part?: keyof typeof partComponents;
+}
+
 type MathPlugins = Pick<Options, 'remarkPlugins' | 'rehypePlugins'>;
 let loadedMath: MathPlugins | undefined;
 
 /** Everything but top-level code. Raw HTML is shown as text. */
-export function Prose({ source, isGrowing }: { source: string; isGrowing: boolean }) {
+export function Prose({ source, isGrowing, part }: ProseProps) {
   const prepared = prepareSource(isGrowing ? closeUnfinished(source) : source);
   const math = useMathPlugins(hasMath(prepared));
   return (
@@ -41,7 +56,8 @@ export function Prose({ source, isGrowing }: { source: string; isGrowing: boolea
         mendTree,
       ]}
       rehypePlugins={math?.rehypePlugins}
-      components={components}
+      urlTransform={(url) => (filePathOf(url) === undefined ? defaultUrlTransform(url) : url)}
+      components={part ? partComponents[part] : components}
     >
       {prepared}
     </ReactMarkdown>

@@ -20,11 +20,14 @@ it.each([
   expect(textsOf(new BlockSplitter().split(text))).toEqual(blocks ?? [text]);
 });
 
-const answer =
+const shortAnswer =
   'Intro\n\n1. a\n\n2. b\n\nPara *x*\n\n```ts\nconst a = 1;\n\n```\n- x\n- y\n\n$$\nz\n\n$$\n\n> quote\n\nEnd';
+
+const longList = Array.from({ length: 160 }, (_, index) => `${index + 1}. Item with words`);
 
 it('cuts a growing text as it would cut the whole', () => {
   const growing = new BlockSplitter();
+  const answer = `${shortAnswer}\n\n${longList.join('\n')}\n\nEnd`;
   for (let length = 1; length <= answer.length; length += 1) {
     const text = answer.slice(0, length);
     expect(growing.split(text)).toEqual(new BlockSplitter().split(text));
@@ -33,9 +36,19 @@ it('cuts a growing text as it would cut the whole', () => {
 
 it('keeps the finished blocks of a growing text', () => {
   const splitter = new BlockSplitter();
-  const before = splitter.split(answer);
-  const after = splitter.split(`${answer} of it\n\nMore`);
+  const before = splitter.split(shortAnswer);
+  const after = splitter.split(`${shortAnswer} of it\n\nMore`);
   const kept = before.length - 2;
   expect(kept).toBeGreaterThan(4);
   for (let index = 0; index < kept; index += 1) expect(after[index]).toBe(before[index]);
+});
+
+it.each([
+  ['between its items', longList, 3],
+  ['never when their numbers are all the same', longList.map(() => '1. Item with words'), 1],
+  ['never within an item', ['- Item', ...longList.map((line) => `  ${line}`)], 1],
+])('cuts a long list %s', (_name, lines, count) => {
+  const blocks = new BlockSplitter().split(lines.join('\n'));
+  expect(blocks).toHaveLength(count);
+  for (const block of blocks.slice(1)) expect(block).toMatchObject({ continuesList: true });
 });

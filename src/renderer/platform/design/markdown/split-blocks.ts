@@ -1,6 +1,12 @@
 /** A piece of a Markdown text that can be drawn on its own. */
 export type MarkdownBlock =
-  | { kind: 'prose'; source: string; end: number }
+  | {
+      kind: 'prose';
+      source: string;
+      end: number;
+      /** The items before stand in the block before. */
+      continuesList?: boolean;
+    }
   | { kind: 'code'; language: string; code: string; isClosed: boolean; end: number };
 
 /**
@@ -15,7 +21,9 @@ export class BlockSplitter {
     if (text === this.#text) return this.#blocks;
     // The first line of the last block decides where the one before it ends, and may not be complete.
     const kept = text.startsWith(this.#text) ? this.#blocks.slice(0, -2) : [];
-    const fresh = scanBlocks(text, kept.at(-1)?.end ?? 0);
+    const next = this.#blocks[kept.length];
+    const isWithinList = kept.length > 0 && next?.kind === 'prose' && next.continuesList;
+    const fresh = scanBlocks(text, kept.at(-1)?.end ?? 0, isWithinList);
     this.#text = text;
     this.#blocks = fresh.some(hasDefinition)
       ? [{ kind: 'prose', source: text, end: text.length }]
@@ -29,16 +37,20 @@ function hasDefinition(block: MarkdownBlock): boolean {
   return block.kind === 'prose' && /^ {0,3}\[[^\]\n]+\]:/m.test(block.source);
 }
 
+/** Longer lists are cut between their items. */
+const listLength = 1500;
+
 const listItem = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
 const fenceStart = /^( {0,3})(`{3,}|~{3,})\s*([^\s`]*)[^`]*$/;
 const mathFence = /^\s*(?:\$\$|\\\[)\s*$/;
 const mathEnd = /(?:\$\$|\\\])\s*$/;
 
-function scanBlocks(text: string, start: number): MarkdownBlock[] {
+function scanBlocks(text: string, start: number, isWithinList = false): MarkdownBlock[] {
   const blocks: MarkdownBlock[] = [];
   let position = start;
   let blockStart = start;
   let isList = false;
+  let continuesList = isWithinList;
   let isMath = false;
   let isAfterBlank = false;
 
@@ -51,9 +63,12 @@ function scanBlocks(text: string, start: number): MarkdownBlock[] {
   };
   const endProse = (end: number): void => {
     const source = text.slice(blockStart, end);
-    if (source.trim()) blocks.push({ kind: 'prose', source, end });
+    if (source.trim()) {
+      blocks.push({ kind: 'prose', source, end, ...(continuesList && { continuesList }) });
+    }
     blockStart = end;
     isList = false;
+    continuesList = false;
   };
 
   while (position < text.length) {
@@ -68,16 +83,20 @@ function scanBlocks(text: string, start: number): MarkdownBlock[] {
       continue;
     }
     const isItem = listItem.test(line);
-    const continuesList = isList && (isItem || /^(?: {2}|\t)/.test(line));
-    if (isAfterBlank && !continuesList) endProse(lineStart);
+    const isOfList = isList && (isItem || /^(?: {2}|\t)/.test(line));
+    if (isAfterBlank && !isOfList) endProse(lineStart);
     isAfterBlank = false;
 
-    const fence = continuesList ? null : fenceStart.exec(line);
+    const fence = isOfList ? null : fenceStart.exec(line);
     if (fence) {
       endProse(lineStart);
       blocks.push(readCode(fence));
       blockStart = position;
       continue;
+    }
+    if (isList && lineStart - blockStart > listLength && canBeginList(line)) {
+      endProse(lineStart);
+      continuesList = true;
     }
     if (lineStart === blockStart) isList = isItem;
     isMath = mathFence.test(line);
@@ -99,6 +118,11 @@ function scanBlocks(text: string, start: number): MarkdownBlock[] {
     const code = withoutIndent(rest, indent);
     return { kind: 'code', language, code, isClosed: false, end: position };
   }
+}
+
+/** An item of the list itself. A number says where the list goes on, unless all of them are the same. */
+function canBeginList(line: string): boolean {
+  return /^(?:[-*+]|(?!1[.)])\d{1,9}[.)])\s+\S/.test(line);
 }
 
 function withoutIndent(code: string, indent: string): string {

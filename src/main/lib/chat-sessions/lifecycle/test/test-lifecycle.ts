@@ -1,18 +1,21 @@
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
+import { SessionDrafts } from '#main/lib/data/drafts/session-drafts.ts';
 import { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import type { FirstTurnInput, SubmittedFirstTurn } from '#shared/chats/session-drafts.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import type { TestChat } from '../../test/test-chat.ts';
+import { ChatCreation } from '../chat-creation.ts';
 import { ChatDeletion } from '../chat-deletion.ts';
 import { ChatForks } from '../chat-forks.ts';
 import { EngineSessionFiles } from '../engine-session-files.ts';
 import { SessionDraftFirstTurns } from '../first-turns.ts';
 
-type FirstTurnParts = ConstructorParameters<typeof SessionDraftFirstTurns>[0];
+type FirstTurnParts = ConstructorParameters<typeof SessionDraftFirstTurns>[0] &
+  ConstructorParameters<typeof ChatCreation>[0];
 
 /** The tasks of the person whose conversations the test chat has. */
 export function createTestLifecycle(chat: TestChat, parts: Partial<FirstTurnParts> = {}) {
@@ -27,12 +30,19 @@ export function createTestLifecycle(chat: TestChat, parts: Partial<FirstTurnPart
     configDirectory: () => path.join(directory, 'config'),
     temporaryDirectory: () => path.join(directory, 'tmp'),
   });
+  const drafts = new SessionDrafts({
+    releaseSessionResources: ({ chatId: id }) =>
+      workspaces.removePrivateWorkspaceIfUnused({ id, worktreePath: null, outputDirectory: null }),
+    log,
+  });
+  const getDefaultWorkspace = () => path.join(directory, 'workspace');
+  const creation = new ChatCreation({ drafts, routes, workspaces, getDefaultWorkspace, ...parts });
   const firstTurns = new SessionDraftFirstTurns({
+    creation,
+    drafts,
     inputs: new TurnInputRepository(),
     sessions,
     queue,
-    routes,
-    workspaces,
     titles: { nameTask: async () => {} },
     ...parts,
   });
@@ -40,7 +50,7 @@ export function createTestLifecycle(chat: TestChat, parts: Partial<FirstTurnPart
   /** The first message of a new task; the same draft and id as before when they are given. */
   async function begin(text: string, more?: Partial<FirstTurnInput>): Promise<SubmittedFirstTurn> {
     return asUser(async () => {
-      const { chatId, subChatId } = firstTurns.getOrCreateSessionDraft('main');
+      const { chatId, subChatId } = drafts.getOrCreateSessionDraft('main');
       const message = { chatId, subChatId, userMessageId: randomUUID(), prompt: text, cwd: '' };
       return firstTurns.submitSessionDraftFirstTurn({ ...message, mode: 'agent', ...more }, 'main');
     });
@@ -48,6 +58,8 @@ export function createTestLifecycle(chat: TestChat, parts: Partial<FirstTurnPart
 
   return {
     workspaces,
+    drafts,
+    creation,
     firstTurns,
     forks: new ChatForks({ workspaces, engineSessions, log }),
     deletion: new ChatDeletion({

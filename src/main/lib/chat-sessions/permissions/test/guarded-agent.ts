@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
-import { expect, vi } from 'vitest';
+import { expect } from 'vitest';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
 import { createTestEngines, type TestEngines } from '#main/lib/agent-engines/test/engines.ts';
@@ -8,6 +8,7 @@ import type { InteractionResponse, PendingInteraction } from '#shared/chat-sessi
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { SECURITY_POLICY_MODE_DOCUMENTS } from '#shared/profile/security-policy.ts';
+import { eventually } from '#test/eventually.ts';
 import { InteractionCoordinator } from '../../interactions/interaction-coordinator.ts';
 import { RunningTurn } from '../../turns/running-turn.ts';
 import { createAgentGuards } from '../agent-guards.ts';
@@ -19,6 +20,7 @@ type Approval = Extract<InteractionResponse, { kind: 'approval' }>;
 
 export interface GuardedAgent extends TestEngines {
   work: string;
+  interactions: InteractionCoordinator;
   permissions: ToolPermissions;
   setMode: (mode: PermissionMode) => void;
   /** Has the agent make these calls, one after another, and answers what came of each. */
@@ -41,6 +43,7 @@ export async function createGuardedAgent(): Promise<GuardedAgent> {
   const modes = { getState: () => ({ mode, source: 'user' as const, unavailableModes: [] }) };
   const interactions = new InteractionCoordinator({
     windows: { broadcastToAllWindows: () => {} },
+    isRecommendedAutoSelectEnabled: () => true,
     log: silentLogger,
   });
   const permissions = new ToolPermissions({
@@ -51,6 +54,8 @@ export async function createGuardedAgent(): Promise<GuardedAgent> {
       log: silentLogger,
     }),
     isHarmlessTool: async () => false,
+    findConnectorTool: (name) =>
+      name === 'server__list_0a1b2c3d' ? { serverName: '日程', tool: { name: 'list' } } : undefined,
     language: () => 'en',
   });
   let turn: RunningTurn | undefined;
@@ -72,6 +77,7 @@ export async function createGuardedAgent(): Promise<GuardedAgent> {
   return {
     ...engines,
     work,
+    interactions,
     permissions,
     setMode: (next) => (mode = next),
     call(toolCalls, { mode: turnMode, helper = [] } = {}) {
@@ -89,10 +95,8 @@ export async function createGuardedAgent(): Promise<GuardedAgent> {
     },
     pending,
     async answer(answer) {
-      const [oldest] = await vi.waitFor(() => {
-        expect(pending()).not.toEqual([]);
-        return pending();
-      });
+      await eventually(pending).not.toEqual([]);
+      const [oldest] = pending();
       const toolUseId = oldest!.interactionKey;
       const response = { kind: 'approval' as const, toolUseId, approved: true, ...answer };
       expect(asUser(() => interactions.respond(response))).toBe(true);

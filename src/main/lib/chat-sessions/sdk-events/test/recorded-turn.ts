@@ -111,7 +111,7 @@ export const recordedTurn: SdkMessage[] = [
     is_error: true,
     duration_ms: 1,
     num_turns: 3,
-    error_code: 10605,
+    terminal_reason: 'server-overloaded',
     errors: ['Overloaded'],
   },
 ];

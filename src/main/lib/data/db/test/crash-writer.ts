@@ -1,7 +1,7 @@
 import { writeSync } from 'node:fs';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { createChatAggregate } from '../../chats/create-chat.ts';
-import { getOrCreateSessionDraft, recordDraftCreated } from '../../drafts/session-drafts.ts';
+import { sessionDraftRepository } from '../../drafts/session-draft-repository.ts';
 import { appendMessage, saveMessage } from '../../messages/message-writes.ts';
 import { indexPendingMessages } from '../../messages/search-index.ts';
 import { readSidebarLayout } from '../../sidebar/sidebar-layout.ts';
@@ -26,13 +26,16 @@ function submit(target: { chatId: string; subChatId: string }, userMessageId: st
 }
 
 function beginTask(userMessageId: string): void {
-  const draft = { windowStorageId: 'main', isBeingCreated: () => false };
-  const task = getOrCreateSessionDraft(draft);
+  const task = sessionDraftRepository.create('main');
+  sessionDraftRepository.beginAttempt(task, {
+    submissionId: userMessageId,
+    requestHash: userMessageId,
+  });
   writeTransaction(() => {
     createChatAggregate({ chat: { id: task.chatId }, subChat: { id: task.subChatId } });
     submit(task, userMessageId);
-    recordDraftCreated(task.subChatId, userMessageId);
   });
+  sessionDraftRepository.changeStatus(task.subChatId, ['creating'], 'created');
   const expectedRevision = readSidebarLayout().revision;
   moveTask({ taskId: task.chatId, container: { type: 'pinned' }, expectedRevision });
 }

@@ -1,0 +1,30 @@
+import { spawnSync } from 'node:child_process';
+import { cpus, totalmem } from 'node:os';
+import path from 'node:path';
+import { findBrowser } from '#platform/shell/browser/find.ts';
+import { build } from '../scripts/setup.mjs';
+import { reportHeader } from './figures.ts';
+
+// All figures, as README.md holds them. Each part has a process of its own and runs alone too:
+// `node --import tsx bench/store.ts`
+
+const parts = ['start', 'answers', 'pages', 'long-task', 'store', 'sidebar'];
+
+build();
+const browser = spawnSync(findBrowser(process.env) ?? '', ['--version'], { encoding: 'utf8' });
+const machine = [
+  `${cpus().length} × ${cpus()[0]?.model}`,
+  `${Math.round(totalmem() / 2 ** 30)} GB`,
+  `Node ${process.version}`,
+  browser.stdout.trim().split(' ').slice(0, 2).join(' '),
+  new Date().toISOString().slice(0, 10),
+];
+console.log(`${machine.join(', ')}\n`);
+reportHeader();
+for (const part of parts) {
+  const program = path.join(import.meta.dirname, `${part}.ts`);
+  const { status } = spawnSync(process.execPath, ['--import', 'tsx', program], {
+    stdio: 'inherit',
+  });
+  if (status !== 0) process.exit(1);
+}

@@ -1,0 +1,114 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { meetPerson } from './meet-person.ts';
+
+// Somebody who has the agent work all day.
+
+const person = meetPerson();
+const { device } = person;
+
+/** It can be told from each other answer, and takes its time. */
+function slowAnswer(name: string, count = 60) {
+  const words = Array.from({ length: count }, (_, index) => `${name}${index} `);
+  return { text: [...words, `${name}-end`], pause: 25 };
+}
+
+it('does not do what the person refuses, and hears why', async () => {
+  const file = path.join(device.home, 'list.txt');
+  await person.startTask(`Run touch ${file}`);
+  await person.page.getByRole('alertdialog').getByText(`touch ${file}`).first().waitFor();
+  await person.button('Deny').click();
+  await person.sees('You said no, so I have not done it.');
+  expect(existsSync(file)).toBe(false);
+
+  await person.say(`Run touch ${file}`);
+  await person.page.getByRole('textbox', { name: 'Or say what to do instead' }).fill('Ask Ada');
+  await person.page.keyboard.press('Enter');
+  await person.page.getByText('You said no, so I have not done it.').nth(1).waitFor();
+  const requests = await device.control('requests', { path: '/v1/messages' });
+  expect(JSON.stringify(requests)).toContain('Ask Ada');
+  expect(existsSync(file)).toBe(false);
+
+  await person.say(`Run touch ${file}`);
+  await person.button('Approve').click();
+  await person.sees('The command ran');
+  expect(existsSync(file)).toBe(true);
+});
+
+it('answers what the agent asks', async () => {
+  await person.startTask('Ask me something');
+  const question = person.page.getByRole('alertdialog');
+  await question.getByText('What shall we try next?').waitFor();
+  await question.getByRole('radio', { name: 'A report' }).check();
+  await question.getByRole('button', { name: 'Answer' }).click();
+  await person.sees('Thank you. I was told:');
+  expect(await person.reads()).toMatch(/I was told:[^]*A report/);
+});
+
+it('stops an answer, and the task goes on from there', async () => {
+  await device.control('answers', [slowAnswer('long', 10_000)]);
+  await person.startTask('Tell me everything');
+  await person.sees('long5 ');
+  await person.button('Stop').click();
+  await person.button('Stop').waitFor({ state: 'hidden' });
+  await person.sees('Stopped');
+  await person.say('Think about it');
+  await person.sees('Thought');
+  expect(await person.reads()).toContain('long5 ');
+});
+
+it('writes ahead while the agent works, and a reload in between loses nothing', async () => {
+  await device.control(
+    'answers',
+    ['one', 'two', 'three'].map((name) => slowAnswer(name)),
+  );
+  await person.startTask('First');
+  await person.sees('one5 ');
+  await person.say('Third');
+  await person.say('Second');
+  const waiting = person.page.getByRole('region', { name: 'Waiting messages' });
+  await waiting.getByText('Second').hover();
+  await waiting.getByRole('button', { name: 'Move up' }).click();
+  await person.page.reload();
+
+  await person.sees('three-end');
+  await person.button('Stop').waitFor({ state: 'hidden' });
+  const words = (await person.reads()).match(/First|Second|Third|\w+-end|(?:one|two|three)30 /g);
+  expect(words?.map((word) => word.trim())).toEqual(
+    [
+      ['First', 'one30', 'one-end'],
+      ['Second', 'two30', 'two-end'],
+      ['Third', 'three30', 'three-end'],
+    ].flat(),
+  );
+});
+
+it('tries again after a failure', async () => {
+  const error = { status: 400, message: 'Out of order' };
+  await device.control('answers', [{ error }, { text: 'All is well' }]);
+  await person.startTask('How are you?');
+  await person.page.getByRole('alert').getByRole('button', { name: 'Try again' }).click();
+  await person.sees('All is well');
+  expect((await person.reads()).match(/How are you/g)).toHaveLength(1);
+});
+
+it('chooses theme and language', async () => {
+  const choose = async (name: string, value: string): Promise<void> => {
+    await person.page.getByRole('combobox', { name }).click();
+    await person.page.getByRole('option', { name: value }).click();
+  };
+  await person.page.getByRole('button', { name: /^Account/ }).click();
+  await person.page.getByRole('menuitem', { name: 'Settings' }).click();
+  const background = () =>
+    person.page.evaluate(() => getComputedStyle(document.body).backgroundColor);
+  const light = await background();
+  await choose('Theme', 'Dark');
+  expect(await background()).not.toBe(light);
+  await choose('Language', '中文');
+  await person.button('新任务').click();
+  await person.page.getByRole('textbox', { name: '消息' }).waitFor();
+  await person.page.reload();
+  await person.page.getByRole('textbox', { name: '消息' }).waitFor();
+  expect(await background()).not.toBe(light);
+});

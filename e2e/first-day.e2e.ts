@@ -1,0 +1,59 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { meetPerson } from './meet-person.ts';
+
+// Somebody who has never seen the application.
+
+const person = meetPerson({ isSignedIn: false });
+
+it('signs in with the browser', async () => {
+  const opened = person.page.context().waitForEvent('page');
+  await person.button('Sign in').click();
+  const signInPage = await opened;
+  await signInPage.getByRole('button', { name: /^Continue as/ }).click();
+  await signInPage.getByText('You can close this page').waitFor();
+  await person.composer.waitFor();
+  expect(await person.button('Sign in').count()).toBe(0);
+});
+
+it('gets work done in a folder of their own', async () => {
+  const folder = path.join(person.device.home, 'Harvest');
+  mkdirSync(folder);
+  writeFileSync(path.join(folder, 'apples.csv'), 'tree,kilos\n1,40\n');
+
+  await person.button('New project').click();
+  await person.button('Choose a folder').click();
+  await person.page.getByRole('option', { name: 'Harvest' }).click();
+  await person.button('Choose').click();
+  await person.button('Create').click();
+  await person.button('New task in Harvest').click();
+  await person.say('Write a report about this folder');
+  await person.button('Approve').click();
+
+  await person.button('Show practice-report.md').click();
+  await person.page.getByRole('dialog').getByText('apples.csv').waitFor();
+  await person.button('Close').click();
+  expect(readFileSync(path.join(folder, 'practice-report.md'), 'utf8')).toContain('apples.csv');
+});
+
+it('comes back to it the next day', async () => {
+  const { device } = person;
+  expect(await device.quit()).toBe(0);
+  await device.startApplication();
+  await person.button('Write a report about this folder').click();
+  await person.button('Show practice-report.md').waitFor();
+  await person.say('Which files are in this folder?');
+  await person.sees('This folder holds 2 files');
+});
+
+it('finds a task by a word in it', async () => {
+  await person.startTask('My plums are ripe. What now?');
+  await person.sees('I am the practice model');
+  await person.button('New task').click();
+  await person.button('Search').click();
+  await person.page.getByRole('combobox').fill('plum');
+  await person.page.getByRole('option', { name: /plums/ }).first().click();
+  await person.sees('I am the practice model');
+  expect(await person.reads()).toContain('My plums are ripe');
+});

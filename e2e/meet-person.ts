@@ -1,0 +1,23 @@
+import { afterAll, afterEach, beforeAll } from 'vitest';
+import { Person } from './person.ts';
+
+const longestStart = 60_000;
+
+/** Somebody for all tests of a file. A picture shows what they saw when a test failed. */
+export function meetPerson({ isSignedIn = true } = {}): Person {
+  const person = new Person();
+  const { device } = person;
+  beforeAll(async () => {
+    await device.startServices();
+    await device.startApplication();
+    if (isSignedIn) await device.signIn();
+  }, longestStart);
+  afterEach(async ({ task }) => {
+    if (task.result?.state !== 'fail') return;
+    const picture = `dist/failed/${task.name.replaceAll(/\W+/g, '-')}.png`;
+    await person.page.screenshot({ path: picture });
+    console.log(`What was on the screen: ${picture}`);
+  });
+  afterAll(() => device.dispose());
+  return person;
+}

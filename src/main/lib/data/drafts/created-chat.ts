@@ -1,0 +1,47 @@
+import { eq } from 'drizzle-orm';
+import { chats, subChats } from '../chats/schema.ts';
+import { getDatabase } from '../db/database.ts';
+import { checkChatIdentityAccess, checkSubChatIdentityAccess } from '../ownership.ts';
+import { targetConflict } from './session-draft-error.ts';
+import type { SessionDraftRow } from './session-draft-repository.ts';
+
+export interface CreatedChatAggregate {
+  chat: typeof chats.$inferSelect | undefined;
+  subChat: typeof subChats.$inferSelect | undefined;
+}
+
+/** A chat and one of its conversations, as far as they are there. Fails when they belong to somebody else. */
+export function readCreatedChatAggregate(chatId: string, subChatId: string): CreatedChatAggregate {
+  return { chat: readChat(chatId), subChat: readSubChat(subChatId) };
+}
+
+/** A conversation with its chat, as far as they are there. */
+export function readCreatedChatAggregateForSubChat(subChatId: string): CreatedChatAggregate {
+  const subChat = readSubChat(subChatId);
+  return { chat: subChat && readChat(subChat.chatId), subChat };
+}
+
+/** Whether the draft has become a task. Fails when something else has its ids. */
+export function hasCreatedTarget(draft: SessionDraftRow): boolean {
+  const { chat, subChat } = readCreatedChatAggregate(draft.chatId, draft.subChatId);
+  if (!chat && !subChat) return false;
+  const isTarget =
+    chat?.deletedAt === null &&
+    chat.chatType === 'task' &&
+    chat.sessionNamespace === draft.sessionNamespace &&
+    subChat?.chatId === chat.id;
+  if (!isTarget) {
+    throw targetConflict('Session draft target does not match its reserved aggregate');
+  }
+  return true;
+}
+
+function readChat(chatId: string): CreatedChatAggregate['chat'] {
+  if (!checkChatIdentityAccess(chatId)) return undefined;
+  return getDatabase().select().from(chats).where(eq(chats.id, chatId)).get();
+}
+
+function readSubChat(subChatId: string): CreatedChatAggregate['subChat'] {
+  if (!checkSubChatIdentityAccess(subChatId)) return undefined;
+  return getDatabase().select().from(subChats).where(eq(subChats.id, subChatId)).get();
+}

@@ -1,0 +1,20 @@
+import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import { annotationInputSchema, isSameApproval } from '#shared/messages/annotations/input.ts';
+import { getMessageById } from '../messages/message-lookups.ts';
+import { readContent, type TurnInputRow } from './turn-input.ts';
+
+/**
+ * The queue forgets an input when its turn has it. Before that, annotations that the user approved must stand
+ * in the stored message, exactly as they were approved.
+ */
+export function assertAnnotationHandoff(row: TurnInputRow): void {
+  const { annotationInput } = readContent(row).params;
+  if (!annotationInput) return;
+  const message = getMessageById(row.subChatId, row.messageId);
+  const stored = annotationInputSchema.safeParse(message?.metadata.annotationInput).data;
+  if (message?.role === 'user' && stored && isSameApproval(stored, annotationInput)) return;
+  throw new AgentCapabilityError(
+    'STORAGE_CORRUPTED',
+    'Approved annotation was not handed off to its user message',
+  );
+}

@@ -1,0 +1,41 @@
+import path from 'node:path';
+import * as z from 'zod';
+import { readBoundedFileSync } from '#main/lib/system/claim-files/bounded-read.ts';
+import { assertClaimRegularFile } from '#main/lib/system/claim-files/regular-file.ts';
+import { writeClaimFileSync } from '#main/lib/system/claim-files/write-file.ts';
+import { selectiveDigest } from '#main/lib/system/identity-startup/selective-digest.ts';
+import type { SelectiveRoots } from '#main/lib/system/identity-startup/startup-roots.ts';
+
+const reminderSchema = z.strictObject({ deferredAt: z.int().min(0) });
+
+/** Which accounts want to be asked later. One small file each, so that none sees the others. */
+export class AccountReminders {
+  readonly #source: SelectiveRoots;
+
+  constructor(source: SelectiveRoots) {
+    this.#source = source;
+  }
+
+  isDeferred(account: string): boolean {
+    if (account === '') return false;
+    try {
+      const file = this.#file(account);
+      if (!assertClaimRegularFile(file, true)) return false;
+      return reminderSchema.safeParse(JSON.parse(readBoundedFileSync(file).toString())).success;
+    } catch {
+      // Asked once too often is better than never.
+      return false;
+    }
+  }
+
+  defer(account: string, assertExclusive: () => void): void {
+    const reminder = JSON.stringify({ deferredAt: Date.now() });
+    writeClaimFileSync(this.#file(account), reminder, { assertCurrent: assertExclusive });
+  }
+
+  #file(account: string): string {
+    const { userData, sdkRoot } = this.#source;
+    const name = selectiveDigest([{ userData, sdkRoot }, account]);
+    return path.join(userData, 'migration-reminders', `${name}.json`);
+  }
+}

@@ -1,0 +1,32 @@
+import { errorCode } from '#shared/errors.ts';
+
+const cancellations = ['CLAIM_INTERRUPTED', 'SELECTIVE_USER_CANCELLED'];
+
+/** Whether the work ended only because somebody stopped it, and nothing else went wrong on the way. */
+export function isClaimCancellation(error: unknown): boolean {
+  const seen = new Set<unknown>();
+  const waiting = [error];
+  let isCancelled = false;
+  while (waiting.length > 0) {
+    const current = waiting.pop();
+    if (seen.has(current)) continue;
+    seen.add(current);
+    // Something may still be written then.
+    if (!(current instanceof Error) || current.message === 'SELECTIVE_IO_DRAIN_UNCONFIRMED') {
+      return false;
+    }
+    if (current instanceof AggregateError) {
+      if (current.errors.length === 0) return false;
+      waiting.push(...(current.errors as unknown[]));
+    } else if (isCancellation(current)) isCancelled = true;
+    else return false;
+    if (current.cause !== undefined) waiting.push(current.cause);
+  }
+  return isCancelled;
+}
+
+function isCancellation(error: Error): boolean {
+  if (cancellations.includes(error.message)) return true;
+  const { code } = error as { code?: unknown };
+  return error.name === 'AbortError' && (errorCode(error) === 'ABORT_ERR' || code === 20);
+}

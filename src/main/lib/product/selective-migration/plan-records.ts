@@ -1,0 +1,41 @@
+import * as z from 'zod';
+import { selectiveJobIdSchema } from '#shared/selective-job-id.ts';
+import { claimDigestSchema, claimIdentityKeySchema } from '../identity-claims/claim-records.ts';
+
+const name = z.string().min(1).max(4096);
+const time = z.int().min(0);
+const assignments = z.array(z.strictObject({ id: name, identityKey: claimIdentityKeySchema }));
+
+/** What its owner has confirmed: whose each chat and task becomes. */
+export const selectiveMigrationPlanSchema = z.strictObject({
+  version: z.literal(2),
+  sourceId: z.uuid(),
+  snapshotDigest: claimDigestSchema.optional(),
+  accountRef: name,
+  authorizationId: name.optional(),
+  /** The identity that started the migration. */
+  claimantIdentityKey: claimIdentityKeySchema,
+  /** Who keeps what is not assigned one by one, when a retry falls back to that. */
+  retainedDataIdentityKey: claimIdentityKeySchema.optional(),
+  targetDigest: claimDigestSchema,
+  targetIdentities: z.array(claimIdentityKeySchema).min(1),
+  cutoverAt: time,
+  chats: assignments,
+  tasks: assignments,
+  extensions: assignments.min(1).optional(),
+});
+
+export type SelectiveMigrationPlan = z.infer<typeof selectiveMigrationPlanSchema>;
+
+/** The copy of the shared database from before the job touched it. */
+export const selectiveDatabaseBackupSchema = z.strictObject({
+  version: z.literal(1),
+  jobId: selectiveJobIdSchema,
+  sourceId: z.uuid(),
+  sourceDatabase: z.string().min(1),
+  size: z.int().min(1),
+  digest: claimDigestSchema,
+  createdAt: time,
+});
+
+export type SelectiveDatabaseBackup = z.infer<typeof selectiveDatabaseBackupSchema>;

@@ -1,0 +1,190 @@
+import * as z from 'zod';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { selectiveJobIdSchema } from '#shared/selective-job-id.ts';
+import { CLAIM_COMPONENTS } from '../identity-claims/claim-records.ts';
+
+const settingsChildren = [
+  'profile-shared',
+  'import-records',
+  'profile',
+  'personal-skills',
+  'plugins',
+  'plugins-custom',
+  'templates',
+  'rovodize',
+  'voice',
+] as const;
+
+export const selectiveMigrationStageSchema = z.enum([
+  'source-inventory',
+  'backup',
+  'backup-preflight',
+  'backup-check',
+  'source-manifest',
+  'candidate-storage-start',
+  'source-reuse',
+  'component-assembly',
+  'assembly-identity',
+  'assembly-settings',
+  'assembly-awareness',
+  'assembly-adapters',
+  'assembly-voice',
+  'source-memory',
+  'source-references',
+  'source-skills',
+  'source-files',
+  'source-rows',
+  'source-settings',
+  'source-voice',
+  'source-credentials',
+  'source-digest',
+  'source-body-digest',
+  'source-graph',
+  'source-db-size',
+  'source-reference-capacity',
+  'source-plan',
+  'source-capacity',
+  'source-seal',
+  'source-preservation',
+  'source-database-verify',
+  'source-partition',
+  'renderer-partition',
+  'component-inventory',
+  'component-prepare',
+  'component-verify',
+  'component-commit',
+  'migration-prepare',
+  'migration-activate',
+  'cancel-cleanup',
+  ...settingsChildren.map((child) => `settings-${child}-inventory` as const),
+  ...settingsChildren.map((child) => `settings-${child}-prepare` as const),
+]);
+
+export const selectiveMigrationPurposeSchema = z.enum([
+  'plan',
+  'candidate-preflight',
+  'source-snapshot',
+  'pre-publish',
+]);
+
+const counter = z.int().min(0);
+
+export const selectiveMigrationStageObservationSchema = z.strictObject({
+  jobId: selectiveJobIdSchema.optional(),
+  groupIndex: counter.optional(),
+  groupCount: counter.optional(),
+  component: z.enum(CLAIM_COMPONENTS).optional(),
+  purpose: selectiveMigrationPurposeSchema.optional(),
+  stage: selectiveMigrationStageSchema,
+  phase: z.enum(['started', 'completed', 'failed', 'cancelled', 'progress']),
+  seq: counter,
+  elapsedMs: counter,
+  reason: z
+    .string()
+    .regex(/^[A-Z_]{1,80}$/)
+    .optional(),
+  counts: z
+    .strictObject({
+      processed: counter,
+      files: counter.optional(),
+      references: counter.optional(),
+      groups: counter.optional(),
+    })
+    .optional(),
+});
+
+/** A sign of life of the process that copies the data. */
+export const selectiveHeartbeatObservationSchema = z.strictObject({
+  seq: counter,
+  origin: z.enum(['timer', 'checkpoint']),
+  sendGapMs: counter,
+  lastStageEvent: selectiveMigrationStageObservationSchema.optional(),
+});
+
+export const selectiveProcessExitSchema = z.strictObject({
+  exitCode: z.int().nullable(),
+  signal: z
+    .string()
+    .regex(/^SIG[A-Z0-9]{1,20}$/)
+    .nullable(),
+  reason: z
+    .enum([
+      'clean-exit',
+      'abnormal-exit',
+      'killed',
+      'crashed',
+      'oom',
+      'launch-failed',
+      'integrity-failure',
+      'unknown',
+    ])
+    .optional(),
+});
+
+export const selectiveCandidateTimingSchema = z.strictObject({
+  elapsedMs: counter,
+  heartbeatAgeMs: counter,
+  heartbeatRecovery: z
+    .strictObject({ rechecks: counter, recoveredRechecks: counter, maxWatchdogGapMs: counter })
+    .optional(),
+  /** Negative once the permit has run out. */
+  permitRemainingMs: z.int().nullable(),
+  lastProgressStage: z
+    .enum([
+      'database',
+      'profile',
+      'history',
+      'files',
+      'awareness',
+      'skills',
+      'templates',
+      'connectors',
+      'channels',
+      'security',
+      'renderer',
+      'resources',
+      'data-ready',
+    ])
+    .nullable(),
+});
+
+type StageObservation = z.infer<typeof selectiveMigrationStageObservationSchema>;
+export type NewStageObservation = Omit<StageObservation, 'seq' | 'elapsedMs'>;
+
+/** Remembers where the migration is, so that a heartbeat can say it. */
+export class StageRecorder {
+  readonly #recorded = new Emitter(() => {});
+  #latest: { observation: NewStageObservation; seq: number; at: number } | undefined;
+
+  /** Never fails: a stage that nobody can name is no reason to stop the work. */
+  record(observation: NewStageObservation): void {
+    const seq = Math.min((this.#latest?.seq ?? 0) + 1, Number.MAX_SAFE_INTEGER);
+    const parsed = selectiveMigrationStageObservationSchema.safeParse({
+      ...observation,
+      seq,
+      elapsedMs: 0,
+    });
+    if (!parsed.success) return;
+    const { seq: _seq, elapsedMs: _elapsedMs, ...accepted } = parsed.data;
+    this.#latest = { observation: accepted, seq, at: performance.now() };
+    this.#recorded.emit();
+  }
+
+  /** With the time since then. */
+  readLatest(): StageObservation | undefined {
+    if (!this.#latest) return undefined;
+    const { observation, seq, at } = this.#latest;
+    return { ...observation, seq, elapsedMs: Math.round(performance.now() - at) };
+  }
+
+  onRecorded(listener: () => void): Dispose {
+    return this.#recorded.on(listener);
+  }
+}
+
+export const stageRecorder = new StageRecorder();
+
+export function recordSelectiveMigrationStage(observation: NewStageObservation): void {
+  stageRecorder.record(observation);
+}

@@ -1,0 +1,45 @@
+import { readMarkdownText } from './markdown-text.ts';
+import { readZip } from './read-zip.ts';
+import { findAll, readXml } from './xml.ts';
+
+/** What a Word document says, as Markdown: its text, headings, lists and tables. */
+export async function readWord(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
+  const content = await readXml(readZip(bytes), 'word/document.xml');
+  const [body] = findAll(content, 'body');
+  return body ? readBlocks(body).join('\n\n') : '';
+}
+
+function readBlocks(parent: Element): string[] {
+  return Array.from(parent.children).flatMap((element) => {
+    switch (element.localName) {
+      case 'p':
+        return readParagraph(element);
+      case 'tbl':
+        return [readTable(element)];
+      // Frames around other blocks, such as a table of contents.
+      case 'sdt':
+      case 'sdtContent':
+        return readBlocks(element);
+      default:
+        return [];
+    }
+  });
+}
+
+function readParagraph(paragraph: Element): string[] {
+  const text = readMarkdownText(paragraph);
+  if (text === '') return [];
+  const [style] = findAll(paragraph, 'pStyle');
+  const name = Array.from(style?.attributes ?? [], ({ value }) => value).join(' ');
+  const level = /^title$/i.test(name) ? 1 : Number(/^heading ?([1-6])$/i.exec(name)?.[1] ?? 0);
+  if (level > 0) return [`${'#'.repeat(level)} ${text}`];
+  return [findAll(paragraph, 'numPr').length > 0 ? `- ${text}` : text];
+}
+
+function readTable(table: Element): string {
+  const [head = [], ...rows] = findAll(table, 'tr').map((row) =>
+    findAll(row, 'tc').map(readMarkdownText),
+  );
+  const lines = [head, head.map(() => '---'), ...rows];
+  return lines.map((cells) => `| ${cells.join(' | ')} |`).join('\n');
+}

@@ -1,0 +1,25 @@
+import { Folder } from 'lucide-react';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { t } from '#renderer/platform/locale/t.ts';
+import type { ChatRecord } from '#shared/chats/chat-records.ts';
+import { folderName } from './files/task-paths.ts';
+import { useFileActions } from './files/use-file-actions.ts';
+
+/** Says where the task works, and leads there. */
+export function TaskFolderButton({ chat, subChatId }: { chat: ChatRecord; subChatId: string }) {
+  const { open } = useFileActions(subChatId);
+  const { worktreePath: path } = chat;
+  if (!path) return null;
+  return (
+    <Button
+      kind="quiet"
+      icon={Folder}
+      title={path}
+      aria-label={t('chat.openFolder')}
+      className="max-w-60"
+      onClick={() => open(path)}
+    >
+      <span className="truncate max-sm:hidden">{folderName(path, chat)}</span>
+    </Button>
+  );
+}

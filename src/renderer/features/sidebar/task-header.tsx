@@ -1,0 +1,98 @@
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { ChevronDown, RotateCcw } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { Menu, type MenuEntry } from '#renderer/platform/design/menu.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
+import type { ChatRecord } from '#shared/chats/chat-records.ts';
+import { RenameField } from './rename-field.tsx';
+import { menuOf } from './row-menu.ts';
+import { useSidebarContent } from './use-sidebar.ts';
+import { useSidebarActions } from './use-sidebar-actions.ts';
+
+interface TaskHeaderProps {
+  chat: ChatRecord;
+  /** Buttons at the right end. */
+  children?: ReactNode;
+}
+
+/** The name of the task that is shown, with what the list offers for it. */
+export function TaskHeader({ chat, children }: TaskHeaderProps) {
+  const content = useSidebarContent();
+  const actions = useSidebarActions();
+  const [isRenaming, setIsRenaming] = useState(false);
+  const [isMenuFocused, setIsMenuFocused] = useState(false);
+  const task = content?.tasks.get(chat.id);
+  if (!task) {
+    return (
+      <MainHeader title={chat.name}>
+        {chat.archivedAt && !chat.deletedAt && <RestoreButton id={chat.id} />}
+        {children}
+      </MainHeader>
+    );
+  }
+  if (isRenaming) {
+    const field = (
+      <span className="block w-80 max-w-full">
+        <RenameField
+          autoFocus
+          task={task}
+          onEnd={(name, byKey) => {
+            setIsRenaming(false);
+            setIsMenuFocused(byKey);
+            if (name) actions.rename(task, name);
+          }}
+        />
+      </span>
+    );
+    return <MainHeader title={field}>{children}</MainHeader>;
+  }
+  const isPinned = content!.layout.pinnedTaskIds.includes(task.id);
+  const row = { type: 'task', key: task.id, task, isPinned, isNested: false } as const;
+  const edit = (): void => setIsRenaming(true);
+  const entries = menuOf(row, { rows: [], content: content!, actions, edit }) ?? [];
+  return (
+    <MainHeader
+      title={task.name}
+      menu={
+        <Menu entries={entries.map(withoutKeys)}>
+          <IconButton
+            icon={ChevronDown}
+            label={t('sidebar.taskMenu')}
+            size="small"
+            autoFocus={isMenuFocused}
+          />
+        </Menu>
+      }
+    >
+      {children}
+    </MainHeader>
+  );
+}
+
+/** They work only in the list. */
+function withoutKeys(entry: MenuEntry): MenuEntry {
+  return typeof entry === 'object' ? { ...entry, shortcut: undefined } : entry;
+}
+
+function RestoreButton({ id }: { id: string }) {
+  const { chats } = useRpc();
+  const queryClient = useQueryClient();
+  const restore = useMutation({
+    ...chats.unarchive.mutationOptions(),
+    onSuccess: () => queryClient.invalidateQueries(chats.get.queryFilter()),
+  });
+  return (
+    <Button
+      kind="quiet"
+      icon={RotateCcw}
+      isBusy={restore.isPending}
+      onClick={() => restore.mutate({ ids: [id] })}
+    >
+      {t('putAway.restore')}
+    </Button>
+  );
+}

@@ -1,0 +1,50 @@
+import { memo } from 'react';
+import { Prose } from './prose.tsx';
+
+const rowsTogether = 20;
+
+const tableStart = /^ {0,3}\|.*\n {0,3}\|[ :|-]+\n(?=.)/;
+const otherLine = /\n(?! {0,3}\|)(?!\s*$)/;
+
+/** Whether a block is a table and nothing else, with at least one row. */
+export function isTable(source: string): boolean {
+  if (!tableStart.test(source) || otherLine.test(source)) return false;
+  const [head = '', marks = ''] = source.split('\n', 2);
+  return countCells(head) === countCells(marks);
+}
+
+function countCells(line: string): number {
+  return line
+    .trim()
+    .replaceAll(/^\||(?<!\\)\|$/g, '')
+    .split(/(?<!\\)\|/).length;
+}
+
+/** Draws a few rows together, so that another row costs the same however many there are. */
+export function TableBlock({ source, isGrowing }: { source: string; isGrowing: boolean }) {
+  const [head, marks, ...rows] = source.trimEnd().split('\n');
+  const groups = Array.from({ length: Math.ceil(rows.length / rowsTogether) }, (_, index) =>
+    rows.slice(index * rowsTogether, (index + 1) * rowsTogether),
+  );
+  return (
+    <div className="table-frame" tabIndex={0}>
+      <table>
+        {groups.map((group, index) => (
+          <Rows
+            key={index}
+            source={[head, marks, ...group].join('\n')}
+            isFirst={index === 0}
+            isGrowing={isGrowing && index === groups.length - 1}
+          />
+        ))}
+      </table>
+    </div>
+  );
+}
+
+const Rows = memo(function Rows(props: { source: string; isFirst: boolean; isGrowing: boolean }) {
+  const { source, isFirst, isGrowing } = props;
+  return (
+    <Prose source={source} isGrowing={isGrowing} part={isFirst ? 'table-start' : 'table-rows'} />
+  );
+});
