@@ -59,10 +59,9 @@ it('stops an answer, and the task goes on from there', async () => {
 });
 
 it('writes ahead while the agent works, and a reload in between loses nothing', async () => {
-  await device.control(
-    'answers',
-    ['one', 'two', 'three'].map((name) => slowAnswer(name)),
-  );
+  // Long enough for all that is done meanwhile.
+  const answers = [slowAnswer('one', 400), slowAnswer('two'), slowAnswer('three')];
+  await device.control('answers', answers);
   await person.startTask('First');
   await person.sees('one5 ');
   await person.say('Third');
