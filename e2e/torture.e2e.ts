@@ -1,19 +1,13 @@
 import { expect, it } from 'vitest';
 import { Torture } from '../bench/torture/torture.ts';
 
-const patience = { timeout: 120_000 };
-
-it(
-  'loses nothing and leaves nothing behind, whatever dies while people work',
-  patience,
-  async () => {
-    const happened: string[] = [];
-    await new Torture({
-      seed: 1,
-      accidents: ['start', 'browser', 'services', 'child', 'quit'],
-      longestWork: 800,
-      say: (text) => void happened.push(text),
-    }).run();
-    expect(happened).toHaveLength(5);
-  },
-);
+it('loses nothing and leaves nothing behind, whatever dies while people work', async () => {
+  const happened: string[] = [];
+  await new Torture({
+    seed: 1,
+    accidents: ['start', 'browser', 'services', 'child', 'quit'],
+    longestWork: 800,
+    say: (text) => void happened.push(text),
+  }).run();
+  expect(happened).toHaveLength(5);
+});
