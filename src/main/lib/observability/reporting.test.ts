@@ -6,7 +6,12 @@ import { analyticsCode } from '#shared/tracking-events/analytics-codes.ts';
 import { CRON_FACT_PARAM_KEYS_BY_EVENT } from '#shared/tracking-events/cron.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { MachineId } from './machine-id.ts';
-import { TrackingService, type TrackingEvent, type TrackingTransport } from './tracking-service.ts';
+import { TrackingService } from './tracking-service.ts';
+import {
+  type TrackingEvent,
+  type TrackingTransport,
+  TrackingTransports,
+} from './tracking-transport.ts';
 
 describe('the machine id', () => {
   const launchWith = (file: string) => new MachineId({ file, log: silentLogger });
@@ -44,12 +49,13 @@ describe('tracking', () => {
     const events: TrackingEvent[] = [];
     const transport: TrackingTransport = {
       id: 'test',
+      init() {},
       track: (event) => void events.push(event),
       trackImmediate: async (event) => events.push(event) > 0,
       flush: async () => {},
       shutdown: async () => {},
     };
-    return { events, service: new TrackingService({ transport }) };
+    return { events, service: new TrackingService({ transport: () => transport }) };
   }
 
   it('names the session of every event', () => {
@@ -75,6 +81,41 @@ describe('tracking', () => {
     expect(await service.trackImmediate(event, undefined, () => true)).toBe(true);
     expect(await service.trackWebMirror(event)).toBe(false);
   });
+});
+
+it('goes over to the transport that the profile names', () => {
+  const calls: string[] = [];
+  const transport = (id: string) =>
+    ({
+      id,
+      init: () => calls.push(`${id} init`),
+      reconfigure: () => calls.push(`${id} reconfigure`),
+      reset: () => calls.push(`${id} reset`),
+      shutdown: async () => void calls.push(`${id} shutdown`),
+    }) as unknown as TrackingTransport;
+  let chosen = transport('default');
+  const transports = new TrackingTransports({ defaultId: 'default', resolve: () => chosen });
+  transports.onChange((id) => calls.push(`now ${id}`));
+  const after = (id: string, force: boolean): string => {
+    calls.length = 0;
+    chosen = transport(id);
+    return `${transports.init(force).id}: ${calls.join(', ')}`;
+  };
+  expect([
+    after('default', false),
+    after('default', false),
+    after('other', false),
+    after('third', false),
+    after('third', true),
+    after('third', true),
+  ]).toEqual([
+    'default: default init, now default',
+    'default: default reconfigure',
+    'other: default shutdown, other init, now other',
+    'other: ',
+    'third: other reset, third init, now third',
+    'third: third reset, third init, now third',
+  ]);
 });
 
 it('knows which events have an analytics code', () => {

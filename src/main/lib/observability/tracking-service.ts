@@ -1,34 +1,20 @@
 import { randomUUID } from 'node:crypto';
 import { createCategoryLogger } from './logger.ts';
+import {
+  type DeliveryGuard,
+  getActiveTrackingTransport,
+  type TrackingEvent,
+  type TrackingTransport,
+} from './tracking-transport.ts';
 
-/** Flat, with keys in lower snake case. The event types stand in `#shared/tracking-events/`. */
-export interface TrackingEvent {
-  event_type: string;
-  session_id?: string;
-  [property: string]: unknown;
-}
-
-/** Throws or answers false once the event no longer belongs to whoever is signed in. */
-export type DeliveryGuard = () => boolean;
-
-/** Takes events to a service that counts them. */
-export interface TrackingTransport {
-  readonly id: string;
-  track(event: TrackingEvent): void;
-  /** Whether the event was handed over. The guard is asked again right before that. */
-  trackImmediate(event: TrackingEvent, deliveryGuard?: DeliveryGuard): Promise<boolean>;
-  /** Hands the event to the analytics of the pages, where there are any. */
-  trackWebMirror?(event: TrackingEvent): Promise<boolean>;
-  flush(): Promise<void>;
-  shutdown(): Promise<void>;
-}
+const log = createCategoryLogger('Tracking');
 
 /** Through which everything in this process reports how it is used. */
 export class TrackingService {
-  readonly #transport: TrackingTransport;
+  readonly #transport: () => TrackingTransport;
   readonly #defaultSessionId = randomUUID();
 
-  constructor({ transport }: { transport: TrackingTransport }) {
+  constructor({ transport }: { transport: () => TrackingTransport }) {
     this.#transport = transport;
   }
 
@@ -38,7 +24,7 @@ export class TrackingService {
   }
 
   track(event: TrackingEvent, sessionId?: string): void {
-    this.#transport.track(this.#stamp(event, sessionId));
+    this.#transport().track(this.#stamp(event, sessionId));
   }
 
   async trackImmediate(
@@ -47,19 +33,19 @@ export class TrackingService {
     deliveryGuard?: DeliveryGuard,
   ): Promise<boolean> {
     if (deliveryGuard?.() === false) return false;
-    return this.#transport.trackImmediate(this.#stamp(event, sessionId), deliveryGuard);
+    return this.#transport().trackImmediate(this.#stamp(event, sessionId), deliveryGuard);
   }
 
   async trackWebMirror(event: TrackingEvent): Promise<boolean> {
-    return (await this.#transport.trackWebMirror?.(event)) ?? false;
+    return (await this.#transport().trackWebMirror?.(event)) ?? false;
   }
 
   async flush(): Promise<void> {
-    await this.#transport.flush();
+    await this.#transport().flush();
   }
 
   async shutdown(): Promise<void> {
-    await this.#transport.shutdown();
+    await this.#transport().shutdown();
     log.info('Tracking service shutdown');
   }
 
@@ -68,18 +54,4 @@ export class TrackingService {
   }
 }
 
-const log = createCategoryLogger('Tracking');
-
-/** Shows in the debug log what would be reported. */
-const logTransport: TrackingTransport = {
-  id: 'log',
-  track: (event) => log.debug(event.event_type, event),
-  async trackImmediate(event) {
-    log.debug(event.event_type, event);
-    return true;
-  },
-  async flush() {},
-  async shutdown() {},
-};
-
-export const trackingService = new TrackingService({ transport: logTransport });
+export const trackingService = new TrackingService({ transport: getActiveTrackingTransport });

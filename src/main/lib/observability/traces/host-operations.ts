@@ -1,35 +1,52 @@
-/** The steps of a turn that this process does itself, as traces name them. */
-export type HostOperationName =
-  | 'agent.turn.start'
-  | 'agent.turn.end'
-  | 'agent.input'
-  | 'agent.queue'
-  | 'agent.compaction'
-  | 'agent.context.budget';
+import { agentTraceAttributes, type Attributes, RESERVED_ATTRIBUTES } from './attributes.ts';
+import { observationAttributes } from './observations.ts';
 
-export type HostOperationResult =
-  | 'succeeded'
-  | 'failed'
-  | 'timed_out'
-  | 'cancelled'
-  | 'denied'
-  | 'unknown';
-
+/** A step of a turn that this process does itself, such as "agent.input" or "agent.compaction". */
 export interface HostOperationRecord {
-  name: HostOperationName;
+  name: string;
   sessionId: string;
   turnId: string;
   startedAtMs?: number;
   endedAtMs?: number;
-  result: HostOperationResult;
+  result: 'succeeded' | 'failed' | 'timed_out' | 'cancelled' | 'denied' | 'unknown';
   /** Keys begin with "nk." or "gen_ai."; never the text of a conversation. */
-  attributes?: Readonly<Record<string, string | number | boolean | readonly string[]>>;
+  attributes?: Readonly<Record<string, unknown>>;
 }
 
-/** Where turns report those steps. */
-export interface AgentTraceService {
-  recordHostOperations(operations: readonly HostOperationRecord[]): void;
+export interface HostOperationSpan {
+  attributes: Attributes;
+  events: readonly [];
+  startTime: number;
+  endTime: number;
+  /** As OpenTelemetry counts: 0 unset, 1 ok, 2 error. */
+  status: { code: 0 | 1 | 2 };
 }
 
-/** Traces go nowhere yet. */
-export const agentTraceService: AgentTraceService = { recordHostOperations() {} };
+export function buildHostOperationSpan(operation: HostOperationRecord): HostOperationSpan {
+  const { name, sessionId, turnId, result, attributes = {} } = operation;
+  const startTime = operation.startedAtMs ?? operation.endedAtMs ?? Date.now();
+  const brought = Object.entries(agentTraceAttributes(attributes, name));
+  const own = {
+    ...Object.fromEntries(brought.filter(([key]) => !RESERVED_ATTRIBUTES.has(key))),
+    'nk.telemetry.schema.version': 2,
+    'nk.metrics.version': 1,
+    'nk.telemetry.source': 'desktop',
+    'nk.telemetry.node.kind': name === 'agent.turn.end' ? 'lifecycle' : 'host_operation',
+    'gen_ai.conversation.id': sessionId,
+    'nk.session.id': sessionId,
+    'nk.turn.id': turnId,
+    'nk.execution.result': result,
+  };
+  return {
+    attributes: { ...agentTraceAttributes(own, name), ...observationAttributes(name, attributes) },
+    events: [],
+    startTime,
+    endTime: Math.max(startTime, operation.endedAtMs ?? startTime),
+    status: { code: statusCode(result) },
+  };
+}
+
+function statusCode(result: HostOperationRecord['result']): 0 | 1 | 2 {
+  if (result === 'failed' || result === 'timed_out') return 2;
+  return result === 'succeeded' ? 1 : 0;
+}

@@ -1,0 +1,137 @@
+export type AttributeValue = string | number | boolean | readonly string[];
+export type Attributes = Record<string, AttributeValue>;
+
+/** What a span of the model's work, and only that, may quote. */
+const MODEL_CONTENT = [
+  'gen_ai.input.messages',
+  'gen_ai.output.messages',
+  'gen_ai.system_instructions',
+  'gen_ai.tool.definitions',
+];
+
+export const TOKEN_KEYS = [
+  'gen_ai.usage.input_tokens',
+  'gen_ai.usage.output_tokens',
+  'gen_ai.usage.reasoning_tokens',
+  'gen_ai.usage.cache_read_tokens',
+  'gen_ai.usage.cache_write_tokens',
+  'gen_ai.usage.total_tokens',
+];
+
+const OWN_KEYS = new Set([
+  'nk.telemetry.schema.version',
+  'nk.metrics.version',
+  'nk.telemetry.source',
+  'nk.telemetry.node.kind',
+  'nk.telemetry.completeness',
+  'nk.telemetry.parent_resolution',
+  'nk.telemetry.reasons',
+  'nk.capture.reasons',
+  'nk.capture.state',
+  'nk.diagnostic.record_ref',
+  'gen_ai.conversation.id',
+  'gen_ai.request.model',
+  'nk.session.id',
+  'nk.turn.id',
+  'nk.harness.name',
+  'nk.harness.version',
+  'nk.identity.state',
+  'nk.user.id',
+  'nk.org.id',
+  'nk.outcome',
+  'nk.execution.result',
+  'nk.execution.result_source',
+  'nk.native.execution.result',
+  'nk.native.parent_span.id',
+  'nk.termination.reason',
+  'nk.error.kind',
+  'nk.error.stage',
+  'nk.error.code',
+  'nk.error.reason',
+  'nk.error.phase',
+  'nk.error.http_status',
+  'nk.error.missing_fields',
+  'nk.llm.purpose',
+  'nk.step.index',
+  'nk.step.kind',
+  'nk.step.order',
+  'nk.step.span.id',
+  'nk.usage.invalid_fields',
+  'nk.upstream.trace.id',
+  'nk.upstream.request.id',
+  ...TOKEN_KEYS,
+]);
+
+/** What the host itself says of each of its operations, whatever the operation brings along. */
+export const RESERVED_ATTRIBUTES = new Set([
+  'nk.telemetry.schema.version',
+  'nk.metrics.version',
+  'nk.telemetry.source',
+  'nk.telemetry.node.kind',
+  'gen_ai.conversation.id',
+  'nk.session.id',
+  'nk.turn.id',
+  'nk.execution.result',
+]);
+
+const summaryKey = new RegExp(
+  [
+    String.raw`nk\.llm\.(?:call|error|cancelled|denied|timeout|unknown)_count`,
+    String.raw`nk\.usage\.(?:input|output|reasoning|cache_read|cache_write|total)\.(?:state|known_call_count|invalid_call_count|coverage)`,
+    String.raw`nk\.usage\.cache_hit\.(?:known_call_count|coverage|input_tokens|read_tokens)`,
+    String.raw`nk\.usage\.(?:scope|finalization|missing_fields|state|cache_hit_ratio)`,
+  ]
+    .map((key) => `^${key}$`)
+    .join('|'),
+);
+const measurement = /^(?:nk\.llm\.|nk\.usage\.|gen_ai\.usage\.|nk\.turn\.ttft_|gen_ai\.response\.)/;
+const modelSpan = /^agent\.llm(?:\.(?:title|summary|utility))?$/;
+
+const MAX_TEXT_BYTES = 512;
+const MAX_LIST_ITEMS = 16;
+const MAX_ITEM_BYTES = 128;
+
+export const isModelSpan = (spanName: string): boolean => modelSpan.test(spanName);
+
+/** Whether the key sums up the calls to the model, as the root of a turn does. */
+export function isModelSummaryAttribute(key: string): boolean {
+  return TOKEN_KEYS.includes(key) || summaryKey.test(key);
+}
+
+/** Leaves known keys with short plain values; the model's own words only where the model worked. */
+export function agentTraceAttributes(
+  attributes: Readonly<Record<string, unknown>>,
+  spanName = '',
+): Attributes {
+  const result: Attributes = {};
+  for (const [key, value] of Object.entries(attributes)) {
+    const isContent = MODEL_CONTENT.includes(key);
+    const isAllowed = isContent
+      ? isModelSpan(spanName) && typeof value === 'string'
+      : (OWN_KEYS.has(key) || isModelSummaryAttribute(key)) && isShortValue(value);
+    if (isAllowed) result[key] = value as AttributeValue;
+  }
+  return result;
+}
+
+/** Takes away what was said and measured, for whoever may know only that a call took place. */
+export function withoutModelMeasurements(
+  attributes: Readonly<Attributes>,
+  keepSummary = false,
+): Attributes {
+  const kept = Object.entries(attributes).filter(([key]) => {
+    if (MODEL_CONTENT.includes(key)) return false;
+    return (keepSummary && isModelSummaryAttribute(key)) || !measurement.test(key);
+  });
+  return Object.fromEntries(kept);
+}
+
+function isShortValue(value: unknown): boolean {
+  if (typeof value === 'boolean' || Number.isFinite(value)) return true;
+  if (!Array.isArray(value)) return isShortText(value, MAX_TEXT_BYTES);
+  return value.length <= MAX_LIST_ITEMS && value.every((item) => isShortText(item, MAX_ITEM_BYTES));
+}
+
+export function isShortText(value: unknown, maxBytes: number): value is string {
+  return typeof value === 'string' && Buffer.byteLength(value) <= maxBytes;
+}

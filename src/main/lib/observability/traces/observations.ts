@@ -1,0 +1,47 @@
+import type { Attributes } from './attributes.ts';
+
+const CONTEXT_BUDGET = 'agent.context.budget';
+const TOOL_RESULT_SIZE = 'agent.tool.result.size';
+const contextPrefix = 'nk.context.';
+
+const countKeys = [
+  'nk.context.window_tokens',
+  'nk.context.used_tokens',
+  'nk.context.reserved_tokens',
+  'nk.tool.result.original_bytes',
+  'nk.tool.result.returned_bytes',
+];
+const choices: Readonly<Record<string, readonly string[]>> = {
+  'nk.context.state': ['normal', 'warning', 'compacted', 'exceeded'],
+  'nk.tool.result.disposition': ['complete', 'truncated', 'stored'],
+};
+const patterns: Readonly<Record<string, RegExp>> = {
+  'nk.observation.id': /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/,
+  'nk.tool.call.id': /^[\w.:-]{1,256}$/,
+  'nk.tool.key': /^[a-z][\w.-]{0,159}$/i,
+};
+
+/** What a span says of the context or of a tool's result; values in any other form are left out. */
+export function observationAttributes(
+  spanName: string,
+  attributes: Readonly<Record<string, unknown>>,
+): Attributes {
+  if (spanName !== CONTEXT_BUDGET && spanName !== TOOL_RESULT_SIZE) return {};
+  const result: Attributes = {};
+  for (const key of [...Object.keys(patterns), ...Object.keys(choices), ...countKeys]) {
+    const isOfContext = key.startsWith(contextPrefix);
+    const isForSpan = key === 'nk.observation.id' || isOfContext === (spanName === CONTEXT_BUDGET);
+    // A getter could run foreign code, or answer differently the next time.
+    const value: unknown = Object.getOwnPropertyDescriptor(attributes, key)?.value;
+    if (isForSpan && isValid(key, value)) result[key] = value;
+  }
+  return result;
+}
+
+function isValid(key: string, value: unknown): value is string | number {
+  if (typeof value === 'number') {
+    return countKeys.includes(key) && Number.isSafeInteger(value) && value >= 0;
+  }
+  if (typeof value !== 'string') return false;
+  return patterns[key]?.test(value) ?? choices[key]?.includes(value) ?? false;
+}
