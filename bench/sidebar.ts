@@ -2,7 +2,7 @@ import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
 import { getDatabase, writeTransaction } from '#main/lib/data/db/database.ts';
 import { createLocalProject } from '#main/lib/data/projects/local-projects.ts';
-import { searchTasks } from '#main/lib/data/sidebar/search-tasks.ts';
+import { searchChatsByContent } from '#main/lib/data/sidebar/search-chats.ts';
 import { moveTask, setSidebarTaskSortPreferences } from '#main/lib/data/sidebar/sidebar-moves.ts';
 import { listActiveTasks } from '#main/lib/data/sidebar/sidebar-tasks.ts';
 import { readSidebarChange, watchSidebar } from '#main/lib/data/sidebar/watch-sidebar.ts';
@@ -95,7 +95,9 @@ async function run(): Promise<void> {
     const move = { taskId: recent[index + 20]!.id, container, position };
     ({ revision } = moveTask({ ...move, expectedRevision: revision }));
   });
-  measure('10,000 tasks: search by name', 50, () => searchTasks({ query: 'part 4711', limit: 20 }));
+  measure('10,000 tasks: search by name', 50, () =>
+    searchChatsByContent({ query: 'part 4711', limit: 20 }),
+  );
 }
 
 await withBenchDatabase(run);

@@ -17,7 +17,10 @@ function slowAnswer(name: string, count = 60) {
 it('does not do what the person refuses, and hears why', async () => {
   const file = path.join(device.home, 'list.txt');
   await person.startTask(`Run touch ${file}`);
-  await person.page.getByRole('alertdialog').getByText(`touch ${file}`).first().waitFor();
+  const approval = person.page.getByRole('alertdialog').getByText(`touch ${file}`).first();
+  await approval.waitFor();
+  await person.page.reload();
+  await approval.waitFor();
   await person.button('Deny').click();
   await person.sees('You said no, so I have not done it.');
   expect(existsSync(file)).toBe(false);
@@ -58,6 +61,19 @@ it('stops an answer, and the task goes on from there', async () => {
   expect(await person.reads()).toContain('long5 ');
 });
 
+it('sees the answer to a question that was written far above the end', async () => {
+  const lines = Array.from({ length: 300 }, (_, index) => `Line ${index}`);
+  await device.control('answers', [{ text: lines.join('\n\n') }, { text: 'Down here' }]);
+  await person.startTask('Count');
+  await person.sees('Line 299');
+  const messages = person.page.getByRole('list', { name: 'Messages' });
+  await messages.hover();
+  await person.page.mouse.wheel(0, -20_000);
+  await messages.getByText('Line 0', { exact: true }).waitFor();
+  await person.say('Where are you?');
+  await person.sees('Down here');
+});
+
 it('writes ahead while the agent works, and a reload in between loses nothing', async () => {
   // Long enough for all that is done meanwhile.
   const answers = [slowAnswer('one', 400), slowAnswer('two'), slowAnswer('three')];
@@ -81,6 +97,22 @@ it('writes ahead while the agent works, and a reload in between loses nothing', 
       ['Third', 'three30', 'three-end'],
     ].flat(),
   );
+});
+
+it('tells the agent at once what was meant for later', async () => {
+  const steps = [{ name: 'Bash', input: { command: 'sleep 3; pwd' } }];
+  await device.control('answers', [{ text: 'Working', toolCalls: steps }, { text: 'In German' }]);
+  await device.rpc.agent.setMode.mutate({ mode: 'full_access' });
+  await person.startTask('Write a letter');
+  await person.sees('Working');
+  await person.say('In German, please');
+  const waiting = person.page.getByRole('region', { name: 'Waiting messages' });
+  await waiting.getByText('In German, please').hover();
+  await waiting.getByRole('button', { name: 'Tell the agent now' }).click();
+  await person.button('Stop').waitFor({ state: 'hidden' });
+  const said = (await person.reads()).match(/Write a letter|Working|In German(?:, please)?/g);
+  expect(said).toEqual(['Write a letter', 'Working', 'In German, please', 'In German']);
+  await device.rpc.agent.setMode.mutate({ mode: 'request_approval' });
 });
 
 it('tries again after a failure', async () => {

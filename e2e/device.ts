@@ -158,11 +158,15 @@ export class Device {
   }
 
   async signIn(identity = 'local'): Promise<void> {
-    const address = new URL(await this.rpc.auth.startLogin.mutate());
-    const port = this.addressMap.hosts[address.hostname];
-    const page = `http://127.0.0.1:${port}${address.pathname}${address.search}`;
-    const body = new URLSearchParams({ identity });
-    await Promise.all([this.rpc.auth.waitForLogin.mutate(), fetch(page, { method: 'POST', body })]);
+    const page = await this.rpc.auth.startLogin.mutate();
+    await Promise.all([this.rpc.auth.waitForLogin.mutate(), this.chooseIdentity(page, identity)]);
+  }
+
+  /** On the sign-in page, as in a browser of their own. */
+  async chooseIdentity(signInPage: string, identity = 'local'): Promise<void> {
+    const { hostname, pathname, search } = new URL(signInPage);
+    const address = `http://127.0.0.1:${this.addressMap.hosts[hostname]}${pathname}${search}`;
+    await fetch(address, { method: 'POST', body: new URLSearchParams({ identity }) });
   }
 
   /** All that runs on the device. What has ended and waits for its parent does not count. */

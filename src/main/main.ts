@@ -1,5 +1,6 @@
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { applyLocalAuthOverride } from './auth/credential/local-auth-override.ts';
 import { getServiceEndpoints } from './lib/config/endpoints/service-endpoints.ts';
 import { getApplicationVersion } from './lib/config/release.ts';
 import { closeDatabase } from './lib/data/db/database.ts';
@@ -8,6 +9,7 @@ import { getSetting } from './lib/data/settings/settings.ts';
 import { registerIpcHandlers } from './lib/desktop-api/register-ipc-handlers.ts';
 import { deepLinks } from './lib/desktop/deep-links/deep-links.ts';
 import { t } from './lib/desktop/language.ts';
+import { QuitConfirmation } from './lib/desktop/quit-confirmation.ts';
 import { getShell } from './lib/desktop/shell.ts';
 import { windowManager } from './lib/desktop/window-manager.ts';
 import { registerLocalFileScheme } from './lib/files/access/local-file-scheme.ts';
@@ -26,11 +28,11 @@ import { startupTasks } from './startup-tasks.ts';
 
 /** Shows the main window as soon as it can; the services start while the browser does. */
 export async function startMain(): Promise<void> {
-  AppProfile.bootstrap(profileDefinition);
+  AppProfile.bootstrap(applyLocalAuthOverride(profileDefinition));
   const log = createCategoryLogger('Main');
   registerErrorHandlers({ process, log });
   log.info('Starting', { version: getApplicationVersion(), node: process.version });
-  const { app, ipc, schemes, windows } = getShell();
+  const { app, dialogs, ipc, schemes, windows } = getShell();
   const quit = new QuitSequence({
     windows: () => windows.all(),
     services: serviceRegistry,
@@ -43,6 +45,13 @@ export async function startMain(): Promise<void> {
   });
   let isReady = false;
   registerShutdownSignals({ process, quit, isReady: () => isReady, log });
+
+  new QuitConfirmation({
+    windows,
+    dialogs,
+    countRunningTasks,
+    log,
+  }).watch();
 
   registerIpcHandlers();
   registerLocalFileScheme(schemes);
@@ -80,8 +89,13 @@ export async function startMain(): Promise<void> {
     void takeLaunch(argv);
     return `${t('entry.alreadyRunning')} ${describeWindow()}`;
   });
-  app.onAllClosed(() => void quit.requestAppQuit('all-windows-closed'));
+  // Not earlier: a start that fails closes its window too, and has yet to say why.
   await started;
+  const quitWithoutWindows = (): void => {
+    if (windows.all().length === 0) void quit.requestAppQuit('all-windows-closed');
+  };
+  app.onAllClosed(quitWithoutWindows);
+  quitWithoutWindows();
 }
 
 /** Where the person finds the main window. */
@@ -103,6 +117,11 @@ function applyStoredChoices(): void {
 async function applyProxySetting(): Promise<void> {
   const { getProxySettingApplier } = await import('./lib/network/proxy-setting.ts');
   await getProxySettingApplier().apply(getSetting('proxy'));
+}
+
+async function countRunningTasks(): Promise<number> {
+  const { getChatSessions } = await import('./lib/chat-sessions/chat-sessions.ts');
+  return getChatSessions().sessions.getRunningTaskIds().length;
 }
 
 async function showRecovery(recovery: DatabaseRecovery | undefined): Promise<void> {

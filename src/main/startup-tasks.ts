@@ -19,7 +19,7 @@ export const startupTasks: StartupTask[] = [
       const { getMainSessionRuntimes } = await import('./lib/agent-engines/engines.ts');
       const runtime = getMcpRuntime();
       runtime.onToolsChanged(() => getMainSessionRuntimes().reloadMainSessionPlugins());
-      return runtime.start();
+      return runtime.startMcpAdaptor();
     },
   },
   {
@@ -49,6 +49,15 @@ export const startupTasks: StartupTask[] = [
     },
   },
   {
+    name: 'incompleteChats',
+    async start() {
+      const { getAuthManagerV2 } = await import('./auth/accounts.ts');
+      const { removeIncompleteChats } =
+        await import('./lib/chat-sessions/lifecycle/chat-lifecycle.ts');
+      return removeIncompleteChats(getAuthManagerV2());
+    },
+  },
+  {
     name: 'messages',
     async start() {
       const { backfillMessagesFromSubChats } =
@@ -56,6 +65,15 @@ export const startupTasks: StartupTask[] = [
       const { startMessageIndexing } = await import('./lib/data/messages/search-index.ts');
       await backfillMessagesFromSubChats();
       return startMessageIndexing();
+    },
+  },
+  {
+    name: 'httpdnsAccount',
+    async start() {
+      const { getHttpdnsAccountPolicyKeeper } =
+        await import('./lib/network/httpdns/account-policy.ts');
+      const { getNetworkRuntime } = await import('./lib/network/network-runtime.ts');
+      return getHttpdnsAccountPolicyKeeper().applyHTTPDNSAccountPolicy(getNetworkRuntime());
     },
   },
 ];

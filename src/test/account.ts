@@ -44,7 +44,7 @@ export async function signInTestAccount(identity = 'local'): Promise<TestAccount
   const api = new NuvikWorkApiSession({
     config: createNuvikWorkApiConfig(() => serviceOrigins.api),
     fetchImpl: backend.fetch,
-    tokens: manager.tokens,
+    resolveAuthManager: () => manager,
   });
   return { backend, manager, api, signInAs };
 }
@@ -76,6 +76,7 @@ export function createTestAuthManager({
     }),
     authorities: () => profileDefinition.static.auth,
     profileDeployment: () => 'saas',
+    profileGeneration: () => 0,
     bindSessionOrigin: () => {},
     openExternal: browser,
     language: () => 'en',

@@ -6,6 +6,6 @@ import { onTestFinished } from 'vitest';
 /** A new empty directory that is gone after the test. */
 export function temporaryDirectory(): string {
   const directory = mkdtempSync(path.join(realpathSync(tmpdir()), 'nuvikwork-test-'));
-  onTestFinished(() => rmSync(directory, { recursive: true, force: true }));
+  onTestFinished(() => rmSync(directory, { recursive: true, force: true, maxRetries: 10 }));
   return directory;
 }

@@ -34,20 +34,23 @@ export const exercises: Exercise[] = [
   },
   {
     pattern: /\breport\b|报告/i,
-    answer: ({ text, outcomes: [listing, written] }) => {
-      if (!listing) return listFolder();
+    answer: ({ text, question, outcomes: [listing, written] }) => {
+      const folder = folderIn(question);
+      const report = `${folder}practice-report`;
+      if (!listing) return listFolder(folder && `/{*,${report}*}`);
       if (written) {
         // The tool tells the whole path.
         const file = /\/.*\.md/.exec(written.text)?.[0] ?? String(written.input.file_path);
         return { text: text('practiceModel.reportWritten', { file }) };
       }
-      const entries = readListing(listing.text);
-      const earlier = entries.filter((name) => name.startsWith('practice-report')).length;
-      const name = earlier > 0 ? `practice-report-${earlier + 1}.md` : 'practice-report.md';
+      const paths = readPaths(listing.text);
+      const earlier = paths.filter((file) => file.includes(`/${report}`));
+      const entries = folder ? paths.filter((file) => !earlier.includes(file)) : paths;
+      const name = earlier.length > 0 ? `${report}-${earlier.length + 1}.md` : `${report}.md`;
       const content = [
         `# ${text('practiceModel.reportTitle')}`,
         text('practiceModel.reportBody', { count: entries.length }),
-        entries.map((entry) => `- ${entry}`).join('\n'),
+        entries.map((entry) => `- ${nameOf(entry)}`).join('\n'),
       ];
       return callTool('Write', { file_path: name, content: `${content.join('\n\n')}\n` });
     },
@@ -56,8 +59,8 @@ export const exercises: Exercise[] = [
     pattern: /\b(?:list|files|folder)\b|列出|文件/i,
     answer: ({ text, outcomes: [listing] }) => {
       if (!listing) return listFolder();
-      const entries = readListing(listing.text);
-      const result = quote(entries.join('\n'));
+      const entries = readPaths(listing.text);
+      const result = quote(entries.map(nameOf).join('\n'));
       return { text: text('practiceModel.filesListed', { count: entries.length, result }) };
     },
   },
@@ -104,14 +107,31 @@ function callTool(name: string, input: Record<string, unknown>): ModelAnswerInpu
   return { toolCalls: [{ name, input }] };
 }
 
-function listFolder(): ModelAnswerInput {
-  return callTool('Glob', { pattern: '/*' });
+function listFolder(pattern = ''): ModelAnswerInput {
+  return callTool('Glob', { pattern: pattern || '/*' });
 }
 
-/** The names of the files. The tool answers whole paths, or a sentence when there are none. */
-function readListing(text: string): string[] {
-  const paths = text.split('\n').filter((line) => line.startsWith('/'));
-  return paths.map((file) => file.slice(file.lastIndexOf('/') + 1));
+/** The tool answers whole paths, or a sentence when there are no files. */
+function readPaths(text: string): string[] {
+  return text.split('\n').filter((line) => line.startsWith('/'));
+}
+
+function nameOf(file: string): string {
+  return file.slice(file.lastIndexOf('/') + 1);
+}
+
+const namedFolders = [
+  /\b(?:in|into|to) (?:the |a )?(?:new )?(?:sub)?folder (?:called |named )?["'“`]?([\w-][\w./-]*)/i,
+  /\b(?:in|into|to) (?:the )?["'“`]?([\w-][\w./-]*)["'”`]? (?:sub)?folder\b/i,
+  /(?:写到|写入|放到|存到|保存到|在)(?:子)?文件夹[“"「]?([^“”"「」\s，。、]+)/,
+  /(?:写到|写入|放到|存到|保存到|在)[“"「]?([^“”"「」\s，。、]+?)[”"」]?(?:子)?文件夹/,
+];
+
+/** The folder that the person names, with a slash behind it; empty when it is the one of the task. */
+function folderIn(question: string): string {
+  const names = namedFolders.flatMap((pattern) => pattern.exec(question)?.[1] ?? []);
+  const name = names.find((found) => !/^(?:this|the|that|same|这个|该|此)$|\.\./i.test(found));
+  return name ? `${name.replace(/[./]+$/, '')}/` : '';
 }
 
 /** Four characters, so that a fence in the text does not end it. */

@@ -29,6 +29,14 @@ test('the practice model and the agent work through whole turns', async () => {
   );
   expect(readFileSync(report, 'utf8')).toContain('- budget.xlsx');
 
+  await session.turn('Write a report into the subfolder plans/2027.');
+  await session.turn('把报告写到子文件夹“计划”里');
+  await session.turn('Write another report into the folder plans/2027');
+  const written = ['plans/2027/practice-report.md', '计划/practice-report.md'];
+  for (const file of [...written, 'plans/2027/practice-report-2.md']) {
+    expect(readFileSync(path.join(session.cwd, file), 'utf8')).toContain('- budget.xlsx');
+  }
+
   expect(await session.turn('fail with 402')).toMatchObject({
     terminal_reason: 'credit-exhausted',
   });

@@ -28,6 +28,8 @@ const claimsSchema = z.object({
   exp: z.number(),
 });
 
+const personalClaimsSchema = z.object({ aud: z.literal('personal'), identity: z.string() });
+
 /** Who somebody is signed in as, and since which sign-in. */
 export interface Access {
   sessionId: string;
@@ -113,6 +115,19 @@ export class Accounts {
 
   issueModelKey(access: Access): { token: string; expiresAt: number } {
     return this.#issue(access, 'model', modelKeySeconds);
+  }
+
+  /** Signs in without a browser, as often as one likes. */
+  issuePersonalToken(identity: Identity): string {
+    const { signer } = this;
+    return signer.sign({ aud: 'personal', sub: identity.userId, identity: identity.id });
+  }
+
+  /** A token for a program that shows a personal one. */
+  exchangePersonalToken(personalToken: string): Tokens | undefined {
+    const claims = personalClaimsSchema.safeParse(this.signer.read(personalToken)).data;
+    const identity = this.identities.find(({ id }) => id === claims?.identity);
+    return identity && this.signIn(identity);
   }
 
   /** Refuses the request unless it carries an access token that is still good. */

@@ -76,23 +76,25 @@ function escapeHtml(text: string): string {
   return text.replaceAll(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
+/** In the colours of the application's own pages. */
 const style = `
   :root {
     color-scheme: light dark;
-    --page: #f6f5f2; --card: #ffffff; --text: #22211f; --muted: #6d6a64; --line: #e4e2dc;
-    --accent: #2f5d50; --on-accent: #ffffff; --tint: #e5ece9;
+    --page: #f6f4f1; --card: #fdfcfb; --text: #22201d; --muted: #625e57; --line: #e8e4de;
+    --accent: #15695f; --on-accent: #ffffff; --tint: #e2efec;
   }
   @media (prefers-color-scheme: dark) {
     :root {
-      --page: #191918; --card: #232322; --text: #ededea; --muted: #a3a09a; --line: #383836;
-      --accent: #9cc9ba; --on-accent: #15231e; --tint: #2f3a36;
+      --page: #181715; --card: #1e1d1b; --text: #ebe8e2; --muted: #b0aba2; --line: #32302d;
+      --accent: #62bdb0; --on-accent: #0b211e; --tint: #213a36;
     }
   }
   * { box-sizing: border-box; }
   body {
     margin: 0; min-height: 100vh; display: grid; place-items: center; padding: 24px;
     background: var(--page); color: var(--text);
-    font: 15px/1.5 system-ui, 'PingFang SC', 'Microsoft YaHei', 'Noto Sans CJK SC', sans-serif;
+    font: 15px/1.5 -apple-system, 'Segoe UI', 'Inter', 'Noto Sans', 'Ubuntu', 'Cantarell',
+      'Liberation Sans', system-ui, 'PingFang SC', 'Microsoft YaHei', 'Noto Sans CJK SC', sans-serif;
   }
   main {
     width: 100%; max-width: 380px; padding: 40px 32px 24px; text-align: center;

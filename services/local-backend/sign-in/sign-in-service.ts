@@ -113,6 +113,11 @@ export class SignInService {
       if (!tokens) return json({ error: 'invalid_grant' }, 400);
       return this.#tokenAnswer(call, tokens, form.get('client_id') ?? '');
     }
+    if (grantType === 'urn:ietf:params:oauth:grant-type:token-exchange') {
+      const tokens = this.#accounts.exchangePersonalToken(form.get('subject_token') ?? '');
+      if (!tokens) return json({ error: 'invalid_grant' }, 400);
+      return this.#tokenAnswer(call, tokens, form.get('client_id') ?? '');
+    }
     return json({ error: 'unsupported_grant_type' }, 400);
   }
 

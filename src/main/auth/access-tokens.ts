@@ -2,7 +2,7 @@ import { untilAborted } from '#shared/async/abort.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { TokenSource } from './api/api-session.ts';
+import type { TokenSource, UnauthorizedContext } from './api/api-session.ts';
 import type { AuthData, AuthTokens } from './credential/credential.ts';
 
 interface AccessTokensParts {
@@ -15,10 +15,22 @@ interface AccessTokensParts {
   log: CategoryLogger;
 }
 
+export interface AccessTokenInfo {
+  token: string;
+  /** In milliseconds since 1970. */
+  expireTimeMs: number;
+}
+
+export interface FreshTokenOptions {
+  /** Also when the present token seems to be good. */
+  forceRefresh?: boolean;
+  signal?: AbortSignal;
+}
+
 /** A token that is about to expire may do so on its way. */
 const expiryMargin = 60_000;
 /** A server that refuses even new tokens must not be asked for another one with each request. */
-const recoveryPause = 2000;
+const RECOVERY_REFRESH_THROTTLE_MS = 2000;
 
 /** Gives out access tokens and renews them, once for all who ask at the same time. */
 export class AccessTokens implements TokenSource {
@@ -26,17 +38,25 @@ export class AccessTokens implements TokenSource {
   readonly #refreshes = new SingleFlight<string, string | null>();
   /** The earlier tokens of this sign-in, whose refusal says nothing about the present one. */
   readonly #outdated = new Set<string>();
-  #refreshedAt = 0;
+  #lastRefreshCompletedAt = 0;
 
   constructor(parts: AccessTokensParts) {
     this.#parts = parts;
   }
 
+  /** The present one if it is good. Never asks the server. */
+  getAccessTokenInfo(): AccessTokenInfo | null {
+    const credential = this.#parts.credential();
+    const expireTimeMs = Date.parse(credential?.expiresAt ?? '');
+    return credential && expireTimeMs > Date.now()
+      ? { token: credential.token, expireTimeMs }
+      : null;
+  }
+
   /** Null when nobody is signed in. It throws when a token cannot be had right now. */
-  async ensureFreshAccessToken({
-    forceRefresh = false,
-    signal,
-  }: { forceRefresh?: boolean; signal?: AbortSignal } = {}): Promise<string | null> {
+  async ensureFreshAccessToken({ forceRefresh = false, signal }: FreshTokenOptions = {}): Promise<
+    string | null
+  > {
     const credential = this.#parts.credential();
     if (!credential) return null;
     const remaining = Date.parse(credential.expiresAt) - Date.now();
@@ -53,14 +73,14 @@ export class AccessTokens implements TokenSource {
   async recoverAccessTokenFromUnauthorized({
     rejectedToken,
     signal,
-  }: { rejectedToken?: string; signal?: AbortSignal } = {}): Promise<string | null> {
+  }: Partial<UnauthorizedContext> = {}): Promise<string | null> {
     const credential = this.#parts.credential();
-    if (!credential) return null;
+    if (!credential || signal?.aborted) return null;
     if (rejectedToken !== undefined && rejectedToken !== credential.token) {
       // The token of another sign-in: the request must not go on as somebody else.
       return this.#outdated.has(rejectedToken) ? credential.token : null;
     }
-    if (Date.now() - this.#refreshedAt < recoveryPause) {
+    if (Date.now() - this.#lastRefreshCompletedAt < RECOVERY_REFRESH_THROTTLE_MS) {
       return rejectedToken === undefined ? credential.token : null;
     }
     return this.#refresh(credential, signal);
@@ -69,19 +89,19 @@ export class AccessTokens implements TokenSource {
   /** For a new sign-in. */
   reset(): void {
     this.#outdated.clear();
-    this.#refreshedAt = 0;
+    this.#lastRefreshCompletedAt = 0;
   }
 
   #refresh(credential: AuthData, signal?: AbortSignal): Promise<string | null> {
-    const refreshing = this.#refreshes.run(credential.refreshToken, async () => {
+    const key = keyOf(credential);
+    const refreshing = this.#refreshes.run(key, async () => {
       const { refresh, onRefreshed, onEnded, log } = this.#parts;
-      const isCurrent = (): boolean =>
-        this.#parts.credential()?.refreshToken === credential.refreshToken;
+      const isCurrent = (): boolean => keyOf(this.#parts.credential()) === key;
       try {
         const tokens = await refresh(credential);
         if (!isCurrent()) return null;
         this.#outdated.add(credential.token);
-        this.#refreshedAt = Date.now();
+        this.#lastRefreshCompletedAt = Date.now();
         onRefreshed(tokens);
         return tokens.token;
       } catch (error) {
@@ -96,4 +116,9 @@ export class AccessTokens implements TokenSource {
     });
     return untilAborted(refreshing, signal);
   }
+}
+
+/** A personal access token serves one sign-in after another, so it alone does not tell them apart. */
+function keyOf(credential: AuthData | undefined): string {
+  return `${credential?.loginTimestamp} ${credential?.refreshToken}`;
 }

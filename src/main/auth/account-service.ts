@@ -1,7 +1,8 @@
 import * as z from 'zod';
 import type { NuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
-import { isRecord } from '#shared/json.ts';
 import type { BrowserLoginDeployment } from '#shared/profile/deployments.ts';
+import { malformed, unwrap } from './account-records/envelope.ts';
+import { type NativeUserInfo, readNativeUserInfo } from './account-records/native-user-info.ts';
 import { ApiHttpError } from './api/api-http-error.ts';
 import { NuvikWorkApiSession, type TokenSource } from './api/api-session.ts';
 import { AuthError, networkFailure } from './auth-error.ts';
@@ -16,16 +17,6 @@ interface AccountServiceParts {
 /** Whom the service takes a token for. */
 export type Account = Pick<AuthData, 'user' | 'access'>;
 
-const identifier = z.string().min(1);
-const person = { user_id: identifier, nickname: z.string().default('') };
-const userInfoSchema = z.discriminatedUnion('is_biz', [
-  z.object({ ...person, is_biz: z.literal(false) }),
-  z.object({
-    ...person,
-    is_biz: z.literal(true),
-    biz: z.object({ org_id: identifier, team_id: identifier, org_name: z.string().optional() }),
-  }),
-]);
 const accessStatusSchema = z.object({
   access: z.string(),
   org_id: z.string(),
@@ -51,41 +42,32 @@ export class AccountService {
     const session = new NuvikWorkApiSession({
       config: createConfig(apiOrigin),
       fetchImpl: fetch,
-      tokens,
+      resolveAuthManager: () => tokens,
     });
-    const read = async <Answer>(path: string, schema: z.ZodType<Answer>): Promise<Answer> => {
+    const read = async (path: string): Promise<unknown> => {
       const { data } = await session.request({ method: 'GET', path, signal }).catch((error) => {
         signal?.throwIfAborted();
         throw toAuthError(error, path);
       });
-      const answer = schema.safeParse(unwrap(data));
-      if (answer.success) return answer.data;
-      const reason = `${path}: ${z.prettifyError(answer.error)}`;
-      throw new AuthError('MALFORMED_RESPONSE', reason, { operation: path });
+      return unwrap(data);
     };
 
-    const user = toUser(await read(accountContextPath, userInfoSchema));
+    const user = toUser(readNativeUserInfo(await read(accountContextPath)));
     if (!user.isBiz) return { user, access: 'allowed' };
-    const { access, org_id, team_id } = await read(accessStatusPath, accessStatusSchema);
-    if (org_id !== user.orgId || team_id !== user.teamId) {
-      const reason = 'enterprise access status does not match current identity';
-      throw new AuthError('MALFORMED_RESPONSE', reason, { operation: accessStatusPath });
+    const status = accessStatusSchema.safeParse(await read(accessStatusPath)).data;
+    if (status?.org_id !== user.orgId || status.team_id !== user.teamId) {
+      throw malformed('enterprise access status does not match current identity');
     }
-    return { user, access: access === 'allowed' ? 'allowed' : 'denied' };
+    return { user, access: status.access === 'allowed' ? 'allowed' : 'denied' };
   }
 }
 
-/** Some deployments put the record into an envelope. */
-function unwrap(answer: unknown): unknown {
-  return isRecord(answer) && isRecord(answer.data) ? answer.data : answer;
-}
-
-function toUser(info: z.infer<typeof userInfoSchema>): AuthUser {
-  const { user_id: id, is_biz: isBiz } = info;
-  const name = info.nickname.trim();
-  if (!info.is_biz) return { id, name, isBiz, orgId: null, orgName: null, teamId: null };
-  const { org_id: orgId, org_name: orgName = null, team_id: teamId } = info.biz;
-  return { id, name, isBiz, orgId, orgName, teamId };
+function toUser({ user_id: id, name = '', organization }: NativeUserInfo): AuthUser {
+  const { org_id: orgId = null, team_id: teamId = null } = organization ?? {};
+  const text = (value: unknown): string | null => (typeof value === 'string' ? value : null);
+  const orgName = text(organization?.org_name);
+  const orgType = text(organization?.org_type);
+  return { id, name, isBiz: organization !== undefined, orgId, orgName, orgType, teamId };
 }
 
 function toAuthError(error: unknown, operation: string): AuthError {

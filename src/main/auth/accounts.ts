@@ -1,4 +1,4 @@
-import path from 'node:path';
+import { getDeviceEnvironment } from '#main/lib/config/device-environment/device-environment.ts';
 import {
   createNuvikWorkApiConfig,
   type NuvikWorkApiConfig,
@@ -13,12 +13,15 @@ import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import { resolveNonProductionEnvironmentStrategy } from '#shared/profile/deployments.ts';
 import { AccountService } from './account-service.ts';
 import { NuvikWorkApiSession } from './api/api-session.ts';
+import { executeAuthFetch } from './api/auth-fetch.ts';
 import { AuthManager } from './auth-manager.ts';
-import { AuthStore } from './credential/auth-store.ts';
+import { AuthStore, resolveAuthStoragePath } from './credential/auth-store.ts';
+import { startForcedRefreshTimer } from './forced-refresh.ts';
+import { getAuthRuntimeProfileGeneration } from './profile-generation.ts';
 import { OAuthClient } from './sign-in/oauth-client.ts';
+import { startPatInjection } from './sign-in/pat-injection.ts';
 
 let manager: AuthManager | undefined;
 
@@ -30,11 +33,18 @@ export function getAuthManagerV2(): AuthManager {
 /** Restores the stored sign-in in the background and tells pages whenever their identity changes. */
 export function initAuthManager(): Dispose {
   const accounts = getAuthManagerV2();
+  const log = createCategoryLogger('Auth');
   const ends = [
     accounts.onLocalIdentityStatusChanged((change) => {
       desktopApiIpc.broadcast('local-identity:status', change);
     }),
     accounts.start(),
+    startPatInjection({
+      manager: accounts,
+      readEnvironment: () => getDeviceEnvironment().read(),
+      log,
+    }),
+    startForcedRefreshTimer({ manager: accounts, environment: process.env, log }),
   ];
   return () => ends.forEach((end) => end());
 }
@@ -44,16 +54,21 @@ export function createApiSession(
   config: NuvikWorkApiConfig = createNuvikWorkApiConfig(),
 ): NuvikWorkApiSession {
   const fetchImpl = getNetworkRuntime().getFetch();
-  return new NuvikWorkApiSession({ config, fetchImpl, tokens: getAuthManagerV2().tokens });
+  return new NuvikWorkApiSession({ config, fetchImpl, resolveAuthManager: getAuthManagerV2 });
 }
 
 function createAuthManager(): AuthManager {
   const endpoints = getServiceEndpoints();
   const deployment = () => endpoints.getBrowserLoginDeployment();
-  const fetch = getNetworkRuntime().getFetch();
+  const fetch = executeAuthFetch;
   const log = createCategoryLogger('Auth');
+  const file = resolveAuthStoragePath(
+    getDeviceUserDataDir(),
+    endpoints.getDeploymentEnvironment(),
+    deployment()?.origin,
+  );
   return new AuthManager({
-    store: new AuthStore({ file: credentialFile(), secrets: () => getShell().secrets, log }),
+    store: new AuthStore({ file, secrets: () => getShell().secrets, log }),
     oauth: new OAuthClient({ deployment, fetch }),
     accounts: new AccountService({
       deployment,
@@ -65,18 +80,11 @@ function createAuthManager(): AuthManager {
       localIdentityAuthorityStrategies: AppProfile.auth.localIdentityAuthorityStrategies(),
     }),
     profileDeployment: () => AppProfile.deployment,
+    profileGeneration: () => getAuthRuntimeProfileGeneration(AppProfile),
     bindSessionOrigin: (apiOrigin) => endpoints.setSessionOriginOverride(apiOrigin),
     openExternal: (url) => getShell().app.openExternal(url),
     language: getLanguage,
     track: (event) => trackingService.track(event),
     log,
   });
-}
-
-/** Each deployment keeps its own sign-in, so that trying out another one ends none. */
-function credentialFile(): string {
-  const endpoints = getServiceEndpoints();
-  const strategy = resolveNonProductionEnvironmentStrategy(endpoints.getDeploymentEnvironment());
-  const scope = strategy?.isolation(endpoints.getBrowserLoginDeployment()?.origin ?? '').authScope;
-  return path.join(getDeviceUserDataDir(), scope ? `auth.${scope}.dat` : 'auth.dat');
 }

@@ -34,7 +34,7 @@ it('is still signed in after a restart, without a network and with no readable t
   });
   await signIn(manager);
   const { identityKey } = captureLocalIdentityScope();
-  const token = (await manager.tokens.ensureFreshAccessToken()) ?? '';
+  const token = (await manager.ensureFreshAccessToken()) ?? '';
   expect(token).not.toBe('');
   for (const file of readdirSync(directory)) {
     const content = readFileSync(path.join(directory, file), 'latin1');
@@ -162,6 +162,15 @@ it('never repeats a request of one person as another', async () => {
     expect(api.request(userInfo)).rejects.toMatchObject({ status: 401 }),
     signInAs('robin'),
   ]);
+});
+
+it('drops what the account service says of somebody who has gone meanwhile', async () => {
+  const { backend, manager, signInAs } = await signInTestAccount();
+  backend.rehearsal.arrange([{ path: '/user/info', wait: 500 }]);
+  const late = manager.calibrateIdentity();
+  await signInAs('robin');
+  expect(await late).toBe('stale');
+  expect(manager.getUser()).toMatchObject({ name: 'Robin' });
 });
 
 it('follows the account to another team, and ends where the organisation says no', async () => {

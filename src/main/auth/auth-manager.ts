@@ -1,95 +1,54 @@
-import { isDeepStrictEqual } from 'node:util';
+import { untilAborted } from '#shared/async/abort.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import { Emitter } from '#shared/async/emitter.ts';
-import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
-import { type AppEdition, resolveAppEdition } from '#shared/profile/app-edition.ts';
-import { AccessTokens } from './access-tokens.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import { AccountSession, type AccountSessionParts } from './account-session.ts';
 import type { Account, AccountService } from './account-service.ts';
-import type { AuthStore } from './credential/auth-store.ts';
-import type { AuthData, AuthGrant, AuthTokens, AuthUser } from './credential/credential.ts';
+import { AuthError } from './auth-error.ts';
+import type { AuthData, AuthGrant, AuthUser } from './credential/credential.ts';
 import { LocalIdentityError } from './identity/errors.ts';
-import { deriveLocalIdentityKey, type LocalIdentityAuthorities } from './identity/identity-key.ts';
 import { installLocalIdentitySource } from './identity/scope.ts';
-import {
-  LocalIdentityService,
-  type LocalIdentityStatus,
-} from './local-identity/local-identity-service.ts';
-import {
-  identityValidity,
-  isRenewalDue,
-  startLocalIdentityRenewal,
-} from './local-identity/renewal.ts';
-import { BrowserLogin, type BrowserLoginParts } from './sign-in/browser-login.ts';
+import type { TransitionTicket } from './local-identity/identity-transitions.ts';
+import type { LocalIdentityStatus } from './local-identity/local-identity-service.ts';
+import { isRenewalDue, startLocalIdentityRenewal } from './local-identity/renewal.ts';
+import type { BusinessIdentityReadiness } from './readiness.ts';
+import type { AuthRuntimeContextSnapshot, IdentityGuard } from './signed-in-account.ts';
+import { type ApplyLogin, BrowserLogin, type BrowserLoginParts } from './sign-in/browser-login.ts';
 import type { OAuthClient } from './sign-in/oauth-client.ts';
 
-interface AuthManagerParts extends Omit<BrowserLoginParts, 'apply' | 'oauth'> {
-  store: AuthStore;
+interface AuthManagerParts
+  extends AccountSessionParts, Omit<BrowserLoginParts, 'runAttempt' | 'oauth'> {
   oauth: OAuthClient;
   accounts: AccountService;
-  authorities: () => LocalIdentityAuthorities;
-  profileDeployment: () => AppEdition['deployment'];
-  /** Sends the requests of the whole application to the origin that the tokens are for. */
-  bindSessionOrigin: (apiOrigin: string | undefined) => void;
 }
 
-export interface AuthContextChange {
-  /** `expired`: the server has ended the sign-in, and the user has to sign in again. */
-  reason: 'restored' | 'login' | 'logout' | 'expired' | 'identity-switch' | 'credential-refresh';
-  sessionGeneration: number;
-  identityVersion: number | null;
+interface AccountRequestOptions {
+  /** For the log. */
+  reason?: string;
+  signal?: AbortSignal;
 }
 
-/** For whom something was begun; `matchesAuthRuntimeIdentity` tells whether they are still signed in. */
-export interface CommittedAuthContextSnapshot {
-  authRealm: AuthData['authRealm'];
-  authContextGeneration: number;
-  identityVersion: number;
-  accountId: string;
-  orgId: string | null;
-  teamId: string | null;
-  sessionOrigin: string;
-  edition: AppEdition;
-}
-
-/** Holds the account that is signed in, and all that depends on it. */
-export class AuthManager {
+/** Signs in and out, and keeps what is known of the account up to date. */
+export class AuthManager extends AccountSession {
   readonly login: BrowserLogin;
-  readonly tokens: AccessTokens;
   readonly #parts: AuthManagerParts;
-  readonly #localIdentity = new LocalIdentityService();
-  readonly #contextChanged = new Emitter<AuthContextChange>();
-  readonly #verifications = new SingleFlight<number, void>();
-  /** Keeps the order of what is signed in and what is stored. */
-  readonly #changes = new KeyedMutex();
+  readonly #calibrations = new SingleFlight<number, 'success' | 'stale' | 'unauthorized'>();
   #restored: Promise<void> | undefined;
-  #credential: AuthData | undefined;
-  #isExpired = false;
-  #sessionGeneration = 0;
-
-  readonly onAuthContextChanged = this.#contextChanged.on;
-  readonly onLocalIdentityStatusChanged = this.#localIdentity.onStatusChanged;
 
   constructor(parts: AuthManagerParts) {
+    super(parts);
     this.#parts = parts;
     this.login = new BrowserLogin({
       ...parts,
-      apply: (grant, signal) => this.#applyLogin(grant, signal),
-    });
-    this.tokens = new AccessTokens({
-      credential: () => this.#current,
-      refresh: (credential) => parts.oauth.refresh(credential),
-      onRefreshed: (tokens) => this.#applyTokens(tokens),
-      onEnded: () => this.#expire(),
-      log: parts.log,
+      runAttempt: (attempt) => this.runLoginAttempt(attempt),
     });
   }
 
   /** Restores the stored sign-in in the background and keeps it up to date. */
   start(): Dispose {
     const ends = [
-      installLocalIdentitySource(this.#localIdentity),
+      installLocalIdentitySource(this.localIdentity),
       startLocalIdentityRenewal(this),
       () => this.login.cancel(),
     ];
@@ -99,98 +58,146 @@ export class AuthManager {
 
   /** Settles when it is known who is signed in. That needs no network. */
   restore(): Promise<void> {
-    this.#restored ??= this.#changes.run('', () => this.#restore());
+    this.#restored ??= this.changes.run('', () => this.#restore());
     return this.#restored;
   }
 
-  /** Also while their sign-in has expired, so that they can be greeted by name. */
-  getUser(): AuthUser | undefined {
-    return this.#credential?.user;
-  }
-
-  isAuthenticated(): boolean {
-    return this.#current !== undefined;
-  }
-
-  /** Another one after each sign-in, sign-out and change of the identity. */
-  getAuthSessionGeneration(): number {
-    return this.#sessionGeneration;
-  }
-
-  getIdentityVersion(): number | null {
-    return this.#credential?.identityVersion ?? null;
-  }
-
   getLocalIdentityStatus(): LocalIdentityStatus {
-    return this.#localIdentity.getStatus();
+    return this.localIdentity.getStatus();
   }
 
-  getCommittedAuthContextSnapshot(): CommittedAuthContextSnapshot | undefined {
-    if (!this.#current) return undefined;
-    const { authRealm, identityVersion, user, endpoints } = this.#current;
-    const profileDeployment = this.#parts.profileDeployment();
-    return {
-      authRealm,
-      authContextGeneration: this.#sessionGeneration,
-      identityVersion,
-      accountId: user.id,
-      orgId: user.orgId,
-      teamId: user.teamId,
-      sessionOrigin: endpoints.apiOrigin,
-      edition: resolveAppEdition({ authRealm, enterpriseIdentity: user.isBiz, profileDeployment }),
-    };
+  requireLocalIdentityScope(): LocalIdentityScope {
+    return this.localIdentity.requireScope();
   }
 
-  /** Signing in again as the same person changes nothing here. */
-  matchesAuthRuntimeIdentity(snapshot: CommittedAuthContextSnapshot): boolean {
-    const current = this.getCommittedAuthContextSnapshot();
-    const { authContextGeneration } = snapshot;
-    return isDeepStrictEqual(current && { ...current, authContextGeneration }, snapshot);
+  waitForLocalIdentityScope(scope: LocalIdentityScope, signal?: AbortSignal): Promise<void> {
+    return this.localIdentity.waitForScope(scope, signal);
+  }
+
+  getBusinessIdentityReadiness(): BusinessIdentityReadiness {
+    const key = this.credential && this.identityKeyOf(this.credential);
+    const boundaryKey = key ? `${this.getIdentityVersion()} ${key}` : null;
+    if (!key || !this.isAuthenticated()) return { boundaryKey, state: 'unavailable' };
+    if (this.isIdentityCalibrated()) return { boundaryKey, state: 'ready' };
+    const isCalibrating = this.#calibrations.isRunning(this.sessionGeneration);
+    return { boundaryKey, state: isCalibrating ? 'recovering' : 'unavailable' };
+  }
+
+  /** Holds for the same identity also while its credential recovers. */
+  captureLocalCliOperationIdentity(): IdentityGuard | null {
+    const { boundaryKey } = this.getBusinessIdentityReadiness();
+    const isSame = (): boolean => this.getBusinessIdentityReadiness().boundaryKey === boundaryKey;
+    return boundaryKey === null ? null : isSame;
   }
 
   /** Asks the account service whether the identity still holds; unforced only if that was long ago. */
   async refreshLocalIdentityStatus({ force = true } = {}): Promise<LocalIdentityStatus> {
     await this.restore();
-    const isDue = force || isRenewalDue(this.getLocalIdentityStatus());
-    if (isDue && this.isAuthenticated()) {
-      await this.#verifications.run(this.#sessionGeneration, () => this.#verify());
+    if (force || isRenewalDue(this.getLocalIdentityStatus())) {
+      await this.refreshAccountStatus({ reason: 'local-identity' });
     }
     return this.getLocalIdentityStatus();
   }
 
-  /** Nobody is signed in as soon as this is called; it settles when nothing of it is stored any more. */
-  logout(): Promise<void> {
+  /** The user as the account service knows them now. Null when it cannot say; nobody is signed out for that. */
+  async refreshAccountStatus(options: AccountRequestOptions = {}): Promise<AuthUser | null> {
+    try {
+      const result = await this.calibrateIdentity(options);
+      return result === 'success' ? (this.getUser() ?? null) : null;
+    } catch (error) {
+      const { reason = 'manual' } = options;
+      const failure = { reason, code: errorCode(error), error: errorMessage(error) };
+      this.#parts.log.warn('account status refresh failed (non-fatal)', failure);
+      return null;
+    } finally {
+      // The last confirmation may have run out meanwhile.
+      this.localIdentity.update();
+    }
+  }
+
+  /** Has the account service say whom the token is for. `stale`: nobody is signed in, or somebody else by now. */
+  async calibrateIdentity({ signal }: AccountRequestOptions = {}) {
+    if (!this.isAuthenticated()) return 'stale';
+    const calibrating = this.#calibrations.run(this.sessionGeneration, () => this.#calibrate());
+    this.readinessChanged.emit();
+    try {
+      return await untilAborted(calibrating, signal);
+    } finally {
+      this.readinessChanged.emit();
+    }
+  }
+
+  /** Gives the account service some time to confirm the identity for which something was begun. */
+  async waitForExpectedRuntimeIdentityCalibration(
+    expected: AuthRuntimeContextSnapshot,
+    timeoutMs: number,
+  ): Promise<'ready' | 'pending' | 'changed'> {
+    if (!Number.isFinite(timeoutMs) || timeoutMs <= 0) return 'pending';
+    if (this.isAuthenticated() && !this.isIdentityCalibrated()) {
+      // Others may wait for the same answer, so that goes on when the time is up.
+      await this.calibrateIdentity({ signal: AbortSignal.timeout(timeoutMs) }).catch(() => {});
+    }
+    if (!this.matchesAuthRuntimeIdentity(expected)) return 'changed';
+    return this.isIdentityCalibrated() ? 'ready' : 'pending';
+  }
+
+  /** Without a browser. The token stays good for others, also after the sign-out here. */
+  async loginWithPAT(pat: string, { signal }: { signal?: AbortSignal } = {}): Promise<void> {
+    if (!pat.trim()) throw new AuthError('INVALID_PAT', 'loginWithPAT called with empty PAT');
     this.login.cancel();
-    return this.#changes.run('', async () => {
-      const ended = this.#credential;
-      this.#commit(undefined, 'logout');
-      if (ended) this.#revoke(ended);
-      await this.#parts.store.clear();
+    await this.runLoginAttempt(async (apply) => {
+      await apply(await this.#parts.oauth.redeemPersonalToken(pat.trim(), signal), signal);
     });
   }
 
-  /** What requests may be made with. */
-  get #current(): AuthData | undefined {
-    return this.#isExpired ? undefined : this.#credential;
+  isSignedInWithPAT(pat: string): boolean {
+    const { refreshStrategy, refreshToken } = this.usableCredential ?? {};
+    return refreshStrategy === 'pat' && refreshToken === pat.trim();
+  }
+
+  /** A later attempt takes over. One that fails leaves everything as it was. */
+  async runLoginAttempt<Result>(attempt: (apply: ApplyLogin) => Promise<Result>): Promise<Result> {
+    const ticket = this.localIdentity.beginTransition('auth');
+    try {
+      return await attempt((grant, signal) => this.#applyLogin(grant, ticket, signal));
+    } finally {
+      this.localIdentity.finishTransition(ticket);
+    }
+  }
+
+  /** Nobody is signed in as soon as this is called; it settles when nothing of it is stored any more. */
+  async logout(): Promise<void> {
+    this.login.cancel();
+    await this.runLoginAttempt(() =>
+      this.changes.run('', async () => {
+        const ended = this.credential;
+        this.commit(undefined, 'logout');
+        if (ended) this.revoke(ended);
+        await this.#parts.store.clear();
+      }),
+    );
   }
 
   async #restore(): Promise<void> {
     const credential = await this.#parts.store.load();
-    if (!credential || !this.#parts.oauth.isOwnGrant(credential)) return;
-    this.#commit(credential, 'restored');
+    if (!credential || !this.#parts.oauth.canRestoreBrowserLoginContext(credential)) return;
+    this.commit(credential, 'restored');
     void this.refreshLocalIdentityStatus();
   }
 
-  async #applyLogin(grant: AuthGrant, signal: AbortSignal): Promise<void> {
+  async #applyLogin(grant: AuthGrant, ticket: TransitionTicket, signal?: AbortSignal) {
     const { accounts, store } = this.#parts;
     const tokens = {
       ensureFreshAccessToken: async () => grant.token,
       recoverAccessTokenFromUnauthorized: async () => null,
     };
     const account = await accounts.readAccount(grant.endpoints.apiOrigin, tokens, signal);
-    await this.#changes.run('', async () => {
-      signal.throwIfAborted();
-      const previous = this.#credential;
+    await this.changes.run('', async () => {
+      signal?.throwIfAborted();
+      if (!this.localIdentity.isCurrentTransition(ticket)) {
+        throw new LocalIdentityError('IDENTITY_SCOPE_STALE');
+      }
+      const previous = this.credential;
       const credential: AuthData = {
         schemaVersion: 2,
         ...grant,
@@ -198,113 +205,40 @@ export class AuthManager {
         loginTimestamp: Date.now(),
         ...this.#confirm(account),
       };
-      if (!this.#identityKeyOf(credential)) throw new LocalIdentityError('IDENTITY_UNVERIFIED');
+      if (!this.identityKeyOf(credential)) throw new LocalIdentityError('IDENTITY_UNVERIFIED');
       await store.save(credential);
-      this.#commit(credential, 'login');
-      if (previous) this.#revoke(previous);
+      this.commit(credential, 'login');
+      this.reportCommitted('identity-calibrated');
+      if (previous) this.revoke(previous);
     });
   }
 
-  async #verify(): Promise<void> {
-    const { accounts, log } = this.#parts;
-    const generation = this.#sessionGeneration;
-    const apiOrigin = this.#credential?.endpoints.apiOrigin ?? '';
+  async #calibrate(): Promise<'success' | 'stale' | 'unauthorized'> {
+    const generation = this.sessionGeneration;
+    const apiOrigin = this.credential?.endpoints.apiOrigin ?? '';
     try {
-      const account = await accounts.readAccount(apiOrigin, this.tokens);
-      if (generation !== this.#sessionGeneration || !this.#credential) return;
-      const { identityVersion } = this.#credential;
-      const credential = { ...this.#credential, ...this.#confirm(account) };
-      if (credential.identityVersion === identityVersion) {
-        this.#credential = credential;
-        this.#updateLocalIdentity();
-      } else {
-        this.#commit(credential, 'identity-switch');
-      }
-      this.#store();
+      const account = await this.#parts.accounts.readAccount(apiOrigin, this);
+      if (generation !== this.sessionGeneration || !this.credential) return 'stale';
+      const { identityVersion } = this.credential;
+      const credential = { ...this.credential, ...this.#confirm(account) };
+      if (credential.identityVersion === identityVersion) this.credential = credential;
+      else this.commit(credential, 'identity-switch');
+      this.localIdentity.update();
+      this.store();
+      this.reportCommitted('identity-calibrated');
+      return 'success';
     } catch (error) {
-      const code = errorCode(error) ?? 'UNKNOWN';
-      log.warn('Local identity access verification failed', { code, reason: errorMessage(error) });
-      this.#updateLocalIdentity();
+      if (generation !== this.sessionGeneration) return 'stale';
+      if (errorCode(error) === 'UNAUTHORIZED') return 'unauthorized';
+      throw error;
     }
   }
 
   #confirm({ user, access }: Account) {
-    const { user: previous, identityVersion = 0 } = this.#credential ?? {};
+    const { user: previous, identityVersion = 0 } = this.credential ?? {};
     const isOther = previous !== undefined && !isSameIdentity(previous, user);
     const verifiedAt = Date.now();
     return { user, access, verifiedAt, identityVersion: identityVersion + (isOther ? 1 : 0) };
-  }
-
-  #applyTokens(tokens: AuthTokens): void {
-    if (!this.#credential) return;
-    this.#credential = { ...this.#credential, ...tokens };
-    this.#store();
-    this.#announce('credential-refresh');
-  }
-
-  #expire(): void {
-    this.#isExpired = true;
-    this.#store();
-    this.#updateLocalIdentity();
-    this.#announce('expired');
-  }
-
-  #commit(credential: AuthData | undefined, reason: AuthContextChange['reason']): void {
-    this.#credential = credential;
-    this.#isExpired = false;
-    this.#sessionGeneration += 1;
-    this.tokens.reset();
-    this.#parts.bindSessionOrigin(credential?.endpoints.apiOrigin);
-    this.#updateLocalIdentity();
-    this.#announce(reason);
-  }
-
-  #announce(reason: AuthContextChange['reason']): void {
-    const identityVersion = this.getIdentityVersion();
-    const sessionGeneration = this.#sessionGeneration;
-    this.#contextChanged.emit({ reason, sessionGeneration, identityVersion });
-  }
-
-  #updateLocalIdentity(): void {
-    const credential = this.#credential;
-    if (!credential) return this.#localIdentity.end('signed_out');
-    if (credential.access === 'denied') return this.#localIdentity.end('access_denied');
-    const identityKey = this.#identityKeyOf(credential);
-    const validUntil = credential.verifiedAt + identityValidity;
-    if (!identityKey || this.#isExpired || validUntil <= Date.now()) {
-      return this.#localIdentity.pause();
-    }
-    const { identityVersion } = credential;
-    this.#localIdentity.activate({ identityKey, identityVersion }, validUntil);
-  }
-
-  #identityKeyOf({ user, authRealm, endpoints }: AuthData): string | null {
-    const descriptor = {
-      authority: endpoints.apiOrigin,
-      authRealm,
-      kind: user.isBiz ? ('organization' as const) : ('personal' as const),
-      userId: user.id,
-      orgId: user.orgId,
-    };
-    return deriveLocalIdentityKey(descriptor, this.#parts.authorities());
-  }
-
-  /** Brings the file in line with the current sign-in. Work goes on if that fails; the next time may do. */
-  #store(): void {
-    const { store, log } = this.#parts;
-    const write = (): Promise<void> => (this.#current ? store.save(this.#current) : store.clear());
-    this.#changes.run('', write).catch((error: unknown) => {
-      log.error('The sign-in could not be stored', { reason: errorMessage(error) });
-    });
-  }
-
-  /** The sign-in has ended here already; the server is told if it can be reached. */
-  #revoke({ refreshToken }: AuthData): void {
-    this.#parts.oauth.revoke(refreshToken).catch((error: unknown) => {
-      this.#parts.log.warn('The server could not be told of the sign-out', {
-        reason: errorMessage(error),
-      });
-    });
   }
 }
 

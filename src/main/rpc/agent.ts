@@ -3,8 +3,9 @@ import {
   getSessionModelRouteService,
 } from '#main/lib/agent-engines/engines.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
-import { getInteractionCoordinator } from '#main/lib/chat-sessions/interactions/interaction-coordinator.ts';
-import { getPermissionModeService } from '#main/lib/chat-sessions/permissions/permission-mode-service.ts';
+import { runtimeInteractionCoordinator } from '#main/lib/chat-sessions/interactions/interaction-coordinator.ts';
+import { pendingApprovals } from '#main/lib/chat-sessions/interactions/pending-approvals.ts';
+import { permissionModeService } from '#main/lib/chat-sessions/permissions/permission-mode-service.ts';
 import { replayTurn } from '#main/lib/chat-sessions/submission/replay-turn.ts';
 import { submitMessage } from '#main/lib/chat-sessions/submission/submit-message.ts';
 import {
@@ -58,6 +59,9 @@ export const agentProcedures = router({
   sendQueuedNow: onQueuedMessage.mutation(({ input }) =>
     getChatSessions().queue.sendQueuedNow(input.subChatId, input.id),
   ),
+  steerQueuedMessage: onQueuedMessage.mutation(({ input }) =>
+    getChatSessions().queue.steerQueuedMessage(input.subChatId, input.id),
+  ),
   removeQueuedMessage: onQueuedMessage.mutation(({ input }) =>
     getChatSessions().queue.removeQueuedMessage(input.subChatId, input.id),
   ),
@@ -87,16 +91,16 @@ export const agentProcedures = router({
 
   respond: identityProcedure
     .input(interactionResponseSchema)
-    .mutation(({ input }) => getInteractionCoordinator().respond(input)),
+    .mutation(({ input }) => pendingApprovals.respond(input)),
   disableQuestionAutoSelect: identityProcedure
     .input(openInteractionSchema)
     .mutation(({ input }) =>
-      getInteractionCoordinator().disableQuestionAutoSelect(input.toolUseId),
+      runtimeInteractionCoordinator.disableQuestionAutoSelect(input.toolUseId),
     ),
-  getMode: identityProcedure.query(() => getPermissionModeService().getState()),
+  getMode: identityProcedure.query(() => permissionModeService.getAvailableState()),
   setMode: identityProcedure
     .input(permissionModeChangeSchema)
-    .mutation(({ input }) => getPermissionModeService().setMode(input.mode)),
+    .mutation(({ input }) => permissionModeService.setMode(input.mode)),
 
   listModels: identityProcedure.query(() => getModelCatalogService().getDevizOvevModels()),
   switchModel: identityProcedure

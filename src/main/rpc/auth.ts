@@ -1,5 +1,6 @@
 import * as z from 'zod';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { authStatusService } from '#main/auth/auth-status.ts';
 import { publicProcedure, router } from './trpc.ts';
 
 export const authProcedures = router({
@@ -7,14 +8,13 @@ export const authProcedures = router({
   status: publicProcedure.query(async () => {
     const manager = getAuthManagerV2();
     await manager.restore();
-    const user = manager.getUser();
+    const { loggedIn, userId, username, isBiz, orgName } = authStatusService.getCachedStatus();
     return {
-      /** False while the sign-in has expired; the user is known even then. */
-      loggedIn: manager.isAuthenticated(),
-      userId: user?.id,
-      username: user?.name,
-      isBiz: user?.isBiz ?? false,
-      orgName: user?.orgName,
+      loggedIn,
+      userId,
+      username,
+      isBiz,
+      orgName,
       localIdentity: manager.getLocalIdentityStatus(),
       /** The sign-in page that is open in a browser; `desktopApi.openExternal` opens it again. */
       pendingLoginUrl: manager.login.pendingUrl,

@@ -1,3 +1,5 @@
+import { getMainSessionRuntimes } from '#main/lib/agent-engines/engines.ts';
+import { syncAddedDirectoriesToActiveMainSessions } from '#main/lib/chat-sessions/lifecycle/added-directories.ts';
 import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecycle.ts';
 import { chatWindowBroadcast } from '#main/lib/chat-sessions/fan-out/window-broadcast.ts';
 import {
@@ -20,6 +22,7 @@ import {
   listMessagesAround,
   listMessagesBySubChat,
 } from '#main/lib/data/messages/history-pages.ts';
+import { migrateSubChatOnDemand } from '#main/lib/data/messages/legacy-messages.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { searchMessagesInSubChat } from '#main/lib/data/messages/message-search.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
@@ -56,9 +59,10 @@ export const chatProcedures = router({
   listArchived: identityProcedure.query(() => listArchivedChats()),
   listDeleted: identityProcedure.query(() => listDeletedChats()),
 
-  listMessages: identityProcedure
-    .input(historyRequestSchema)
-    .query(({ input }) => listMessagesBySubChat(input)),
+  listMessages: identityProcedure.input(historyRequestSchema).query(({ input }) => {
+    migrateSubChatOnDemand(input.subChatId);
+    return listMessagesBySubChat(input);
+  }),
   listMessagesAround: identityProcedure
     .input(historyAroundSchema)
     .query(({ input }) => listMessagesAround(input)),
@@ -108,7 +112,11 @@ export const chatProcedures = router({
     .mutation(({ input }) => updateSubChatMessageFeedback(input)),
   addDirectories: identityProcedure
     .input(chatDirectoriesSchema)
-    .mutation(({ input }) => addChatDirectories(input.id, input.directories)),
+    .mutation(async ({ input: { id, directories } }) => {
+      const added = addChatDirectories(id, directories);
+      await syncAddedDirectoriesToActiveMainSessions(id, added, getMainSessionRuntimes());
+      return added;
+    }),
   fork: identityProcedure
     .input(forkTargetSchema)
     .mutation(({ input }) => getChatLifecycle().forks.forkChatFromMessage(input)),

@@ -5,6 +5,7 @@ import { reportDatabaseFailure } from '#main/lib/data/db/damage.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { CodedError, errorCode, type ErrorDetails } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
+import { readStaleContextDiagnostic } from './stale-context.ts';
 
 const log = createCategoryLogger('Rpc');
 
@@ -27,7 +28,12 @@ export function errorFormatter<Shape extends { data: object }>({
   error: TRPCError;
 }): Shape & { data: { details?: ErrorDetails } } {
   const details = readTrpcErrorDetails(error);
-  return details ? { ...shape, data: { ...shape.data, details } } : shape;
+  const diagnostic = readStaleContextDiagnostic(error);
+  if (!details && !diagnostic) return shape;
+  return {
+    ...shape,
+    data: { ...shape.data, details: { ...details, ...(diagnostic && { diagnostic }) } },
+  };
 }
 
 const identityErrorCodes: Record<string, TRPC_ERROR_CODE_KEY> = {

@@ -7,6 +7,7 @@ export const appRouter = router({
   app: lazy(() => import('./app.ts')),
   auth: lazy(() => import('./auth.ts')),
   chats: lazy(() => import('./chats.ts')),
+  debug: lazy(() => import('./debug.ts')),
   localProjects: lazy(() => import('./local-projects.ts')),
   mcp: lazy(() => import('./mcp.ts')),
   files: lazy(() => import('./files.ts')),

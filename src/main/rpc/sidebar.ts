@@ -1,7 +1,7 @@
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { identityCompletions } from '#main/lib/chat-sessions/fan-out/identity-completions.ts';
-import { getInteractionCoordinator } from '#main/lib/chat-sessions/interactions/interaction-coordinator.ts';
-import { searchTasks } from '#main/lib/data/sidebar/search-tasks.ts';
+import { runtimeInteractionCoordinator } from '#main/lib/chat-sessions/interactions/interaction-coordinator.ts';
+import { searchChatsByContent } from '#main/lib/data/sidebar/search-chats.ts';
 import {
   moveProject,
   moveTask,
@@ -21,7 +21,7 @@ import { identityProcedure } from './trpc.ts';
 
 const stateSources = () => ({
   sessions: getChatSessions().sessions,
-  interactions: getInteractionCoordinator(),
+  interactions: runtimeInteractionCoordinator,
   completions: identityCompletions,
 });
 
@@ -37,7 +37,9 @@ export const sidebarProcedures = {
   listForMention: identityProcedure.query(() =>
     listActiveTasks(1000).map(({ id, name }) => ({ id, name })),
   ),
-  searchTasks: identityProcedure.input(taskSearchSchema).query(({ input }) => searchTasks(input)),
+  searchChatsByContent: identityProcedure
+    .input(taskSearchSchema)
+    .query(({ input }) => searchChatsByContent(input)),
 
   moveTask: identityProcedure.input(taskMoveSchema).mutation(({ input }) => moveTask(input)),
   moveProject: identityProcedure

@@ -10,7 +10,7 @@ import { HookRunner } from './hooks.ts';
 import { ModelClient } from './model/model-client.ts';
 import { failureReason } from './model/model-failure.ts';
 import { toBlocks } from './model/request.ts';
-import type { PromptMessage, QueryOptions } from './options.ts';
+import type { AgentDefinition, ModelSettings, PromptMessage, QueryOptions } from './options.ts';
 import { asReminder, splitReminders } from './reminder.ts';
 import { type PluginReload, SessionTools } from './session-tools.ts';
 import { MemoryConversation, interruptedResults } from './session/conversation.ts';
@@ -250,15 +250,13 @@ export class AgentSession {
   }
 
   async #runSubAgent({ definition, prompt }: AgentRequest, call: ToolCall): Promise<ToolOutput> {
-    const model = this.#options.model();
-    const id = definition?.model && definition.model !== 'inherit' ? definition.model : model.id;
     const conversation = new MemoryConversation();
     conversation.messages.push({ role: 'user', content: prompt });
     try {
       const outcome = await this.#loop.run({
         conversation,
         meter: new ContextMeter(),
-        model: { ...model, id },
+        model: await this.#modelOf(definition),
         system: definition?.prompt ?? this.#systemPrompt,
         tools: this.#tools.forSubAgent(definition),
         request: prompt,
@@ -273,6 +271,13 @@ export class AgentSession {
       if (error instanceof TurnStopped) throw error;
       throw new ToolError(failureReason(error), { cause: error });
     }
+  }
+
+  async #modelOf(definition: AgentDefinition | undefined): Promise<ModelSettings> {
+    const { model, resolveAgentModel } = this.#options;
+    const name = definition?.model ?? 'inherit';
+    if (name === 'inherit') return model();
+    return (await resolveAgentModel?.(name)) ?? { ...model(), id: name };
   }
 
   #openTranscript(): Transcript {

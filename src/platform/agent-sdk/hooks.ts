@@ -94,7 +94,7 @@ export class HookRunner {
     const verdict: HookVerdict = { context: [] };
     const subject = facts.tool_name ?? facts.source ?? '';
     for (const entry of this.#hooks[facts.hook_event_name] ?? []) {
-      if (!matches(entry.matcher, subject)) continue;
+      if (!matchesHook(entry.matcher, subject)) continue;
       for (const hook of entry.hooks) {
         const input: HookInput = { ...this.#session(), ...facts };
         if (verdict.updatedInput) input.tool_input = verdict.updatedInput;
@@ -129,7 +129,7 @@ export class HookRunner {
   }
 }
 
-function matches(matcher: string | undefined, subject: string): boolean {
+export function matchesHook(matcher: string | undefined, subject: string): boolean {
   if (matcher === undefined || matcher === '' || matcher === '*') return true;
   return new RegExp(`^(?:${matcher})$`).test(subject);
 }

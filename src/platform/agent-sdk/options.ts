@@ -29,6 +29,8 @@ export interface ModelSettings {
   maxOutputTokens: number;
   /** Tokens that the model may think before it answers; it does not think without them. */
   thinkingBudget?: number;
+  /** False for a model that would refuse them: it is told where they were. */
+  readsImages?: boolean;
 }
 
 export interface RequestLimits {
@@ -43,6 +45,7 @@ export interface RequestLimits {
 export interface ModelRetry {
   nextAttempt: number;
   maxAttempts: number;
+  retryDelayMs: number;
   failure: ModelFailure;
 }
 
@@ -130,6 +133,8 @@ export interface QueryOptions {
   }) => Record<string, string> | Promise<Record<string, string>>;
   /** Asked before each turn, so that the user can switch models in the middle of a conversation. */
   model: () => ModelSettings;
+  /** Finds the model that an agent definition names; without it the name is taken as it is. */
+  resolveAgentModel?: (name: string) => Promise<ModelSettings>;
   requestLimits?: Partial<RequestLimits>;
   onModelRetry?: (retry: ModelRetry) => void;
 

@@ -42,6 +42,31 @@ test('streams an answer, runs reading tools side by side and hands their results
   ]);
 });
 
+test('a model that cannot see is not shown the images that another one saw', async () => {
+  const server = await startModelServer([{ text: 'A dot.' }, { text: 'I cannot see it.' }]);
+  let readsImages = true;
+  const session = await openSession(temporaryDirectory(), server.baseUrl, {
+    model: () => ({ id: 'm', contextWindow: 100_000, maxOutputTokens: 1000, readsImages }),
+  });
+  const data =
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+  const image = {
+    type: 'image',
+    source: { type: 'base64', media_type: 'image/png', data },
+  } as const;
+  const seen = session.turn();
+  session.send('', {
+    message: { role: 'user', content: [image, { type: 'text', text: 'What?' }] },
+  });
+  await seen;
+  readsImages = false;
+  await session.turn('And now?');
+  const [first, second] = server.requests.map(({ messages }) => JSON.stringify(messages));
+  expect(first).toContain(data);
+  expect(second).not.toContain(data);
+  expect(second).toContain('You cannot see images');
+});
+
 test('an interrupt ends the running command with its children, and the next turn is valid', async () => {
   const server = await startModelServer([
     { calls: [{ name: 'Bash', input: { command: 'sleep 600 & echo $! > child; wait' } }] },
@@ -248,11 +273,19 @@ test('a sub-agent works on its own words and reports back', async () => {
   ]);
   const session = await openSession(temporaryDirectory(), server.baseUrl, {
     systemPrompt: 'main',
-    agents: { counter: { description: 'Counts', prompt: 'You count.', tools: ['Glob'] } },
+    agents: {
+      counter: { description: 'Counts', prompt: 'You count.', tools: ['Glob'], model: 'small' },
+    },
+    resolveAgentModel: async (name) => ({
+      id: `${name}-model`,
+      contextWindow: 1000,
+      maxOutputTokens: 100,
+    }),
   });
   await session.turn('How many files?');
   const [, sub, main] = server.requests;
   expect(sub).toMatchObject({
+    model: 'small-model',
     system: [{ text: 'You count.' }],
     tools: [{ name: 'Glob' }],
     messages: [{ content: [{ text: 'Count the files.' }] }],

@@ -29,6 +29,7 @@ export interface PluginReload {
   plugins: string[];
   commands: string[];
   agents: string[];
+  skills: string[];
   mcpServers: McpServerStatus[];
   error_count: number;
 }
@@ -60,6 +61,7 @@ export class SessionTools {
       plugins: plugins.map((plugin) => plugin.name),
       commands: plugins.flatMap((plugin) => plugin.commands ?? []),
       agents: Object.keys(this.#agents),
+      skills: this.#skills.map((skill) => skill.name),
       mcpServers: this.#mcp.status,
       error_count: errorCount,
     };

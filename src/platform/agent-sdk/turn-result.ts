@@ -30,6 +30,7 @@ export function endOfFailure(error: unknown, signal: AbortSignal): TurnEnd {
     ...facts,
     errors: [error.reason],
     terminal_reason: error.kind,
+    error_source: error.source,
   };
 }
 

@@ -17,6 +17,8 @@ export interface ShellOptions {
   mode?: ShellMode;
   /** The language of dialogs, asked each time. */
   language: () => string;
+  /** Whether the browser may draw with the graphics adapter, asked before it starts. Software if not given. */
+  canUseGpu?: () => Promise<boolean>;
   log: CategoryLogger;
   /** Where links to the hosted services lead in development. */
   addressMap?: AddressMap;

@@ -16,7 +16,7 @@ import { openOutside, showInFolder, toReachable } from './native/outside.ts';
 interface Parts {
   mode: ShellMode;
   /** The browser that shows the pages served at the port; not asked for in any-browser mode. */
-  createBrowser: (port: number) => Browser;
+  createBrowser: (port: number) => Promise<Browser>;
   server: ShellServer;
   site: AppSite;
   windows: WindowRegistry;
@@ -115,7 +115,7 @@ export class ShellApplication implements ShellApp {
   async #startBrowser(): Promise<void> {
     const { createBrowser, server, windows, log } = this.#parts;
     if (this.#mode === 'any-browser') return;
-    const browser = createBrowser(server.port);
+    const browser = await createBrowser(server.port);
     try {
       await browser.start();
     } catch (error) {

@@ -117,6 +117,7 @@ it('answers requests, failures and channels of one document', async () => {
 
 it('keeps tickets out of addresses and the fragment of the page in them', async () => {
   const { window, page } = await openWindow('/index.html?a=1#/route/2');
+  await eventually(() => page.evaluate('history.length')).toBe(1);
   await page.reload();
   await page.evaluate(`history.pushState(null, '', '/index.html?a=2#/route/3')`);
   await eventually(() => window.page.address).toBe('/index.html?a=2#/route/3');
@@ -154,6 +155,10 @@ it('asks before a window closes, whoever closes it', async () => {
   let asked = 0;
   window.onClosing(async () => answers[asked++] ?? true);
   expect(await window.close()).toBe(false);
+  // The page hears a moment later that it is to hold its window back.
+  const isHeld = `navigator.userActivation.hasBeenActive &&
+    !dispatchEvent(new Event('beforeunload', { cancelable: true }))`;
+  await eventually(() => page.evaluate(isHeld)).toBe(true);
 
   // As the button in the title bar does. The listener keeps the driver from answering the page.
   page.on('dialog', () => {});
@@ -171,7 +176,7 @@ it('asks before a window closes, whoever closes it', async () => {
 });
 
 it('moves windows and remembers their normal bounds', async () => {
-  const { window } = await openWindow('/index.html?bounds');
+  const { window, page } = await openWindow('/index.html?bounds');
   const bounds = { x: 40, y: 50, width: 600, height: 400 };
   await window.setBounds(bounds);
   await window.setState('maximized');
@@ -179,6 +184,12 @@ it('moves windows and remembers their normal bounds', async () => {
   await window.setState('minimized');
   await window.focus();
   expect(await window.getState()).toBe('normal');
+
+  const person = await page.context().newCDPSession(page);
+  const { windowId } = await person.send('Browser.getWindowForTarget');
+  await person.send('Browser.setWindowBounds', { windowId, bounds: { left: 70, top: 80 } });
+  await window.close();
+  expect(await window.getBounds()).toEqual({ ...bounds, x: 70, y: 80 });
 });
 
 it('brings a page back after a crash, and all windows after the end of the browser', async () => {

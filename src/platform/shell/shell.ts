@@ -54,12 +54,13 @@ export function createShell(options: ShellOptions, environment = process.env): S
   const lock = new InstanceLock({ directory: dataDirectory, log });
   const app = new ShellApplication({
     mode: options.mode ?? chooseMode(binary, environment),
-    createBrowser: (port) =>
+    createBrowser: async (port) =>
       new Browser({
         binary: binary ?? '',
         profileDirectory: path.join(ownDirectory, 'browser'),
         temporaryDirectory: lock.temporaryDirectory,
         isHeadless: app.mode === 'headless',
+        hasGpu: await options.canUseGpu?.(),
         port,
         className: id,
         hasDebuggingPort: environment.SHELL_TEST === '1',

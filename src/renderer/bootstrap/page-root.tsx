@@ -1,6 +1,6 @@
 import { QueryClientProvider, type QueryClient } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
-import { Fragment, useEffect, type ReactNode } from 'react';
+import { Fragment, useLayoutEffect, type ReactNode } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { ConfirmHost } from '#renderer/platform/design/confirm.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
@@ -24,7 +24,8 @@ interface PageRootProps {
 /** What every window of the application puts around its screens. */
 export function PageRoot({ services, queryClient, children }: PageRootProps) {
   const language = useAtomValue(languageAtom);
-  useEffect(() => {
+  // Before a screen gives the window a better title.
+  useLayoutEffect(() => {
     document.documentElement.lang = language;
     document.title = getLocalizedDisplayName([language]);
   }, [language]);

@@ -47,8 +47,11 @@ export interface PendingInteraction {
   /** As a rule the id of the tool call that waits. */
   interactionId: string;
   subChatId: string;
-  /** "budget": the agent has done much without asking anybody, and may go on or stop. */
-  kind: 'permission' | 'question' | 'budget' | 'confirmation';
+  /**
+   * "budget": the agent has done much without asking anybody, and may go on or stop. "repeated-tool": it does
+   * the same again and again, although it may.
+   */
+  kind: 'permission' | 'question' | 'budget' | 'repeated-tool' | 'confirmation';
   /**
    * Of a permission: "command", "file-change", "file-read", "folder-search", "deletion", "web-page" or "tool".
    */
@@ -56,7 +59,7 @@ export interface PendingInteraction {
   toolName: string;
   toolInput: Record<string, unknown>;
   /** Of everything that is allowed or refused. */
-  approval?: ApprovalDescription;
+  surfaceDetails?: ApprovalDescription;
   questions?: InteractionQuestion[];
   /** Milliseconds. */
   registeredAt: number;

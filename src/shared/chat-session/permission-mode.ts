@@ -16,8 +16,8 @@ export const permissionModeChangeSchema = z.object({ mode: permissionModeSchema 
 export interface PermissionModeState {
   /** The mode in force. */
   mode: PermissionMode;
-  /** Whether somebody has chosen it. */
-  source: 'default' | 'user';
+  /** Who has chosen it. "system": the user's choice could not be had any more, or only a better one. */
+  source: 'default' | 'user' | 'system';
   /** Switched off for everybody; absent when nothing is. */
   disabledModes?: SecurityPolicyMode[];
   /** This computer cannot offer them (yet). */

@@ -50,10 +50,14 @@ export interface StreamError {
   taskStatus: TaskStatus;
 }
 
-/** The model did not answer and is about to be asked again. */
+/** Something has failed in a way that may pass, and is about to be tried again. */
 export interface StreamRetry extends InTurn {
+  phase: 'runtime_initialization' | 'model_request';
   nextAttempt: number;
   maxAttempts: number;
+  retryDelayMs: number;
+  /** The kind of failure. */
+  errorCategory: string;
 }
 
 /** Messages in the database have changed by other ways than a running turn: read them again. */

@@ -45,6 +45,8 @@ export type ConnectorFailureCode =
   | 'unknown';
 
 export interface ConnectorFailure {
+  /** ISO time. */
+  occurredAt: string;
   code: ConnectorFailureCode;
   httpStatus?: number;
   /** In the words of the server or the system. */

@@ -15,9 +15,28 @@ interface Range {
  * Wraps what the host tells the agent inside the user's message. Nothing in it can end the block early or
  * begin another.
  */
-export function wrapAgentContent(content: string): string {
+export function wrapAgentContentText(content: string): string {
   const inert = content.replace(blockMarker, (marker) => marker.replace('<', '&lt;'));
   return `${blockStart}\n${inert}\n${blockEnd}`;
+}
+
+/** What stands in each of the host's blocks. */
+export function readAgentContentBlocks(parts: readonly MessagePart[]): MessagePart[][] {
+  const places = layOut(parts);
+  const text = parts.map(textOf).join('');
+  return findBlocks(parts).map((block) => {
+    // The line breaks next to the markers belong to these.
+    const lead = /^\r?\n/.exec(text.slice(block.start + blockStart.length))?.[0].length ?? 0;
+    const start = block.start + blockStart.length + lead;
+    const last = block.end - blockEnd.length;
+    const end = last > start && text[last - 1] === '\n' ? last - 1 : last;
+    return places.flatMap(([part, range]): MessagePart[] => {
+      if (range.start >= end || range.end <= start) return [];
+      if (part.type !== 'text') return [part];
+      const cut = part.text.slice(Math.max(0, start - range.start), end - range.start);
+      return [{ ...part, text: cut }];
+    });
+  });
 }
 
 /** What is left when the host's blocks are gone is the user's own. */

@@ -12,6 +12,9 @@ const ENCODED_IMAGE_PATH_PREFIX = 'path:';
 
 /** The token for an attached image; with an ordinal when it is the user's own file and not a copy. */
 export function buildImageAttachmentMention(path: string, ordinal?: number): string {
+  if (ordinal !== undefined && !asReference(path, ordinal)) {
+    throw new TypeError('Invalid local image source');
+  }
   const body =
     ordinal === undefined
       ? ENCODED_IMAGE_PATH_PREFIX + encodeBase64Url(path)

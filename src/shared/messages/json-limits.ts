@@ -1,41 +1,62 @@
 const MAX_NODES = 100_000;
 const MAX_DEPTH = 64;
 
-/**
- * Whether a value is plain JSON, and small enough to be walked without care. It looks at no more than the
- * limits allow, however large or twisted the value is.
- */
-export function judgeJson(value: unknown): 'plain' | 'foreign' | 'oversized' {
-  const ancestors = new Set<object>();
-  const work: ({ value: unknown } | { leave: object })[] = [{ value }];
-  let nodes = 0;
-  for (let step = work.pop(); step; step = work.pop()) {
-    if ('leave' in step) {
-      ancestors.delete(step.leave);
-      continue;
-    }
-    const item = step.value;
-    if (++nodes > MAX_NODES) return 'oversized';
-    if (typeof item !== 'object' || item === null) {
-      if (!isPlainScalar(item)) return 'foreign';
-      continue;
-    }
-    if (ancestors.has(item) || !isPlainContainer(item)) return 'foreign';
-    if (ancestors.size >= MAX_DEPTH) return 'oversized';
-    const members: unknown[] = Array.isArray(item)
-      ? item
-      : // JSON leaves them out as well.
-        Object.values(item).filter((member) => member !== undefined);
-    if (members.length > MAX_NODES - nodes) return 'oversized';
-    ancestors.add(item);
-    work.push({ leave: item });
-    // By index, so that a hole is seen as the undefined that it would read as.
-    for (let index = 0; index < members.length; index++) work.push({ value: members[index] });
-  }
-  return 'plain';
+/** What is left for values that are judged together. */
+export interface JsonBudget {
+  nodes: number;
+  /** Of text in UTF-8. */
+  bytes: number;
 }
 
-function isPlainScalar(value: unknown): boolean {
+export function createJsonBudget(bytes = Infinity): JsonBudget {
+  return { nodes: MAX_NODES, bytes };
+}
+
+export interface JsonFault {
+  kind: 'foreign' | 'oversized';
+  /** From the value on, as in ".list[2]". */
+  path: string;
+}
+
+/**
+ * What keeps a value from being plain JSON, small enough to be worked with. It looks at no more than the budget
+ * allows, however large or twisted the value is.
+ */
+export function findJsonFault(value: unknown, budget = createJsonBudget()): JsonFault | undefined {
+  return walk(value, budget, new Set());
+}
+
+function walk(value: unknown, budget: JsonBudget, ancestors: Set<object>): JsonFault | undefined {
+  budget.nodes -= 1;
+  if (typeof value !== 'object' || value === null) {
+    if (!isPlainScalar(value)) return { kind: 'foreign', path: '' };
+    budget.bytes -= scalarBytes(value, budget.bytes);
+  } else {
+    if (ancestors.has(value) || !isPlainContainer(value)) return { kind: 'foreign', path: '' };
+    const isList = Array.isArray(value);
+    const size = isList ? value.length : Object.keys(value).length;
+    budget.bytes -= 2 + Math.max(0, size - 1);
+    if (ancestors.size >= MAX_DEPTH || size > budget.nodes) return { kind: 'oversized', path: '' };
+    ancestors.add(value);
+    for (const [key, member] of isList ? value.entries() : Object.entries(value)) {
+      // JSON leaves it out of a record. In a list there is no JSON for it, nor for a hole.
+      if (!isList && member === undefined) continue;
+      if (typeof key === 'string') budget.bytes -= 1 + utf8Length(key);
+      const fault = walk(member, budget, ancestors);
+      if (fault) return { ...fault, path: (isList ? `[${key}]` : `.${key}`) + fault.path };
+    }
+    ancestors.delete(value);
+  }
+  const isWithin = budget.nodes >= 0 && budget.bytes >= 0;
+  return isWithin ? undefined : { kind: 'oversized', path: '' };
+}
+
+/** Whether a value is plain JSON of a bounded size. */
+export function isJsonSafeValue(value: unknown): boolean {
+  return findJsonFault(value) === undefined;
+}
+
+function isPlainScalar(value: unknown): value is null | string | boolean | number {
   return (
     value === null ||
     typeof value === 'string' ||
@@ -45,11 +66,19 @@ function isPlainScalar(value: unknown): boolean {
 }
 
 function isPlainContainer(value: object): boolean {
-  if (Array.isArray(value)) return true;
   const prototype: unknown = Object.getPrototypeOf(value);
+  if (Array.isArray(value)) return prototype === null || prototype === Array.prototype;
   return prototype === null || prototype === Object.prototype;
 }
 
+function scalarBytes(value: null | string | boolean | number, left: number): number {
+  if (typeof value !== 'string') return String(value).length;
+  // No text is shorter in UTF-8 than it is long.
+  return value.length > left ? value.length : utf8Length(value);
+}
+
+const encoder = new TextEncoder();
+
 export function utf8Length(text: string): number {
-  return new TextEncoder().encode(text).length;
+  return encoder.encode(text).length;
 }

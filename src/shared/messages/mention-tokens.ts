@@ -40,7 +40,7 @@ export function findMentionTokens(text: string): MentionToken[] {
   }));
 }
 
-const pluginSkillSuffix = '#plugin-skill:';
+const PLUGIN_SKILL_SUFFIX = '#plugin-skill:';
 const pluginSkillId = /^plugin:\S+\/skill\/[^\s/]+$/;
 const maxPluginSkillIdLength = 512;
 
@@ -52,19 +52,19 @@ interface SkillMentionReference {
 
 export function serializeSkillMentionReference(reference: SkillMentionReference): string {
   if (reference.pluginSkillId === undefined) return reference.runtimeName;
-  return reference.runtimeName + pluginSkillSuffix + encodeURIComponent(reference.pluginSkillId);
+  return reference.runtimeName + PLUGIN_SKILL_SUFFIX + encodeURIComponent(reference.pluginSkillId);
 }
 
 export function parseSkillMentionReference(body: string): SkillMentionReference {
   const text = body.trim();
-  const [runtimeName, encodedId, ...rest] = text.split(pluginSkillSuffix);
+  const [runtimeName, encodedId, ...rest] = text.split(PLUGIN_SKILL_SUFFIX);
   if (!runtimeName || encodedId === undefined || rest.length > 0) return { runtimeName: text };
   const id = decodePercent(encodedId);
   const isId = id !== undefined && id.length <= maxPluginSkillIdLength && pluginSkillId.test(id);
   return isId ? { runtimeName, pluginSkillId: id } : { runtimeName: text };
 }
 
-function decodePercent(text: string): string | undefined {
+export function decodePercent(text: string): string | undefined {
   try {
     return decodeURIComponent(text);
   } catch {

@@ -1,49 +1,42 @@
-import type { AnnotationResource } from './annotations/records.ts';
+import { UserMessageAnnotationError } from './annotations/error.ts';
 import type { FilePart, ImagePart, Media } from './media-parts.ts';
 import type { MessagePart } from './parts.ts';
 
 /** Which of the images that the model sees it is, counted from 0; files and drawings are none of them. */
-interface Numbered {
+export interface Numbered {
   imageIndex?: number;
 }
 
-/** Everything in a message that something else in it may point to. */
-export interface MessageMedia {
-  /** By the id that the composer gave them. */
-  attachments: Map<string, (ImagePart | FilePart) & Numbered>;
-  /** By the id that annotations use. */
-  resources: Map<string, AnnotationResource & Numbered>;
+export type MediaPart = (ImagePart | FilePart) & Numbered;
+
+/** The attachments of a message by the id that the composer gave them. */
+export function mediaParts(parts: readonly MessagePart[]): Map<string, MediaPart> {
+  const attachments = new Map<string, MediaPart>();
+  for (const [part, number] of numberImages(parts)) {
+    if (part.type !== 'data-image' && part.type !== 'data-file') continue;
+    const id = part.data.clientAttachmentId;
+    if (id === undefined) continue;
+    if (id === '' || id.length > 512 || attachments.has(id)) {
+      throw new UserMessageAnnotationError('media_identity');
+    }
+    attachments.set(id, { ...part, ...number });
+  }
+  return attachments;
 }
 
-export function indexMessageMedia(parts: readonly MessagePart[]): MessageMedia {
-  const attachments: [string, (ImagePart | FilePart) & Numbered][] = [];
-  const resources: [string, AnnotationResource & Numbered][] = [];
+export function numberImages(parts: readonly MessagePart[]): [MessagePart, Numbered][] {
   let images = 0;
-  const number = (isImage: boolean, { mediaType }: { mediaType?: string }): Numbered =>
-    isImage && mediaType !== 'image/svg+xml' ? { imageIndex: images++ } : {};
+  return parts.map((part) => [part, isModelImage(part) ? { imageIndex: images++ } : {}]);
+}
 
-  for (const part of parts) {
-    if (part.type === 'data-image' || part.type === 'data-file') {
-      const entry = { ...part, ...number(part.type === 'data-image', part.data) };
-      const id = part.data.clientAttachmentId;
-      if (id !== undefined) attachments.push([id, entry]);
-    }
-    if (part.type === 'data-annotation-resource') {
-      const entry = { ...part.data, ...number(part.data.type === 'image', part.data) };
-      resources.push([part.data.id, entry]);
-    }
-  }
-  return { attachments: byUniqueId(attachments), resources: byUniqueId(resources) };
+function isModelImage(part: MessagePart): boolean {
+  const isImage =
+    part.type === 'data-image' ||
+    (part.type === 'data-annotation-resource' && part.data.type === 'image');
+  return isImage && part.data.mediaType !== 'image/svg+xml';
 }
 
 /** Whether there is anything behind the attachment that could be opened. */
 export function hasCarrier(media: Media): boolean {
   return Boolean(media.filePath ?? media.base64Data ?? media.url);
-}
-
-/** Nobody can tell which of two equal ids is meant, so neither counts. */
-function byUniqueId<Entry>(entries: readonly [string, Entry][]): Map<string, Entry> {
-  const ids = entries.map(([id]) => id);
-  const repeated = new Set(ids.filter((id, index) => ids.indexOf(id) < index));
-  return new Map(entries.filter(([id]) => !repeated.has(id)));
 }

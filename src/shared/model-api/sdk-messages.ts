@@ -59,7 +59,19 @@ export interface SdkResultMessage extends InSession {
   errors?: string[];
   /** "interrupted", or what kind of failure it was. */
   terminal_reason?: string;
+  error_source?: SdkFailureSource;
+  /** From engines that judge their failures themselves: a record that `isEngineFailure` knows. */
+  engine_failure?: unknown;
   stop_reason?: string | null;
+}
+
+/** What the model's server, or the system, said of a failure beside the words. */
+export interface SdkFailureSource {
+  /** A number of the gateway, or a code of the system such as "ECONNREFUSED". */
+  code?: number | string;
+  type?: string;
+  http_status?: number;
+  request_id?: string;
 }
 
 /** How far a message got that was sent into a running turn. */

@@ -50,6 +50,11 @@ export interface StaticProfile {
     readonly privileges: Readonly<Record<string, boolean>>;
   }[];
   readonly localOverrideFile?: string;
+  /** In place of the application's own list of graphics adapters that cannot draw, and of its file's name. */
+  readonly gpuCompatibility?: {
+    readonly localConfigFileName?: string;
+    readonly blacklist?: readonly { readonly vendorId: string; readonly deviceId: string }[];
+  };
   readonly identity: {
     readonly productNameBase: string;
     readonly userDataDirBase: string;

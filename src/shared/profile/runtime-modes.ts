@@ -80,7 +80,7 @@ export function selectRuntimeMode(
   );
 }
 
-function isModeList(
+export function isModeList(
   config: ProfileRuntime | readonly RuntimeModeEntry[],
 ): config is readonly RuntimeModeEntry[] {
   return Array.isArray(config);

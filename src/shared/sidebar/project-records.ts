@@ -28,7 +28,7 @@ export const projectColors = [
   'pink',
 ] as const;
 
-export const maxProjectRootPaths = 10;
+export const MAX_PROJECT_ROOT_PATHS = 10;
 
 export const newProjectSchema = z.object({
   name: z.string().trim().min(1).max(100),

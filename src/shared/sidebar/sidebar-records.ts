@@ -13,6 +13,11 @@ export interface SidebarTask {
   state: 'idle' | 'working' | 'waiting' | 'failed';
   /** Something has ended in it that the user has not seen. */
   isUnread: boolean;
+  /**
+   * The row in which it stands together with others: the runs of a scheduled task, or of an automation rule. The
+   * layout names that row in place of the task, and `moveTask` moves it as one.
+   */
+  group?: { id: string; name: string };
 }
 
 /** A named group of tasks, with the folders in which they work. */
@@ -37,6 +42,7 @@ export interface SidebarLayout {
   revision: number;
   /** "projects" is for the list of projects and for the tasks in each. */
   sort: { pinned: PinnedSortMode; projects: TaskSortMode; recent: TaskSortMode };
+  /** Of tasks, and of groups of them. */
   pinnedTaskIds: string[];
   pinnedProjectIds: string[];
   /** What was put in order by hand. It counts where the sort is "manual". */

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { movedLocalSidebarItems } from './moved-items.ts';
 import {
   type DropPosition,
   materializeSidebarTaskOrder,
@@ -60,4 +61,15 @@ it.each<Move>([
   });
   expect({ shown: orderedTaskIds.join(''), stored: persistedOrder.join('') }).toEqual(expected);
   expect(changed).toBe(expected.stored !== order);
+});
+
+it.each([
+  ['abcd', 'bcda', 'a'],
+  ['abcd', 'bcdax', 'ax'],
+  ['abcd', 'abcd', ''],
+  ['abcd', 'dcba', 'dcb'],
+  ['abcdef', 'badcfe', 'bdf'],
+  ['', 'ab', 'ab'],
+])('tells what was moved from %s to %s', (before, after, moved) => {
+  expect([...movedLocalSidebarItems(before.split(''), after.split(''))].join('')).toBe(moved);
 });

@@ -15,6 +15,14 @@ export const CHAT_EVENTS = {
   USER_MESSAGE_COPIED: 'chat_user_message_copied',
 } as const;
 
+/** What people do with the messages that wait behind a running turn. */
+export const CHAT_INPUT_EVENTS = {
+  FOLLOW_UP_MODE_CHANGED: 'chat_follow_up_mode_changed',
+  QUEUE_MESSAGE_EDITED: 'chat_queue_message_edited',
+  QUEUE_RESUMED: 'chat_queue_resumed',
+  QUEUE_START_FAILED: 'chat_queue_start_failed',
+} as const;
+
 /** What a message to a cloud task carried when it was sent. */
 export const COMPOSER_SEND_EVENTS = {
   SKILL: 'inputbox_skill_send_clk',

@@ -19,6 +19,19 @@ export class ApiHttpError extends CodedError {
   }
 }
 
+/** The product's API answered with success, but with something that nobody can use. */
+export class ApiResponseError extends CodedError {
+  readonly status: number;
+  readonly requestId: string | undefined;
+
+  constructor(status: number, message: string, requestId?: string) {
+    super('API_RESPONSE_INVALID', { details: { kind: 'api', status } });
+    this.message = message;
+    this.status = status;
+    this.requestId = requestId;
+  }
+}
+
 export function requestIdOf(headers: Headers): string | undefined {
   return headers.get('X-Request-Id') ?? undefined;
 }

@@ -11,16 +11,20 @@ import { ApiHttpError, requestIdOf } from './api-http-error.ts';
 export interface TokenSource {
   ensureFreshAccessToken(options: { signal?: AbortSignal }): Promise<string | null>;
   /** Another token than the refused one, or null if there is none to be had. */
-  recoverAccessTokenFromUnauthorized(context: {
-    rejectedToken: string;
-    signal?: AbortSignal;
-  }): Promise<string | null>;
+  recoverAccessTokenFromUnauthorized(context: UnauthorizedContext): Promise<string | null>;
+}
+
+export interface UnauthorizedContext {
+  rejectedToken: string;
+  /** The sign-in in whose name the request was made, if it must not go on in another. */
+  expectedSessionGeneration?: number;
+  signal?: AbortSignal;
 }
 
 interface ApiSessionParts {
   config: NuvikWorkApiConfig;
   fetchImpl: typeof globalThis.fetch;
-  tokens: TokenSource;
+  resolveAuthManager: () => TokenSource;
 }
 
 export interface ApiRequestOptions {
@@ -28,6 +32,8 @@ export interface ApiRequestOptions {
   beforeSend?: () => void;
   /** False: a refused token is a failure like any other. */
   recoverUnauthorized?: boolean;
+  /** Hears an answer that is no success, before the request fails with it. */
+  onResponseFailure?: (response: ApiResponse) => void;
 }
 
 export interface ApiAnswer {
@@ -45,7 +51,7 @@ export class NuvikWorkApiSession {
   }
 
   async request(request: ApiRequest, options: ApiRequestOptions = {}): Promise<ApiAnswer> {
-    const { tokens } = this.#parts;
+    const tokens = this.#parts.resolveAuthManager();
     const { signal } = request;
     const token = await tokens.ensureFreshAccessToken({ signal });
     if (!token) throw new AuthError('UNAUTHORIZED', 'Nobody is signed in');
@@ -58,7 +64,10 @@ export class NuvikWorkApiSession {
     }
 
     const { status, headers, data } = response;
-    if (status < 200 || status > 299) throw new ApiHttpError(response);
+    if (status < 200 || status > 299) {
+      options.onResponseFailure?.(response);
+      throw new ApiHttpError(response);
+    }
     return { status, data, requestId: requestIdOf(headers) };
   }
 

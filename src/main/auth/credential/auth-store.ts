@@ -6,12 +6,27 @@ import type { Secrets } from '#platform/shell/api.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import {
+  type DeploymentEnvironment,
+  resolveNonProductionEnvironmentStrategy,
+} from '#shared/profile/deployments.ts';
 import { type AuthData, authDataSchema } from './credential.ts';
 
 interface AuthStoreParts {
   file: string;
   secrets: () => Pick<Secrets, 'encrypt' | 'decrypt'>;
   log: CategoryLogger;
+}
+
+/** Each deployment keeps its own sign-in, so that trying out another one ends none. */
+export function resolveAuthStoragePath(
+  directory: string,
+  environment: DeploymentEnvironment,
+  loginOrigin = '',
+): string {
+  const strategy = resolveNonProductionEnvironmentStrategy(environment);
+  const scope = strategy?.isolation(loginOrigin).authScope;
+  return path.join(directory, scope ? `auth.${scope}.dat` : 'auth.dat');
 }
 
 /** The stored sign-in. It never lies on the disk in the clear. */
@@ -49,11 +64,18 @@ export class AuthStore {
   }
 
   async clear(): Promise<void> {
-    const { file } = this.#parts;
+    const { file, log } = this.#parts;
     await failAs('AUTH_CREDENTIAL_DELETE_FAILED', async () => {
-      await rm(file, { force: true });
-      await this.#removePlainFile();
+      // One that stays is no reason to keep the other.
+      const removals = [rm(file, { force: true }), this.#removePlainFile()];
+      const failed = (await Promise.allSettled(removals)).filter(
+        (removal) => removal.status === 'rejected',
+      );
+      for (const { reason } of failed) {
+        log.error('Failed to remove auth file', { file, error: errorMessage(reason) });
+      }
       await syncDirectory(path.dirname(file));
+      if (failed[0]) throw failed[0].reason;
     });
   }
 

@@ -7,6 +7,7 @@ export const authUserSchema = z.object({
   isBiz: z.boolean(),
   orgId: z.string().nullable(),
   orgName: z.string().nullable(),
+  orgType: z.string().nullable().default(null),
   teamId: z.string().nullable(),
 });
 
@@ -25,10 +26,12 @@ export const authDataSchema = z.object({
   schemaVersion: z.literal(2),
   token: z.string(),
   expiresAt: z.iso.datetime(),
+  /** What new tokens are asked for with: a refresh token, or the personal access token itself. */
   refreshToken: z.string(),
+  refreshStrategy: z.enum(['oauth', 'pat']).default('oauth'),
   oauthClientId: z.string(),
   endpoints: endpointsSchema,
-  authRealm: z.literal('standard'),
+  authRealm: z.enum(['standard', 'premiumIam']),
   user: authUserSchema,
   /** Counts the changes of the identity within this sign-in, such as another team. */
   identityVersion: z.int(),
@@ -38,9 +41,11 @@ export const authDataSchema = z.object({
   access: z.enum(['allowed', 'denied']),
 });
 
+export type AuthEndpointContext = Readonly<z.infer<typeof endpointsSchema>>;
 export type AuthData = Readonly<z.infer<typeof authDataSchema>>;
 
 /** What the token endpoint gives. */
 export type AuthTokens = Pick<AuthData, 'token' | 'expiresAt' | 'refreshToken'>;
 /** With where they come from, so that they are never sent anywhere else. */
-export type AuthGrant = AuthTokens & Pick<AuthData, 'oauthClientId' | 'endpoints'>;
+export type AuthGrant = AuthTokens &
+  Pick<AuthData, 'refreshStrategy' | 'oauthClientId' | 'endpoints'>;

@@ -1,4 +1,5 @@
 import { parseJson } from '#shared/json.ts';
+import type { AuthData } from '../credential/credential.ts';
 
 /** Who signs in where, as far as it decides who owns local data. */
 export interface LocalIdentityDescriptor {
@@ -10,6 +11,16 @@ export interface LocalIdentityDescriptor {
   orgId: string | null;
 }
 
+export function createLocalIdentityDescriptor({
+  authRealm,
+  endpoints,
+  user,
+}: Pick<AuthData, 'authRealm' | 'endpoints' | 'user'>): LocalIdentityDescriptor {
+  const { id: userId, isBiz, orgId } = user;
+  const kind = isBiz ? 'organization' : 'personal';
+  return { authority: endpoints.apiOrigin, authRealm, kind, userId, orgId };
+}
+
 /** The part of the packaged profile that says which origins are one authority. */
 export interface LocalIdentityAuthorities {
   localIdentityAuthorities: readonly { id: string; origins: readonly string[] }[];
@@ -18,7 +29,7 @@ export interface LocalIdentityAuthorities {
 }
 
 const keyPrefix = 'v2:';
-const premiumOriginPrefix = 'premium-origin:';
+const PREMIUM_ORIGIN_AUTHORITY_PREFIX = 'premium-origin:';
 
 /** The owner of local data as it stands in every `identity_key` column, or null when it is unknown. */
 export function deriveLocalIdentityKey(
@@ -57,7 +68,7 @@ export function resolveLocalIdentityAuthority(
   const origin = normalizeAuthorityOrigin(address);
   if (!origin) return null;
   if (realm && authorities.localIdentityAuthorityStrategies[realm] === 'premiumOriginV1') {
-    return premiumOriginPrefix + origin;
+    return derivePremiumOriginAuthority(origin);
   }
   const ids = authorities.localIdentityAuthorities
     .filter(({ origins }) => origins.some((listed) => normalizeAuthorityOrigin(listed) === origin))
@@ -65,8 +76,13 @@ export function resolveLocalIdentityAuthority(
   const [id] = ids;
   // An origin that two authorities claim belongs to neither.
   if (!id || ids.some((other) => other !== id)) return null;
-  if (id.startsWith(premiumOriginPrefix) && id !== premiumOriginPrefix + origin) return null;
-  return id;
+  const isPremium = id.startsWith(PREMIUM_ORIGIN_AUTHORITY_PREFIX);
+  return isPremium && id !== derivePremiumOriginAuthority(origin) ? null : id;
+}
+
+/** The authority of an organisation that runs an origin of its own. */
+function derivePremiumOriginAuthority(origin: string): string {
+  return PREMIUM_ORIGIN_AUTHORITY_PREFIX + origin;
 }
 
 /** The plain origin of an address that holds nothing else, or null. */

@@ -75,6 +75,12 @@ export function requireChatIdentityScope(): LocalIdentityScope {
   return scope;
 }
 
+/** Whether its work stands still until the user has signed in again. */
+export function isIdentityPaused(scope: LocalIdentityScope): boolean {
+  const paused = source?.pausedScope;
+  return paused !== undefined && isSameIdentityScope(paused, scope);
+}
+
 /** Lets an operation sit out the recovery of its identity's credential. */
 export async function waitForChatIdentityScope(
   scope: LocalIdentityScope | undefined,

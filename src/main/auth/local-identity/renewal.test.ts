@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { LocalIdentityStatus } from './local-identity-service.ts';
-import { identityValidity, startLocalIdentityRenewal } from './renewal.ts';
+import { LOCAL_IDENTITY_VALIDITY_MS, startLocalIdentityRenewal } from './renewal.ts';
 
 it('asks once a day, and after a failure at growing intervals', async () => {
   vi.useFakeTimers();
@@ -8,12 +8,16 @@ it('asks once a day, and after a failure at growing intervals', async () => {
   const start = Date.now();
   const askedAt: number[] = [];
   let isReachable = false;
-  let status: LocalIdentityStatus = { state: 'active', validUntil: start + identityValidity - day };
+  let status: LocalIdentityStatus = {
+    state: 'active',
+    validUntil: start + LOCAL_IDENTITY_VALIDITY_MS - day,
+  };
   const stop = startLocalIdentityRenewal({
     getLocalIdentityStatus: () => status,
     async refreshLocalIdentityStatus() {
       askedAt.push((Date.now() - start) / 1000);
-      if (isReachable) status = { state: 'active', validUntil: Date.now() + identityValidity };
+      if (isReachable)
+        status = { state: 'active', validUntil: Date.now() + LOCAL_IDENTITY_VALIDITY_MS };
     },
   });
   onTestFinished(stop);

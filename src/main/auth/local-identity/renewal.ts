@@ -8,16 +8,16 @@ interface RenewableIdentity {
 
 const day = 24 * 60 * 60_000;
 /** How long somebody may work with their local data while the account service cannot be reached. */
-export const identityValidity = 30 * day;
+export const LOCAL_IDENTITY_VALIDITY_MS = 30 * day;
 /** The service is asked again when this much is left, which is once a day. */
-const renewalWindow = 29 * day;
+const LOCAL_IDENTITY_RENEWAL_WINDOW_MS = 29 * day;
 
 const checkInterval = 15_000;
 const longestPause = 60_000;
 
 export function isRenewalDue({ state, validUntil }: LocalIdentityStatus): boolean {
   if (state !== 'active' && state !== 'unverified') return false;
-  return validUntil === null || validUntil - Date.now() <= renewalWindow;
+  return validUntil === null || validUntil - Date.now() <= LOCAL_IDENTITY_RENEWAL_WINDOW_MS;
 }
 
 /** Has the identity confirmed again in good time. Failures stretch the pauses. */

@@ -7,13 +7,15 @@ import { openLoopbackCallback } from './loopback-callback.ts';
 import type { OAuthClient } from './oauth-client.ts';
 import { renderResultPage } from './result-page.ts';
 
+/** Makes it the current sign-in, unless a later attempt has begun or the signal fires. */
+export type ApplyLogin = (grant: AuthGrant, signal?: AbortSignal) => Promise<void>;
+
 export interface BrowserLoginParts {
   oauth: Pick<OAuthClient, 'callbackPath' | 'prepare' | 'redeem'>;
   openExternal: (url: string) => Promise<void>;
-  /** Makes it the current sign-in, unless the signal fires before. */
-  apply: (grant: AuthGrant, signal: AbortSignal) => Promise<void>;
+  runAttempt: (attempt: (apply: ApplyLogin) => Promise<void>) => Promise<void>;
   language: () => string;
-  track: (event: { event_type: string; error_code?: string }) => void;
+  track: (event: { event_type: string; [property: string]: unknown }) => void;
   log: CategoryLogger;
 }
 
@@ -38,7 +40,7 @@ export class BrowserLogin {
 
   /** Opens the sign-in page and answers its address. An earlier one leads nowhere from now on. */
   start(): Promise<string> {
-    this.cancel();
+    this.cancel('superseded');
     this.#controller = new AbortController();
     const { signal } = this.#controller;
     return new Promise((resolve, reject) => {
@@ -52,36 +54,39 @@ export class BrowserLogin {
     await this.#completion;
   }
 
-  cancel(): void {
-    this.#controller.abort(
-      new AuthError('LOGIN_CANCELLED', 'login attempt cancelled or superseded'),
-    );
+  cancel(reason: 'cancelled' | 'superseded' | 'timeout' = 'cancelled'): void {
+    const message = 'login attempt cancelled or superseded';
+    this.#controller.abort(new AuthError('LOGIN_CANCELLED', message, { cause: reason }));
     this.#pendingUrl = undefined;
   }
 
   async #logIn(signal: AbortSignal, onOpened: (authUrl: string) => void) {
-    const { track, log } = this.#parts;
-    const timer = setTimeout(() => this.cancel(), loginTimeout);
+    const { runAttempt, track, log } = this.#parts;
+    const timer = setTimeout(() => this.cancel('timeout'), loginTimeout);
+    let phase = 'init';
+    const onVisible = (authUrl: string): void => {
+      phase = 'poll';
+      onOpened(authUrl);
+    };
     track({ event_type: AUTH_EVENTS.LOGIN_START });
     try {
-      await this.#visitBrowser(signal, onOpened);
+      await runAttempt((apply) => this.#visitBrowser(signal, onVisible, apply));
       track({ event_type: AUTH_EVENTS.LOGIN_COMPLETE });
     } catch (error) {
-      const code = errorCode(error);
-      const isCancelled = code === 'LOGIN_CANCELLED';
-      log.warn('Sign-in not completed', { code, reason: errorMessage(error) });
-      track({
-        event_type: isCancelled ? AUTH_EVENTS.LOGIN_CANCELLED : AUTH_EVENTS.LOGIN_FAILED,
-        error_code: code,
-      });
+      log.warn('Sign-in not completed', { code: errorCode(error), reason: errorMessage(error) });
+      track({ ...describeLoginFailure(error), phase });
       throw error;
     } finally {
       clearTimeout(timer);
     }
   }
 
-  async #visitBrowser(signal: AbortSignal, onOpened: (authUrl: string) => void): Promise<void> {
-    const { oauth, apply, language } = this.#parts;
+  async #visitBrowser(
+    signal: AbortSignal,
+    onOpened: (authUrl: string) => void,
+    apply: ApplyLogin,
+  ): Promise<void> {
+    const { oauth, language } = this.#parts;
     const callback = await openLoopbackCallback(oauth.callbackPath);
     try {
       const request = await oauth.prepare(callback.redirectUri, signal);
@@ -110,4 +115,20 @@ export class BrowserLogin {
       log.warn('The sign-in page could not be opened', { reason: errorMessage(error) });
     });
   }
+}
+
+/** For the counting of failures: codes only, no texts and no addresses. */
+function describeLoginFailure(error: unknown) {
+  const failure: Partial<AuthError> = error instanceof AuthError ? error : {};
+  const isCancelled = failure.code === 'LOGIN_CANCELLED';
+  return {
+    event_type: isCancelled ? AUTH_EVENTS.LOGIN_CANCELLED : AUTH_EVENTS.LOGIN_FAILED,
+    reason: typeof failure.cause === 'string' ? failure.cause : undefined,
+    error_code: errorCode(error),
+    operation: failure.operation,
+    http_status: failure.status,
+    server_error_code: failure.serverErrorCode,
+    network_error_type: failure.networkErrorType,
+    request_id: failure.requestId,
+  };
 }

@@ -5,6 +5,7 @@ import type { AuthGrant, AuthTokens, AuthUser } from '#main/auth/credential/cred
 import { NETWORK_RUNTIME_NO_REPLAY, type NetworkFetch } from '#main/lib/network/request-options.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import type { BrowserLoginDeployment } from '#shared/profile/deployments.ts';
+import { apiOriginOf, isIssuerOf, originsOf } from './login-origins.ts';
 import { assertAnswered, toAuthError } from './oauth-failure.ts';
 
 interface OAuthClientParts {
@@ -25,6 +26,7 @@ export interface AuthorizationRequest {
 }
 
 const requestTimeout = 15_000;
+const personalTokenType = 'urn:nuvikwork:token-type:personal-access-token';
 const discoverySchema = z.object({
   issuer: z.string(),
   authorization_endpoint: z.string(),
@@ -44,7 +46,7 @@ export class OAuthClient {
   }
 
   /** Whether the tokens belong to the active deployment. Those of another one must not be sent to it. */
-  isOwnGrant({ endpoints, oauthClientId }: AuthGrant): boolean {
+  canRestoreBrowserLoginContext({ endpoints, oauthClientId }: AuthGrant): boolean {
     const deployment = this.#deployment;
     return (
       endpoints.protocol === deployment.strategy &&
@@ -103,16 +105,33 @@ export class OAuthClient {
         requireIdToken: true,
       });
     });
-    const endpoints = {
-      protocol: deployment.strategy,
-      authOrigin: issuer,
-      apiOrigin: apiOriginOf(deployment),
-    };
-    return { ...tokens, oauthClientId: deployment.clientId, endpoints };
+    return { ...tokens, ...originsOf(deployment, issuer), refreshStrategy: 'oauth' };
+  }
+
+  /** Exchanges a personal access token for a short-lived one. It serves again for each new token. */
+  async redeemPersonalToken(pat: string, signal?: AbortSignal): Promise<AuthGrant> {
+    const deployment = this.#deployment;
+    const { server, client } = this.#parties(deployment.origin);
+    const tokens = await this.#requestTokens('pat', signal, async (options) => {
+      const grantType = 'urn:ietf:params:oauth:grant-type:token-exchange';
+      const parameters = { subject_token: pat, subject_token_type: personalTokenType };
+      const response = await oauth.genericTokenEndpointRequest(
+        server,
+        client,
+        oauth.None(),
+        grantType,
+        parameters,
+        options,
+      );
+      const answer = await oauth.processGenericTokenEndpointResponse(server, client, response);
+      return { ...answer, refresh_token: pat };
+    });
+    return { ...tokens, ...originsOf(deployment, deployment.origin), refreshStrategy: 'pat' };
   }
 
   /** New tokens for the identity that the old ones are for. */
   async refresh(grant: AuthGrant & { user: AuthUser }): Promise<AuthTokens> {
+    if (grant.refreshStrategy === 'pat') return this.redeemPersonalToken(grant.refreshToken);
     const { server, client } = this.#parties(grant.endpoints.authOrigin);
     const { isBiz, teamId } = grant.user;
     const identity = new URLSearchParams(
@@ -131,8 +150,9 @@ export class OAuthClient {
     });
   }
 
-  /** Ends the session on the server too. */
-  async revoke(refreshToken: string): Promise<void> {
+  /** Ends the session on the server too. A personal access token stays good for others. */
+  async revoke({ refreshToken, refreshStrategy }: AuthGrant): Promise<void> {
+    if (refreshStrategy === 'pat') return;
     const { issuer, revocation_endpoint } = await this.#discover();
     if (!revocation_endpoint) return;
     const { server, client } = this.#parties(issuer);
@@ -231,19 +251,3 @@ type TokenAnswer = Pick<
   oauth.TokenEndpointResponse,
   'access_token' | 'refresh_token' | 'expires_in'
 >;
-
-function apiOriginOf({ origin, businessApiOrigin }: BrowserLoginDeployment): string {
-  return businessApiOrigin ?? origin;
-}
-
-function isIssuerOf(deployment: BrowserLoginDeployment, address: string): boolean {
-  if (!URL.canParse(address)) return false;
-  const { origin, protocol, hostname } = new URL(address);
-  const { authorizationIssuerOrigins = [], authorizationIssuerDomains = [] } = deployment;
-  return (
-    origin === deployment.origin ||
-    authorizationIssuerOrigins.includes(origin) ||
-    (protocol === 'https:' &&
-      authorizationIssuerDomains.some((domain) => `.${hostname}`.endsWith(`.${domain}`)))
-  );
-}

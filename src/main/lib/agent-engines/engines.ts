@@ -1,5 +1,6 @@
 import path from 'node:path';
-import { createApiSession } from '#main/auth/accounts.ts';
+import { createApiSession, getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { createNuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
@@ -13,13 +14,16 @@ import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
-import type { ListedModel } from '#shared/models/model-list.ts';
+import { isRecord } from '#shared/json.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { buildNuvikWorkGatewayEnv } from './gateway-environment.ts';
 import { MainSessionRuntimes } from './main-session/main-session-runtimes.ts';
 import { GatewayCredentials } from './model-gateway/gateway-credentials.ts';
 import { ModelGateway } from './model-gateway/model-gateway.ts';
 import { UtilityModelClient } from './model-gateway/utility-model-client.ts';
+import type { CatalogModel } from './models/catalog-model.ts';
 import { ModelCatalogService } from './models/model-catalog-service.ts';
+import type { CatalogAccount } from './models/refresh-boundary.ts';
 import { SessionModelRouteService } from './session-routes/session-model-route-service.ts';
 
 let catalog: ModelCatalogService | undefined;
@@ -31,6 +35,8 @@ let mainSessions: MainSessionRuntimes | undefined;
 export function getModelCatalogService(): ModelCatalogService {
   catalog ??= new ModelCatalogService({
     captureIdentity: captureLocalIdentityScope,
+    getAccount: getCatalogAccount,
+    getProfileId: () => AppProfile.id,
     getEndpoint: () => getServiceEndpoints().getModelCatalogEndpoint(),
     getConfiguration: () => AppProfile.policy.modelCatalogRefreshConfiguration(),
     async fetchCatalog(scene) {
@@ -54,6 +60,8 @@ export function getSessionModelRouteService(): SessionModelRouteService {
     catalog: getModelCatalogService(),
     getModelLevel,
     getThinkingLevel: () => readText('thinkingLevel'),
+    getContextWindow,
+    log: createCategoryLogger('ModelRoutes'),
   });
   return routes;
 }
@@ -77,6 +85,7 @@ export function getUtilityModelClient(): UtilityModelClient {
 
 export function getMainSessionRuntimes(): MainSessionRuntimes {
   mainSessions ??= new MainSessionRuntimes({
+    catalog: getModelCatalogService(),
     gateway: getModelGateway(),
     configDirectory: getDevizovevDir,
     temporaryDirectory: () => getDevizovevPath('tmp'),
@@ -84,6 +93,15 @@ export function getMainSessionRuntimes(): MainSessionRuntimes {
     log: createCategoryLogger('MainSession'),
   });
   return mainSessions;
+}
+
+/** What the programs of skills and plugins need to ask the product's services. */
+export function getGatewayEnvironment(): ReturnType<typeof buildNuvikWorkGatewayEnv> {
+  return buildNuvikWorkGatewayEnv({
+    resolveBaseUrl: () => getServiceEndpoints().resolveBaseUrl(),
+    tokens: getAuthManagerV2(),
+    log: createCategoryLogger('AgentEnvironment'),
+  });
 }
 
 /** The model that the signed-in user has chosen for new conversations. */
@@ -96,6 +114,21 @@ function readText(setting: string): string | undefined {
   return typeof value === 'string' && value !== '' ? value : undefined;
 }
 
+/** The settings page that offers it belongs to deployments that switch it on. */
+function getContextWindow(modeKey: string): number | undefined {
+  if (!AppProfile.policy.flag('models.catalog.settingsEnabled')) return undefined;
+  const windows = getSetting('modelContextWindows');
+  const wanted = isRecord(windows) ? windows[modeKey] : undefined;
+  return typeof wanted === 'number' ? wanted : undefined;
+}
+
+function getCatalogAccount(): CatalogAccount {
+  const account = getAuthManagerV2().getCommittedAuthContextSnapshot();
+  if (!account) throw new LocalIdentityError('IDENTITY_REQUIRED');
+  const { accountId, orgId, teamId } = account;
+  return { uid: accountId, organizationId: orgId, teamId };
+}
+
 function getGatewayOrigin(): string {
   return getServiceEndpoints().getModelCatalogEndpoint().origin;
 }
@@ -104,12 +137,12 @@ function askGateway(request: ApiRequest): Promise<{ data: unknown }> {
   return createApiSession(createNuvikWorkApiConfig(getGatewayOrigin)).request(request);
 }
 
-function isModelAllowed({ key, modelProvider }: ListedModel): boolean {
+function isModelAllowed({ key, presentation }: CatalogModel): boolean {
   const { policy } = AppProfile;
   const hidden = policy.modelCatalogRefreshConfiguration().models?.policy?.catalog?.hideIds;
   return (
     !hidden?.includes(key) &&
     policy.allows('models.catalog.allowIds', key) &&
-    policy.allows('models.providers.allowed', modelProvider)
+    policy.allows('models.providers.allowed', presentation.modelProvider)
   );
 }

@@ -1,8 +1,12 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { subChats } from '#main/lib/data/chats/schema.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
 import type { ModelAnswerInput } from '#services/local-backend/models/model-answer.ts';
+import { CodedError } from '#shared/errors.ts';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { eventually } from '#test/eventually.ts';
@@ -41,6 +45,16 @@ test('a message is answered in a stream and kept', async () => {
     channel: 'chat:stream-complete',
     payload: { taskStatus: 'completed' },
   });
+});
+
+test('a conversation knows after each turn what fills the context of its agent', async () => {
+  const chat = await createTestChat();
+  await chat.submit('hello');
+  await eventually(() => {
+    const row = getDatabase().select({ ext: subChats.ext }).from(subChats).get();
+    return parseExt(row?.ext).contextUsageSnapshot;
+  }).toMatchObject({ totalTokens: expect.any(Number), updatedAt: expect.any(Number) });
+  await chat.idle();
 });
 
 test('messages sent at once are answered one after the other, each once', async () => {
@@ -111,7 +125,7 @@ describe('a stop', () => {
 const half = { text: ['Half an ', 'answer'] };
 test.each([
   ['401', { error: { status: 401 } }, [], 'relogin'],
-  ['402', { error: { status: 402 } }, [], 'retry'],
+  ['402', { error: { status: 402 } }, [], 'open-usage'],
   ['429', { error: { status: 429 } }, [], 'retry'],
   ['500', { error: { status: 500 } }, [], 'retry'],
   ['a cut stream', { ...half, end: 'cut' }, ['Half an answer'], 'open-network-diagnostics'],
@@ -127,6 +141,98 @@ test.each([
     ...texts.map((text) => ({ type: 'text', text })),
     { type: 'api-error', primaryAction: { type: action } },
   ]);
+});
+
+test('the organisation changes what is sent, or refuses it, and no agent learns what it was', async () => {
+  const chat = await createTestChat({
+    async approvePrompt({ prompt }) {
+      if (!prompt.includes('never')) return prompt.replace('0123', '[number]');
+      throw new CodedError('CLIENT_APPROVAL_REFUSED', {
+        details: { kind: 'hook', reason: 'Too private.' },
+      });
+    },
+  });
+  const { models, rehearsal } = chat.account.backend;
+  models.arrange([{ text: 'Noted.' }, { text: 'Fine.' }]);
+  await chat.submit('My card is 0123');
+  await chat.idle();
+  await chat.submit('Tell this never');
+  await chat.idle();
+  expect(textsOf(chat)).toEqual([
+    'user: My card is [number]',
+    'assistant: Noted.',
+    'user: Tell this never',
+    'assistant: ',
+  ]);
+  expect(chat.messages()[3]?.parts).toMatchObject([
+    { errorText: expect.stringMatching(/private/) },
+  ]);
+
+  // An agent without a memory hears of the conversation from the history.
+  await chat.runtimes.closeMainSessionRuntimeSet('shutdown');
+  rmSync(path.join(chat.directory, 'config'), { recursive: true });
+  await chat.submit('Go on');
+  await chat.idle();
+  const last = JSON.stringify(rehearsal.received.findLast(({ path: at }) => at === '/v1/messages'));
+  expect(last).toContain('[number]');
+  expect(last).not.toContain('never');
+});
+
+test('while the sign-in has expired the queue waits', async () => {
+  const chat = await createTestChat();
+  const refusal = { error: { status: 401 }, wait: 50 };
+  // The second one comes after a new key.
+  chat.account.backend.models.arrange([refusal, refusal]);
+  await chat.submit('first');
+  await chat.submit('second');
+  await chat.idle();
+  expect(chat.asUser(() => chat.queue.getQueueState('sub-chat'))).toMatchObject({
+    paused: true,
+    items: [{ prompt: 'second', state: 'queued' }],
+  });
+});
+
+test('others can ask when nothing runs, and hold a conversation still', async () => {
+  const chat = await createTestChat();
+  const { asUser, sessions } = chat;
+  chat.account.backend.models.arrange([{ text: 'One.', wait: 50 }, { text: 'Two.' }]);
+  const ask = (prompt: string) =>
+    asUser(() =>
+      sessions.submitExclusive({
+        chatId: 'chat',
+        subChatId: 'sub-chat',
+        userMessageId: prompt,
+        prompt,
+        cwd: '',
+        mode: 'agent',
+      }),
+    );
+  await ask('first');
+  const { hostTurnId } = sessions.getRunningTurn('sub-chat')!;
+  expect(sessions.getExecutionEnvironmentState('sub-chat')).toEqual({
+    type: 'turn',
+    turnId: hostTurnId,
+  });
+  await expect(ask('second')).rejects.toThrow('SESSION_BUSY');
+  expect(asUser(() => sessions.getDiagnostics())).toMatchObject({
+    runningTurnCount: 1,
+    queuedMessageCount: 0,
+  });
+  expect(await asUser(() => sessions.runIfIdle('sub-chat', () => 'idle'))).toEqual({ ran: false });
+  expect(await sessions.waitForTurnCompletion('sub-chat', hostTurnId, 0)).toBe(false);
+  expect(await sessions.waitForTurnCompletion('sub-chat', hostTurnId)).toBe(true);
+
+  let later: Promise<unknown> | undefined;
+  const held = await asUser(() =>
+    sessions.runIfIdle('sub-chat', () => {
+      later = chat.submit('later');
+      return sessions.getExecutionEnvironmentState('sub-chat').type;
+    }),
+  );
+  expect(held).toEqual({ ran: true, result: 'pending' });
+  await later;
+  await chat.idle();
+  expect(textsOf(chat)).toContain('assistant: Two.');
 });
 
 test('after a failure the queue waits for an answer that goes well', async () => {

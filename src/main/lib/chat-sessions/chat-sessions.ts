@@ -1,18 +1,26 @@
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import {
   getMainSessionRuntimes,
+  getModelCatalogService,
   getSessionModelRouteService,
 } from '#main/lib/agent-engines/engines.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
+import { publishConversationFact } from '#main/lib/data/session-history/conversation-facts.ts';
 import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import {
+  ENTERPRISE_CREDIT_EXHAUSTION_ERROR_KEY,
+  PERSONAL_CREDIT_EXHAUSTION_ERROR_KEY,
+} from '#shared/messages/agent-error-codes.ts';
 import { type ChatSessions, createChatSessions } from './create-chat-sessions.ts';
 import { buildAgentOptions } from './executor/agent-options.ts';
 import { identityCompletions } from './fan-out/identity-completions.ts';
 import { chatWindowBroadcast } from './fan-out/window-broadcast.ts';
-import { getInteractionCoordinator } from './interactions/interaction-coordinator.ts';
+import { getClientApprovals, getProfileHooks } from './hooks/hooks.ts';
+import { runtimeInteractionCoordinator } from './interactions/interaction-coordinator.ts';
 import { RuntimeMediaAssetStore } from './media/runtime-media-asset-store.ts';
-import { getProfileHooks } from './permissions/permissions.ts';
 import { isAgentMessageSteeringEnabled } from './steering/steering-switch.ts';
 
 let chatSessions: ChatSessions | undefined;
@@ -23,19 +31,31 @@ export function getChatSessions(): ChatSessions {
     runtimes: getMainSessionRuntimes(),
     routes: getSessionModelRouteService(),
     windows: chatWindowBroadcast,
-    interactions: getInteractionCoordinator(),
+    interactions: runtimeInteractionCoordinator,
     completions: identityCompletions,
+    catalog: getModelCatalogService(),
     messages: { saveMessage },
     mediaStore: new RuntimeMediaAssetStore({
       getUploadsDirectory: (chatId) => chatWorkspaces.getChatUploadsDirectoryById(chatId),
     }),
     buildAgentOptions,
     checkPrompt: (message, signal) => getProfileHooks().checkPrompt(message, signal),
+    approvePrompt: (message) => getClientApprovals().approvePrompt(message),
+    tracking: trackingService,
     isSteeringEnabled: isAgentMessageSteeringEnabled,
     workspaces: chatWorkspaces,
-    // Nobody follows conversations without a window yet.
-    publishFact: () => {},
+    resolveApiErrorKey,
+    publishFact: publishConversationFact,
     log: createCategoryLogger('ChatSession'),
   });
   return chatSessions;
+}
+
+/** What helps when the credits are gone depends on who pays. */
+function resolveApiErrorKey(code: number): string | undefined {
+  const edition = getAuthManagerV2().getCommittedAuthContextSnapshot()?.edition;
+  if (code !== 402 || !edition) return undefined;
+  return edition.tier === 'personal'
+    ? PERSONAL_CREDIT_EXHAUSTION_ERROR_KEY
+    : ENTERPRISE_CREDIT_EXHAUSTION_ERROR_KEY;
 }

@@ -4,6 +4,7 @@ import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/m
 import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
 import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
+import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -14,26 +15,32 @@ import type { AnswerReaders } from './executor/turn-answer.ts';
 import { storeQuestion } from './executor/turn-question.ts';
 import { UnifiedChatExecutor } from './executor/unified-chat-executor.ts';
 import type { ChatWindowBroadcast } from './fan-out/window-broadcast.ts';
-import type { InteractionCoordinator } from './interactions/interaction-coordinator.ts';
+import type { DefaultRuntimeInteractionCoordinator } from './interactions/interaction-coordinator.ts';
+import type { ClientApprovals } from './hooks/client-approvals.ts';
 import type { ProfileHooks } from './hooks/profile-hooks.ts';
 import type { RuntimeMediaAssetStore } from './media/runtime-media-asset-store.ts';
 import { persistSdkToolImages } from './media/tool-images.ts';
 import { TurnQueueService } from './queue/turn-queue-service.ts';
+import type { ApiErrorOptions } from './sdk-events/api-error-projection.ts';
+import type { ManagedUploads } from './prompt/managed-image.ts';
 import { TurnSteering } from './steering/turn-steering.ts';
 import { ChatSessionService } from './turns/chat-session-service.ts';
 
-export interface ChatSessionsParts extends AnswerReaders {
+export interface ChatSessionsParts extends AnswerReaders, ApiErrorOptions {
   inputs: TurnInputRepository;
   runtimes: MainSessionRuntimes;
   routes: SessionModelRouteService;
   windows: ChatWindowBroadcast;
-  interactions: Pick<InteractionCoordinator, 'snapshot'>;
+  interactions: Pick<DefaultRuntimeInteractionCoordinator, 'snapshot'>;
   mediaStore: Pick<RuntimeMediaAssetStore, 'persist'>;
   /** What the host gives an agent for as long as it is open. */
   buildAgentOptions: (session: AgentSession) => AgentOptions;
   checkPrompt: ProfileHooks['checkPrompt'];
+  /** The organisation looks at each message before it counts, and may change it. */
+  approvePrompt: ClientApprovals['approvePrompt'];
+  tracking: Pick<TrackingService, 'track'>;
   isSteeringEnabled: () => boolean;
-  workspaces: AgentWorkspaces;
+  workspaces: AgentWorkspaces & ManagedUploads;
   log: CategoryLogger;
 }
 
@@ -68,6 +75,7 @@ export function createChatSessions(parts: ChatSessionsParts): ChatSessions {
     interactions,
     executeTask: (turn, params) => executor.executeTask(turn, params),
     steer: (subChatId, inputId) => steering.steer(subChatId, inputId),
+    tracking: parts.tracking,
     log,
   });
   const isEnabled = parts.isSteeringEnabled;
@@ -88,7 +96,7 @@ export function createChatSessions(parts: ChatSessionsParts): ChatSessions {
   runtimes.setMainSessionPassiveTurnHandler((runtime) => {
     void runWithChatIdentityScope(runtime.identityScope, () => beginUnaskedTurn(runtime));
   });
-  const queue = new TurnQueueService({ inputs, sessions, windows, log });
+  const queue = new TurnQueueService({ ...parts, sessions, steering });
 
   function start(accounts: Accounts): AsyncDispose {
     const settleInterruptedTurns = (): void => {

@@ -32,7 +32,7 @@ export function registerIpcHandlers(
 function registerLinkHandlers(): void {
   const none = z.tuple([]);
   desktopApiIpc.handle('shell:open-external', z.tuple([z.string()]), (_from, url) =>
-    deepLinks.isOwn(url) ? deepLinks.open(url) : getShell().app.openExternal(url),
+    deepLinks.isOwn(url) ? deepLinks.handleDeepLink(url) : getShell().app.openExternal(url),
   );
   desktopApiIpc.handle('deeplink:renderer-ready', none, (from) => pageMessages.markReady(from));
   desktopApiIpc.handle('deeplink:renderer-not-ready', none, (from) =>

@@ -3,6 +3,7 @@ import type { Sender, ShellWindow } from '#platform/shell/api.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { DeepLinks } from './deep-links/deep-links.ts';
 import { PageMessages } from './deep-links/page-messages.ts';
+import { QuitConfirmation } from './quit-confirmation.ts';
 import { WindowBoundsMemory } from './window-bounds.ts';
 
 const log = silentLogger;
@@ -11,7 +12,9 @@ describe('a deep link', () => {
   async function open(link: string): Promise<unknown[]> {
     const sent: unknown[] = [];
     const windows = { showMainWindow: async () => ({}) as ShellWindow };
-    const messages = { send: (_window: unknown, message: unknown) => void sent.push(message) };
+    const messages = {
+      sendDeeplinkMessage: (_window: unknown, message: unknown) => void sent.push(message),
+    };
     await new DeepLinks({ windows, messages, log }).openFirst(['node', 'index.js', link, 'x']);
     return sent;
   }
@@ -24,6 +27,7 @@ describe('a deep link', () => {
   it.each([
     ['settings', navigate({ settingsTab: 'preferences' })],
     ['settings/keyboard/x', navigate({ settingsTab: 'keyboard' })],
+    ['settings/models', navigate({ settingsTab: 'models' })],
     ['settings/constructor', []],
     ['embedded-app/my-app-2/', navigate({ mainView: 'embedded-app', embeddedAppId: 'my-app-2' })],
     ['embedded-app/My-app', []],
@@ -57,24 +61,46 @@ it('keeps messages until the page listens, also after a reload', () => {
   const sent = () => send.mock.calls.map(([, event]) => event.settingsTab);
 
   const messages = new PageMessages();
-  messages.send(window, message('1'));
+  messages.sendDeeplinkMessage(window, message('1'));
   expect(sent()).toEqual([]);
   const first = { ...document() };
   messages.markReady(first);
-  messages.send(window, message('2'));
+  messages.sendDeeplinkMessage(window, message('2'));
   expect(sent()).toEqual(['1', '2']);
 
   Object.assign(first, { isCurrent: false });
-  messages.send(window, message('3'));
+  messages.sendDeeplinkMessage(window, message('3'));
   const second = document();
   messages.markReady(second);
   // What the first document says of itself comes late and means nothing now.
   messages.markNotReady(first);
-  messages.send(window, message('4'));
+  messages.sendDeeplinkMessage(window, message('4'));
   expect(sent()).toEqual(['1', '2', '3', '4']);
   messages.markNotReady(second);
-  messages.send(window, message('5'));
+  messages.sendDeeplinkMessage(window, message('5'));
   expect(sent()).toHaveLength(4);
+});
+
+it('asks before the last window closes while tasks are running', async () => {
+  const closingHandlers: (() => boolean | Promise<boolean>)[] = [];
+  const onClosing = (handler: () => boolean | Promise<boolean>) => closingHandlers.push(handler);
+  const windows = [{ onClosing }] as unknown as ShellWindow[];
+  const message = vi.fn<() => Promise<number>>();
+  let running = 0;
+  new QuitConfirmation({
+    windows: { all: () => windows, onOpened: () => () => {} },
+    dialogs: { message },
+    countRunningTasks: async () => running,
+    log,
+  }).watch();
+  const mayClose = (): unknown => closingHandlers[0]!();
+  expect(await mayClose()).toBe(true);
+  running = 1;
+  message.mockResolvedValueOnce(0).mockResolvedValueOnce(1).mockRejectedValueOnce('PAGE_GONE');
+  expect([await mayClose(), await mayClose(), await mayClose()]).toEqual([false, true, true]);
+  windows.push(windows[0]!);
+  expect(await mayClose()).toBe(true);
+  expect(message).toHaveBeenCalledTimes(3);
 });
 
 describe('the main window', () => {
@@ -91,7 +117,7 @@ describe('the main window', () => {
           screens.map((workArea) => ({ bounds: workArea, workArea, scale: 1, isPrimary: false })),
       }),
       log,
-    }).restore();
+    }).getRestoredBounds();
   }
 
   const size = { width: 800, height: 600, isMaximized: false };

@@ -5,6 +5,7 @@ import { applicationDirectory } from '#main/lib/system/application-directory.ts'
 import { resolveLocalIdentitySourcePath } from '#main/lib/system/identity-startup/source-directories.ts';
 import type { Shell } from '#platform/shell/api.ts';
 import { createShell } from '#platform/shell/shell.ts';
+import { initGpuGuard } from './gpu/gpu-guard.ts';
 import { getLanguage } from './language.ts';
 
 let shell: Shell | undefined;
@@ -16,6 +17,7 @@ export function getShell(): Shell {
     dataDirectory: resolveLocalIdentitySourcePath(),
     pagesDirectory: path.join(applicationDirectory(), 'dist/renderer'),
     language: getLanguage,
+    canUseGpu: () => initGpuGuard(),
     log: createCategoryLogger('Shell'),
     addressMap: readAddressMap(process.env),
   });

@@ -3,7 +3,7 @@ import type { Bounds, Screens, ShellWindow, WindowOptions } from '#platform/shel
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
-const settingKey = 'mainWindowBounds';
+const WINDOW_BOUNDS_SETTING_KEY = 'mainWindowBounds';
 /** How much of a window must lie on a screen, so that it can be found and dragged. */
 const visibleMargin = 50;
 const topTolerance = 10;
@@ -34,10 +34,12 @@ export class WindowBoundsMemory {
   }
 
   /** Nothing when no bounds are saved or the window would open out of sight. */
-  async restore(): Promise<Pick<WindowOptions, 'bounds' | 'state'> | undefined> {
+  async getRestoredBounds(): Promise<Pick<WindowOptions, 'bounds' | 'state'> | undefined> {
     const { settings, screens, log } = this.#parts;
     try {
-      const saved = savedBoundsSchema.safeParse(settings.getSetting(settingKey)).data;
+      const saved = savedBoundsSchema.safeParse(
+        settings.getSetting(WINDOW_BOUNDS_SETTING_KEY),
+      ).data;
       if (!saved) return undefined;
       const areas = (await screens().all()).map((screen) => screen.workArea);
       if (areas.some((area) => isWithinReach(saved, area))) {
@@ -53,15 +55,15 @@ export class WindowBoundsMemory {
 
   /** Saves the bounds after each change as long as the window is open. */
   follow(window: ShellWindow): void {
-    window.onBoundsChanged(() => void this.#save(window));
+    window.onBoundsChanged(() => void this.#saveWindowBounds(window));
   }
 
-  async #save(window: ShellWindow): Promise<void> {
+  async #saveWindowBounds(window: ShellWindow): Promise<void> {
     const { settings, log } = this.#parts;
     try {
       const isMaximized = (await window.getState()) === 'maximized';
       const bounds: SavedBounds = { ...(await window.getBounds()), isMaximized };
-      settings.setSetting(settingKey, bounds);
+      settings.setSetting(WINDOW_BOUNDS_SETTING_KEY, bounds);
     } catch (error) {
       log.warn('Failed to save window bounds', { error: errorMessage(error) });
     }

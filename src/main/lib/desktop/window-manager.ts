@@ -10,7 +10,7 @@ const defaultSize = { width: 1280, height: 820 };
 
 interface Parts {
   windows: () => Pick<Windows, 'all' | 'open'>;
-  bounds: Pick<WindowBoundsMemory, 'restore' | 'follow'>;
+  bounds: Pick<WindowBoundsMemory, 'getRestoredBounds' | 'follow'>;
 }
 
 /** Knows which window is the main one and brings it up. */
@@ -37,18 +37,18 @@ export class WindowManager {
   /** The main window, in front of all others; opened if there is none. */
   async showMainWindow(): Promise<ShellWindow> {
     const open = this.getMainWindow();
-    if (!open) return this.#opening.run(mainRole, () => this.#openMainWindow());
+    if (!open) return this.#opening.run(mainRole, () => this.#createMainWindow());
     await open.focus();
     return open;
   }
 
-  async #openMainWindow(): Promise<ShellWindow> {
+  async #createMainWindow(): Promise<ShellWindow> {
     const { windows, bounds } = this.#parts;
     const window = await windows().open({
       role: mainRole,
       address: '/index.html',
       bounds: defaultSize,
-      ...(await bounds.restore()),
+      ...(await bounds.getRestoredBounds()),
     });
     bounds.follow(window);
     return window;

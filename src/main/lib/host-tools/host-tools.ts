@@ -1,9 +1,14 @@
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
+import { getFileService } from '#main/lib/files/access/file-service.ts';
+import { createPresentFilesTool } from '#main/lib/files/artifacts/present-files-tool.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import type { HookCallback } from '#platform/agent-sdk/hooks.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { isRecord } from '#shared/json.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import { builtinToolRegistry } from './registry/builtin-tool-registry.ts';
 import {
   getBulkThreshold,
@@ -30,7 +35,12 @@ export function startHostTools({ confirmBulkDeletion, reloadPlugins }: Parts): D
     builtinToolRegistry.registerTool(
       createSafeDeleteTool({ moveToTrash: createTrash(), confirmBulkDeletion, getBulkThreshold }),
     ),
+    builtinToolRegistry.registerTool(
+      createPresentFilesTool({ authorize: (file) => getFileService().authorize(file) }),
+    ),
     getSkillService().onChanged(reloadPlugins),
+    // Another mode may want other skills.
+    AppProfile.onRuntimeChange(reloadPlugins),
   ];
   offersSafeDelete = true;
   const log = createCategoryLogger('HostTools');
@@ -49,6 +59,11 @@ export function getAgentToolOptions(
   const skills = getSkillService();
   // For the agent that is asked to write a skill.
   const env = { NUVIKWORK_SKILLS_DIRECTORY: skills.getCreationDirectory() };
+  const noteLoadedSkill: HookCallback = async ({ tool_input: input }) => {
+    const name = isRecord(input) ? String(input.skill) : '';
+    await runWithChatIdentityScope(scope, () => skills.activate(subChatId, name));
+    return {};
+  };
   return {
     runShellCommand: (request) =>
       shellExecutionService.executeTracked(subChatId, {
@@ -60,6 +75,7 @@ export function getAgentToolOptions(
       PreToolUse: [
         createHostSafeDeleteHook(() => offersSafeDelete && isFileDeleteProtectionEnabled()),
       ],
+      PostToolUse: [{ matcher: 'Skill', hooks: [noteLoadedSkill] }],
     },
   };
 }

@@ -41,3 +41,18 @@ test('a server that was added is listed, called, switched off and gone', async (
   expect(offered()).not.toContainEqual(expect.stringContaining('nk-builtin'));
   expect(service.getServers(scope!)).toEqual([]);
 });
+
+test('what the product does not allow any more ends at once, and can only be removed', async () => {
+  const { service, scope, waitFor, blockSources } = await startTestRuntime();
+  service.createCustomMcpServer(scope!, 'echo', echoProgram());
+  await waitFor('echo', 'connected');
+  blockSources('custom');
+  await waitFor('echo', 'disabled');
+  const denied = 'IDENTITY_CONNECTOR_ACCESS_DENIED';
+  expect(() => service.createCustomMcpServer(scope!, 'more', echoProgram())).toThrow(denied);
+  expect(() => service.updateCustomMcpServer(scope!, 'echo', { command: 'x' })).toThrow(denied);
+  service.setServerEnabled(scope!, 'echo', false);
+  expect(() => service.setServerEnabled(scope!, 'echo', true)).toThrow(denied);
+  service.removeServer(scope!, 'echo');
+  expect(service.getServers(scope!)).toEqual([]);
+});

@@ -1,6 +1,10 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { LocalIdentityStatus } from '#main/auth/local-identity/local-identity-service.ts';
+import { toolConfirmationRegistry } from '#main/lib/chat-sessions/interactions/tool-confirmation-registry.ts';
+import { MCP_ADAPTOR_PORT } from '#main/lib/config/release.ts';
+import { getSetting } from '#main/lib/data/settings/settings.ts';
+import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import {
   type BuiltinToolRegistry,
@@ -17,10 +21,13 @@ import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import type { ConnectorPolicy } from './connectors/connector-access.ts';
-import { ConnectorRows } from './connectors/connector-rows.ts';
+import type { ConnectorAccessPolicySnapshot } from './access/access-policy.ts';
+import { getConnectorManagementAccessPolicySnapshot } from './access/management-policy.ts';
+import { IdentityConnectorSqliteRepository } from './connectors/connector-repository.ts';
 import { IdentityConnectorConfigStore } from './connectors/connector-store.ts';
-import type { ConnectorTool } from './gateway/connector-tools.ts';
+import { type McpAdaptorStatus, readMcpAdaptorStatus } from './gateway/adaptor-status.ts';
+import { HostMcpConfirmationLeaseRegistry } from './gateway/call-control.ts';
+import { createLazyTools } from './gateway/lazy-tools.ts';
 import { DevizOvevMcpAdaptor } from './gateway/host-gateway.ts';
 import { IdentityConnectorRuntimeService } from './gateway/identity-connector-runtime.ts';
 import { type ToolAgent, McpRuntimeCapabilities } from './gateway/runtime-capabilities.ts';
@@ -36,7 +43,13 @@ interface RuntimeParts {
     getLocalIdentityStatus: () => Pick<LocalIdentityStatus, 'scope' | 'pausedScope'>;
     onLocalIdentityStatusChanged: (listener: () => void) => Dispose;
   };
-  policy: ConnectorPolicy;
+  accessPolicy: () => ConnectorAccessPolicySnapshot;
+  onAccessPolicyChanged: (listener: () => void) => Dispose;
+  confirmations: ConstructorParameters<typeof HostMcpConfirmationLeaseRegistry>[0];
+  isLazyLoadEnabled: () => boolean;
+  gatewayPort: number;
+  /** By which other programs of the user find the gateway. */
+  configFile: () => string;
   log: CategoryLogger;
 }
 
@@ -59,21 +72,33 @@ export class McpRuntime {
   readonly onToolsChanged = this.#toolsChanged.on;
 
   constructor(parts: RuntimeParts) {
-    const { secrets, fetch, builtinTools, policy, log } = parts;
+    const { secrets, fetch, builtinTools, accessPolicy, confirmations, configFile, log } = parts;
     this.#parts = parts;
-    this.#store = new IdentityConnectorConfigStore({ rows: new ConnectorRows({ secrets, log }) });
-    const store = this.#store;
-    this.#pool = new McpClientPool({ store, policy, fetch, leash: programLeash, log });
-    const pool = this.#pool;
-    this.#tools = new IdentityConnectorRuntimeService({ builtinTools, pool, store, log });
+    const store = new IdentityConnectorConfigStore(
+      new IdentityConnectorSqliteRepository({ secrets, log }),
+    );
+    const pool = new McpClientPool({ store, accessPolicy, fetch, leash: programLeash, log });
+    const confirmationLeases = new HostMcpConfirmationLeaseRegistry(confirmations);
+    this.#store = store;
+    this.#pool = pool;
+    this.#tools = new IdentityConnectorRuntimeService({
+      builtinTools,
+      pool,
+      store,
+      confirmationLeases,
+      isLazyLoadEnabled: parts.isLazyLoadEnabled,
+      log,
+    });
     this.#gateway = new DevizOvevMcpAdaptor({
       createHandler: async () => {
         const { createSessionHandler } = await import('./gateway/session-handler.ts');
         return createSessionHandler({ sessions: this.#sessions, tools: this.#tools });
       },
+      port: parts.gatewayPort,
+      configFile,
       log,
     });
-    this.service = new McpService({ store, pool, policy });
+    this.service = new McpService({ store, pool, accessPolicy });
   }
 
   openAgentTools(agent: ToolAgent): ReturnType<typeof openAgentTools> {
@@ -85,21 +110,35 @@ export class McpRuntime {
   }
 
   /** The tool that an agent knows by that name, less the part that all names of ours begin with. */
-  findConnectorTool(name: string): ConnectorTool | undefined {
-    return this.#tools.findConnectorTool(requireChatIdentityScope(), name);
+  findConnectorTool(name: string): { serverName: string; tool: { name: string } } | undefined {
+    const route = this.#tools.findConnectorTool(requireChatIdentityScope(), name);
+    return route && { serverName: route.upstreamName, tool: { name: route.originalToolName } };
+  }
+
+  getStatus(): McpAdaptorStatus {
+    const clients = this.#scope ? this.#pool.getAll(this.#scope) : [];
+    return readMcpAdaptorStatus(this.#gateway.getUrl(), clients);
   }
 
   /** Keeps the servers of whoever is signed in connected until the returned function is called. */
-  async start(): Promise<AsyncDispose> {
-    await this.#gateway.ensureReady();
-    const { identity } = this.#parts;
+  async startMcpAdaptor(): Promise<AsyncDispose> {
+    await this.#gateway.ensureMcpAdaptorReady();
+    const { identity, builtinTools } = this.#parts;
+    const lazyTools = createLazyTools({
+      deferred: () => this.#tools.listLazyTools(requireChatIdentityScope()),
+      call: (name, input, { signal }) =>
+        this.#tools.callConnectorTool(requireChatIdentityScope(), name, input, signal),
+    }).map((tool) => builtinTools.registerTool(tool));
     const ends = [
       identity.onLocalIdentityStatusChanged(() => {
         this.#followIdentity();
         this.#watchTools();
       }),
       this.#store.onChanged((scope) => this.#connect(scope)),
+      this.#parts.onAccessPolicyChanged(() => this.reloadMcpAdaptor()),
       this.service.onChanged(() => this.#watchTools()),
+      builtinTools.onToolsChanged(() => this.#announceTools()),
+      ...lazyTools,
     ];
     this.#followIdentity();
     return async () => {
@@ -120,6 +159,12 @@ export class McpRuntime {
     else if (before) void this.#pool.deactivateIdentity();
   }
 
+  /** Connects what may be connected now, and ends the rest. */
+  reloadMcpAdaptor(): void {
+    const { scope } = this.#parts.identity.getLocalIdentityStatus();
+    if (scope) this.#connect(scope);
+  }
+
   #connect(scope: LocalIdentityScope): void {
     this.#pool.syncIdentity(scope).catch((error: unknown) => {
       this.#parts.log.warn('Connectors were not connected', { error: errorMessage(error) });
@@ -132,8 +177,14 @@ export class McpRuntime {
     const digest = this.#tools.digest(scope);
     if (digest === this.#toolDigest) return;
     this.#toolDigest = digest;
+    this.#announceTools();
+  }
+
+  #announceTools(): void {
     this.#toolListVersion++;
     this.#toolsChanged.emit();
+    const { upstreamCount, toolCount } = this.getStatus();
+    this.#parts.log.info('MCP Adaptor status', { upstreamCount, toolCount });
   }
 }
 
@@ -145,7 +196,12 @@ export function getMcpRuntime(): McpRuntime {
     fetch: getNetworkRuntime().getFetch(),
     builtinTools: builtinToolRegistry,
     identity: getAuthManagerV2(),
-    policy: AppProfile.policy,
+    accessPolicy: getConnectorManagementAccessPolicySnapshot,
+    onAccessPolicyChanged: AppProfile.onRuntimeChange,
+    confirmations: toolConfirmationRegistry,
+    isLazyLoadEnabled: () => getSetting('mcpLazyLoad') !== false,
+    gatewayPort: MCP_ADAPTOR_PORT,
+    configFile: () => getDevizovevPath('mcp-adaptor.config'),
     log: createCategoryLogger('Mcp'),
   });
   return runtime;

@@ -9,20 +9,21 @@ import type {
 } from '#shared/mcp/connector.ts';
 import type { McpServerConfig, ServerConfigEdit } from '#shared/mcp/server-config.ts';
 import {
-  type ConnectorPolicy,
-  isConnectorAllowed,
-  isIdentityConnectorExecutionAllowed,
-} from './connectors/connector-access.ts';
+  type ConnectorAccessPolicySnapshot,
+  type ConnectorAction,
+  decideConnectorAccess,
+  getPooledSourceAccessDescriptor,
+} from './access/access-policy.ts';
 import { ConnectorError } from './connectors/connector-error.ts';
-import type { ConnectorDocument } from './connectors/connector-rows.ts';
+import type { ConnectorDocument } from './connectors/connector-repository.ts';
 import { findByName, type IdentityConnectorConfigStore } from './connectors/connector-store.ts';
 import { editServerConfig } from './connectors/server-edit.ts';
-import type { McpClientPool } from './servers/client-pool.ts';
+import { isIdentityConnectorExecutionAllowed, type McpClientPool } from './servers/client-pool.ts';
 
 interface Parts {
   store: IdentityConnectorConfigStore;
-  pool: Pick<McpClientPool, 'instances' | 'onChanged'>;
-  policy: ConnectorPolicy;
+  pool: Pick<McpClientPool, 'instances' | 'onStateChange'>;
+  accessPolicy: () => ConnectorAccessPolicySnapshot;
 }
 
 /** What people do with their connectors in the settings. */
@@ -34,9 +35,10 @@ export class McpService {
   }
 
   getServers(scope: LocalIdentityScope): ConnectorState[] {
-    const { store, pool, policy } = this.#parts;
+    const { store, pool, accessPolicy } = this.#parts;
+    const policy = accessPolicy();
     const { connectors, preferences } = store.snapshot(scope);
-    const instances = pool.instances(scope);
+    const instances = pool.instances.snapshot(scope);
     return connectors.map((record) => {
       const { connectorId } = record;
       const instance = instances.find((known) => known.record.connectorId === connectorId);
@@ -48,7 +50,7 @@ export class McpService {
         name: record.name,
         displayName: record.displayName,
         status: record.claimState ? 'needs-setup' : status,
-        failure: instance?.failure,
+        failure: instance?.diagnosticFailure,
         tools: (instance?.tools ?? []).map((tool) => toToolState(tool, disabledTools)),
         config: toShownConfig(record.config),
       };
@@ -57,20 +59,19 @@ export class McpService {
 
   /** Hears whenever `getServers` may have another answer. */
   readonly onChanged = (listener: (event: unknown) => void): Dispose => {
-    const ends = [this.#parts.store.onChanged(listener), this.#parts.pool.onChanged(listener)];
+    const ends = [this.#parts.store.onChanged(listener), this.#parts.pool.onStateChange(listener)];
     return () => ends.forEach((end) => end());
   };
 
   createCustomMcpServer(scope: LocalIdentityScope, name: string, config: McpServerConfig): void {
-    if (!isConnectorAllowed(this.#parts.policy, { source: 'custom', name })) {
-      throw new ConnectorError('IDENTITY_CONNECTOR_ACCESS_DENIED');
-    }
+    this.#assertAllowed({ source: 'custom', name, config }, 'configure');
     this.#parts.store.createCustom(scope, name, config);
   }
 
   updateCustomMcpServer(scope: LocalIdentityScope, name: string, edit: ServerConfigEdit): void {
     this.#parts.store.mutateSync(scope, (document) => {
       const record = requireCustom(document, name);
+      this.#assertAllowed(record, 'configure');
       record.config = editServerConfig(record.config, edit);
       delete record.claimState;
     });
@@ -88,7 +89,9 @@ export class McpService {
 
   setServerEnabled(scope: LocalIdentityScope, name: string, enabled: boolean): void {
     this.#parts.store.mutateSync(scope, (document) => {
-      requireRecord(document, name).enabled = enabled;
+      const record = requireRecord(document, name);
+      this.#assertAllowed(record, enabled ? 'enable' : 'disable');
+      record.enabled = enabled;
     });
   }
 
@@ -106,6 +109,15 @@ export class McpService {
       else disabled.add(toolName);
       connectorDisabledTools[connectorId] = Array.from(disabled);
     });
+  }
+
+  #assertAllowed(
+    { source, name, config }: Pick<ConnectorRecord, 'source' | 'name' | 'config'>,
+    action: ConnectorAction,
+  ): void {
+    const connector = getPooledSourceAccessDescriptor(source, false, name, config);
+    if (decideConnectorAccess(this.#parts.accessPolicy(), connector, action)) return;
+    throw new ConnectorError('IDENTITY_CONNECTOR_ACCESS_DENIED');
   }
 }
 

@@ -1,6 +1,7 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { PluginContribution } from '#platform/agent-sdk/options.ts';
 import type { DevizOvevMcpAdaptor } from './gateway/host-gateway.ts';
+import { chatAddress } from './gateway/request-scope.ts';
 import {
   capabilityHeader,
   type ToolAgent,
@@ -9,7 +10,7 @@ import {
 
 interface Parts {
   sessions: Pick<McpRuntimeCapabilities, 'open'>;
-  gateway: Pick<DevizOvevMcpAdaptor, 'ensureReady'>;
+  gateway: Pick<DevizOvevMcpAdaptor, 'ensureMcpAdaptorReady'>;
   /** Grows whenever the connectors offer something else. */
   toolListVersion: () => number;
 }
@@ -27,9 +28,10 @@ export function openAgentTools(
 ): () => Promise<PluginContribution> {
   const { capability } = sessions.open(requireChatIdentityScope(), agent);
   return async () => {
-    const { url, key } = await gateway.ensureReady();
+    const { url: gatewayUrl, httpAuthToken } = await gateway.ensureMcpAdaptorReady();
+    const url = chatAddress(gatewayUrl, agent.chatId, agent.subChatId);
     const headers = {
-      'x-api-key': key,
+      'x-api-key': httpAuthToken,
       [capabilityHeader]: capability,
       // An agent connects anew, and asks for the tools again, when anything here has changed.
       'x-internal-tool-list': String(toolListVersion()),

@@ -116,13 +116,13 @@ export class NetworkRuntime {
 
   configureHTTPDNS(account: HttpdnsAccount, policy: AppliedHttpdnsPolicy): void {
     this.#routing.setAccount(account, policy);
-    this.#routing.reportPolicy(policy);
+    this.#routing.reportHttpdnsPolicy(policy);
     this.#settleMode('configureHTTPDNS');
   }
 
   clearHTTPDNSCredentials(policy: AppliedHttpdnsPolicy): void {
     if (this.#routing.hasAccount) this.#routing.setAccount(undefined, policy);
-    this.#routing.reportPolicy(policy);
+    this.#routing.reportHttpdnsPolicy(policy);
     this.#settleMode('clearHTTPDNSCredentials');
   }
 

@@ -110,7 +110,7 @@ export class RequestSender {
     if (route.address) {
       const headers = new Headers(init.headers ?? (input instanceof Request ? input.headers : {}));
       headers.set(resolvedIpHeader, route.address);
-      const dispatcher = this.#options.transport.connectionsTo(url.hostname, route.address);
+      const dispatcher = this.#options.transport.getResolvedIpAgent(url.hostname, route.address);
       return { ...init, headers, dispatcher };
     }
     if (!route.patienceMs || !mayReplay(undefined, input, init)) return init;

@@ -14,3 +14,8 @@ export function resolveTlsRuntimeEnvironment(environment: NodeJS.ProcessEnv): No
   enforceTlsVerification(copy);
   return copy;
 }
+
+/** Our own environment as programs may have it; what is special to one of them is laid over it. */
+export function getTlsBaselineProcessEnvironment(): NodeJS.ProcessEnv {
+  return resolveTlsRuntimeEnvironment(process.env);
+}

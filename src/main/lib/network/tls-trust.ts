@@ -2,6 +2,7 @@ import { X509Certificate } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { createSecureContext, rootCertificates, type SecureContext } from 'node:tls';
 import { parseCaCertBlocks } from '#main/lib/config/device-environment/certificates.ts';
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { enforceTlsVerification } from './tls-environment.ts';
 
 /** Where distributions keep what their system trusts. */
@@ -15,6 +16,7 @@ const systemBundles = [
 /** What this thread trusts beside the authorities that are built into the runtime. */
 let additional: string[] | undefined;
 let secureContext: SecureContext | undefined;
+const log = createCategoryLogger('TlsTrust');
 
 /** Turns verification on for this process. The very first step of a start, or of a worker thread. */
 export function applyTlsStrictVerification(environment = process.env): void {
@@ -32,9 +34,8 @@ export function initializeTlsTrust(extraCaPath?: string, extraCaRequired = false
   const extra = extraCaPath ? readExtraAuthorities(extraCaPath, extraCaRequired, known) : [];
   additional = [...extra, ...system];
   secureContext = undefined;
-  report(
-    `Trust initialized: default=${rootCertificates.length} system=${system.length} extra=${extra.length}`,
-  );
+  const counts = `default=${rootCertificates.length} system=${system.length} extra=${extra.length}`;
+  log.info(`Trust initialized: ${counts}`);
 }
 
 /**
@@ -74,7 +75,7 @@ function readExtraAuthorities(
     return blocks;
   } catch (cause) {
     if (isRequired) throw new Error('TLS extra CA file is unreadable or invalid', { cause });
-    report('Optional extra CA file is unreadable or invalid; retaining strict verification');
+    log.warn('Optional extra CA file is unreadable or invalid; retaining strict verification');
     return [];
   }
 }
@@ -85,12 +86,7 @@ function readSystemAuthorities(): string[] {
     if (!bundle) throw new Error('No certificate bundle');
     return parseCaCertBlocks(readFileSync(bundle, 'utf8'));
   } catch {
-    report('System CA read failed; retaining default and extra CA');
+    log.warn('System CA read failed; retaining default and extra CA');
     return [];
   }
-}
-
-/** There is no log yet at this point of the start. */
-function report(line: string): void {
-  console.error(`[TlsTrust] ${line}`);
 }

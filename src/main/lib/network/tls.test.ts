@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { getLogger } from '#main/lib/observability/logger.ts';
 import { startSecureServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { enforceTlsVerification, resolveTlsRuntimeEnvironment } from './tls-environment.ts';
@@ -8,7 +9,7 @@ import { getTrustedContext, initializeTlsTrust } from './tls-trust.ts';
 import { ConnectionFactory } from './transport/connections.ts';
 
 it('trusts the authorities of the user beside the built-in ones, and no others', async () => {
-  const report = vi.spyOn(console, 'error').mockReturnValue();
+  const write = vi.spyOn(getLogger(), 'writeLog').mockReturnValue();
   const { port, authority } = await startSecureServer(['localhost'], (_incoming, outgoing) =>
     outgoing.end('hello'),
   );
@@ -29,17 +30,17 @@ it('trusts the authorities of the user beside the built-in ones, and no others',
   writeFileSync(file, `Our own\n${authority}\nand again\n${authority}\n`);
   initializeTlsTrust(file, true);
   expect(await ask()).toBe('hello');
-  expect(report.mock.lastCall?.[0]).toMatch(/Trust initialized: default=\d+ system=\d+ extra=2/);
+  expect(write.mock.lastCall?.[2]).toMatch(/Trust initialized: default=\d+ system=\d+ extra=2/);
 });
 
 it('starts without an extra file that is no good, unless it is required', () => {
-  const report = vi.spyOn(console, 'error').mockReturnValue();
+  const write = vi.spyOn(getLogger(), 'writeLog').mockReturnValue();
   const file = path.join(temporaryDirectory(), 'extra.pem');
   const invalid = '-----BEGIN CERTIFICATE-----\nnot one\n-----END CERTIFICATE-----';
   for (const content of ['no certificate', invalid]) {
     writeFileSync(file, content);
     initializeTlsTrust(file);
-    expect(report.mock.lastCall?.[0]).toContain('extra=0');
+    expect(write.mock.lastCall?.[2]).toContain('extra=0');
     expect(() => initializeTlsTrust(file, true)).toThrow('unreadable or invalid');
   }
   expect(() => initializeTlsTrust(undefined, true)).toThrow('required extra CA path is missing');

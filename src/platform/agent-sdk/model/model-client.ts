@@ -1,6 +1,6 @@
 import { createParser } from 'eventsource-parser';
 import { delay, linkedAbort, untilAborted } from '#shared/async/abort.ts';
-import { errorMessage } from '#shared/errors.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import {
   type MessageStreamEvent,
@@ -61,7 +61,7 @@ export class ModelClient {
         const maxAttempts = Math.min(limits.maxAttempts, failure.kind === 'timeout' ? 2 : Infinity);
         const mayPass = failure.isPassing && wait <= limits.maxRetryDelay;
         if (hasContent || !mayPass || attempt >= maxAttempts) throw failure;
-        onRetry?.({ nextAttempt: attempt + 1, maxAttempts, failure });
+        onRetry?.({ nextAttempt: attempt + 1, maxAttempts, retryDelayMs: wait, failure });
         await delay(wait, signal);
       }
     }
@@ -72,16 +72,19 @@ export class ModelClient {
     outer: AbortSignal,
     turnId: string | undefined,
   ): AsyncGenerator<MessageStreamEvent, void> {
+    const { headers, limits } = this.#options;
+    // Not the server's silence: the user may have to sign in first.
+    const identification = await untilAborted(headers(turnId), outer);
     const { signal, abort } = linkedAbort(outer);
-    const { silenceLimit } = this.#options.limits;
+    const { silenceLimit } = limits;
     const expire = (): void =>
       abort(new ModelFailure('timeout', `The model was silent for ${silenceLimit} ms`));
     const watchdog = setTimeout(expire, silenceLimit);
     try {
-      const response = await untilAborted(this.#send(request, signal, turnId), signal);
+      const response = await untilAborted(this.#send(request, signal, identification), signal);
       if (!response.ok) {
         const body = await untilAborted(readStart(response), signal);
-        throw failureOfResponse(response.status, body, response.headers.get('retry-after'));
+        throw failureOfResponse(response.status, body, response.headers);
       }
       yield* readAnswer(response, signal, () => watchdog.refresh());
     } finally {
@@ -94,16 +97,16 @@ export class ModelClient {
   async #send(
     request: MessagesRequest,
     signal: AbortSignal,
-    turnId: string | undefined,
+    identification: Record<string, string>,
   ): Promise<Response> {
-    const { transport, headers } = this.#options;
+    const { transport } = this.#options;
     return transport.fetch(`${transport.baseUrl}/v1/messages`, {
       method: 'POST',
       headers: {
         'content-type': 'application/json',
         accept: 'text/event-stream',
         'anthropic-version': '2023-06-01',
-        ...(await headers(turnId)),
+        ...identification,
       },
       body: JSON.stringify({ ...request, stream: true }),
       signal,
@@ -166,5 +169,6 @@ function asModelFailure(error: unknown): ModelFailure {
   const cause = error instanceof Error ? error.cause : undefined;
   // Node's fetch says only "fetch failed" and keeps the reason to itself.
   const reason = cause === undefined ? errorMessage(error) : errorMessage(cause);
-  return new ModelFailure('network', reason, { cause: error });
+  const code = errorCode(cause) ?? errorCode(error);
+  return new ModelFailure('network', reason, { cause: error, source: code ? { code } : {} });
 }

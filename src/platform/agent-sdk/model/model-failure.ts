@@ -1,6 +1,7 @@
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
-import { modelErrorSchema } from '#shared/model-api/messages.ts';
+import { type ModelErrorBody, modelErrorSchema } from '#shared/model-api/messages.ts';
+import type { SdkFailureSource } from '#shared/model-api/sdk-messages.ts';
 
 export type ModelFailureKind =
   | 'authentication-required'
@@ -15,6 +16,8 @@ export type ModelFailureKind =
   | 'invalid-request'
   | 'rate-limited'
   | 'server-overloaded'
+  /** Whoever runs the model for the gateway has failed. */
+  | 'dependency-unavailable'
   | 'server-error'
   | 'timeout'
   | 'network';
@@ -27,7 +30,7 @@ const kindsByStatus: Record<number, ModelFailureKind> = {
   408: 'timeout',
   413: 'context-window-exceeded',
   415: 'unsupported-media',
-  424: 'server-overloaded',
+  424: 'dependency-unavailable',
   428: 'setup-required',
   429: 'rate-limited',
   529: 'server-overloaded',
@@ -49,12 +52,19 @@ const statusByType: Record<string, number> = {
 const passingKinds = new Set<ModelFailureKind>([
   'rate-limited',
   'server-overloaded',
+  'dependency-unavailable',
   'server-error',
   'timeout',
   'network',
 ]);
 
 const contextExceeded = /prompt is too long|context (window|length|limit|size)|too many tokens/i;
+
+interface ModelFailureOptions {
+  cause?: unknown;
+  retryAfter?: number;
+  source?: SdkFailureSource;
+}
 
 /** Why the model gave no answer. */
 export class ModelFailure extends CodedError {
@@ -63,16 +73,15 @@ export class ModelFailure extends CodedError {
   readonly reason: string;
   /** How long the server wants to be left alone. */
   readonly retryAfter: number | undefined;
+  /** Who said it, and with which codes. */
+  readonly source: SdkFailureSource;
 
-  constructor(
-    kind: ModelFailureKind,
-    reason: string,
-    options: { cause?: unknown; retryAfter?: number } = {},
-  ) {
+  constructor(kind: ModelFailureKind, reason: string, options: ModelFailureOptions = {}) {
     super('MODEL_REQUEST_FAILED', { details: { kind, reason }, cause: options.cause });
     this.kind = kind;
     this.reason = reason;
     this.retryAfter = options.retryAfter;
+    this.source = options.source ?? {};
   }
 
   /** Whether the same request may succeed a little later. */
@@ -89,19 +98,32 @@ export function failureReason(error: unknown): string {
 export function failureOfResponse(
   status: number,
   body: string,
-  retryAfterHeader: string | null,
+  headers = new Headers(),
 ): ModelFailure {
-  const parsed = modelErrorSchema.safeParse(parseJson(body));
+  const { data } = modelErrorSchema.safeParse(parseJson(body));
   // Servers on the way answer with a whole page, which says nothing to anybody.
   const text = body.trimStart().startsWith('<') ? '' : body.trim().slice(0, 500);
-  const reason = parsed.data?.error.message ?? text;
+  const reason = data?.error.message ?? text;
+  const requestId = data?.request_id ?? headers.get('request-id');
   return new ModelFailure(kindOf(status, reason), reason || `HTTP ${status}`, {
-    retryAfter: readRetryAfter(retryAfterHeader),
+    retryAfter: readRetryAfter(headers.get('retry-after')),
+    source: {
+      http_status: status,
+      ...(data && sourceOfError(data.error)),
+      ...(requestId && { request_id: requestId }),
+    },
   });
 }
 
-export function failureOfStreamError(error: { type: string; message: string }): ModelFailure {
-  return new ModelFailure(kindOf(statusByType[error.type] ?? 500, error.message), error.message);
+export function failureOfStreamError(error: ModelErrorBody['error']): ModelFailure {
+  const status = statusByType[error.type] ?? 500;
+  const source = sourceOfError(error);
+  return new ModelFailure(kindOf(status, error.message), error.message, { source });
+}
+
+/** Gateways number what they refuse for reasons of their own, such as an account without credits. */
+function sourceOfError({ type, code }: ModelErrorBody['error']): SdkFailureSource {
+  return { type, ...(Number.isSafeInteger(code) && { code: code as number }) };
 }
 
 function kindOf(status: number, reason: string): ModelFailureKind {

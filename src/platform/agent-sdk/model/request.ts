@@ -18,10 +18,11 @@ export interface RequestParts {
   messages: readonly ConversationMessage[];
 }
 
+const unseenImage = { type: 'text' as const, text: '[An image. You cannot see images.]' };
 const cached = { cache_control: { type: 'ephemeral' as const } };
 
 export function buildRequest({ model, system, tools, messages }: RequestParts): MessagesRequest {
-  const sent = toModelMessages(messages, model.id);
+  const sent = toModelMessages(messages, model);
   return {
     model: model.id,
     max_tokens: model.maxOutputTokens,
@@ -46,12 +47,16 @@ export function buildRequest({ model, system, tools, messages }: RequestParts): 
  * The messages as the API takes them: roles in turns, results before anything else in their message, no
  * empty text. Thinking goes back only to the model that signed it, and not without what it led to.
  */
-function toModelMessages(messages: readonly ConversationMessage[], model: string): SentMessage[] {
+function toModelMessages(
+  messages: readonly ConversationMessage[],
+  { id, readsImages = true }: ModelSettings,
+): SentMessage[] {
   const sent: SentMessage[] = [];
   for (const message of messages) {
-    const blocks = toBlocks(message.content).filter(
-      (block) => !isEmptyText(block) && (!isThinking(block) || isSigned(block, message, model)),
+    const readable = toBlocks(message.content).filter(
+      (block) => !isEmptyText(block) && (!isThinking(block) || isSigned(block, message, id)),
     );
+    const blocks = readsImages ? readable : readable.map(withoutImages);
     while (isThinking(blocks.at(-1))) blocks.pop();
     if (blocks.length === 0) continue;
     const last = sent.at(-1);
@@ -69,6 +74,13 @@ function toModelMessages(messages: readonly ConversationMessage[], model: string
 
 export function toBlocks(content: string | ContentBlock[]): ContentBlock[] {
   return typeof content === 'string' ? [{ type: 'text', text: content }] : content;
+}
+
+function withoutImages(block: ContentBlock): ContentBlock {
+  if (block.type === 'image') return unseenImage;
+  if (block.type !== 'tool_result' || typeof block.content === 'string') return block;
+  const content = block.content?.map((part) => (part.type === 'image' ? unseenImage : part));
+  return { ...block, content };
 }
 
 function isEmptyText(block: ContentBlock): boolean {

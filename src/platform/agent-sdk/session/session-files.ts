@@ -1,4 +1,6 @@
-import { readFile, rm, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
 import { toolOutputDirectory } from './output-store.ts';
 import { type TranscriptEntry, readTranscript } from './transcript-format.ts';
@@ -9,17 +11,32 @@ interface SessionPlace {
   dir: string;
 }
 
-/** The whole conversation of a session that need not be open, with what was summarised since. */
+/**
+ * The whole conversation of a session that need not be open, with what was summarised since. Without a place, it
+ * is looked for in all of them.
+ */
 export async function readSession(
   sessionId: string,
-  { dir }: SessionPlace,
+  place?: SessionPlace,
 ): Promise<TranscriptEntry[]> {
+  const file = place
+    ? mainSessionTranscriptPath(place.dir, sessionId)
+    : await findTranscript(sessionId);
   try {
-    return readTranscript(await readFile(mainSessionTranscriptPath(dir, sessionId), 'utf8'));
+    return readTranscript(await readFile(file, 'utf8'));
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') throw error;
     throw new Error(`Session ${sessionId} not found`, { cause: error });
   }
+}
+
+async function findTranscript(sessionId: string): Promise<string> {
+  const somewhere = mainSessionTranscriptPath('/', sessionId);
+  const projects = path.dirname(path.dirname(somewhere));
+  const directories = await readdir(projects).catch(() => []);
+  const name = path.basename(somewhere);
+  const files = directories.map((directory) => path.join(projects, directory, name));
+  return files.find((file) => existsSync(file)) ?? somewhere;
 }
 
 /** Copies a conversation up to one of its messages, so that a new session can go on from there. */

@@ -1,5 +1,6 @@
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { ConversationMessage } from '../model/request.ts';
+import { projectQueuedCommand } from './queued-command.ts';
 
 interface EntryFacts {
   uuid: string;
@@ -45,7 +46,9 @@ export function readTranscript(text: string): TranscriptEntry[] {
   const entries: TranscriptEntry[] = [];
   for (const line of text.split('\n')) {
     const record = parseJson(line);
-    if (isRecord(record)) apply(entries, record as unknown as TranscriptRecord);
+    if (isRecord(record)) {
+      apply(entries, projectQueuedCommand(record) as unknown as TranscriptRecord);
+    }
   }
   return entries;
 }

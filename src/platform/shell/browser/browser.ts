@@ -68,6 +68,7 @@ export class Browser {
 
   /** The displays, as any page sees them. */
   async screens(): Promise<Screen[]> {
+    await this.start();
     const [frame = this.#spare] = this.#frames.values();
     return frame ? frame.screens() : [];
   }

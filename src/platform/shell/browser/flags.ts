@@ -4,6 +4,8 @@ export interface BrowserOptions {
   /** Where it leaves things when it is killed. */
   temporaryDirectory: string;
   isHeadless: boolean;
+  /** Without, everything is drawn by software. */
+  hasGpu?: boolean;
   /** Where pages are served; for the browser it is port 80 of every "*.localhost". */
   port: number;
   /** Names the windows for the desktop. */
@@ -34,12 +36,12 @@ export function browserFlags(options: BrowserOptions): string[] {
     '--disable-sync',
     '--disable-features=Translate',
     '--password-store=basic',
-    '--disable-gpu',
     // A page goes on working while nobody looks at it.
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
   ];
+  if (!options.hasGpu) flags.push('--disable-gpu', '--disable-gpu-compositing');
   // The browser refuses to start as root with its sandbox.
   if (process.getuid?.() === 0) flags.push('--no-sandbox');
   if (options.hasDebuggingPort) flags.push('--remote-debugging-port=0');

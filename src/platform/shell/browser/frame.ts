@@ -1,7 +1,7 @@
 import { delay } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { Bounds, Screen, WindowState } from '../api.ts';
-import type { BrowserEvent, BrowserPipe } from './pipe.ts';
+import { type BrowserEvent, type BrowserPipe, ignoreGone } from './pipe.ts';
 
 interface WindowFacts {
   left: number;
@@ -82,6 +82,11 @@ export class BrowserFrame {
     if (!loaderId) await this.reload();
   }
 
+  /** From here, "back" leads nowhere. */
+  async forgetHistory(): Promise<void> {
+    await this.#send('Page.resetNavigationHistory');
+  }
+
   async reload(): Promise<void> {
     await this.#send('Page.reload');
   }
@@ -99,6 +104,20 @@ export class BrowserFrame {
     });
     if (!exceptionDetails) return result.value;
     throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+  }
+
+  /** Ends the page's process, also while a script of it runs and runs. */
+  crash(): void {
+    // The answer dies with the page.
+    void this.#send('Page.crash').catch(ignoreGone);
+  }
+
+  /** Whether the developer tools are open, for this page or another. */
+  async isInspected(): Promise<boolean> {
+    const { targetInfos } = await this.#pipe.send<{ targetInfos: { url: string }[] }>(
+      'Target.getTargets',
+    );
+    return targetInfos.some(({ url }) => url.startsWith('devtools:'));
   }
 
   /** The path behind the File that the expression yields. */

@@ -7,6 +7,7 @@ import type { AppAddresses } from './app-addresses.ts';
 import type { HostWindow } from './host-window.ts';
 import type { IpcHub } from './ipc.ts';
 import type { PageDocument } from './page-document.ts';
+import { PagePulse } from './page-pulse.ts';
 import { Recurrence } from './recurrence.ts';
 
 export interface PageParts {
@@ -25,7 +26,10 @@ export class HostPage implements Page {
   readonly #window: HostWindow;
   readonly #parts: PageParts;
   readonly #crashes = new Recurrence();
+  readonly #pulse = new PagePulse();
   #frame: BrowserFrame | undefined;
+  /** The empty page of a new window, or one that crashed, still lies behind "back". */
+  #hasStaleHistory = false;
   readonly #loaded = new Emitter();
   readonly #unloaded = new Emitter<{ documentId: string }>();
   readonly #crashed = new Emitter();
@@ -57,6 +61,7 @@ export class HostPage implements Page {
   async load(address: string): Promise<void> {
     this.address = address;
     this.isLoading = true;
+    this.#hasStaleHistory = true;
     if (this.#frame) await this.#frame.navigate(this.#parts.addresses.ticketUrl(this.#window));
     else this.send('~load', address);
   }
@@ -79,6 +84,17 @@ export class HostPage implements Page {
     return this.#needFrame().capture();
   }
 
+  /** Brings the page back if its scripts hang. */
+  async feelPulse(): Promise<void> {
+    const frame = this.#frame;
+    if (!frame || this.isLoading) return;
+    await this.#pulse.feel({
+      evaluate: (script) => frame.evaluate(script),
+      isInspected: () => frame.isInspected(),
+      crash: () => frame.crash(),
+    });
+  }
+
   /** The path behind a file that the page has put aside under the id. */
   async filePath(id: number): Promise<string | null> {
     return (await this.#frame?.filePath(`window['~files'].get(${id})`)) ?? null;
@@ -99,6 +115,8 @@ export class HostPage implements Page {
 
   markLoaded(): void {
     this.isLoading = false;
+    if (this.#hasStaleHistory) void this.#frame?.forgetHistory().catch(ignoreGone);
+    this.#hasStaleHistory = false;
     this.#loaded.emit();
   }
 

@@ -55,7 +55,10 @@ export class HostWindow implements ShellWindow {
     frame.onCloseRequested(() => void this.close());
     // The browser does not tell when a window moves.
     clearInterval(this.#watch);
-    this.#watch = setInterval(() => void this.#look(), 1000).unref();
+    this.#watch = setInterval(() => {
+      void this.#look();
+      void this.page.feelPulse().catch(ignoreGone);
+    }, 1000).unref();
     if (this.#place.state !== 'normal') await frame.setState(this.#place.state);
     await this.page.attach(frame);
     await this.#look();
@@ -88,6 +91,8 @@ export class HostWindow implements ShellWindow {
   async close({ force = false } = {}): Promise<boolean> {
     if (this.isClosed) return true;
     if (!force && !(await this.#mayClose())) return false;
+    // The person may have moved it since the last look.
+    await this.#look();
     if (this.#frame) await this.#frame.close().catch(ignoreGone);
     else this.page.send('~close');
     this.finishClosing();

@@ -16,37 +16,41 @@ export interface DialogKit {
 
 /** What the dialogs are drawn with. Pages run this function as text: it may use nothing from outside. */
 export function createDialogKit(): DialogKit {
+  // A page lends its colours and its font, if it has these variables.
   const style = `
-    dialog { box-sizing: border-box; max-width: min(760px, 92vw); padding: 20px; border: 0;
-      border-radius: 12px; background: Canvas; color: CanvasText; font: 14px/1.45 system-ui, sans-serif;
-      box-shadow: 0 0 0 1px color-mix(in srgb, CanvasText 12%, transparent), 0 16px 48px #0006; }
-    dialog::backdrop { background: #0005; }
+    dialog { --back: var(--raised, Canvas); --text: var(--ink, CanvasText); --main: var(--accent, #2563eb);
+      --on-main: var(--on-accent, #fff); --edge: color-mix(in srgb, var(--text) 18%, transparent);
+      box-sizing: border-box; max-width: min(760px, 92vw); padding: 20px; border: 0;
+      border-radius: 12px; background: var(--back); color: var(--text);
+      font: 14px/1.45 var(--default-font-family, system-ui, sans-serif);
+      box-shadow: 0 0 0 1px color-mix(in srgb, var(--text) 8%, transparent), 0 8px 28px #0003; }
+    dialog::backdrop { background: var(--scrim, #0005); }
     h1 { margin: 0 0 8px; font-size: 16px; font-weight: 600; }
     p { margin: 0 0 8px; white-space: pre-wrap; overflow-wrap: anywhere; }
-    .quiet { color: color-mix(in srgb, CanvasText 65%, Canvas); }
+    .quiet { color: color-mix(in srgb, var(--text) 70%, var(--back)); }
     .row { display: flex; gap: 8px; align-items: center; }
     .end { display: flex; flex-direction: row-reverse; flex-wrap: wrap; gap: 8px; margin-top: 16px; }
     button, input, select { box-sizing: border-box; height: 32px; padding: 0 12px; font: inherit;
-      color: inherit; background: color-mix(in srgb, CanvasText 5%, Canvas); border-radius: 8px;
-      border: 1px solid color-mix(in srgb, CanvasText 18%, transparent); }
-    button:hover { background: color-mix(in srgb, CanvasText 10%, Canvas); }
-    button.main { background: #2563eb; border-color: transparent; color: #fff; }
-    button.main:hover { background: #1d4ed8; }
+      color: inherit; background: none; border-radius: 8px; border: 1px solid var(--edge); }
+    button { font-weight: 500; }
+    button:hover { background: color-mix(in srgb, var(--text) 5%, transparent); }
+    button.main { background: var(--main); border-color: transparent; color: var(--on-main); }
+    button.main:hover { background: color-mix(in srgb, var(--main) 88%, var(--text)); }
     button:disabled { opacity: 0.5; }
-    :focus-visible { outline: 2px solid #2563eb; outline-offset: 1px; }
+    :focus-visible { outline: 2px solid var(--main); outline-offset: 1px; }
     .files { display: grid; grid-template-columns: 150px 1fr; gap: 12px; margin: 12px 0; }
     .places { display: flex; flex-direction: column; gap: 2px; }
-    .places button { border: 0; background: none; text-align: left; }
+    .places button { border: 0; font-weight: inherit; text-align: left; }
     .list { height: min(340px, 45vh); width: min(540px, 62vw); margin: 0; padding: 4px; overflow: auto;
-      border-radius: 8px; border: 1px solid color-mix(in srgb, CanvasText 18%, transparent); }
+      border-radius: 8px; border: 1px solid var(--edge); }
     .list > div { display: flex; gap: 12px; padding: 5px 8px; border-radius: 6px; cursor: default;
       user-select: none; white-space: nowrap; }
     .list span:first-child { flex: 1; overflow: hidden; text-overflow: ellipsis; }
-    .list [aria-selected=true] { background: #2563eb; color: #fff; }
+    .list [aria-selected=true] { background: var(--main); color: var(--on-main); }
     .list [aria-selected=true] .quiet { color: inherit; }
     .icon { display: inline-block; width: 14px; height: 11px; margin-right: 8px; border-radius: 2px;
       border: 1px solid currentColor; opacity: 0.7; }
-    .icon.folder { background: #f5b942; border-color: #c98d1b; opacity: 1; }
+    .icon.folder { background: currentColor; opacity: 0.45; }
     .icon.file { width: 10px; height: 13px; margin: 0 10px 0 2px; vertical-align: -2px; }
     .wide { flex: 1; min-width: 0; }`;
 

@@ -7,6 +7,7 @@ import {
   chatWindowEventMembers,
   type ChatWindowPayloads,
 } from '#shared/chat-session/window-events.ts';
+import { CodedError } from '#shared/errors.ts';
 import ChatView from './chat-view.tsx';
 
 beforeEach(() => {
@@ -74,13 +75,13 @@ async function openChat(procedures: TestProcedures) {
 
 it('asks for approval, says what a yes covers, and goes on', async () => {
   const respond = vi.fn<(response: object) => boolean>(() => true);
-  const approval = {
+  const surfaceDetails = {
     requester: 'The agent',
     title: 'Run a command',
     subject: 'rm -r old',
     taskCoverage: 'This command, until the task ends.',
   };
-  const interaction = { interactionKey: 'k', kind: 'permission', toolName: 'Bash', approval };
+  const interaction = { interactionKey: 'k', kind: 'permission', toolName: 'Bash', surfaceDetails };
   const { user, tell } = await openChat({
     'agent.getSnapshot': () => ({ ...running, pendingInteractions: [interaction] }),
     'agent.respond': respond,
@@ -201,4 +202,28 @@ it('shows the files that an answer names, and the rest when a part is damaged', 
   screen.getByText('/etc/hosts');
   screen.getByText('This part could not be shown. Its content is safe.');
   screen.getByText('That is all.');
+});
+
+it('tells of a file that is gone', async () => {
+  const write = (name: string) => ({
+    type: 'tool-Write',
+    toolName: 'Write',
+    toolCallId: name,
+    state: 'output-available',
+    input: { file_path: `/desk/${name}` },
+    output: { filePath: `/desk/${name}` },
+  });
+  const parts = [write('old.md'), write('new.md')];
+  const answer = { ...question, id: 'answer', role: 'assistant', parts };
+  await openChat({
+    'chats.listMessages': () => ({ messages: [question, answer], hasMoreBefore: false }),
+    'files.loadPreview': ({ path }: { path: string }) => {
+      if (path.endsWith('old.md')) throw new CodedError('FILE_NOT_FOUND');
+      return { state: 'ready', content: '', isComplete: true };
+    },
+  });
+  const files = within(await screen.findByRole('region', { name: 'Files' }));
+  const [newest, oldest] = files.getAllByRole('listitem');
+  await within(oldest!).findByText('This file is no longer there.');
+  within(newest!).getByText('desk');
 });

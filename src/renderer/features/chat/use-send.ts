@@ -9,9 +9,11 @@ import { useConversationPlace } from './conversation/use-conversation.ts';
 
 /** Settles when the message is safe in the main process. */
 export function useSend(): (message: OutgoingMessage) => Promise<void> {
-  const { chat, subChat } = useConversationPlace();
+  const { chat, subChat, conversation, messages } = useConversationPlace();
   const { agent } = useRpc();
   return async (message) => {
+    // Whoever asks wants to see the answer. What waits for its turn interrupts nobody who reads.
+    if (!conversation.getState().turn) messages.current?.scrollToEnd();
     const place = { chatId: chat.id, subChatId: subChat.id, cwd: '' };
     await agent.submitMessage.mutate({ ...place, ...message });
   };

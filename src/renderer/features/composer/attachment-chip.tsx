@@ -1,6 +1,7 @@
-import { ClipboardType, FileText, X } from 'lucide-react';
+import { ClipboardType, X } from 'lucide-react';
 import { useState } from 'react';
 import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
+import { FileIcon } from '#renderer/platform/design/file-icon.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { formatSize } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -48,8 +49,7 @@ export function AttachmentChip({ attachment, onRemove, onOpen }: AttachmentChipP
 
 function Preview({ attachment }: { attachment: Attachment }) {
   const [isBroken, setIsBroken] = useState(false);
-  const { path, mediaType } = attachment;
-  const Icon = path === undefined ? ClipboardType : FileText;
+  const { name, path, mediaType } = attachment;
   if (path !== undefined && mediaType.startsWith('image/') && !isBroken) {
     return (
       <img
@@ -62,7 +62,7 @@ function Preview({ attachment }: { attachment: Attachment }) {
   }
   return (
     <span className="flex size-9 shrink-0 items-center justify-center rounded-[5px] bg-sunken text-muted">
-      <Icon size={16} aria-hidden />
+      {path === undefined ? <ClipboardType size={16} aria-hidden /> : <FileIcon name={name} />}
     </span>
   );
 }

@@ -28,9 +28,9 @@ async function openComposer(onSend: (message: OutgoingMessage) => Promise<void> 
         { name: 'pdf', description: 'Reads PDF', disabled: false, userInvocable: true },
       ],
       'files.search': ({ query }: { query: string }) => ({
-        items: [{ path: 'docs/report.md', type: 'file' }].filter(({ path }) =>
-          path.includes(query),
-        ),
+        items: ['docs/report.md', 'notes [old].txt']
+          .filter((path) => path.includes(query))
+          .map((path) => ({ path, type: 'file' })),
       }),
     },
   );
@@ -82,12 +82,18 @@ it('mentions files and skills with the keyboard', async () => {
   await user.type(box, 'with @pd');
   await screen.findByRole('option', { name: /pdf/ });
   await user.keyboard('{Tab}');
+  await user.type(box, 'and @old');
+  await screen.findByRole('option', { name: /notes/ });
+  await user.keyboard('{Enter}');
   await user.keyboard('{Enter}');
   expect(send.mock.calls[0]?.[0].userMessageParts).toEqual([
     expect.objectContaining({ text: 'Read ', literal: true }),
     { type: 'text', text: '@[file:local:docs/report.md]', editorBody: 'continue' },
     expect.objectContaining({ text: ' with ', literal: true }),
     { type: 'text', text: '@[skill:pdf]', editorBody: 'continue' },
+    expect.objectContaining({ text: ' and ', literal: true }),
+    // The bracket in its name would end a token.
+    { type: 'text', text: '"notes [old].txt"', editorBody: 'continue' },
   ]);
 });
 

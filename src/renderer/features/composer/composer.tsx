@@ -9,6 +9,7 @@ import {
 } from 'react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { SaveUpload } from './attach-files.ts';
 import { AttachmentChip } from './attachment-chip.tsx';
@@ -46,7 +47,7 @@ const longPaste = { characters: 4000, lines: 60 };
 export function Composer(props: ComposerProps) {
   const { conversation, onStop, isLarge = false, defaultMode = 'agent' } = props;
   const composed = useComposerDraft({ ...props, defaultMode });
-  const { draft, mode, edit, send } = composed;
+  const { draft, mode, edit, send, attachingCount } = composed;
   const isEmpty = isEmptyDraft(draft);
   const box = useRef<HTMLTextAreaElement>(null);
   useImperativeHandle(props.ref, () => box.current!);
@@ -79,7 +80,7 @@ export function Composer(props: ComposerProps) {
         isDropTarget ? 'border-accent' : 'border-line-strong focus-within:border-muted/45',
       )}
     >
-      {draft.attachments.length > 0 && (
+      {draft.attachments.length + attachingCount > 0 && (
         <ul className="flex flex-wrap gap-2 px-3 pt-3">
           {draft.attachments.map((attachment) => (
             <li key={attachment.id}>
@@ -91,6 +92,12 @@ export function Composer(props: ComposerProps) {
               />
             </li>
           ))}
+          {attachingCount > 0 && (
+            <li className="flex h-12 animate-late items-center gap-2 px-2 text-muted">
+              <Spinner />
+              {t('composer.attaching')}
+            </li>
+          )}
         </ul>
       )}
       <div className={isLarge ? 'min-h-20' : undefined} onClick={() => box.current?.focus()}>

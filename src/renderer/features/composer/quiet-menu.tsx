@@ -13,12 +13,14 @@ interface QuietMenuProps {
   isShort?: boolean;
   entries: readonly MenuEntry[];
   align?: ComponentProps<typeof Menu>['align'];
+  side?: ComponentProps<typeof Menu>['side'];
 }
 
 /** A choice inside the frame of the composer, hardly seen until it is needed. */
-export function QuietMenu({ label, value, icon, isShort, entries, align }: QuietMenuProps) {
+export function QuietMenu(props: QuietMenuProps) {
+  const { label, value, icon, isShort, entries, align, side = 'top' } = props;
   return (
-    <Menu entries={entries} side="top" align={align}>
+    <Menu entries={entries} side={side} align={align}>
       <Button
         kind="quiet"
         icon={icon}

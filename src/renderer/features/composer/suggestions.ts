@@ -1,9 +1,11 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
-import { Folder, FileText, Sparkles, type LucideIcon } from 'lucide-react';
+import { Folder, Sparkles, type LucideIcon } from 'lucide-react';
 import { presentSkill } from '#renderer/features/skills/skill-list.ts';
+import { iconOfFile } from '#renderer/platform/design/file-icon.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
+import type { FoundFile } from '#shared/files/file-records.ts';
 import type { Mention } from './draft.ts';
 
 /** What the text before the cursor asks for. */
@@ -34,6 +36,11 @@ export function readSuggestionRequest(before: string): SuggestionRequest | undef
 }
 
 const maxOfEach = 6;
+
+/** A path with what ends a token stands for itself. */
+function tokenOfFile(path: string, type: FoundFile['type']): string {
+  return /[\]\r\n]/.test(path) ? JSON.stringify(path) : `@[${type}:local:${path}]`;
+}
 
 export function useSuggestions(
   request: SuggestionRequest | undefined,
@@ -66,9 +73,9 @@ export function useSuggestions(
     const segments = path.split('/');
     const name = segments.pop() ?? path;
     return {
-      icon: type === 'folder' ? Folder : FileText,
+      icon: type === 'folder' ? Folder : iconOfFile(name),
       name,
-      mention: { label: `@${name}`, token: `@[${type}:local:${path}]` },
+      mention: { label: `@${name}`, token: tokenOfFile(path, type) },
       detail: segments.join('/'),
     };
   });

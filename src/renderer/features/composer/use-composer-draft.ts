@@ -19,6 +19,7 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
   const store = useStore();
   const [isSending, setIsSending] = useState(false);
   const attaching = useRef(Promise.resolve());
+  const [attachingCount, setAttachingCount] = useState(0);
 
   const edit = (change: Partial<Draft>): void =>
     setDraft((now) => ({ ...now, ...change, userMessageId: undefined }));
@@ -26,7 +27,10 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
     edit({ attachments: [...store.get(draftAtom).attachments, ...added] });
 
   const attach = (files: readonly File[]): void => {
-    const read = readFiles(files, onUpload).then(add, showErrorToast);
+    setAttachingCount((count) => count + files.length);
+    const read = readFiles(files, onUpload)
+      .then(add, showErrorToast)
+      .finally(() => setAttachingCount((count) => count - files.length));
     attaching.current = Promise.all([attaching.current, read]).then(() => {});
   };
 
@@ -53,5 +57,5 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
       setIsSending(false);
     }
   };
-  return { draft, mode: draft.mode ?? defaultMode, edit, add, attach, send };
+  return { draft, mode: draft.mode ?? defaultMode, edit, add, attach, attachingCount, send };
 }

@@ -1,4 +1,5 @@
 import { useAtomValue } from 'jotai';
+import { BrandMark } from '#renderer/platform/design/brand-mark.tsx';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SidebarToggle } from '#renderer/platform/workbench/main-header.tsx';
@@ -10,6 +11,7 @@ export function Sidebar() {
   return (
     <nav aria-label={t('workbench.sidebar')} className="flex h-full flex-col bg-sidebar">
       <div className="flex h-12 shrink-0 items-center gap-2 pr-2 pl-4">
+        <BrandMark size={16} />
         <span className="flex-1 truncate font-semibold">{getLocalizedDisplayName([language])}</span>
         <SidebarToggle />
       </div>

@@ -1,8 +1,9 @@
 import { useMutation } from '@tanstack/react-query';
 import { useAtom } from 'jotai';
-import { Briefcase, Folder, FolderPlus, FolderX } from 'lucide-react';
+import { Folder, FolderPlus, FolderX } from 'lucide-react';
 import * as z from 'zod';
 import { QuietMenu } from '#renderer/features/composer/quiet-menu.tsx';
+import { iconOfProject } from '#renderer/features/projects/project-icon.tsx';
 import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -49,10 +50,11 @@ export function WorkplaceMenu({ projects, workplace, onChange }: WorkplaceMenuPr
     onSuccess: ({ paths: [picked] }) => picked && chooseFolder(picked.path),
   });
 
-  const projectEntries = projects.map(({ id, name, rootPaths }): MenuEntry => {
+  const projectEntries = projects.map((each): MenuEntry => {
+    const { id, name, rootPaths } = each;
     const folderName = fileNameOf(rootPaths[0] ?? '');
     return {
-      icon: Briefcase,
+      icon: iconOfProject(each),
       label: name,
       description: folderName === name ? undefined : folderName,
       isChecked: id === project?.id,
@@ -69,9 +71,10 @@ export function WorkplaceMenu({ projects, workplace, onChange }: WorkplaceMenuPr
   const name = project?.name ?? (folder && fileNameOf(folder));
   return (
     <QuietMenu
+      side="bottom"
       label={t('home.workplace')}
       value={name ?? t('home.noWorkplace')}
-      icon={project ? Briefcase : name ? Folder : FolderPlus}
+      icon={project ? iconOfProject(project) : name ? Folder : FolderPlus}
       entries={[
         ...(projects.length > 0 ? [{ heading: t('home.projects') }] : []),
         ...projectEntries,

@@ -53,3 +53,8 @@ export function ProjectIcon({ icon, iconColor }: Pick<SidebarProject, 'icon' | '
   const tint = projectTints[iconColor as ProjectColor] ?? projectTints.gray;
   return <Icon size={16} className={tint} aria-hidden />;
 }
+
+/** For a menu. */
+export function iconOfProject({ icon }: Pick<SidebarProject, 'icon'>): LucideIcon {
+  return icons[icon as ProjectIconName] ?? Folder;
+}

@@ -13,7 +13,7 @@ it('leads to the message that has the words', async () => {
   const onClose = vi.fn<() => void>();
   const { user } = await renderScreen(<SearchDialog onClose={onClose} />, {
     async *'chats.listSidebar'() {},
-    'chats.searchTasks': ({ query }: { query: string }): TaskSearchHit[] =>
+    'chats.searchChatsByContent': ({ query }: { query: string }): TaskSearchHit[] =>
       query === 'heating bill'
         ? [
             { id: 'other', name: 'Heating bill', messages: [] },

@@ -5,6 +5,7 @@ import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
 import { useSidebarContent } from '#renderer/features/sidebar/use-sidebar.ts';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { DialogContent } from '#renderer/platform/design/dialog-content.tsx';
+import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { KeyHint } from '#renderer/platform/design/key-hint.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatDay } from '#renderer/platform/locale/format.ts';
@@ -22,7 +23,7 @@ export function SearchDialog({ onClose }: { onClose: () => void }) {
   const listId = useId();
   const [query, setQuery] = useState('');
   const [activeKey, setActiveKey] = useState<string>();
-  const { groups, isSearching } = useSearch(query);
+  const { groups, isSearching, error } = useSearch(query);
   const entries = groups.flatMap((group) => group.entries);
   const active = entries.find(({ key }) => key === activeKey) ?? entries[0];
 
@@ -93,7 +94,12 @@ export function SearchDialog({ onClose }: { onClose: () => void }) {
                 ))}
               </div>
             ))}
-            {entries.length === 0 && !isSearching && (
+            {error && (
+              <p role="alert" className="px-2 py-6 text-center text-danger">
+                {failureText(error)}
+              </p>
+            )}
+            {entries.length === 0 && !isSearching && !error && (
               <p className="px-2 py-6 text-center text-muted">{t('search.none')}</p>
             )}
           </div>
@@ -129,7 +135,7 @@ function EntryRow({ id, entry, query, isActive, onPoint, onChoose }: EntryRowPro
       onClick={onChoose}
       className={classNames(
         'flex min-h-8 items-center gap-2.5 rounded-control px-2 py-1',
-        isPart && 'pl-8 text-small text-muted',
+        isPart && 'pl-8.5 text-small text-muted',
         isActive && 'bg-hover',
       )}
     >
@@ -143,12 +149,12 @@ function EntryRow({ id, entry, query, isActive, onPoint, onChoose }: EntryRowPro
   );
 }
 
-function useSearch(query: string): { groups: SearchGroup[]; isSearching: boolean } {
+function useSearch(query: string) {
   const { chats } = useRpc();
   const isEmpty = query.trim() === '';
   const content = useSidebarContent();
   const found = useQuery({
-    ...chats.searchTasks.queryOptions({ query }),
+    ...chats.searchChatsByContent.queryOptions({ query }),
     enabled: !isEmpty,
     // The results stay until there are others.
     placeholderData: keepPreviousData,
@@ -156,12 +162,13 @@ function useSearch(query: string): { groups: SearchGroup[]; isSearching: boolean
   const tasks = isEmpty
     ? recentEntries(content?.tasks.values() ?? [])
     : hitEntries(found.data ?? []);
-  const groups = [
+  const groups: SearchGroup[] = [
     { heading: t(isEmpty ? 'search.recent' : 'search.tasks'), entries: tasks },
     { heading: t('search.commands'), entries: commandEntries(query) },
   ];
   return {
     groups: groups.filter(({ entries }) => entries.length > 0),
     isSearching: found.isFetching,
+    error: found.error,
   };
 }

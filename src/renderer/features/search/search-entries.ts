@@ -1,4 +1,4 @@
-import { MessageSquare, MessageSquareText, Terminal, type LucideIcon } from 'lucide-react';
+import { ArrowRight, MessageSquare, MessageSquareText, type LucideIcon } from 'lucide-react';
 import { nameOf } from '#renderer/features/sidebar/use-sidebar-actions.ts';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -71,7 +71,7 @@ export function commandEntries(query: string): SearchEntry[] {
     .filter(({ command }) => command !== SEARCH_OPEN)
     .map(({ command, presentation: { title, shortcut } }): SearchEntry => ({
       key: command,
-      icon: Terminal,
+      icon: ArrowRight,
       title: t(title),
       shortcut,
       choose: () => void commandRegistry.execute(command as Command).catch(showErrorToast),
@@ -93,7 +93,7 @@ export function commandEntries(query: string): SearchEntry[] {
 function toPlainText(snippet: string): string {
   const text = snippet
     .replaceAll(/(?<=^|[\s`"'(])(?:[A-Z]:)?(?:[/\\][^\s/\\`"']+)+[/\\](?=[^\s/\\`"'])/g, '')
-    .replaceAll(/[*`#|]+/g, '')
+    .replaceAll(/:?-{3,}:?|[*`#|]+/g, '')
     .replaceAll(/\s+/g, ' ')
     .trim();
   return text.replace(/^[a-z]\S* /, '… ');

@@ -1,8 +1,7 @@
-import { useMutation, useQuery } from '@tanstack/react-query';
+import { useMutation, useSuspenseQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
-import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { usePageServices } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -13,10 +12,8 @@ import { LicenceDialog } from './licence-dialog.tsx';
 export default function AboutPage() {
   const { app } = usePageServices().openRpc;
   const [isLicenceShown, setIsLicenceShown] = useState(false);
-  const info = useQuery(app.info.queryOptions());
-  if (!info.data) return <SkeletonLines label={t('design.loading')} />;
-
-  const { version, language, nodeVersion, dataFolder, logsFolder } = info.data;
+  const info = useSuspenseQuery(app.info.queryOptions()).data;
+  const { version, language, nodeVersion, dataFolder, logsFolder } = info;
   const name = getLocalizedDisplayName([language]);
   const [, chromiumVersion = '?'] = /Chrome\/([\d.]+)/.exec(navigator.userAgent) ?? [];
   const parts = `Chromium ${chromiumVersion}, Node ${nodeVersion}`;

@@ -1,8 +1,7 @@
-import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useMutation, useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
 import { useId } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { RadioList } from '#renderer/platform/design/radio-list.tsx';
-import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsChoice, SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
@@ -24,8 +23,8 @@ export default function ModelsPage() {
   const { agent, settings } = useRpc();
   const queryClient = useQueryClient();
   const id = useId();
-  const list = useQuery(agent.listModels.queryOptions());
-  const preference = useQuery(settings.getModelPreference.queryOptions());
+  const { models } = useSuspenseQuery(agent.listModels.queryOptions()).data;
+  const preference = useSuspenseQuery(settings.getModelPreference.queryOptions()).data;
   const change = useMutation({
     ...settings.setModelPreference.mutationOptions(),
     onMutate: (next) => {
@@ -33,10 +32,7 @@ export default function ModelsPage() {
     },
     onSettled: () => queryClient.invalidateQueries(settings.getModelPreference.queryFilter()),
   });
-  if (!list.data || !preference.data) return <SkeletonLines label={t('design.loading')} />;
-
-  const { models } = list.data;
-  const { modelLevel, thinkingLevel } = preference.data;
+  const { modelLevel, thinkingLevel } = preference;
   const chosen = models.find(({ key }) => key === modelLevel) ?? models[0];
   if (!chosen) return <NoModels />;
   const choose = (choice: Partial<ModelPreference>): void =>

@@ -1,9 +1,8 @@
-import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useMutation, useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
 import { useState, type SubmitEvent } from 'react';
 import { toast } from 'sonner';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextField } from '#renderer/platform/design/field.tsx';
-import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsChoice, SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
@@ -12,9 +11,8 @@ import { type ProxySetting, validateProxyUrl } from '#shared/proxy-setting.ts';
 type ProxyMode = NonNullable<ProxySetting['mode']>;
 
 export default function NetworkPage() {
-  const stored = useQuery(useRpc().settings.getProxy.queryOptions());
-  if (!stored.data) return <SkeletonLines label={t('design.loading')} />;
-  return <ProxyForm stored={stored.data} />;
+  const stored = useSuspenseQuery(useRpc().settings.getProxy.queryOptions()).data;
+  return <ProxyForm stored={stored} />;
 }
 
 function ProxyForm({ stored }: { stored: ProxySetting }) {

@@ -1,6 +1,8 @@
+import { useQueryErrorResetBoundary } from '@tanstack/react-query';
 import { Suspense } from 'react';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
+import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
@@ -14,6 +16,7 @@ type SettingsMainView = MainView<'settings' | 'connectors' | 'skills'>;
 /** The settings pages that features have added, with a list of them at the side or, without room, on top. */
 export default function SettingsView({ view }: { view: SettingsMainView }) {
   const pages = contributionRegistry.settingsPages;
+  const queries = useQueryErrorResetBoundary();
   const wanted = view.type === 'settings' ? view.page : view.type;
   const page = pages.find(({ id }) => id === wanted) ?? pages[0];
   if (!page) return null;
@@ -53,7 +56,18 @@ export default function SettingsView({ view }: { view: SettingsMainView }) {
             <h2 className="hidden pt-1 pb-4 text-heading font-semibold @2xl:block">
               {t(page.title)}
             </h2>
-            <ErrorBoundary subject={page}>
+            <ErrorBoundary
+              subject={page}
+              fallback={(error, retry) => (
+                <ErrorState
+                  error={error}
+                  onRetry={() => {
+                    queries.reset();
+                    retry();
+                  }}
+                />
+              )}
+            >
               <Suspense fallback={<SkeletonLines label={t('design.loading')} />}>
                 <Page />
               </Suspense>

@@ -35,9 +35,8 @@ export function RowFrame(props: PartProps) {
       draggable={row.type === 'task' || row.type === 'project'}
       className={classNames(
         'group relative flex h-8 items-center rounded-control',
-        !isSection && 'hover:bg-hover',
-        !isSection && isMenuOpen && 'bg-hover',
-        isActive && 'bg-pressed',
+        isActive ? 'bg-pressed' : !isSection && 'hover:bg-hover',
+        !isActive && !isSection && isMenuOpen && 'bg-hover',
         dropMark && dropMarks[dropMark],
         className,
       )}

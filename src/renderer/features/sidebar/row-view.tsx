@@ -52,7 +52,7 @@ export const RowView = memo(function RowView(props: RowViewProps) {
         </p>
       );
     case 'hint':
-      return <p className="px-2 py-1 text-muted">{t('sidebar.noTasks')}</p>;
+      return <p className="px-2 py-1 text-small text-muted">{t(row.text)}</p>;
     case 'project': {
       const { project, isOpen } = row;
       const { name } = project;

@@ -19,8 +19,8 @@ export type SidebarRow =
   | { type: 'day'; key: string; day: Day }
   | { type: 'project'; key: string; project: SidebarProject; isPinned: boolean; isOpen: boolean }
   | { type: 'task'; key: string; task: SidebarTask; isPinned: boolean; isNested: boolean }
-  /** Nobody has any task yet. */
-  | { type: 'hint'; key: string }
+  /** Stands where there is no task yet. */
+  | { type: 'hint'; key: string; text: 'sidebar.noTasks' | 'sidebar.noOtherTasks' }
   /** Stands for the tasks of a project that are not shown. */
   | { type: 'rest'; key: string; projectId: string; count: number };
 
@@ -89,8 +89,10 @@ export function buildSidebarRows(content: SidebarContent, view: SidebarView): Si
     ...(pinned.length > 0 ? toSection('pinned', pinned) : []),
     // Always there, since new ones are made there.
     ...toSection('projects', others.flatMap(toProjectRows)),
-    ...toSection('recent', toRecentRows(recent, sort.recent, view.now)),
-    ...(tasks.size === 0 ? [{ type: 'hint', key: 'hint' } as const] : []),
+    ...toSection(
+      'recent',
+      recent.length > 0 ? toRecentRows(recent, sort.recent, view.now) : [toHint(tasks.size)],
+    ),
   ];
 }
 
@@ -125,6 +127,11 @@ function toRecentRows(tasks: readonly SidebarTask[], mode: TaskSortMode, now: Da
     if (day.kind === 'today') return items;
     return [{ type: 'day', key: `day:${day.kind}:${day.month ?? ''}`, day }, ...items];
   });
+}
+
+function toHint(taskCount: number): SidebarRow {
+  const text = taskCount > 0 ? 'sidebar.noOtherTasks' : 'sidebar.noTasks';
+  return { type: 'hint', key: 'hint', text };
 }
 
 function toTaskRow(

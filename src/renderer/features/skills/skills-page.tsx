@@ -1,8 +1,6 @@
-import { useQuery } from '@tanstack/react-query';
+import { useSuspenseQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
 import { useState } from 'react';
-import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
-import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
@@ -15,15 +13,10 @@ import { useSwitchSkill } from './use-skill-changes.ts';
 export default function SkillsPage() {
   const { skills } = useRpc();
   const language = useAtomValue(languageAtom);
-  const installed = useQuery(skills.list.queryOptions());
-  const builtin = useQuery(skills.listBuiltin.queryOptions());
+  const installed = useSuspenseQuery(skills.list.queryOptions()).data;
+  const builtin = useSuspenseQuery(skills.listBuiltin.queryOptions()).data;
   const [opened, setOpened] = useState<ListedSkill>();
-  if (installed.isError) {
-    return <ErrorState error={installed.error} onRetry={() => void installed.refetch()} />;
-  }
-  if (!installed.data || !builtin.data) return <SkeletonLines label={t('design.loading')} />;
-
-  const listed = listSkills(installed.data, builtin.data, language);
+  const listed = listSkills(installed, builtin, language);
   const own = listed.filter(({ isOwn }) => isOwn);
   return (
     <>

@@ -16,6 +16,8 @@ const commonTexts: FailureTexts = {
   TASK_FOLDER_UNAVAILABLE: 'failure.taskFolderUnavailable',
   CHAT_IN_TRASH: 'failure.taskInTrash',
   FORK_POINT_UNAVAILABLE: 'failure.noForkPoint',
+  CLIENT_APPROVAL_REFUSED: 'failure.notApproved',
+  CLIENT_APPROVAL_UNREACHABLE: 'failure.approvalUnreachable',
   RPC_CHANNEL_CLOSED: 'failure.disconnected',
 };
 

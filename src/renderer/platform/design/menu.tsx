@@ -87,6 +87,9 @@ const surface =
 const row =
   'flex min-h-8 items-center gap-2 rounded-control px-2 py-1 outline-none data-disabled:opacity-50 data-highlighted:bg-hover data-[state=open]:bg-hover';
 
+/** Not in the middle between the label and what explains it. */
+const besideLabel = 'mt-0.5 self-start';
+
 function MenuEntries({ entries }: { entries: readonly MenuEntry[] }) {
   return entries.map((entry, index) => {
     if (entry === 'separator') {
@@ -135,7 +138,11 @@ function MenuRow({ item }: { item: MenuItem }) {
   return (
     <Primitive.CheckboxItem {...common} checked={isChecked}>
       <MenuRowContent item={item} />
-      <Check size={16} className={isChecked ? undefined : 'invisible'} aria-hidden />
+      <Check
+        size={16}
+        className={classNames(!isChecked && 'invisible', item.description && besideLabel)}
+        aria-hidden
+      />
     </Primitive.CheckboxItem>
   );
 }
@@ -145,7 +152,11 @@ function MenuRowContent({ item }: { item: MenuItem }) {
   return (
     <>
       {Icon && (
-        <Icon size={16} className={item.isDangerous ? undefined : 'text-muted'} aria-hidden />
+        <Icon
+          size={16}
+          className={classNames(!item.isDangerous && 'text-muted', description && besideLabel)}
+          aria-hidden
+        />
       )}
       <span className="min-w-0 flex-1">
         <span className="block truncate">{label}</span>

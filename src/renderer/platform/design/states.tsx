@@ -16,7 +16,7 @@ interface EmptyStateProps {
 /** Fills a place that has nothing to show yet. */
 export function EmptyState({ icon: Icon, title, text, children }: EmptyStateProps) {
   return (
-    <div className="m-auto flex max-w-sm flex-col items-center gap-1 p-6 text-center">
+    <div className="m-auto flex max-w-sm flex-col items-center gap-1 p-6 text-center text-balance">
       <Icon size={24} className="mb-2 text-faint" aria-hidden />
       <h2 className="font-medium">{title}</h2>
       {text && <p className="text-muted">{text}</p>}

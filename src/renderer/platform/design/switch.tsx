@@ -15,9 +15,9 @@ export function Switch({ label, isOn, isDisabled, onChange }: SwitchProps) {
       checked={isOn}
       disabled={isDisabled}
       onCheckedChange={onChange}
-      className="h-5 w-9 shrink-0 rounded-full bg-faint p-0.5 transition-colors disabled:opacity-50 data-[state=checked]:bg-accent"
+      className="h-5 w-9 shrink-0 rounded-full border border-faint p-px transition-colors disabled:opacity-50 data-[state=checked]:border-accent data-[state=checked]:bg-accent"
     >
-      <Primitive.Thumb className="block size-4 rounded-full bg-raised transition-transform data-[state=checked]:translate-x-4" />
+      <Primitive.Thumb className="block size-4 scale-75 rounded-full bg-faint transition data-[state=checked]:translate-x-4 data-[state=checked]:scale-100 data-[state=checked]:bg-raised" />
     </Primitive.Root>
   );
 }

@@ -1,10 +1,14 @@
 import { getUntypedClient, type TRPCProcedureOptions } from '@trpc/client';
-import type { QueryFilters, UseMutationOptions, UseQueryOptions } from '@tanstack/react-query';
+import type {
+  QueryFilters,
+  UseMutationOptions,
+  UseSuspenseQueryOptions,
+} from '@tanstack/react-query';
 import type { RpcClient } from './client.ts';
 
 interface QueryNode<Input, Output> {
-  /** For `useQuery`: `useQuery(rpc.chats.list.queryOptions(input))`. */
-  queryOptions(input: Input): UseQueryOptions<Output> & { queryKey: readonly unknown[] };
+  /** For `useQuery` and `useSuspenseQuery`: `useQuery(rpc.chats.list.queryOptions(input))`. */
+  queryOptions(input: Input): UseSuspenseQueryOptions<Output> & { queryKey: readonly unknown[] };
   /** For `setQueryData` and the like: the answer to one input. */
   queryKey(input: Input): readonly unknown[];
   /** For `invalidateQueries` and the like: the answers to every input. */

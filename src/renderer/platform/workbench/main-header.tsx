@@ -1,7 +1,9 @@
 import { useAtomValue } from 'jotai';
 import { PanelLeft } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { useEffect, type ReactNode } from 'react';
+import { getLocalizedDisplayName } from '#shared/profile/product.ts';
 import { IconButton } from '../design/icon-button.tsx';
+import { languageAtom } from '../locale/language.ts';
 import { t } from '../locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from './commands.ts';
 import { isSidebarShownAtom, useIsNarrow } from './sidebar-state.ts';
@@ -18,6 +20,7 @@ interface MainHeaderProps {
 export function MainHeader({ title, menu, children }: MainHeaderProps) {
   const isSidebarShown = useAtomValue(isSidebarShownAtom);
   const isNarrow = useIsNarrow();
+  useWindowTitle(title);
   return (
     <header className="flex h-12 shrink-0 items-center gap-1 px-3">
       {(isNarrow || !isSidebarShown) && <SidebarToggle />}
@@ -27,6 +30,15 @@ export function MainHeader({ title, menu, children }: MainHeaderProps) {
       {children}
     </header>
   );
+}
+
+/** Tells the windows apart where the desktop lists them. */
+function useWindowTitle(title: ReactNode): void {
+  const language = useAtomValue(languageAtom);
+  useEffect(() => {
+    const application = getLocalizedDisplayName([language]);
+    document.title = typeof title === 'string' ? `${title} – ${application}` : application;
+  }, [title, language]);
 }
 
 export function SidebarToggle() {

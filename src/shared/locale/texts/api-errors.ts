@@ -42,6 +42,11 @@ export const apiErrorTexts = {
     en: 'Start a new chat and attach the file in another format.',
     zh: '请新建对话，并以其他格式添加该文件。',
   },
+  'error.424.title': { en: 'The agent could not go on', zh: '智能体无法继续' },
+  'error.424.message': {
+    en: 'Something that it needs has failed. Please try again.',
+    zh: '所需的服务出现故障，请重试。',
+  },
   'error.428.title': { en: 'Your model server is not connected yet', zh: '模型服务器尚未连接好' },
   'error.428.message': { en: '{reason}', zh: '{reason}' },
   'error.429.title': { en: 'Too many requests', zh: '请求过于频繁' },
@@ -66,6 +71,11 @@ export const apiErrorTexts = {
     en: 'Start a new chat and attach a smaller image.',
     zh: '请新建对话，并添加较小的图片。',
   },
+  'error.10414.title': { en: 'The images are too large to send', zh: '图片过大，无法发送' },
+  'error.10414.message': {
+    en: 'Send fewer or smaller images at once.',
+    zh: '请减少图片数量，或使用较小的图片。',
+  },
   'error.10500.title': { en: 'The service has a problem', zh: '服务出现问题' },
   'error.10500.message': {
     en: 'This is not your fault. Please try again.',
@@ -81,9 +91,74 @@ export const apiErrorTexts = {
     en: 'The model cannot read all of it any more. Continue in a new chat.',
     zh: '模型已无法读取全部内容，请在新对话中继续。',
   },
+  'error.99401.title': { en: 'Please update the application', zh: '请更新应用' },
+  'error.99401.message': {
+    en: 'This version no longer works with the service.',
+    zh: '当前版本已不再受服务支持。',
+  },
+  'error.99402.title': { en: 'A connector needs your attention', zh: '连接器需要处理' },
+  'error.99402.message': {
+    en: 'Connect it again, then send your message once more.',
+    zh: '请重新连接，然后再次发送消息。',
+  },
+  'error.credit-enterprise.title': {
+    en: 'Your organisation has no credits left',
+    zh: '组织额度已用完',
+  },
+  'error.credit-enterprise.message': {
+    en: 'Ask your administrator for more.',
+    zh: '请联系管理员增加额度。',
+  },
+  'error.monthly-limit.title': { en: 'This month’s limit is reached', zh: '已达本月限额' },
+  'error.monthly-limit.message': {
+    en: 'You can go on when the next month begins.',
+    zh: '下个月开始后即可继续使用。',
+  },
+  'error.overflow.title': { en: 'This model cannot read so much', zh: '该模型无法读取这么多内容' },
+  'error.overflow.message': {
+    en: 'Choose a model that can read more.',
+    zh: '请选择可读取更多内容的模型。',
+  },
+  'error.initialization-proxy.title': { en: 'Your proxy does not answer', zh: '代理无响应' },
+  'error.initialization-proxy.message': {
+    en: 'Check its address in the network settings, then try again.',
+    zh: '请在网络设置中检查代理地址，然后重试。',
+  },
+  'error.initialization-dns.title': { en: 'The service cannot be found', zh: '找不到服务' },
+  'error.initialization-dns.message': {
+    en: 'This computer may be offline. Check the network, then try again.',
+    zh: '电脑可能未联网，请检查网络后重试。',
+  },
+  'error.initialization-timeout.title': { en: 'The service does not answer', zh: '服务无响应' },
+  'error.initialization-timeout.message': {
+    en: 'The network may be slow or closed. Check it, then try again.',
+    zh: '网络可能较慢或受限，请检查后重试。',
+  },
+
+  'executionError.networkReason.dns': {
+    en: 'The address of the service was not found.',
+    zh: '未找到服务地址。',
+  },
+  'executionError.networkReason.connect': {
+    en: 'The service refused the connection.',
+    zh: '服务拒绝了连接。',
+  },
+  'executionError.networkReason.tls': {
+    en: 'No secure connection to the service was possible.',
+    zh: '无法与服务建立安全连接。',
+  },
+  'executionError.networkReason.network': { en: 'The network failed.', zh: '网络出现故障。' },
+  'executionError.networkReason.connection': {
+    en: 'The service could not be reached.',
+    zh: '无法连接到服务。',
+  },
 
   'errorAction.relogin': { en: 'Sign in', zh: '登录' },
+  'errorAction.open-billing': { en: 'Get credits', zh: '获取额度' },
+  'errorAction.open-usage': { en: 'Show usage', zh: '查看用量' },
   'errorAction.open-network-diagnostics': { en: 'Check the network', zh: '检查网络' },
+  'errorAction.check-app-update': { en: 'Look for updates', zh: '检查更新' },
+  'errorAction.open-connectors': { en: 'Open connectors', zh: '打开连接器' },
   'errorAction.retry': { en: 'Try again', zh: '重试' },
   'errorAction.new-chat': { en: 'New chat', zh: '新建对话' },
   'errorAction.switch-model': { en: 'Choose a model', zh: '选择模型' },

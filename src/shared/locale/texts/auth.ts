@@ -45,6 +45,22 @@ export const authTexts = {
     en: 'You are not signed in any more. Sign in again.',
     zh: '您已不再处于登录状态，请重新登录。',
   },
+  'auth.failure.REAUTH_REQUIRED': {
+    en: 'This needs you to sign in again.',
+    zh: '此操作需要您重新登录。',
+  },
+  'auth.failure.INVALID_PAT': {
+    en: 'There is no access token. Add one, then try again.',
+    zh: '缺少访问令牌，请填写后重试。',
+  },
+  'auth.failure.IDENTITY_SELECTION_REQUIRED': {
+    en: 'Your account has changed meanwhile. Choose who you work as, then try again.',
+    zh: '您的账号已发生变化。请选择要使用的身份后重试。',
+  },
+  'auth.failure.IDENTITY_MISMATCH': {
+    en: 'The sign-in service answered for another account. Nothing was changed. Try again.',
+    zh: '登录服务返回了另一个账号，未做任何更改，请重试。',
+  },
   'auth.failure.INVALID_GRANT': {
     en: 'This sign-in was used or has expired. Start again.',
     zh: '此次登录已使用或已过期，请重新开始。',

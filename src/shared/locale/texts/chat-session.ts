@@ -10,4 +10,8 @@ export const chatSessionTexts = {
     en: 'Your message could not be sent. It is still there: resume the queue to try again.',
     zh: '消息未能发送，但仍已保留。请继续队列以重试。',
   },
+  'chatSession.nothingToCompact': {
+    en: 'There is nothing to shorten yet.',
+    zh: '目前没有可压缩的内容。',
+  },
 } satisfies Texts;

@@ -13,6 +13,7 @@ export const composerTexts = {
   'composer.send': { en: 'Send', zh: '发送' },
   'composer.stop': { en: 'Stop', zh: '停止' },
   'composer.attach': { en: 'Attach files', zh: '添加文件' },
+  'composer.attaching': { en: 'Adding files', zh: '正在添加文件' },
   'composer.removeAttachment': { en: 'Remove {name}', zh: '移除 {name}' },
   'composer.openAttachment': { en: 'Show {name}', zh: '查看 {name}' },
   'composer.pastedText': { en: 'Pasted text', zh: '粘贴的文本' },

@@ -19,4 +19,11 @@ export const desktopTexts = {
     en: 'The damaged file is kept as {file}.',
     zh: '损坏的文件已保留：{file}。',
   },
+  'quit.confirm.tasksRunning': { en: 'A task is still running.', zh: '仍有任务正在运行。' },
+  'quit.confirm.tasksStop': {
+    en: 'If you quit now, it stops. Everything it has written so far is kept.',
+    zh: '现在退出会使其停止，已写出的内容会保留。',
+  },
+  'quit.confirm.button.quit': { en: 'Quit', zh: '退出' },
+  'quit.confirm.button.cancel': { en: 'Keep running', zh: '继续运行' },
 } satisfies Texts;

@@ -67,6 +67,14 @@ export const pagesTexts = {
     en: 'This answer is no longer there to go on from. Choose another one.',
     zh: '此回答已不存在，无法从这里继续。请选择其他回答。',
   },
+  'failure.notApproved': {
+    en: 'Your organisation does not allow this.',
+    zh: '您的组织不允许此操作。',
+  },
+  'failure.approvalUnreachable': {
+    en: 'Your organisation has to agree to this, and it does not answer. Try again later.',
+    zh: '此操作需要您的组织同意，但目前无法联系到。请稍后重试。',
+  },
   'failure.disconnected': {
     en: 'The application has closed. Start it again to go on.',
     zh: '应用已关闭。请重新启动后继续。',

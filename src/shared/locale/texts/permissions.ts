@@ -20,6 +20,10 @@ export const permissionsTexts = {
     zh: '使用连接器“{connector}”的“{tool}”',
   },
 
+  'permissions.repeatedCall': {
+    en: 'The agent has asked for exactly this {count} times in a row. It may be stuck.',
+    zh: '助手已连续 {count} 次请求完全相同的操作，可能陷入了循环。',
+  },
   'permissions.bulkDeletion': {
     en: 'Move {count} or more files to the trash',
     zh: '将至少 {count} 个文件移到回收站',

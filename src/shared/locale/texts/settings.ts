@@ -170,4 +170,8 @@ export const settingsTexts = {
     zh: '本应用所使用的他人作品',
   },
   'settings.about.show': { en: 'Show', zh: '查看' },
+  'settings.sandbox.missing': {
+    en: 'This version cannot run commands in a sandbox yet.',
+    zh: '此版本尚不支持在沙箱中运行命令。',
+  },
 } satisfies Texts;

@@ -4,6 +4,10 @@ import type { Texts } from '../texts.ts';
 export const sidebarTexts = {
   'sidebar.tasks': { en: 'Tasks', zh: '任务' },
   'sidebar.noTasks': { en: 'Your tasks will appear here.', zh: '您的任务将显示在这里。' },
+  'sidebar.noOtherTasks': {
+    en: 'Tasks without a project appear here.',
+    zh: '不属于项目的任务将显示在这里。',
+  },
   'sidebar.untitled': { en: 'New task', zh: '新任务' },
   'sidebar.more': { en: 'More for {name}', zh: '{name} 的更多操作' },
   'sidebar.taskMenu': { en: 'More for this task', zh: '此任务的更多操作' },

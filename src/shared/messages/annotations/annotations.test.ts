@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { MessagePart } from '#shared/messages/parts.ts';
+import type { MessagePart, UserMessagePart } from '#shared/messages/parts.ts';
 import { userMessagePartsSchema } from '#shared/messages/user-message-parts.ts';
 import { compileUserMessageAnnotation } from './compile.ts';
 import { collectAnnotationDisplayEntries } from './display.ts';
@@ -36,12 +36,13 @@ const legacy: MessagePart = {
     evidenceRefs: [],
   },
 };
-const photo: MessagePart = {
+const photo: UserMessagePart = {
   type: 'data-image',
   data: { clientAttachmentId: 'p1', filePath: '/p.png', mediaType: 'image/png' },
 };
 
 const deep = JSON.parse(`${'['.repeat(70)}${']'.repeat(70)}`) as unknown;
+const half = 'é'.repeat(2 * 1024 * 1024);
 const endless: Record<string, unknown> = {};
 endless.self = endless;
 
@@ -60,8 +61,17 @@ test.each<[string, string, MessagePart[]]>([
     'parts[0].data.source.ref',
     [annotation(), resource({ type: 'image' })],
   ],
-  ['invalid_annotation_json', 'parts[0].data', [annotation({ uiAnchor: endless })]],
-  ['annotation_json_budget_exceeded', 'parts[0].data', [annotation({ uiAnchor: { deep } })]],
+  ['invalid_annotation_json', 'parts[0].data.uiAnchor', [annotation({ uiAnchor: endless })]],
+  [
+    'annotation_json_budget_exceeded',
+    'parts[0].data.uiAnchor',
+    [annotation({ uiAnchor: { 'a secret': deep } })],
+  ],
+  [
+    'annotation_json_budget_exceeded',
+    'parts[1].data.comment',
+    [annotation({ comment: half }), annotation({ annotationId: 'a2', comment: half })],
+  ],
   ['invalid_annotation_resource', 'parts[1].data', [annotation(), resource({ base64Data: 'QQ' })]],
   [
     'invalid_annotation_resource',
@@ -155,7 +165,7 @@ test('an approved input becomes one user message, and stays what was approved', 
     },
     digest,
   );
-  const pasted: MessagePart = { type: 'pasted-text-content', text: 'old' };
+  const pasted: UserMessagePart = { type: 'pasted-text-content', text: 'old' };
   expect(annotationInputToMessageParts(input, [pasted, photo])).toEqual([
     { type: 'text', text: 'Use the key' },
     photo,

@@ -1,25 +1,30 @@
-import { hasCarrier, indexMessageMedia } from '#shared/messages/message-media.ts';
+import { utf8Length } from '#shared/messages/json-limits.ts';
+import { hasCarrier, mediaParts } from '#shared/messages/message-media.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
-import { AnnotationInputError } from './error.ts';
+import { UserMessageAnnotationError } from './error.ts';
 import {
   ANNOTATION_RESOURCE_PREFIX,
-  annotationResourceId,
-  isCurrentAnnotation,
   type Annotation,
+  annotationResourceId,
   type AnnotationPart,
+  annotationSchema,
+  isCurrentAnnotation,
   type LegacyAnnotation,
+  legacyAnnotationSchema,
+  MAX_ANNOTATION_BYTES,
 } from './records.ts';
+import { annotationResources } from './resources.ts';
 
-const attachmentPrefix = 'attachment:';
+export const attachmentPrefix = 'attachment:';
 
 /** An annotation in the words that the agent reads, with the files and images that belong to it. */
 export function compileUserMessageAnnotation(
-  { data }: AnnotationPart,
+  part: AnnotationPart,
   parts: readonly MessagePart[],
 ): string {
-  return isCurrentAnnotation(data)
-    ? compileAnnotation(data, parts)
-    : compileLegacyAnnotation(data, parts);
+  return isCurrentAnnotation(part.data)
+    ? compileAnnotation(parseCurrentAnnotation(part), parts)
+    : compileLegacyAnnotation(parseAnnotation(part), parts);
 }
 
 /** The annotation as a piece of context, to be wrapped as agent content where it joins the user's text. */
@@ -31,9 +36,26 @@ export function annotationAgentInputContext(
   return `<nuvikwork-annotation-context>\n${json}\n</nuvikwork-annotation-context>`;
 }
 
+export function parseCurrentAnnotation({ data }: AnnotationPart): Annotation {
+  return withinSize(annotationSchema.safeParse(data).data);
+}
+
+/** For an annotation in the form of earlier versions. */
+export function parseAnnotation({ data }: AnnotationPart): LegacyAnnotation {
+  return withinSize(legacyAnnotationSchema.safeParse(data).data);
+}
+
+function withinSize<Data>(annotation: Data | undefined): Data {
+  if (!annotation) throw new UserMessageAnnotationError('annotation_shape');
+  if (utf8Length(JSON.stringify(annotation)) > MAX_ANNOTATION_BYTES) {
+    throw new UserMessageAnnotationError('annotation_size');
+  }
+  return annotation;
+}
+
 function compileAnnotation(annotation: Annotation, parts: readonly MessagePart[]): string {
   const { uiAnchor: _, comment, ...rest } = annotation;
-  const { resources } = indexMessageMedia(parts);
+  const resources = annotationResources(parts);
   const { ref } = annotation.source;
   const evidence = [...(annotation.evidenceRefs ?? [])];
   if (ref?.startsWith(ANNOTATION_RESOURCE_PREFIX) && !evidence.some((item) => item.ref === ref)) {
@@ -41,7 +63,7 @@ function compileAnnotation(annotation: Annotation, parts: readonly MessagePart[]
   }
   const media = evidence.map((item) => {
     const resource = resources.get(annotationResourceId(item.ref) ?? '');
-    if (!resource) throw brokenReference();
+    if (!resource) throw new UserMessageAnnotationError('media_reference');
     const { base64Data: _data, source: _source, resourcePath: _path, ...facts } = resource;
     return { ...item, ...facts, id: item.id, resourceId: resource.id };
   });
@@ -57,7 +79,7 @@ export function compileLegacyAnnotation(
   parts: readonly MessagePart[],
 ): string {
   const { schemaVersion, annotationId, resource, target, comment, evidenceRefs = [] } = annotation;
-  const { attachments } = indexMessageMedia(parts);
+  const attachments = mediaParts(parts);
   const evidence: { attachmentId: string }[] = [...evidenceRefs];
   if (resource.ref.startsWith(attachmentPrefix)) {
     const attachmentId = resource.ref.slice(attachmentPrefix.length);
@@ -67,7 +89,9 @@ export function compileLegacyAnnotation(
   }
   const media = evidence.map((item) => {
     const attachment = attachments.get(item.attachmentId);
-    if (!attachment || !hasCarrier(attachment.data)) throw brokenReference();
+    if (!attachment || !hasCarrier(attachment.data)) {
+      throw new UserMessageAnnotationError('media_reference');
+    }
     const { filename, mediaType, filePath } = attachment.data;
     const { type, imageIndex } = attachment;
     return { ...item, type, imageIndex, filename, mediaType, filePath };
@@ -81,10 +105,6 @@ export function compileLegacyAnnotation(
     ...(evidenceRefs.length > 0 && { evidenceRefs }),
     ...(media.length > 0 && { media }),
   });
-}
-
-function brokenReference(): AnnotationInputError {
-  return new AnnotationInputError('invalid_annotation_reference', 'parts');
 }
 
 /** JSON that cannot open markup, a mention or a delimiter of the prompt in which it stands. */

@@ -1,5 +1,4 @@
 import { isRecord } from '#shared/json.ts';
-import { indexMessageMedia } from '#shared/messages/message-media.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import {
   annotationResourceId,
@@ -7,6 +6,7 @@ import {
   type Annotation,
   type LegacyAnnotation,
 } from './records.ts';
+import { annotationResources } from './resources.ts';
 
 export interface DesktopAnnotationAnchor {
   source: { id?: string; name?: string; type?: string };
@@ -42,7 +42,7 @@ export interface AnnotationDisplayEntry {
 export function collectAnnotationDisplayEntries(
   parts: readonly MessagePart[],
 ): AnnotationDisplayEntry[] {
-  const { resources } = indexMessageMedia(parts);
+  const resources = annotationResources(parts, false);
   const entries: AnnotationDisplayEntry[] = [];
   parts.forEach((part, partIndex) => {
     if (part.type !== 'data-annotation') return;

@@ -1,16 +1,16 @@
 import * as z from 'zod';
-import { CodedError } from '#shared/errors.ts';
-import { isRecord, type JsonValue } from '#shared/json.ts';
+import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import type { JsonValue } from '#shared/json.ts';
 import {
   inlinePartSchema,
   inlinePartsToText,
   type InlinePart,
 } from '#shared/messages/inline-parts.ts';
 import type { Message } from '#shared/messages/message.ts';
-import type { MessagePart } from '#shared/messages/parts.ts';
+import type { MessagePart, UserMessagePart } from '#shared/messages/parts.ts';
 import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
 import { toInertJson } from './compile.ts';
-import { AnnotationInputError } from './error.ts';
+import { mapAnnotationText, type TextMap } from './map-text.ts';
 
 const materialSchema = z.object({
   id: z.string().min(1),
@@ -61,7 +61,6 @@ export const annotationInputSchema = contentSchema.extend({
 type AnnotationInputContent = z.infer<typeof contentSchema>;
 export type AnnotationInput = z.infer<typeof annotationInputSchema>;
 type Projection = AnnotationInput['projection'];
-type TextMap = (text: string) => string;
 
 /** For stored records; fails with the error that names what is wrong. */
 export function decodeAnnotationInput(value: unknown): AnnotationInput {
@@ -106,7 +105,7 @@ function mapProjection(projection: Projection, map: TextMap): Projection {
         ...(filename !== undefined && { filename: map(filename) }),
         ...(label !== undefined && { label: map(label) }),
       })),
-      annotations: mapJsonText(annotations, map) as JsonValue[],
+      annotations: annotations.map((annotation) => mapAnnotationText(annotation, map)),
     },
   };
 }
@@ -120,20 +119,6 @@ function mapInlinePart(part: InlinePart, map: TextMap): InlinePart {
   return { type: 'text', text, ...(part.editorBody && { editorBody: part.editorBody }) };
 }
 
-/** Replaces the texts of free JSON, keys included. */
-function mapJsonText(value: unknown, map: TextMap): unknown {
-  if (typeof value === 'string') return map(value);
-  if (Array.isArray(value)) return value.map((item) => mapJsonText(item, map));
-  if (!isRecord(value)) return value;
-  const entries = Object.entries(value).map(([key, item]) => [map(key), mapJsonText(item, map)]);
-  const mapped: Record<string, unknown> = Object.fromEntries(entries);
-  // Two keys that became equal would lose one of their values.
-  if (Object.keys(mapped).length < entries.length) {
-    throw new AnnotationInputError('invalid_annotation_json', 'parts');
-  }
-  return mapped;
-}
-
 /** The text that the model reads for an approved input, and that the user message holds. */
 export function getAnnotationApprovalText({ projection }: AnnotationInput): string {
   if (projection.mode === 'replacement') return projection.text;
@@ -141,29 +126,39 @@ export function getAnnotationApprovalText({ projection }: AnnotationInput): stri
   return [body, toInertJson(projection.value)].filter((text) => text.trim()).join('\n\n');
 }
 
-const replacedByProjection = ['text', 'link', 'data-annotation', 'data-annotation-resource'];
+const replacedByAnyProjection = ['text', 'link', 'data-annotation', 'data-annotation-resource'];
 const replacedByText = ['pasted-text-content', 'file-content', 'plugin-runtime-reference'];
+
+/** Whether what the agent reads of an approved input stands in place of the part. */
+export function isReplacedByProjection({ type }: MessagePart, { mode }: Projection): boolean {
+  return (
+    replacedByAnyProjection.includes(type) ||
+    (mode === 'replacement' && replacedByText.includes(type))
+  );
+}
+
+/** The files of the materials that go with the message. */
+export function chosenMaterialPaths({ materials, materialKeys }: AnnotationInput): string[] {
+  return materials.filter(({ id }) => materialKeys.includes(id)).map(({ filePath }) => filePath);
+}
 
 /** The user message of an approved input: its text, what else was attached, and the chosen materials. */
 export function annotationInputToMessageParts(
   input: AnnotationInput,
-  parts: readonly MessagePart[] = [],
-): MessagePart[] {
+  parts: readonly UserMessagePart[] = [],
+): UserMessagePart[] {
   const { projection, materials, materialKeys } = input;
-  const isReplaced = projection.mode === 'replacement';
-  const kept = parts.filter(
-    ({ type }) =>
-      !replacedByProjection.includes(type) && !(isReplaced && replacedByText.includes(type)),
-  );
+  const kept = parts.filter((part) => !isReplacedByProjection(part, projection));
   const attached = kept.map((part) =>
     part.type === 'data-image' || part.type === 'data-file' ? part.data.filePath : undefined,
   );
   const added = materials
     .filter(({ id, filePath }) => materialKeys.includes(id) && !attached.includes(filePath))
-    .map(({ id, type, filePath, mediaType }): MessagePart => {
-      const named = isReplaced
-        ? undefined
-        : projection.value.materials.find((material) => material.id === id);
+    .map(({ id, type, filePath, mediaType }): UserMessagePart => {
+      const named =
+        projection.mode === 'structured'
+          ? projection.value.materials.find((material) => material.id === id)
+          : undefined;
       const data = { filePath, mediaType, ...(named?.filename && { filename: named.filename }) };
       return { type: type === 'image' ? 'data-image' : 'data-file', data };
     });
@@ -176,16 +171,18 @@ export function assertAnnotationMessageIdentity(
   input: AnnotationInput,
 ): void {
   if (!existing) return;
-  const fail = (code: string, reason: string): never => {
-    throw new CodedError(code, { details: { kind: 'agent_capability', reason } });
-  };
   if (existing.role !== 'user') {
-    fail('STORAGE_CORRUPTED', 'Annotation message identity belongs to another role');
+    const reason = 'Annotation message identity belongs to another role';
+    throw new AgentCapabilityError('STORAGE_CORRUPTED', reason);
   }
   const stored = annotationInputSchema.safeParse(existing.metadata.annotationInput).data;
-  if (!stored) fail('INVALID_REQUEST', 'Annotation user message ID is already in use');
-  else if (!isSameApproval(stored, input)) {
-    fail('STORAGE_CORRUPTED', 'Approved annotation input changed for the same user message');
+  if (!stored) {
+    const reason = 'Annotation user message ID is already in use';
+    throw new AgentCapabilityError('INVALID_REQUEST', reason);
+  }
+  if (!isSameApproval(stored, input)) {
+    const reason = 'Approved annotation input changed for the same user message';
+    throw new AgentCapabilityError('STORAGE_CORRUPTED', reason);
   }
 }
 

@@ -5,6 +5,9 @@ import { isLocalPath } from '#shared/messages/local-paths.ts';
 /** A source or a piece of evidence names a resource of its message by this prefix and the resource's id. */
 export const ANNOTATION_RESOURCE_PREFIX = 'annotation-resource:';
 
+/** Of all annotations of a message, without the data of pictures. */
+export const MAX_ANNOTATION_BYTES = 7 * 1024 * 1024;
+
 export type AnnotationInputErrorCode =
   | 'invalid_annotation'
   | 'invalid_annotation_reference'
@@ -80,7 +83,7 @@ const evidenceSchema = z.strictObject(
   invalid,
 );
 
-const captureSchema = z.strictObject(
+export const captureSchema = z.strictObject(
   {
     version: z.literal(1, invalid),
     source: z

@@ -1,22 +1,20 @@
 import type { z } from 'zod';
-import { judgeJson, utf8Length } from '#shared/messages/json-limits.ts';
-import { hasCarrier, indexMessageMedia } from '#shared/messages/message-media.ts';
+import { createJsonBudget, findJsonFault, type JsonBudget } from '#shared/messages/json-limits.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { compileLegacyAnnotation } from './compile.ts';
-import { AnnotationInputError } from './error.ts';
+import { AnnotationInputError, UserMessageAnnotationError } from './error.ts';
+import { assertAnnotationPartIdentities } from './legacy-references.ts';
 import {
-  annotationResourceId,
-  annotationResourceSchema,
-  annotationSchema,
-  legacyAnnotationSchema,
   type Annotation,
   type AnnotationInputErrorCode,
   type AnnotationResource,
+  annotationResourceId,
+  annotationResourceSchema,
+  annotationSchema,
   type LegacyAnnotation,
+  legacyAnnotationSchema,
+  MAX_ANNOTATION_BYTES,
 } from './records.ts';
-
-/** The data of pictures, which has limits of its own, is not counted. */
-const maxAnnotationBytes = 7 * 1024 * 1024;
 
 const legacyNotice =
   '旧版批注的发送时捕获信息；附件身份及图片序号关联本轮普通附件。捕获路径不作为稳定执行定位，实际可读路径以本轮附件说明为准。';
@@ -24,63 +22,71 @@ const legacyNotice =
 interface AnnotationSubmission {
   annotations: Annotation[];
   resources: AnnotationResource[];
+  /** Each resource is used by some annotation, so these are the ids of them all. */
+  referencedResourceIds: string[];
 }
+
+type Places = ReadonlyMap<Annotation | AnnotationResource, number>;
 
 /** The annotations of a message, all in today's form, once they and all that they point to are sound. */
 export function extractAnnotationSubmission(parts: readonly MessagePart[]): AnnotationSubmission {
-  const submission: AnnotationSubmission = { annotations: [], resources: [] };
+  const annotations: Annotation[] = [];
+  const resources: AnnotationResource[] = [];
   const places = new Map<Annotation | AnnotationResource, number>();
-  let bytes = 0;
+  const budget = createJsonBudget(MAX_ANNOTATION_BYTES);
   parts.forEach((part, index) => {
     if (part.type !== 'data-annotation' && part.type !== 'data-annotation-resource') return;
     const path = `parts[${index}].data`;
-    assertPlainJson(part.data, path, index);
     if (part.type === 'data-annotation-resource') {
-      const resource = validate(annotationResourceSchema, part.data, path, index);
-      bytes += utf8Length(JSON.stringify({ ...resource, base64Data: undefined }));
-      submission.resources.push(resource);
+      // The data of a picture has a limit of its own.
+      walkAnnotationJsonBudget({ ...part.data, base64Data: undefined }, path, index, budget);
+      const resource = validateAnnotationResource(part.data, path, index);
+      resources.push(resource);
       places.set(resource, index);
     } else {
+      walkAnnotationJsonBudget(part.data, path, index, budget);
       const annotation = part.data.source
-        ? validate(annotationSchema, part.data, path, index)
+        ? validateAnnotationRecord(part.data, path, index)
         : modernise(part.data, parts, path, index);
-      bytes += utf8Length(JSON.stringify(annotation));
-      submission.annotations.push(annotation);
+      annotations.push(annotation);
       places.set(annotation, index);
     }
-    if (bytes > maxAnnotationBytes) {
-      throw new AnnotationInputError('annotation_json_budget_exceeded', path, index);
-    }
   });
-  assertReferences(submission, places);
-  return submission;
+  const referencedResourceIds = assertReferences(annotations, resources, places);
+  return { annotations, resources, referencedResourceIds };
 }
 
-function validate<Schema extends z.ZodType>(
-  schema: Schema,
+const validateAnnotationRecord = validatorOf(annotationSchema);
+const validateAnnotationResource = validatorOf(annotationResourceSchema);
+
+function validatorOf<Schema extends z.ZodType>(schema: Schema) {
+  return (data: unknown, path: string, partIndex: number): z.infer<Schema> => {
+    const parsed = schema.safeParse(data);
+    if (parsed.success) return parsed.data;
+    const [issue] = parsed.error.issues;
+    const place = issue?.path.map((key) =>
+      typeof key === 'number' ? `[${key}]` : `.${String(key)}`,
+    );
+    throw new AnnotationInputError(
+      issue?.message as AnnotationInputErrorCode,
+      path + (place ?? []).join(''),
+      partIndex,
+    );
+  };
+}
+
+/** All annotations of a message share one budget. */
+function walkAnnotationJsonBudget(
   data: unknown,
   path: string,
-  index: number,
-): z.infer<Schema> {
-  const parsed = schema.safeParse(data);
-  if (parsed.success) return parsed.data;
-  const [issue] = parsed.error.issues;
-  const place = issue?.path.map((key) =>
-    typeof key === 'number' ? `[${key}]` : `.${String(key)}`,
-  );
-  throw new AnnotationInputError(
-    issue?.message as AnnotationInputErrorCode,
-    path + (place ?? []).join(''),
-    index,
-  );
-}
-
-function assertPlainJson(data: unknown, path: string, index: number): void {
-  const verdict = judgeJson(data);
-  if (verdict === 'plain') return;
+  partIndex: number,
+  budget: JsonBudget,
+): void {
+  const fault = findJsonFault(data, budget);
+  if (!fault) return;
   const code =
-    verdict === 'foreign' ? 'invalid_annotation_json' : 'annotation_json_budget_exceeded';
-  throw new AnnotationInputError(code, path, index);
+    fault.kind === 'foreign' ? 'invalid_annotation_json' : 'annotation_json_budget_exceeded';
+  throw new AnnotationInputError(code, path + fault.path, partIndex);
 }
 
 /** Earlier versions described the place in their own way; today it travels as a description. */
@@ -92,8 +98,7 @@ function modernise(
 ): Annotation {
   const legacy = legacyAnnotationSchema.safeParse(data);
   if (!legacy.success) throw new AnnotationInputError('invalid_annotation', path, index);
-  assertLegacyReferences(legacy.data, parts);
-  const description = `${legacyNotice}\n${compileLegacyAnnotation(legacy.data, parts)}`;
+  const description = `${legacyNotice}\n${describeLegacy(legacy.data, parts)}`;
   return {
     schemaVersion: 1,
     annotationId: legacy.data.annotationId,
@@ -101,29 +106,22 @@ function modernise(
   };
 }
 
-function assertLegacyReferences(legacy: LegacyAnnotation, parts: readonly MessagePart[]): void {
-  const { attachments } = indexMessageMedia(parts);
-  const evidence = legacy.evidenceRefs ?? [];
-  const mappings = legacy.target?.value?.imageMappings ?? [];
-  const isSound =
-    evidence.every(({ attachmentId, role }) => {
-      const attachment = attachments.get(attachmentId);
-      if (!attachment || !hasCarrier(attachment.data)) return false;
-      return role === 'reference-file' || attachment.type === 'data-image';
-    }) &&
-    new Set(mappings.map((mapping) => mapping.imageId)).size === mappings.length &&
-    mappings.every((mapping) =>
-      evidence.some(
-        ({ attachmentId, role }) => attachmentId === mapping.attachmentId && role === mapping.role,
-      ),
-    );
-  if (!isSound) throw new AnnotationInputError('invalid_annotation_reference', 'parts');
+function describeLegacy(legacy: LegacyAnnotation, parts: readonly MessagePart[]): string {
+  try {
+    assertAnnotationPartIdentities(parts);
+    return compileLegacyAnnotation(legacy, parts);
+  } catch (error) {
+    if (!(error instanceof UserMessageAnnotationError)) throw error;
+    throw new AnnotationInputError('invalid_annotation_reference', 'parts');
+  }
 }
 
+/** Answers the ids of the resources. */
 function assertReferences(
-  { annotations, resources }: AnnotationSubmission,
-  places: ReadonlyMap<Annotation | AnnotationResource, number>,
-): void {
+  annotations: readonly Annotation[],
+  resources: readonly AnnotationResource[],
+  places: Places,
+): string[] {
   const fail = (
     code: AnnotationInputErrorCode,
     item: Annotation | AnnotationResource,
@@ -168,4 +166,5 @@ function assertReferences(
   if (resources.some((resource) => !used.has(resource.id))) {
     throw new AnnotationInputError('unreferenced_annotation_resource', 'resources');
   }
+  return [...used];
 }

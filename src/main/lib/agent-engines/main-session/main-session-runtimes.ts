@@ -6,6 +6,7 @@ import { linkedAbort } from '#shared/async/abort.ts';
 import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
+import { createEngineCleanupError } from '../failures/engine-failure-error.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
 import { type MainSessionStart, openRuntime, type RuntimeSurroundings } from './open-runtime.ts';
 import type { QueryRuntime, RuntimeEvents } from './query-runtime.ts';
@@ -156,6 +157,11 @@ export class MainSessionRuntimes {
     this.#onPassiveTurn = handler;
   }
 
+  /** Of the agent that is open, or none. */
+  getMainSessionSkillNames(subChatId: string): readonly string[] {
+    return this.#findOpen(subChatId)?.skillNames ?? [];
+  }
+
   /** False when that turn cannot take the message any more. */
   steerMainSessionTurn(
     subChatId: string,
@@ -238,7 +244,9 @@ export class MainSessionRuntimes {
     const status = await this.#waitForEnd(async () => {
       await this.#runtimes.get(subChatId)?.runtime.close();
     });
-    if (status === 'timed-out') throw new CodedError('MAIN_SESSION_NOT_STOPPED');
+    if (status === 'timed-out') {
+      throw createEngineCleanupError(new CodedError('MAIN_SESSION_NOT_STOPPED'));
+    }
 
     const events = this.#eventsOf(start);
     const runtime = await openRuntime(this.#options, start, events, { identityScope, signal });

@@ -7,6 +7,7 @@ import type { RunShellCommand } from '#platform/agent-sdk/tools/shell-command.ts
 import { errorMessage } from '#shared/errors.ts';
 import type { SdkMessage, SdkResultMessage } from '#shared/model-api/sdk-messages.ts';
 import { eventually } from '#test/eventually.ts';
+import { readTerminalEngineFailure } from '../failures/engine-failure-error.ts';
 import { createTestEngines, type TestEngines } from '../test/engines.ts';
 import type { MainSessionStart } from './open-runtime.ts';
 import type { QueryRuntime } from './query-runtime.ts';
@@ -65,11 +66,12 @@ test('one agent answers turn after turn, with the model chosen last', async () =
   const runtime = await start(engines);
   expect((await finish(runtime, submit(runtime, 'first'))).result).toBe('One.');
 
-  const { route } = await asUser(() => routes.resolveSessionRoute('sub-chat'));
+  const model = await asUser(() => routes.resolveSessionRoute('sub-chat'));
   asUser(() => {
     expect(runtimes.getReusableMainSessionQueryRuntime('sub-chat', 'another')).toBeUndefined();
     expect(runtimes.getReusableMainSessionQueryRuntime('sub-chat', 'session-1')).toBe(runtime);
-    runtimes.setMainSessionSelectedModel('sub-chat', { route: { ...route, modelId: 'other' } });
+    const route = { ...model.route, modelId: 'other' };
+    runtimes.setMainSessionSelectedModel('sub-chat', { ...model, route });
     expect(runtimes.pushMainSessionReminder('sub-chat', ' It rains. ')).toBe(true);
   });
   const second = submit(runtime, 'second');
@@ -120,9 +122,9 @@ test('a stop that cannot be confirmed is not reported as one', async () => {
   expect(await stopped).toBe(false);
   expect(turn.output.isClosed).toBe(true);
   expect(runtimes.isMainSessionPhysicallyStopped('sub-chat')).toBe(false);
-  const restarted = start(engines).catch(errorMessage);
+  const restarted = start(engines).catch(readTerminalEngineFailure);
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(await restarted).toBe('MAIN_SESSION_NOT_STOPPED');
+  expect(await restarted).toMatchObject({ reason: 'engine-cleanup-failed' });
 });
 
 test('a start that hangs can be stopped', async () => {

@@ -8,7 +8,7 @@ const thinkingBudgets: Record<ReasoningEffort, number> = {
   high: 32_768,
 };
 
-export function toModelSettings({ route, thinking }: SessionRoute): ModelSettings {
+export function toModelSettings({ route, thinking, supportsImages }: SessionRoute): ModelSettings {
   const { contextWindow = 0, maxOutputTokens = 0 } = route.limits;
   const budget = thinking?.effort ? thinkingBudgets[thinking.effort] : undefined;
   return {
@@ -16,6 +16,7 @@ export function toModelSettings({ route, thinking }: SessionRoute): ModelSetting
     contextWindow,
     maxOutputTokens,
     // What the model thinks counts as output, and room for the answer must be left.
+    readsImages: supportsImages,
     thinkingBudget: budget && Math.min(budget, Math.floor(maxOutputTokens / 2)),
   };
 }

@@ -4,8 +4,11 @@ import { withSdkConfigDirectory } from '#platform/agent-sdk/session/transcript-p
 import { untilAborted } from '#shared/async/abort.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import type { ModelCatalogService } from '../models/model-catalog-service.ts';
 import type { ModelGateway } from '../model-gateway/model-gateway.ts';
+import { toV2 } from '../session-routes/route-records.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
+import { toModelSettings } from './model-settings.ts';
 import { QueryRuntime, type RuntimeEvents } from './query-runtime.ts';
 import { getAgentWorkerRuntimeError } from './runtime-errors.ts';
 
@@ -19,6 +22,7 @@ type SessionOption =
   | 'transport'
   | 'auth'
   | 'model'
+  | 'resolveAgentModel'
   | 'onModelRetry'
   | 'abortController'
   | 'log';
@@ -38,6 +42,7 @@ export interface MainSessionStart extends Pick<RuntimeEvents, 'onTurnEnd' | 'onC
 
 export interface RuntimeSurroundings {
   gateway: Pick<ModelGateway, 'connect' | 'origin'>;
+  catalog: Pick<ModelCatalogService, 'resolveSubAgentPhysicalRoute'>;
   /** Holds the transcripts. */
   configDirectory: () => string;
   temporaryDirectory: () => string;
@@ -46,7 +51,7 @@ export interface RuntimeSurroundings {
 
 /** Gets the agent ready. Nothing is left of an attempt that fails. */
 export async function openRuntime(
-  { gateway, configDirectory, temporaryDirectory, log }: RuntimeSurroundings,
+  { gateway, catalog, configDirectory, temporaryDirectory, log }: RuntimeSurroundings,
   start: MainSessionStart,
   events: RuntimeEvents,
   { identityScope, signal }: { identityScope: LocalIdentityScope; signal: AbortSignal },
@@ -62,6 +67,10 @@ export async function openRuntime(
     cwd,
     additionalDirectories,
     temporaryDirectory: temporaryDirectory(),
+    resolveAgentModel: async (name: string) => {
+      const route = toV2(await catalog.resolveSubAgentPhysicalRoute(name));
+      return toModelSettings({ route, supportsImages: true });
+    },
     log,
   };
   const runtime = await withSdkConfigDirectory(

@@ -9,6 +9,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { SdkMessage } from '#shared/model-api/sdk-messages.ts';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
+import { BackgroundTasks } from './background-tasks.ts';
 import { toModelSettings } from './model-settings.ts';
 import { addSystemRemindersToUserMessage } from './reminders.ts';
 import {
@@ -52,11 +53,13 @@ export class QueryRuntime {
   readonly gatewayOrigin: string;
   /** Read when a turn begins. */
   model: SessionRoute;
+  /** What the agent has at hand, also if others were installed since. */
+  skillNames: readonly string[] = [];
   readonly #events: RuntimeEvents;
   readonly #log: CategoryLogger;
   readonly #prompt = new AsyncInputQueue<PromptMessage>();
   readonly #query: Query;
-  readonly #backgroundTaskIds = new Set<string>();
+  readonly #backgroundTasks = new BackgroundTasks();
   readonly #pendingReminders: string[] = [];
   #currentTurn: RuntimeTurn | undefined;
   /** Hears what comes between the turns. */
@@ -96,7 +99,7 @@ export class QueryRuntime {
 
   /** Settles when the agent is ready, or fails with why it cannot be. */
   async initialize(): Promise<void> {
-    await this.#query.initializationResult();
+    this.skillNames = (await this.#query.initializationResult()).skills;
   }
 
   get isClosed(): boolean {
@@ -114,7 +117,7 @@ export class QueryRuntime {
   }
 
   get hasBackgroundTasks(): boolean {
-    return this.#backgroundTaskIds.size > 0;
+    return !this.#backgroundTasks.isEmpty;
   }
 
   get hasCurrentTurnObservedProtocol(): boolean {
@@ -185,8 +188,11 @@ export class QueryRuntime {
   /** Back to before that message, as if it had never been sent. */
   async rewindUserTurn(userMessageId: string): Promise<void> {
     if (this.isClosed || this.hasRunningTurn) throw new CodedError('TURN_REPLAY_BUSY');
-    const { status, error } = await this.#query.rewind(userMessageId, { scope: 'conversation' });
-    if (status !== 'success') throw new Error(`TURN_REPLAY_UNAVAILABLE: ${error ?? status}`);
+    const answer = await this.#query.rewind(userMessageId, { scope: 'conversation' });
+    const { status, error, targetUserMessageId } = answer;
+    if (status !== 'success' || targetUserMessageId !== userMessageId) {
+      throw new Error(`TURN_REPLAY_UNAVAILABLE: ${error ?? status}`);
+    }
     this.#passiveMessages = undefined;
     this.#pendingReminders.length = 0;
     if (this.#currentTurn) this.#endTurn(this.#currentTurn, 'rewound');
@@ -206,8 +212,8 @@ export class QueryRuntime {
     return this.#query.addDirectories(paths);
   }
 
-  reloadPlugins(): ReturnType<Query['reloadPlugins']> {
-    return this.#query.reloadPlugins();
+  async reloadPlugins(): Promise<void> {
+    this.skillNames = (await this.#query.reloadPlugins()).skills;
   }
 
   /** Resolves when nothing of the agent runs any more. */
@@ -238,7 +244,7 @@ export class QueryRuntime {
       this.#currentTurn?.steering.report(message);
       return;
     }
-    this.#observeBackgroundTasks(message);
+    if (this.#backgroundTasks.observe(message)) this.#events.onBackgroundTasksChanged?.();
     const isResult = message.type === 'result';
     const isPassive = this.#isRunPassive === true;
     if (isResult) this.#isRunPassive = undefined;
@@ -293,15 +299,6 @@ export class QueryRuntime {
       const facts = this.#facts({ error: errorMessage(error) });
       this.#log.error('Main session event handler failed', facts);
     }
-  }
-
-  #observeBackgroundTasks(message: SdkMessage): void {
-    if (message.type !== 'system') return;
-    if (message.subtype === 'task_started') this.#backgroundTaskIds.add(message.task_id);
-    else if (message.subtype === 'task_notification')
-      this.#backgroundTaskIds.delete(message.task_id);
-    else return;
-    this.#events.onBackgroundTasksChanged?.();
   }
 
   #facts(more: Record<string, unknown> = {}): Record<string, unknown> {

@@ -30,6 +30,19 @@ test('each conversation of each identity has one key, which no other server sees
   await expect(keyOf(first)).rejects.toMatchObject({ kind: 'authentication-required' });
 });
 
+test('a request whose sign-in turns out to have ended waits until the user is back', async () => {
+  const { account, gateway } = await createTestEngines();
+  const { auth } = gateway.connect({ scope: captureLocalIdentityScope(), sessionId: 'one' });
+  const { accounts, rehearsal } = account.backend;
+  accounts.expireTokens();
+  const refused = { status: 400, body: { error: 'invalid_grant' } };
+  rehearsal.arrange([{ path: '/auth/oauth/token', ...refused }]);
+  const headers = auth();
+  await expect.poll(() => account.manager.isAuthenticated()).toBe(false);
+  await account.signInAs('local');
+  expect(await headers).toMatchObject({ 'x-session-id': 'one' });
+});
+
 test('a small question gets one answer', async () => {
   const { account, catalog, gateway } = await createTestEngines();
   const client = new UtilityModelClient({ catalog, gateway });

@@ -1,7 +1,7 @@
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { AuthError } from '#main/auth/auth-error.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
-import { waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { isIdentityPaused, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
 import type { CredentialOwner, GatewayCredentials } from './gateway-credentials.ts';
 
@@ -53,11 +53,21 @@ export class ModelGateway {
 
   async #headers(owner: CredentialOwner): Promise<Record<string, string>> {
     try {
-      await waitForChatIdentityScope(owner.scope);
-      const key = await this.#options.credentials.getKey(owner);
+      const key = await this.#getKey(owner);
       return { authorization: `Bearer ${key}`, 'x-session-id': owner.sessionId };
     } catch (error) {
       throw await asModelFailure(error);
+    }
+  }
+
+  /** A sign-in that turns out to have ended only holds the request up, until the user is back. */
+  async #getKey(owner: CredentialOwner): Promise<string> {
+    await waitForChatIdentityScope(owner.scope);
+    try {
+      return await this.#options.credentials.getKey(owner);
+    } catch (error) {
+      if (!isIdentityPaused(owner.scope)) throw error;
+      return this.#getKey(owner);
     }
   }
 }
@@ -67,7 +77,7 @@ async function asModelFailure(error: unknown): Promise<unknown> {
   const { ModelFailure, failureOfResponse } =
     await import('#platform/agent-sdk/model/model-failure.ts');
   if (error instanceof ApiHttpError) {
-    return failureOfResponse(error.status, JSON.stringify(error.payload), null);
+    return failureOfResponse(error.status, JSON.stringify(error.payload));
   }
   const isSignedOut =
     error instanceof LocalIdentityError ||

@@ -6,6 +6,8 @@ export type ModelCatalogErrorCode =
   | 'model_catalog_unavailable'
   | 'model_catalog_schema_invalid'
   | 'model_route_missing'
+  /** The model runs on other engines only. */
+  | 'model_route_harness_incompatible'
   | 'model_route_protocol_unsupported'
   | 'model_route_limits_incomplete'
   | 'model_route_catalog_scope_mismatch'

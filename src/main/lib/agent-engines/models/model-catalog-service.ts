@@ -1,59 +1,30 @@
-import { withDeadline } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import { SingleFlight } from '#shared/async/single-flight.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
-import type { LocalIdentityScope } from '#shared/identity.ts';
-import { canonicalJson } from '#shared/json.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
-import type { ListedModel, ModelList } from '#shared/models/model-list.ts';
-import type { ModelExecutionHarness, ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
-import { jsonDigest } from '#main/lib/system/digest.ts';
-import { type CatalogModel, readCatalog, type UtilityModelRoute } from './catalog-response.ts';
-import { readStoredCatalog, type StoredCatalog, writeStoredCatalog } from './catalog-store.ts';
-import { ModelCatalogError } from './model-catalog-error.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { ModelList } from '#shared/models/model-list.ts';
+import type { ModelExecutionHarness, ReasoningEffort } from '#shared/models/session-route.ts';
+import { type CatalogModel, toListedModel } from './catalog-model.ts';
+import type { ModelCatalogSnapshot } from './catalog-snapshot.ts';
 import {
-  type ModelCatalogSnapshot,
+  type CatalogReadOptions,
+  CatalogSnapshots,
+  type CatalogSnapshotsOptions,
+  defaultScene,
+} from './catalog-snapshots.ts';
+import { ModelCatalogError, type ModelCatalogErrorCode } from './model-catalog-error.ts';
+import type { UtilityModelRoute } from './model-execution.ts';
+import {
+  type ResolvedModelRoute,
   resolveFrozenHarnessRouteFromSnapshot,
   resolveNewSessionRouteFromSnapshot,
+  resolveThinkingLevel,
 } from './model-routes.ts';
 
-export interface ModelCatalogOptions {
-  /** Who is signed in; fails while that is nobody, or not certain. */
-  captureIdentity: () => LocalIdentityScope;
-  getEndpoint: () => { endpointId: string; origin: string };
-  /** Everything else on which the answer of the server depends. */
-  getConfiguration: () => unknown;
-  /** The answer of the server, as it comes. */
-  fetchCatalog: (scene: string) => Promise<unknown>;
-  /** Where a catalogue is kept for the next start. */
-  fileOf: (identityKey: string, scopeId: string) => string;
+export interface ModelCatalogOptions extends CatalogSnapshotsOptions {
   /** What the organisation has hidden or not allowed. */
-  isModelAllowed: (model: ListedModel) => boolean;
-  /** Whether an empty list of the server means that there are no models any more. */
-  mayBecomeEmpty: () => boolean;
-  log: CategoryLogger;
+  isModelAllowed: (model: CatalogModel) => boolean;
 }
 
-export interface CatalogReadOptions {
-  scene?: string;
-  /**
-   * "cache" takes what is there and asks the server behind the reader's back, "fresh" takes nothing old if
-   * the server can be reached, "live" asks it in any case.
-   */
-  strategy?: 'cache' | 'fresh' | 'live';
-}
-
-interface CatalogScope {
-  id: string;
-  scene: string;
-  file: string;
-}
-
-const defaultScene = 'nkwork';
 const minute = 60_000;
-const freshFor = 5 * minute;
-/** Somebody waits for a turn to begin: an old catalogue is better than a late one. */
-const freshDeadline = 3000;
 const refreshInterval = 30 * minute;
 const refreshJitter = 5 * minute;
 
@@ -63,36 +34,28 @@ const refreshJitter = 5 * minute;
  */
 export class ModelCatalogService {
   readonly #options: ModelCatalogOptions;
-  readonly #snapshots = new Map<string, ModelCatalogSnapshot>();
-  readonly #refreshes = new SingleFlight<string, ModelCatalogSnapshot>();
+  readonly #snapshots: CatalogSnapshots;
 
   constructor(options: ModelCatalogOptions) {
     this.#options = options;
+    this.#snapshots = new CatalogSnapshots(options);
   }
 
   async getSnapshot(options: CatalogReadOptions = {}): Promise<ModelCatalogSnapshot> {
-    const snapshot = await this.#getWholeSnapshot(options);
-    // Asked each time, because the organisation can change its mind.
-    return { ...snapshot, models: snapshot.models.filter(this.#options.isModelAllowed) };
+    return this.#allowed(await this.#snapshots.read(options));
   }
 
   /** The list for people. Whatever is wrong with the catalogue is said in it. */
   async getDevizOvevModels(
     options: { scene?: string; forceRefresh?: boolean } = {},
   ): Promise<ModelList> {
+    const { scene = defaultScene, forceRefresh } = options;
     try {
-      const strategy = options.forceRefresh ? 'live' : 'cache';
-      return this.listModelsFromSnapshot(await this.getSnapshot({ ...options, strategy }));
+      return await this.listModels({ scene, strategy: forceRefresh ? 'live' : 'cache' });
     } catch (error) {
-      const code = error instanceof ModelCatalogError ? error.code : undefined;
-      const isPending = code === 'model_catalog_identity_pending';
-      const reason = isPending
-        ? 'model_catalog_identity_not_calibrated'
-        : (code ?? 'model_catalog_unavailable');
-      this.#options.log.warn('Model catalog list unavailable', {
-        reason,
-        error: errorMessage(error),
-      });
+      const reason = reasonOf(error);
+      const facts = { scene, reason, error: errorMessage(error) };
+      this.#options.log.warn('Model catalog list unavailable', facts);
       return {
         models: [],
         fetchStatus: 'failed',
@@ -102,17 +65,18 @@ export class ModelCatalogService {
     }
   }
 
-  listModelsFromSnapshot(snapshot: ModelCatalogSnapshot): ModelList {
-    const { models, scopeId, stale, refreshStatus } = snapshot;
-    const isRefreshing = this.#refreshes.isRunning(scopeId);
+  async listModels(options: CatalogReadOptions = {}): Promise<ModelList> {
+    const snapshot = await this.getSnapshot(options);
+    const list = this.listModelsFromSnapshot(snapshot);
+    if (!this.#snapshots.isRefreshing(snapshot)) return list;
+    return { ...list, catalogState: { ...list.catalogState, refreshStatus: 'refreshing' } };
+  }
+
+  listModelsFromSnapshot({ models, stale, refreshStatus }: ModelCatalogSnapshot): ModelList {
     return {
       models: models.map(toListedModel),
       fetchStatus: refreshStatus === 'failed' ? 'failed' : 'success',
-      catalogState: {
-        available: true,
-        stale,
-        refreshStatus: isRefreshing ? 'refreshing' : refreshStatus,
-      },
+      catalogState: { available: true, stale, refreshStatus },
     };
   }
 
@@ -126,32 +90,89 @@ export class ModelCatalogService {
     resolver: (snapshot: ModelCatalogSnapshot) => Result | Promise<Result>,
     options: CatalogReadOptions = {},
   ): Promise<Result> {
-    const boundary = this.#captureBoundary();
+    const boundary = this.#snapshots.captureBoundary();
     const snapshot = await this.getSnapshot({ strategy: 'fresh', ...options });
-    this.#assertBoundary(boundary);
+    this.#snapshots.assertBoundary(boundary);
     const result = await resolver(snapshot);
-    this.#assertBoundary(boundary);
+    this.#snapshots.assertBoundary(boundary);
     return result;
   }
 
   resolveNewSessionRouteFromSnapshot(
     snapshot: ModelCatalogSnapshot,
     modelKey: string | undefined,
-  ): ModelExecutionRouteV2 {
+  ): ResolvedModelRoute {
     return resolveNewSessionRouteFromSnapshot(snapshot, modelKey, this.#options.log);
   }
 
-  async resolveFrozenHarnessRoute(
-    modelKey: string,
-    frozenHarness: ModelExecutionHarness,
-  ): Promise<ModelExecutionRouteV2> {
+  async resolveFrozenHarnessRoute(wanted: {
+    modelKey: string;
+    frozenHarness: ModelExecutionHarness;
+  }): Promise<ResolvedModelRoute> {
     const snapshot = await this.getSnapshot();
-    return resolveFrozenHarnessRouteFromSnapshot(snapshot, modelKey, frozenHarness);
+    return resolveFrozenHarnessRouteFromSnapshot(snapshot, wanted.modelKey, wanted.frozenHarness);
+  }
+
+  /** On which engine a new conversation with that model would run; undefined when only the server knows. */
+  async resolveCachedNewSessionHarness(
+    modelKey: string,
+  ): Promise<ModelExecutionHarness | undefined> {
+    const boundary = this.#snapshots.captureBoundary();
+    const known = await this.#snapshots.findKnown();
+    if (!known || !this.#snapshots.isCurrent(boundary)) return undefined;
+    return this.resolveNewSessionRouteFromSnapshot(this.#allowed(known), modelKey).harness;
+  }
+
+  /** For a conversation that another device begins: "unsupported" when it cannot be as it was asked for. */
+  async resolveNewRemoteSessionRoute(
+    modelKey: string,
+    wanted: { thinkingLevel?: string; requireRequestedModel?: boolean } = {},
+  ): Promise<{
+    route: ResolvedModelRoute;
+    thinking?: ReasoningEffort | null;
+    unsupported?: true;
+  }> {
+    const { thinkingLevel, requireRequestedModel } = wanted;
+    const snapshot = await this.getSnapshot({ strategy: thinkingLevel ? 'fresh' : 'cache' });
+    const route = this.resolveNewSessionRouteFromSnapshot(snapshot, modelKey);
+    if (snapshot.stale) {
+      if (!thinkingLevel) return { route };
+      const reason = 'Fresh model catalog is unavailable';
+      throw snapshot.refreshError ?? new ModelCatalogError('model_catalog_unavailable', reason);
+    }
+    if (requireRequestedModel && route.modeKey !== modelKey) return { route, unsupported: true };
+    const model = snapshot.models.find(({ key }) => key === route.modeKey);
+    const thinking = model && resolveThinkingLevel(model, thinkingLevel ?? null);
+    if (thinking) return { route, thinking: thinking.effort };
+    const hasLevels = model && model.capabilities.thinkingPolicy.efforts.size > 0;
+    return thinkingLevel || hasLevels ? { route, unsupported: true } : { route };
+  }
+
+  /** The model behind a route, with the catalogue that says so. */
+  resolveCatalogModelAttributionFromSnapshot({
+    snapshot,
+    route,
+  }: {
+    snapshot: ModelCatalogSnapshot;
+    route: Pick<ResolvedModelRoute, 'modeKey' | 'catalogScopeId' | 'catalogVersion'>;
+  }): { model?: CatalogModel; catalog: { scopeId: string; version: string } } {
+    const { scope, catalogVersion: version, models } = snapshot;
+    const mismatch = (what: string): ModelCatalogError =>
+      new ModelCatalogError(
+        'model_route_catalog_scope_mismatch',
+        `Model route and catalog snapshot ${what} do not match`,
+      );
+    if (route.catalogScopeId !== scope.scopeId) throw mismatch('scope');
+    if (route.catalogVersion !== version) throw mismatch('version');
+    const model = models.find(({ key }) => key === route.modeKey);
+    return { model, catalog: { scopeId: scope.scopeId, version } };
   }
 
   /** The model that a sub-agent asks for, by a name of its own or by its key. */
-  async resolveSubAgentPhysicalRoute(name: string): Promise<ModelExecutionRouteV2> {
+  async resolveSubAgentPhysicalRoute(name: string): Promise<ResolvedModelRoute> {
+    const boundary = this.#snapshots.captureBoundary();
     const snapshot = await this.getSnapshot();
+    this.#snapshots.assertBoundary(boundary);
     const modelKey = snapshot.subtaskModelKeys[name] ?? name;
     return this.resolveNewSessionRouteFromSnapshot(snapshot, modelKey);
   }
@@ -163,15 +184,10 @@ export class ModelCatalogService {
   }): Promise<Pick<UtilityModelRoute, 'modelId' | 'limits' | 'requestOverrides'>> {
     const snapshot = await this.getSnapshot();
     const route = snapshot.utilityRoutes.find(
-      ({ purpose, level, enabled, apiProtocol }) =>
-        enabled &&
-        apiProtocol === 'anthropic' &&
-        purpose === wanted.purpose &&
-        level === wanted.level,
+      ({ purpose, level, enabled }) =>
+        enabled && purpose === wanted.purpose && level === wanted.level,
     );
-    if (route) return route;
-    const { modelId, limits } = this.resolveNewSessionRouteFromSnapshot(snapshot, undefined);
-    return { modelId, limits, requestOverrides: {} };
+    return route ?? this.resolveNewSessionRouteFromSnapshot(snapshot, undefined);
   }
 
   /** Keeps the catalogue up to date until the disposal. */
@@ -188,136 +204,19 @@ export class ModelCatalogService {
     return () => clearTimeout(timer);
   }
 
-  async #getWholeSnapshot({
-    strategy = 'cache',
-    scene = defaultScene,
-  }: CatalogReadOptions): Promise<ModelCatalogSnapshot> {
-    const scope = this.#captureScope(scene);
-    const known = await this.#findKnown(scope);
-    const isFresh = known && !known.stale && Date.now() - Date.parse(known.fetchedAt) < freshFor;
-    if (known && isFresh && strategy !== 'live') return known;
-
-    const refresh = this.#refreshes.run(scope.id, () => this.#refresh(scope));
-    if (known && strategy === 'cache') {
-      refresh.catch((error: unknown) => this.#noteFailure(scope, error));
-      return known;
-    }
-    try {
-      if (!known || strategy === 'live') return await refresh;
-      return await withDeadline(freshDeadline, () => refresh, { what: 'Model catalog refresh' });
-    } catch (error) {
-      const failed = this.#noteFailure(scope, error);
-      if (!failed || errorCode(error) === 'model_route_catalog_scope_mismatch') throw error;
-      return failed;
-    }
-  }
-
-  async #refresh(scope: CatalogScope): Promise<ModelCatalogSnapshot> {
-    const { fetchCatalog, mayBecomeEmpty, log } = this.#options;
-    const boundary = this.#captureBoundary();
-    const response = await fetchCatalog(scope.scene);
-    this.#assertBoundary(boundary);
-    const stored: StoredCatalog = {
-      schemaVersion: 1,
-      fetchedAt: new Date().toISOString(),
-      response,
-    };
-    const snapshot = this.#compose(scope, stored, 'success');
-    if (!snapshot) {
-      throw new ModelCatalogError('model_catalog_schema_invalid', 'The answer is no model catalog');
-    }
-    if (snapshot.models.length === 0 && !mayBecomeEmpty()) {
-      const reason = 'Model catalog contains no usable models';
-      throw new ModelCatalogError('model_catalog_schema_invalid', reason);
-    }
-    this.#snapshots.set(scope.id, snapshot);
-    try {
-      await writeStoredCatalog(scope.file, stored);
-    } catch (error) {
-      log.warn('Model catalog could not be stored', { error: errorMessage(error) });
-    }
-    return snapshot;
-  }
-
-  async #findKnown(scope: CatalogScope): Promise<ModelCatalogSnapshot | undefined> {
-    if (!this.#snapshots.has(scope.id)) {
-      const stored = await this.#readStored(scope);
-      const snapshot = stored && this.#compose(scope, stored, 'idle');
-      // A refresh may have come first.
-      if (snapshot && !this.#snapshots.has(scope.id)) this.#snapshots.set(scope.id, snapshot);
-    }
-    return this.#snapshots.get(scope.id);
-  }
-
-  async #readStored({ file }: CatalogScope): Promise<StoredCatalog | undefined> {
-    try {
-      return await readStoredCatalog(file);
-    } catch (error) {
-      this.#options.log.warn('Stored model catalog is unreadable', { error: errorMessage(error) });
-      return undefined;
-    }
-  }
-
-  #compose(
-    { id, scene }: CatalogScope,
-    { response, fetchedAt }: StoredCatalog,
-    refreshStatus: 'success' | 'idle',
-  ): ModelCatalogSnapshot | undefined {
-    const content = readCatalog(response, scene);
-    return content && { ...content, scopeId: id, fetchedAt, stale: false, refreshStatus };
-  }
-
-  /** What is known goes on to count, but says that it is old. */
-  #noteFailure(scope: CatalogScope, error: unknown): ModelCatalogSnapshot | undefined {
-    this.#options.log.warn('Model catalog refresh failed', { error: errorMessage(error) });
-    const known = this.#snapshots.get(scope.id);
-    if (!known) return undefined;
-    const failed: ModelCatalogSnapshot = {
-      ...known,
-      stale: true,
-      refreshStatus: 'failed',
-      refreshError: error,
-    };
-    this.#snapshots.set(scope.id, failed);
-    return failed;
-  }
-
-  #captureScope(scene: string): CatalogScope {
-    const { getEndpoint, fileOf } = this.#options;
-    const { identityKey } = this.#captureIdentity();
-    const { endpointId, origin } = getEndpoint();
-    const id = jsonDigest([identityKey, endpointId, origin, scene]);
-    return { id, scene, file: fileOf(identityKey, id) };
-  }
-
-  #captureBoundary(): string {
-    const { getEndpoint, getConfiguration } = this.#options;
-    return canonicalJson([this.#captureIdentity(), getEndpoint(), getConfiguration()]);
-  }
-
-  #assertBoundary(boundary: string): void {
-    if (this.#captureBoundary() === boundary) return;
-    throw new ModelCatalogError(
-      'model_route_catalog_scope_mismatch',
-      'Model catalog context changed during execution preparation',
-    );
-  }
-
-  #captureIdentity(): LocalIdentityScope {
-    try {
-      return this.#options.captureIdentity();
-    } catch (error) {
-      const reason = errorCode(error) ?? errorMessage(error);
-      throw new ModelCatalogError('model_catalog_identity_pending', reason, error);
-    }
+  /** Asked each time, because the organisation can change its mind. */
+  #allowed(snapshot: ModelCatalogSnapshot): ModelCatalogSnapshot {
+    return { ...snapshot, models: snapshot.models.filter(this.#options.isModelAllowed) };
   }
 }
 
-function toListedModel({
-  order: _order,
-  thinkingEfforts: _efforts,
-  execution: _execution,
-  ...listed
-}: CatalogModel): ListedModel {
-  return listed;
+const listReasons: Partial<Record<ModelCatalogErrorCode, string>> = {
+  model_catalog_identity_pending: 'model_catalog_identity_not_calibrated',
+  model_catalog_schema_invalid: 'model_catalog_schema_invalid',
+};
+
+/** What is wrong with one route is no reason for a list. */
+function reasonOf(error: unknown): string {
+  const code = error instanceof ModelCatalogError ? error.code : 'model_catalog_unavailable';
+  return listReasons[code] ?? 'model_catalog_unavailable';
 }

@@ -1,66 +1,98 @@
 import { expect, test } from 'vitest';
 import { eventually } from '#test/eventually.ts';
 import { createTestEngines } from '../test/engines.ts';
-import { readCatalog } from './catalog-response.ts';
+import {
+  composeCatalogModel,
+  normalizeStrategies,
+  readAvailableContextWindows,
+  toListedModel,
+} from './catalog-model.ts';
+import { normalizeCatalog } from './catalog-response.ts';
+import { parseExecution } from './model-execution.ts';
 
-test('reads what servers of all ages send, and leaves out what it cannot use', () => {
-  const limits = { context_window: 1000, max_output_tokens: '9', contextWindow: 2000 };
-  const route = { model: 'm', protocol: 'anthropic', limits };
-  const catalog = readCatalog(
-    {
-      catalog_version: '7',
-      data: {
-        nkwork: [
-          { key: 'later', order: 2, execution: { harness: 'opencode', ...route } },
-          {
-            key: 'first',
-            order: 1,
-            display_name: 'First',
-            execution_route: {
-              preferred_harness: 'dovri-cli',
-              routes: {
-                'dovri-cli': route,
-                opencode: { ...route, enabled: 'true' },
-                codex: { model: 'm' },
-                unheard: route,
-              },
-            },
-            thinking_policy: {
-              levels: {
-                little: { effort: 'minimal' },
-                free: { effort: 'auto' },
-                unset: {},
-                odd: { effort: 'galactic' },
-              },
-            },
-          },
-          { key: 'off', enabled: false },
-          { order: 3 },
-        ],
-      },
-      subtask_model_keys: { small: 'first', broken: 7 },
+const limits = { context_window: 1000, max_output_tokens: '9', contextWindow: 2000 };
+const route = { model: 'm', protocol: 'anthropic', limits };
+const firstModel = {
+  key: 'first',
+  order: 1,
+  display_name: 'First',
+  execution_route: {
+    preferred_harness: 'dovri-cli',
+    routes: {
+      'dovri-cli': route,
+      opencode: { ...route, enabled: 'true' },
+      codex: { model: 'm' },
+      zid: { ...route, enabled: false },
+      unheard: route,
     },
-    'nkwork',
-  );
-  expect(catalog).toMatchObject({ catalogVersion: '7', subtaskModelKeys: { small: 'first' } });
-  const [first, later, ...others] = catalog!.models;
-  expect(others).toEqual([]);
-  expect(first).toMatchObject({
+  },
+  thinking_policy: {
+    levels: {
+      little: { effort: 'minimal' },
+      free: { effort: 'auto' },
+      unset: {},
+      odd: { effort: 'galactic' },
+    },
+  },
+};
+
+test('reads what servers of all ages send', () => {
+  const catalog = normalizeCatalog({
+    catalog_version: '7',
+    data: { nkwork: [firstModel, { key: 'second' }, 'odd'], other: {} },
+    subtask_model_keys: { small: 'first', broken: 7 },
+  });
+  expect(catalog).toMatchObject({
+    catalogVersion: '7',
+    rawSceneMap: { nkwork: [firstModel, { key: 'second' }] },
+    subtaskModelKeys: { small: 'first' },
+    issues: [
+      { scene: 'nkwork', issue: 'model-invalid' },
+      { scene: 'other', issue: 'scene-invalid' },
+    ],
+  });
+  expect(normalizeCatalog('busy')).toBeUndefined();
+});
+
+test('a model tells what it can and on which engines', () => {
+  const model = composeCatalogModel(firstModel, 'nkwork')!;
+  expect(toListedModel(model)).toMatchObject({
     key: 'first',
     displayName: 'First',
     contextWindow: 2000,
     thinkingLevels: ['little', 'free', 'unset'],
-    execution: {
-      routes: {
-        'dovri-cli': { modelId: 'm', enabled: true, limits: { contextWindow: 2000 } },
-        opencode: { enabled: false },
-      },
-    },
   });
-  expect([...first!.thinkingEfforts.values()]).toEqual(['low', null, null]);
-  expect(Object.keys(first!.execution.routes)).toEqual(['dovri-cli', 'opencode']);
-  expect(later).toMatchObject({ key: 'later', execution: { preferredHarness: 'opencode' } });
-  expect(readCatalog('busy', 'nkwork')).toBeUndefined();
+  expect([...model.capabilities.thinkingPolicy.efforts.values()]).toEqual(['low', null, null]);
+  expect(Object.keys(model.execution!.routes)).toEqual(['dovri-cli', 'opencode', 'zid']);
+  expect(model.execution).toMatchObject({
+    preferredHarness: 'dovri-cli',
+    routes: { 'dovri-cli': { modelId: 'm' }, opencode: { enabled: false } },
+    routeIssues: { codex: 'invalid', zid: 'disabled' },
+  });
+  expect(parseExecution(firstModel).invalidServerRoute).toBe(true);
+  expect(parseExecution({ execution: { harness: 'opencode', ...route } })).toMatchObject({
+    definition: { preferredHarness: 'opencode', routes: { opencode: { modelId: 'm' } } },
+    invalidServerRoute: false,
+  });
+  expect(composeCatalogModel({ order: 3 }, 'nkwork')).toBeUndefined();
+});
+
+test('context windows and promises are read with care', () => {
+  const windows = [1000, { tokenCount: 1000 }, 0, '5', { token_count: 2000 }];
+  expect(
+    readAvailableContextWindows({ context_config: { available_context_windows: windows } }),
+  ).toEqual([1000, 2000]);
+  const safety = { tag: 'enterprise-safety', enabled: true };
+  const stateOf = (value: unknown): string =>
+    normalizeStrategies(value).auditAttributes.enterpriseSafety.state;
+  expect([undefined, [], [safety], [{ ...safety, enabled: false }]].map(stateOf)).toEqual([
+    'not-enabled',
+    'not-enabled',
+    'enabled',
+    'not-enabled',
+  ]);
+  const unreadable = [{}, ['odd'], [{ ...safety, enabled: 1 }], [safety, safety]];
+  expect(new Set(unreadable.map(stateOf))).toEqual(new Set(['unknown']));
 });
 
 test('there are models without a network, once there were some with it', async () => {
@@ -90,12 +122,33 @@ test('there are models without a network, once there were some with it', async (
     restarted.resolveNewSessionRouteFromSnapshot(snapshot, 'gone'),
   );
   expect(route).toMatchObject({ modeKey: 'standard', modelId: 'practice' });
+  const snapshot = await restarted.getSnapshot();
+  const { catalog: source } = restarted.resolveCatalogModelAttributionFromSnapshot({
+    snapshot,
+    route,
+  });
+  expect(source).toEqual({ scopeId: route.catalogScopeId, version: route.catalogVersion });
+  expect(await restarted.resolveCachedNewSessionHarness('standard')).toBe('dovri-cli');
+  expect(await restarted.resolveNewRemoteSessionRoute('standard')).toMatchObject({
+    route: { modeKey: 'standard' },
+  });
+  const demanding = restarted.resolveNewRemoteSessionRoute('standard', { thinkingLevel: 'high' });
+  await expect(demanding).rejects.toThrow('No network');
   const forSubAgent = await restarted.resolveSubAgentPhysicalRoute('default');
   expect(forSubAgent.modelId).toBe('practice');
 
   await account.manager.logout();
   const { unavailableDetails } = await restarted.getDevizOvevModels();
   expect(unavailableDetails).toEqual({ reason: 'model_catalog_identity_not_calibrated' });
+});
+
+test('another device gets what it asked for, or hears that it cannot', async () => {
+  const { catalog } = await createTestEngines();
+  const ask = catalog.resolveNewRemoteSessionRoute.bind(catalog);
+  expect(await ask('standard', { thinkingLevel: 'high' })).toMatchObject({ thinking: 'high' });
+  expect(await ask('standard')).toMatchObject({ thinking: 'medium' });
+  expect(await ask('standard', { thinkingLevel: 'odd' })).toMatchObject({ unsupported: true });
+  expect(await ask('gone', { requireRequestedModel: true })).toMatchObject({ unsupported: true });
 });
 
 test('an answer that comes after another identity has signed in is thrown away', async () => {

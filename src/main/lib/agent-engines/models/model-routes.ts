@@ -5,36 +5,31 @@ import type {
   ModelExecutionRouteV2,
   ReasoningEffort,
 } from '#shared/models/session-route.ts';
-import type { CatalogContent, CatalogModel } from './catalog-response.ts';
+import type { CatalogModel } from './catalog-model.ts';
+import type { ModelCatalogSnapshot } from './catalog-snapshot.ts';
 import { ModelCatalogError } from './model-catalog-error.ts';
-
-/** One state of the catalogue. What was resolved from it names its scope and version. */
-export interface ModelCatalogSnapshot extends CatalogContent {
-  /** Whose catalogue it is, from which server, for which scene. */
-  scopeId: string;
-  fetchedAt: string;
-  /** The server could not be asked whether it is still right; `refreshError` says why. */
-  stale: boolean;
-  refreshStatus: 'idle' | 'success' | 'failed';
-  refreshError?: unknown;
-}
 
 /** The engines that can run a conversation, and what they speak with the model server. */
 const protocolsByHarness: Partial<Record<ModelExecutionHarness, readonly ModelApiProtocol[]>> = {
   'dovri-cli': ['anthropic'],
 };
 
+/** A way to run a model now. What a conversation keeps of it is a `ModelExecutionRouteV2`. */
+export type ResolvedModelRoute = Omit<ModelExecutionRouteV2, 'version' | 'catalogProvider'>;
+
 /** The route of a new conversation. A model that is gone gives way to the first one of the catalogue. */
 export function resolveNewSessionRouteFromSnapshot(
   snapshot: ModelCatalogSnapshot,
   modelKey: string | undefined,
   log: CategoryLogger,
-): ModelExecutionRouteV2 {
+): ResolvedModelRoute {
   const wanted = snapshot.models.find(({ key }) => key === modelKey);
   if (!wanted && modelKey !== undefined) {
     log.warn('Saved model is unavailable, falling back to catalog default', {
+      scene: snapshot.scope.scene,
       catalogVersion: snapshot.catalogVersion,
-      scope: snapshot.scopeId.slice(-8),
+      scope: snapshot.scope.scopeId.slice(-8),
+      fallbackApplied: true,
     });
   }
   const model = wanted ?? snapshot.models.find((candidate) => harnessOf(candidate) !== undefined);
@@ -47,7 +42,7 @@ export function resolveFrozenHarnessRouteFromSnapshot(
   snapshot: ModelCatalogSnapshot,
   modelKey: string,
   harness: ModelExecutionHarness,
-): ModelExecutionRouteV2 {
+): ResolvedModelRoute {
   const model = snapshot.models.find(({ key }) => key === modelKey);
   if (!model) throw new ModelCatalogError('model_route_missing', 'The catalog has no such model');
   return toRoute(snapshot, model, harness);
@@ -55,29 +50,48 @@ export function resolveFrozenHarnessRouteFromSnapshot(
 
 /** The effort behind a thinking level, or behind the model's own default level; undefined without one. */
 export function resolveThinkingLevel(
-  { defaultThinkingLevel, thinkingEfforts }: CatalogModel,
+  { capabilities }: CatalogModel,
   requested: string | null,
 ): { level: string; effort: ReasoningEffort | null } | undefined {
-  const level = requested ?? defaultThinkingLevel;
-  const effort = level === undefined ? undefined : thinkingEfforts.get(level);
+  const { defaultLevel, efforts } = capabilities.thinkingPolicy;
+  const level = requested ?? defaultLevel;
+  const effort = level === undefined ? undefined : efforts.get(level);
   return level === undefined || effort === undefined ? undefined : { level, effort };
 }
 
-function harnessOf({ execution }: CatalogModel): ModelExecutionHarness | undefined {
-  const { preferredHarness, routes } = execution;
+/** One that is not in the list is given them: its server knows better. */
+export function modelSupportsImageInput(
+  { models }: ModelCatalogSnapshot,
+  modelKey: string,
+): boolean {
+  return models.find(({ key }) => key === modelKey)?.capabilities.vision ?? true;
+}
+
+/** The engine that suits the model best, of those that there are. */
+export function harnessOf({ execution }: CatalogModel): ModelExecutionHarness | undefined {
+  if (!execution) return undefined;
+  const { preferredHarness, preferredRouteDisabled, routes } = execution;
   const harnesses = Object.keys(protocolsByHarness) as ModelExecutionHarness[];
-  const runnable = harnesses.filter((harness) => routes[harness]?.enabled);
+  const runnable = harnesses.filter(
+    (harness) =>
+      routes[harness]?.enabled && !(preferredRouteDisabled && harness === preferredHarness),
+  );
   return runnable.find((harness) => harness === preferredHarness) ?? runnable[0];
 }
 
 function toRoute(
-  { catalogVersion, scopeId }: ModelCatalogSnapshot,
+  { catalogVersion, scope }: ModelCatalogSnapshot,
   { key, execution }: CatalogModel,
   harness: ModelExecutionHarness,
-): ModelExecutionRouteV2 {
-  const route = execution.routes[harness];
+): ResolvedModelRoute {
+  const { routes = {} } = execution ?? {};
+  const route = routes[harness];
   if (!route?.enabled) {
-    throw new ModelCatalogError('model_route_missing', `The model has no route for ${harness}`);
+    const isElsewhere = Object.values(routes).some(({ enabled }) => enabled);
+    throw new ModelCatalogError(
+      isElsewhere ? 'model_route_harness_incompatible' : 'model_route_missing',
+      `The model has no route for ${harness}`,
+    );
   }
   const { modelId, apiProtocol, providerStrategyId, limits } = route;
   if (!protocolsByHarness[harness]?.includes(apiProtocol)) {
@@ -86,14 +100,13 @@ function toRoute(
       `${harness} does not speak ${apiProtocol}`,
     );
   }
-  if (!limits.contextWindow || !limits.maxOutputTokens) {
+  if (!limits?.contextWindow || !limits.maxOutputTokens) {
     throw new ModelCatalogError(
       'model_route_limits_incomplete',
       'The limits of the model are missing',
     );
   }
   return {
-    version: 2,
     modeKey: key,
     harness,
     modelId,
@@ -101,7 +114,7 @@ function toRoute(
     ...(providerStrategyId && { providerStrategyId }),
     limits,
     catalogVersion,
-    catalogScopeId: scopeId,
+    catalogScopeId: scope.scopeId,
     routeSource: 'server',
     catalogSource: 'server',
     resolvedAt: new Date().toISOString(),

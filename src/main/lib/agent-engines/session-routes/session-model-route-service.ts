@@ -1,25 +1,31 @@
-import type {
-  ModelExecutionHarness,
-  ModelExecutionRouteV2,
-  ModelThinking,
-} from '#shared/models/session-route.ts';
-import { ModelCatalogError, type ModelCatalogErrorCode } from '../models/model-catalog-error.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { ModelExecutionRouteV2, ModelThinking } from '#shared/models/session-route.ts';
+import type { ModelCatalogSnapshot } from '../models/catalog-snapshot.ts';
+import { ModelCatalogError } from '../models/model-catalog-error.ts';
 import type { ModelCatalogService } from '../models/model-catalog-service.ts';
 import {
-  type ModelCatalogSnapshot,
   resolveFrozenHarnessRouteFromSnapshot,
+  modelSupportsImageInput,
   resolveThinkingLevel,
 } from '../models/model-routes.ts';
+import { resolveFrozenCatalogCandidate } from './frozen-candidate.ts';
+import {
+  buildNewSubChatModelExecutionFields,
+  type NewSubChatModelFields,
+  selectUpgradeSeed,
+  toV2,
+} from './route-records.ts';
+import { SessionModelRouteError } from './session-model-route-error.ts';
 import {
   readSessionModelExecutionRouteState,
   type SessionRouteState,
-  withRoute,
   writeSessionRoute,
 } from './session-route-store.ts';
 
 export interface SessionRoute {
   route: ModelExecutionRouteV2;
   thinking?: ModelThinking;
+  supportsImages: boolean;
 }
 
 interface SessionModelRouteOptions {
@@ -28,14 +34,10 @@ interface SessionModelRouteOptions {
   getModelLevel: () => string | undefined;
   /** How much they are to think, where the model has such a level. Undefined leaves it to the model. */
   getThinkingLevel: () => string | undefined;
+  /** How much of a conversation the model is to read, where the user may choose that. */
+  getContextWindow: (modeKey: string) => number | undefined;
+  log: CategoryLogger;
 }
-
-/** Another model may still work where these are what is wrong with the one that was wanted. */
-const modelFaults: ReadonlySet<ModelCatalogErrorCode> = new Set([
-  'model_route_missing',
-  'model_route_protocol_unsupported',
-  'model_route_limits_incomplete',
-]);
 
 /** Gives each conversation its model and keeps it on the engine with which it began. */
 export class SessionModelRouteService {
@@ -53,20 +55,23 @@ export class SessionModelRouteService {
     /** Taken if there is such a model. */
     preferredModel?: string;
     ext?: Record<string, unknown>;
-  }): Promise<{ modelLevel: string; ext: string }> {
+  }): Promise<NewSubChatModelFields> {
     const { catalog, getModelLevel, getThinkingLevel } = this.#options;
     const snapshot = await catalog.getSnapshot();
     const preferred = snapshot.models.find(({ key }) => key === wanted.preferredModel)?.key;
     const modelKey = wanted.modelLevel ?? preferred ?? getModelLevel();
-    const route = catalog.resolveNewSessionRouteFromSnapshot(snapshot, modelKey);
+    const route = this.#resolveNewRoute(snapshot, modelKey);
     const { thinkingLevel = getThinkingLevel() ?? null } = wanted;
     const thinking = bindThinking(snapshot, route, thinkingLevel);
     if (wanted.thinkingLevel && !thinking) {
       throw new ModelCatalogError('PRECONDITION_FAILED', 'thinking_level_unavailable');
     }
-    const bound = thinking ?? bindThinking(snapshot, route, null);
-    const ext = JSON.stringify(withRoute(wanted.ext ?? {}, route, bound));
-    return { modelLevel: route.modeKey, ext };
+    return buildNewSubChatModelExecutionFields({
+      modelLevel: route.modeKey,
+      modelExecutionRouteV2: route,
+      modelThinking: thinking ?? bindThinking(snapshot, route, null),
+      ext: wanted.ext,
+    });
   }
 
   /** The route for the next turn: the stored one, brought up to date when the catalogue has changed. */
@@ -74,18 +79,12 @@ export class SessionModelRouteService {
     const snapshot = await this.#options.catalog.getSnapshot();
     // Read after the wait: the user may have chosen another model meanwhile.
     const state = requireState(subChatId);
-    const { route, thinking } = state;
-    const isCurrent =
-      route?.catalogScopeId === snapshot.scopeId &&
-      route.catalogVersion === snapshot.catalogVersion &&
-      // The organisation may have taken it from the list.
-      snapshot.models.some(({ key }) => key === route.modeKey);
-    if (isCurrent) return { route, thinking };
-
-    const next = this.#upgradeRoute(snapshot, state);
-    const bound = thinking && bindThinking(snapshot, next, thinking.level);
-    writeSessionRoute(subChatId, next, bound);
-    return { route: next, thinking: bound };
+    const route = this.#resolveLegacyRouteFromSnapshot(state, snapshot);
+    const supportsImages = modelSupportsImageInput(snapshot, route.modeKey);
+    if (route === state.route) return { route, thinking: state.thinking, supportsImages };
+    const thinking = state.thinking && bindThinking(snapshot, route, state.thinking.level);
+    writeSessionRoute(subChatId, route, thinking);
+    return { route, thinking, supportsImages };
   }
 
   /** Goes on with another model, on the same engine. The next turn uses it. */
@@ -97,12 +96,14 @@ export class SessionModelRouteService {
   }): Promise<{ status: 'switched' | 'unchanged'; route: ModelExecutionRouteV2 }> {
     const { subChatId, targetModeKey, autoFallback = false } = wanted;
     const snapshot = await this.#options.catalog.getSnapshot();
-    const { harness, modeKey, thinking } = requireState(subChatId);
-    const route = resolveFrozenCatalogCandidate(snapshot, {
+    const { ext, modelLevel, thinking } = requireState(subChatId);
+    const { modeKey, harness } = selectUpgradeSeed(ext, modelLevel ?? targetModeKey);
+    const candidate = resolveFrozenCatalogCandidate(snapshot, {
       preferredModeKey: targetModeKey,
       frozenHarness: harness,
       allowAlternatives: autoFallback,
     });
+    const route = this.#applyContextWindowPreference(toV2(candidate.route), snapshot);
     const bound =
       thinking &&
       (bindThinking(snapshot, route, thinking.level) ?? bindThinking(snapshot, route, null));
@@ -110,50 +111,63 @@ export class SessionModelRouteService {
     return { status: route.modeKey === modeKey ? 'unchanged' : 'switched', route };
   }
 
-  #upgradeRoute(snapshot: ModelCatalogSnapshot, state: SessionRouteState): ModelExecutionRouteV2 {
-    const { catalog, getModelLevel } = this.#options;
-    const modeKey = state.modeKey ?? getModelLevel();
+  #resolveNewRoute(
+    snapshot: ModelCatalogSnapshot,
+    modelKey: string | undefined,
+  ): ModelExecutionRouteV2 {
+    const route = this.#options.catalog.resolveNewSessionRouteFromSnapshot(snapshot, modelKey);
+    return this.#applyContextWindowPreference(toV2(route), snapshot);
+  }
+
+  /** The stored route itself while it is still right. */
+  #resolveLegacyRouteFromSnapshot(
+    { ext, modelLevel, route }: SessionRouteState,
+    snapshot: ModelCatalogSnapshot,
+  ): ModelExecutionRouteV2 {
+    const seed = selectUpgradeSeed(ext, modelLevel ?? this.#options.getModelLevel() ?? null);
+    const isCurrent =
+      route?.catalogScopeId === snapshot.scope.scopeId &&
+      route.catalogVersion === snapshot.catalogVersion &&
+      // The organisation may have taken it from the list.
+      snapshot.models.some(({ key }) => key === route.modeKey);
+    if (isCurrent) return route;
     try {
-      const route =
-        modeKey === undefined
-          ? catalog.resolveNewSessionRouteFromSnapshot(snapshot, undefined)
-          : resolveFrozenHarnessRouteFromSnapshot(snapshot, modeKey, state.harness);
-      return state.isLegacy ? { ...route, routeSource: 'legacy' } : route;
+      const next =
+        seed.modeKey === null
+          ? this.#resolveNewRoute(snapshot, undefined)
+          : toV2(resolveFrozenHarnessRouteFromSnapshot(snapshot, seed.modeKey, seed.harness));
+      const upgraded = seed.legacy ? { ...next, routeSource: 'legacy' } : next;
+      return this.#applyContextWindowPreference(upgraded, snapshot);
     } catch (error) {
-      if (!state.route || !(error instanceof ModelCatalogError)) throw error;
-      throw new ModelCatalogError(
+      if (!route || !(error instanceof ModelCatalogError)) throw error;
+      throw new SessionModelRouteError(
         'model_route_catalog_scope_mismatch',
         'Current catalog has no compatible route for the frozen harness',
         error,
       );
     }
   }
-}
 
-/** The wanted model, or else the first one that the engine can run. */
-export function resolveFrozenCatalogCandidate(
-  snapshot: ModelCatalogSnapshot,
-  wanted: {
-    preferredModeKey: string;
-    frozenHarness: ModelExecutionHarness;
-    allowAlternatives: boolean;
-  },
-): ModelExecutionRouteV2 {
-  const { preferredModeKey, frozenHarness, allowAlternatives } = wanted;
-  const others = snapshot.models.filter(({ key }) => key !== preferredModeKey);
-  const keys = [preferredModeKey, ...(allowAlternatives ? others.map(({ key }) => key) : [])];
-  for (const key of keys) {
-    try {
-      return resolveFrozenHarnessRouteFromSnapshot(snapshot, key, frozenHarness);
-    } catch (error) {
-      const isOfModel = error instanceof ModelCatalogError && modelFaults.has(error.code);
-      if (!allowAlternatives || !isOfModel) throw error;
-    }
+  #applyContextWindowPreference(
+    route: ModelExecutionRouteV2,
+    { models, catalogVersion }: ModelCatalogSnapshot,
+  ): ModelExecutionRouteV2 {
+    const { modeKey, limits } = route;
+    const contextWindow = this.#options.getContextWindow(modeKey);
+    const model = models.find(({ key }) => key === modeKey);
+    const isOffered =
+      contextWindow && model?.capabilities.availableContextWindows.includes(contextWindow);
+    if (!isOffered || contextWindow === limits.contextWindow) return route;
+    this.#options.log.info('Model context window preference applied', {
+      modeKey,
+      contextWindow,
+      before: limits.contextWindow,
+      catalogVersion,
+    });
+    const wasWhole = limits.maxInputTokens === limits.contextWindow;
+    const maxInputTokens = wasWhole ? contextWindow : limits.maxInputTokens;
+    return { ...route, limits: { ...limits, contextWindow, maxInputTokens } };
   }
-  throw new ModelCatalogError(
-    'model_route_missing',
-    'Current catalog has no executable model for the frozen harness',
-  );
 }
 
 /** A level counts for the model it was chosen on; undefined when the model has no such level. */

@@ -1,29 +1,22 @@
 import { eq } from 'drizzle-orm';
 import { checkSubChatIdentityAccess, identityTransaction } from '#main/lib/data/ownership.ts';
+import { parseExt } from '#main/lib/data/chats/ext.ts';
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { runMetadataWrite } from '#main/lib/data/db/metadata-write.ts';
-import { isRecord, parseJson } from '#shared/json.ts';
 import {
-  type ModelExecutionHarness,
   type ModelExecutionRouteV2,
   type ModelThinking,
   readModelExecutionRouteV2,
   readModelThinking,
-  toModelExecutionRouteV1,
 } from '#shared/models/session-route.ts';
-import { readModelExecutionRouteV1 } from '#shared/profile/model-route.ts';
-import { ModelCatalogError } from '../models/model-catalog-error.ts';
+import { withRoute } from './route-records.ts';
 
 /** What a conversation remembers of its model. */
 export interface SessionRouteState {
-  /** The model as the user chose it. */
-  modeKey: string | null;
-  /** The engine that has the history of the conversation, and so has to go on with it. */
-  harness: ModelExecutionHarness;
+  modelLevel: string | null;
+  ext: Record<string, unknown>;
   route?: ModelExecutionRouteV2;
-  /** It began before there were routes. */
-  isLegacy: boolean;
   thinking?: ModelThinking;
 }
 
@@ -38,20 +31,11 @@ export function readSessionModelExecutionRouteState(
     .where(eq(subChats.id, subChatId))
     .get();
   if (!row) return undefined;
-  const ext = readExt(row.ext);
-  const route = readModelExecutionRouteV2(ext.modelExecutionRouteV2);
-  const older = route ?? readModelExecutionRouteV1(ext.modelExecutionRoute);
-  if (!older && (ext.modelExecutionRouteV2 || ext.modelExecutionRoute)) {
-    throw new ModelCatalogError(
-      'model_route_upgrade_failed',
-      'Persisted model execution route is invalid',
-    );
-  }
+  const ext = parseExt(row.ext);
   return {
-    modeKey: older?.modeKey ?? row.modelLevel,
-    harness: older?.harness ?? 'dovri-cli',
-    route,
-    isLegacy: !older || (older.version === 1 && older.source === 'legacy'),
+    modelLevel: row.modelLevel,
+    ext,
+    route: readModelExecutionRouteV2(ext.modelExecutionRouteV2),
     thinking: readModelThinking(ext.modelThinking),
   };
 }
@@ -80,22 +64,4 @@ export function writeSessionRoute(
     };
     runMetadataWrite('subChats', getDatabase().update(subChats).set(changed).where(isThis));
   });
-}
-
-export function withRoute(
-  ext: Record<string, unknown>,
-  route: ModelExecutionRouteV2,
-  modelThinking: ModelThinking | undefined,
-): Record<string, unknown> {
-  return {
-    ...ext,
-    modelExecutionRoute: toModelExecutionRouteV1(route),
-    modelExecutionRouteV2: route,
-    modelThinking,
-  };
-}
-
-function readExt(text: string | null | undefined): Record<string, unknown> {
-  const ext = parseJson(text ?? '{}');
-  return isRecord(ext) ? ext : {};
 }

@@ -2,6 +2,7 @@ import { eq } from 'drizzle-orm';
 import { expect, test } from 'vitest';
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
+import { silentLogger } from '#shared/logger.ts';
 import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
 import { createTestEngines, type TestEngines } from '../test/engines.ts';
 import { SessionModelRouteService } from './session-model-route-service.ts';
@@ -12,6 +13,7 @@ function arrangeCatalog({ account }: TestEngines, version: string, models: objec
   const nkwork = Object.entries(models).map(([key, execution], order) => ({
     key,
     order,
+    availableContextWindows: [500, 1000],
     thinkingPolicy: {
       defaultLevel: 'some',
       levels: { some: { effort: 'low' }, much: { effort: 'high' }, [key]: {} },
@@ -57,14 +59,38 @@ test('a new conversation thinks as much as the user likes, where its model can',
   const { asUser, catalog } = engines;
   arrangeCatalog(engines, '1', { a: { modelId: 'model-a' } });
   const thinkingOf = async (level: string | undefined) => {
-    const preferences = { getModelLevel: () => undefined, getThinkingLevel: () => level };
-    const routes = new SessionModelRouteService({ catalog, ...preferences });
+    const routes = new SessionModelRouteService({
+      catalog,
+      getModelLevel: () => undefined,
+      getThinkingLevel: () => level,
+      getContextWindow: () => undefined,
+      log: silentLogger,
+    });
     const { ext } = await asUser(() => routes.resolveNewSubChatModelExecutionFields({}));
     return JSON.parse(ext).modelThinking;
   };
   expect(await thinkingOf('much')).toMatchObject({ level: 'much' });
   expect(await thinkingOf('of another model')).toMatchObject({ level: 'some' });
   expect(await thinkingOf(undefined)).toMatchObject({ level: 'some' });
+});
+
+test('a model reads as much as the user likes, if it is offered', async () => {
+  const engines = await createTestEngines();
+  const { asUser, catalog } = engines;
+  arrangeCatalog(engines, '1', { a: { modelId: 'model-a' } });
+  const limitsWith = async (contextWindow: number): Promise<object> => {
+    const routes = new SessionModelRouteService({
+      catalog,
+      getModelLevel: () => undefined,
+      getThinkingLevel: () => undefined,
+      getContextWindow: () => contextWindow,
+      log: silentLogger,
+    });
+    const { ext } = await asUser(() => routes.resolveNewSubChatModelExecutionFields({}));
+    return JSON.parse(ext).modelExecutionRouteV2.limits;
+  };
+  expect(await limitsWith(500)).toMatchObject({ contextWindow: 500 });
+  expect(await limitsWith(7)).toMatchObject({ contextWindow: 1000 });
 });
 
 test('a conversation keeps its model, and follows it into a new catalogue', async () => {

@@ -40,13 +40,18 @@ export async function createTestEngines(): Promise<TestEngines> {
   const api = new NuvikWorkApiSession({
     config: createNuvikWorkApiConfig(getOrigin),
     fetchImpl: fetchNow,
-    tokens: account.manager.tokens,
+    resolveAuthManager: () => account.manager,
   });
 
   const openCatalog = (): ModelCatalogService =>
     new ModelCatalogService({
       captureIdentity: captureLocalIdentityScope,
-      getEndpoint: () => ({ endpointId: 'test', origin: getOrigin() }),
+      getAccount: () => {
+        const context = account.manager.getCommittedAuthContextSnapshot();
+        return { uid: context!.accountId, organizationId: context!.orgId, teamId: context!.teamId };
+      },
+      getProfileId: () => 'test',
+      getEndpoint: () => ({ endpointId: 'test', origin: getOrigin(), region: 'us' }),
       getConfiguration: () => null,
       fetchCatalog: async () =>
         (await api.request({ method: 'GET', path: '/models/v2/chat-modes' })).data,
@@ -62,6 +67,7 @@ export async function createTestEngines(): Promise<TestEngines> {
     fetch: fetchNow,
   });
   const runtimes = new MainSessionRuntimes({
+    catalog,
     gateway,
     configDirectory: () => path.join(directory, 'config'),
     temporaryDirectory: () => path.join(directory, 'tmp'),
@@ -83,6 +89,8 @@ export async function createTestEngines(): Promise<TestEngines> {
       catalog,
       getModelLevel: () => undefined,
       getThinkingLevel: () => undefined,
+      getContextWindow: () => undefined,
+      log: silentLogger,
     }),
     gateway,
     runtimes,

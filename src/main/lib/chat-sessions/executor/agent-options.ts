@@ -1,4 +1,6 @@
 import { homedir } from 'node:os';
+import { getGatewayEnvironment } from '#main/lib/agent-engines/engines.ts';
+import { withGatewayEnvironment } from '#main/lib/agent-engines/gateway-environment.ts';
 import type { MainSessionStart } from '#main/lib/agent-engines/main-session/open-runtime.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getAgentToolOptions } from '#main/lib/host-tools/host-tools.ts';
@@ -35,7 +37,7 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
       cwd,
       homeDirectory: homedir(),
       platform: process.platform,
-      deletionTool: isFileDeleteProtectionEnabled() ? 'host_safe_delete' : undefined,
+      fileDeleteProtectionEnabled: isFileDeleteProtectionEnabled(),
     }),
     ...guardAgent({
       cwd,
@@ -43,7 +45,7 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
       getShellDirectory: () => shellExecutionService.findStartDirectory(subChatId, cwd),
       hooks,
     }),
-    runShellCommand,
+    runShellCommand: withGatewayEnvironment(runShellCommand, getGatewayEnvironment),
     async loadPlugins() {
       const [skills, tools] = await Promise.all([loadSkills(), loadTools()]);
       return { ...skills, plugins: [...skills.plugins, tools] };

@@ -1,6 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
+import {
+  retryInitialization,
+  type RetryNotice,
+} from '#main/lib/agent-engines/main-session/initialization.ts';
 import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import type { MainSessionStart } from '#main/lib/agent-engines/main-session/open-runtime.ts';
 import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
@@ -38,6 +42,8 @@ interface Wish {
   directories: readonly string[];
   /** For an agent that does not remember the conversation. */
   buildHistory: () => string;
+  /** The network is to blame, and it is about to be tried again. */
+  onRetry: (notice: RetryNotice) => void;
 }
 
 /** Has the agent of a conversation ready when its turn begins. */
@@ -58,7 +64,11 @@ export class MainSessionAgents {
     const directories = [...record.additionalDirectories, ...wish.directories];
     const uploads = workspaces.getChatUploadsDirectoryById(turn.chatId);
     if (existsSync(uploads)) directories.push(uploads);
-    const model = await untilAborted(routes.resolveSessionRoute(subChatId), turn.signal);
+    const { signal } = turn;
+    const model = await retryInitialization(
+      () => untilAborted(routes.resolveSessionRoute(subChatId), signal),
+      { signal, onRetry: wish.onRetry },
+    );
 
     const open = sessionId
       ? runtimes.getReusableMainSessionQueryRuntime(subChatId, sessionId)
@@ -79,7 +89,7 @@ export class MainSessionAgents {
         cwd,
         getRunningTurn: () => this.#parts.getRunningTurn(subChatId),
       }),
-      signal: turn.signal,
+      signal,
     });
     this.#openDirectories.set(runtime, new Set(directories));
     if (runtime.sessionId !== sessionId) {

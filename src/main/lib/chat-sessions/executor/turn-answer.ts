@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import type { ModelCatalogService } from '#main/lib/agent-engines/models/model-catalog-service.ts';
 import { updateChatTaskStatus } from '#main/lib/data/chats/chat-records.ts';
+import { recordCommittedTurnArtifactPresentation } from '#main/lib/files/artifacts/turn-presentation.ts';
 import type {
   StreamingSnapshot,
   StreamStartUserMessage,
@@ -14,13 +16,14 @@ import {
   SessionMessageTurnProjector,
   type TurnProjectorDependencies,
 } from '../projection/turn-projector.ts';
-import { clearFailureStreak, recordTurnFailure } from '../recovery/failure-streak.ts';
+import { clearUnknownFailureStreak, recordTurnFailure } from '../recovery/failure-streak.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 import { updateSessionRecord } from './session-record.ts';
 
 export interface AnswerReaders extends TurnProjectorDependencies {
   windows: Pick<ChatWindowBroadcast, 'broadcastToAllWindows'>;
   completions: Pick<IdentityCompletions, 'add'>;
+  catalog: Pick<ModelCatalogService, 'refreshDevizOvevModelsInBackground'>;
 }
 
 /** The assistant's message of a turn while it is written: into the database and to the windows. */
@@ -73,7 +76,8 @@ export class TurnAnswer {
     for (const event of events) {
       if (event.type === 'api-error') this.#failure = event;
       this.#turn.hasFailed ||= this.#failure !== undefined || event.type === 'error';
-      this.#projector.project(event);
+      if (event.type !== 'artifact-link-available') this.#projector.project(event);
+      else if (!this.#projector.commitArtifactLinkForDelivery(event)) continue;
       this.stream.push(event);
     }
   }
@@ -89,15 +93,23 @@ export class TurnAnswer {
     const { identityKey } = identityScope;
     const facts = { identityKey, chatId, subChatId, assistantMessageId, taskStatus };
     const { eventId } = this.#readers.completions.add(facts);
+    const { parts } = this.#projector.getSnapshot();
+    recordCommittedTurnArtifactPresentation({ chatId, subChatId, assistantMessageId, parts });
     this.#turn.readAnswer = undefined;
     this.stream.broadcastStreamComplete({ taskStatus, eventId });
   }
 
-  /** A session that makes every turn fail is left; the next turn begins with another one. */
+  /**
+   * A session that makes every turn fail is left; the next turn begins with another one. A model that is gone
+   * means that our list of them is old.
+   */
   #judgeSession(subChatId: string): void {
+    if (this.#failure?.failureKind === 'model-not-found') {
+      this.#readers.catalog.refreshDevizOvevModelsInBackground({ reason: 'invalid-model-error' });
+    }
     const isAtFault = this.#failure && recordTurnFailure(subChatId, this.#failure);
     if (isAtFault) updateSessionRecord(subChatId, { sessionId: null });
-    if (isAtFault || !this.#turn.hasFailed) clearFailureStreak(subChatId);
+    if (isAtFault || !this.#turn.hasFailed) clearUnknownFailureStreak(subChatId);
   }
 
   #createProjector(): SessionMessageTurnProjector {

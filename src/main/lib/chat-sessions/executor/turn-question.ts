@@ -3,7 +3,9 @@ import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { appendMessage, deleteMessagesAfter } from '#main/lib/data/messages/message-writes.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import { toUserMessage } from '#main/lib/data/turn-inputs/user-message.ts';
 import type { StreamStartUserMessage } from '#shared/chat-session/window-events.ts';
+import { assertAnnotationMessageIdentity } from '#shared/messages/annotations/input.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 
 export interface Question {
@@ -20,23 +22,12 @@ export function storeQuestion(
   params: TurnInputParams,
   markConsumed: (inputId: string) => void,
 ): Question {
-  const { chatId, subChatId, userMessageId, prompt, userMessageParts, userMessageMetadata } =
-    params;
+  const { chatId, subChatId, userMessageId, annotationInput } = params;
   return writeTransaction(() => {
     const known = getMessageById(subChatId, userMessageId);
+    if (annotationInput) assertAnnotationMessageIdentity(known, annotationInput);
     if (known) deleteMessagesAfter(subChatId, known.sequence);
-    const message =
-      known ??
-      appendMessage({
-        chatId,
-        subChatId,
-        message: {
-          id: userMessageId,
-          role: 'user',
-          parts: userMessageParts ?? [{ type: 'text', text: prompt, literal: true }],
-          metadata: userMessageMetadata,
-        },
-      });
+    const message = known ?? appendMessage({ chatId, subChatId, message: toUserMessage(params) });
     markConsumed(userMessageId);
     return { message, isRepeated: known !== undefined };
   });

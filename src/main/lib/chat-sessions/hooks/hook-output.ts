@@ -1,5 +1,12 @@
 import * as z from 'zod';
 import type { HookOutput } from '#platform/agent-sdk/hooks.ts';
+import { CodedError } from '#shared/errors.ts';
+
+/** The hook goes on by itself and decides nothing. */
+const asyncOutputSchema = z.strictObject({
+  async: z.literal(true),
+  asyncTimeout: z.number().optional(),
+});
 
 const hookOutputSchema = z.object({
   continue: z.boolean().optional(),
@@ -15,20 +22,32 @@ const hookOutputSchema = z.object({
       permissionDecisionReason: z.string().optional(),
       updatedInput: z.record(z.string(), z.unknown()).optional(),
       additionalContext: z.string().optional(),
-      updatedMCPToolOutput: z.unknown(),
+      updatedMCPToolOutput: z.unknown().optional(),
     })
     .optional(),
 });
 
-/** What a hook answered: a record, or plain words. Throws when it is neither. */
-export function parseHookOutput(answer: string, event: string): HookOutput {
+/** What a hook answered: a record, or plain words. "HOOK_OUTPUT_INVALID" when it is neither. */
+export function parseOutput(answer: string, event: string): HookOutput {
   const text = answer.trim();
   if (text === '') return {};
   if (!text.startsWith('{')) {
     if (event === 'Stop') return { systemMessage: text };
     return { hookSpecificOutput: { hookEventName: event, additionalContext: text } };
   }
-  const { hookSpecificOutput, ...output } = hookOutputSchema.parse(JSON.parse(text));
+  try {
+    return readRecord(JSON.parse(text));
+  } catch (error) {
+    throw new CodedError('HOOK_OUTPUT_INVALID', { cause: error });
+  }
+}
+
+function readRecord(record: { async?: unknown }): HookOutput {
+  if (record.async === true) {
+    asyncOutputSchema.parse(record);
+    return {};
+  }
+  const { hookSpecificOutput, ...output } = hookOutputSchema.parse(record);
   if (!hookSpecificOutput) return output;
   const { permissionDecision, ...specific } = hookSpecificOutput;
   return {

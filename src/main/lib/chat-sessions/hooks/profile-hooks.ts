@@ -1,26 +1,24 @@
-import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
-import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { HookInput, HookOutput } from '#platform/agent-sdk/hooks.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
-import { withDeadline } from '#shared/async/deadline.ts';
-import { CodedError } from '#shared/errors.ts';
-import type { ProfileHookEvent, ProfileHttpHooks } from '#shared/profile/schema/hooks.ts';
-import { postToHook } from './hook-endpoint.ts';
-import { parseHookOutput } from './hook-output.ts';
+import { CodedError, errorCode } from '#shared/errors.ts';
+import type { ProfileHttpHooks } from '#shared/profile/schema/hooks.ts';
+import {
+  callProfileHook,
+  defaultHookTimeout,
+  type HookConnection,
+  type ProfileHookHandler,
+} from './call-profile-hook.ts';
+import {
+  createFailClosedDecision,
+  createInvalidToolBeforeDecision,
+  projectDecisionToHookOutput,
+} from './hook-decision.ts';
 
-interface Parts {
+interface Parts extends HookConnection {
   hooks: () => ProfileHttpHooks;
-  fetch: NetworkFetch;
-  /** Headers may refer to its variables. */
-  environment: NodeJS.ProcessEnv;
 }
 
-type Handler = NonNullable<ProfileHttpHooks[ProfileHookEvent]>[number]['hooks'][number];
-
 const sdkEvents = ['SessionStart', 'PreToolUse', 'PostToolUse', 'Stop'] as const;
-const reservedHeaders = ['host', 'content-length', 'transfer-encoding', 'connection'];
-const maxAnswer = 1024 * 1024;
-const promptTimeout = 60;
 
 /** The addresses that an organisation wants asked or told when its people's agents work. */
 export class ProfileHooks {
@@ -30,7 +28,7 @@ export class ProfileHooks {
     this.#parts = parts;
   }
 
-  /** For the options of an agent. A hook before a tool call that fails keeps the call from running. */
+  /** For the options of an agent. */
   forAgent(): NonNullable<QueryOptions['hooks']> {
     const hooks = this.#parts.hooks();
     return Object.fromEntries(
@@ -39,10 +37,11 @@ export class ProfileHooks {
         (hooks[event] ?? []).flatMap(({ matcher = '', hooks: handlers }) =>
           handlers.map((handler) => ({
             matcher: matcher.trim(),
-            timeout: handler.timeout,
+            // Ours comes first, because it says what has failed.
+            timeout: (handler.timeout ?? defaultHookTimeout) + 1,
             hooks: [
               (input: HookInput, _id: unknown, { signal }: { signal: AbortSignal }) =>
-                this.#call(handler, event, { ...input }, signal),
+                this.#callForAgent(handler, input, signal),
             ],
           })),
         ),
@@ -58,58 +57,44 @@ export class ProfileHooks {
     message: { session_id: string; cwd: string; prompt: string },
     signal: AbortSignal,
   ): Promise<string[]> {
-    const event = 'UserPromptSubmit';
-    const handlers = (this.#parts.hooks()[event] ?? []).flatMap(({ hooks }) => hooks);
+    const input = { hook_event_name: 'UserPromptSubmit', ...message };
+    const handlers = (this.#parts.hooks().UserPromptSubmit ?? []).flatMap(({ hooks }) => hooks);
     const context: string[] = [];
     for (const handler of handlers) {
-      const { timeout = promptTimeout } = handler;
-      const output = await withDeadline(
-        timeout * 1000,
-        (deadline) => this.#call(handler, event, message, deadline),
-        { signal, what: `${event} hook` },
-      );
-      if (output.decision === 'block' || output.continue === false) {
-        const reason = output.reason ?? output.stopReason;
-        throw new CodedError('PROMPT_REFUSED', { details: { kind: 'hook', reason } });
-      }
+      const output = await callProfileHook(this.#parts, handler, input, signal);
+      assertNotBlocked(output, 'PROMPT_REFUSED');
       const { additionalContext } = output.hookSpecificOutput ?? {};
       if (additionalContext) context.push(additionalContext);
     }
     return context;
   }
 
-  async #call(
-    { url, headers }: Handler,
-    event: ProfileHookEvent,
-    input: Record<string, unknown>,
+  /** A check before a tool call that fails keeps the call from running. */
+  async #callForAgent(
+    handler: ProfileHookHandler,
+    input: HookInput,
     signal: AbortSignal,
   ): Promise<HookOutput> {
-    const response = await postToHook(this.#parts.fetch, url, {
-      headers: buildProfileHookHeaders(headers, this.#parts.environment),
-      body: JSON.stringify({ event, hook_event_name: event, ...input }),
-      signal,
-    });
-    const body = await readBoundedBody(response, maxAnswer);
-    if (!response.ok) throw new Error(`The hook answered with status ${response.status}`);
-    return parseHookOutput(Buffer.from(body).toString(), event);
+    try {
+      return await callProfileHook(this.#parts, handler, { ...input }, signal);
+    } catch (error) {
+      if (signal.aborted || input.hook_event_name !== 'PreToolUse') throw error;
+      return projectDecisionToHookOutput(
+        errorCode(error) === 'HOOK_OUTPUT_INVALID'
+          ? createInvalidToolBeforeDecision()
+          : createFailClosedDecision(
+              'tool.before',
+              'A check before this call failed; it did not run.',
+            ),
+      );
+    }
   }
 }
 
-export function buildProfileHookHeaders(
-  configured: Record<string, string> = {},
-  environment: NodeJS.ProcessEnv,
-): Headers {
-  const oneLine = (text: string): string => text.replaceAll(/[\r\n]/g, '');
-  const headers = new Headers({ 'Content-Type': 'application/json', Accept: 'application/json' });
-  for (const [name, value] of Object.entries(configured)) {
-    if (reservedHeaders.includes(oneLine(name).toLowerCase())) {
-      throw new Error('Unsupported HTTP hook transport header');
-    }
-    const filled = value.replaceAll(
-      /\$(?:\{([A-Z_][A-Z0-9_]*)\}|([A-Z_][A-Z0-9_]*))/g,
-      (_reference, braced?: string, plain?: string) => environment[braced ?? plain ?? ''] ?? '',
-    );
-    headers.set(oneLine(name), oneLine(filled));
-  }
-  return headers;
+export function assertNotBlocked(
+  { decision, continue: goesOn, reason, stopReason }: HookOutput,
+  code: string,
+): void {
+  if (decision !== 'block' && goesOn !== false) return;
+  throw new CodedError(code, { details: { kind: 'hook', reason: reason ?? stopReason } });
 }

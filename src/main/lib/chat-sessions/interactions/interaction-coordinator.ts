@@ -1,39 +1,37 @@
 import { randomUUID } from 'node:crypto';
-import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
-import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { getSetting } from '#main/lib/data/settings/settings.ts';
-import { questionAutoSelectSetting } from '#main/lib/data/settings/setting-keys.ts';
+import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
+import { questionAutoSelectSetting } from '#main/lib/data/settings/setting-keys.ts';
+import { getSetting } from '#main/lib/data/settings/settings.ts';
+import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
-import type { InteractionResponse, PendingInteraction } from '#shared/chat-session/interactions.ts';
+import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { type ChatWindowBroadcast, chatWindowBroadcast } from '../fan-out/window-broadcast.ts';
+import {
+  type InteractionResolution,
+  normalizeResolution,
+  type SettledInteraction,
+} from './interaction-settlement.ts';
 import { readRecommendedAnswers } from './questions.ts';
 
 export type InteractionRequest = Omit<
   PendingInteraction,
-  'interactionKey' | 'interactionId' | 'registeredAt'
+  'interactionKey' | 'interactionId' | 'registeredAt' | 'autoSelectDeadlineAt'
 > &
   Partial<Pick<PendingInteraction, 'interactionId'>>;
-
-export interface InteractionResolution {
-  approved: boolean;
-  /** "cancelled": nobody has answered, and nobody can any more. */
-  settlementReason: 'resolved' | 'cancelled';
-  scope?: 'once' | 'task';
-  message?: string;
-  updatedInput?: Record<string, unknown>;
-}
 
 interface Waiting {
   interaction: PendingInteraction;
   identityScope: LocalIdentityScope;
-  settle: (resolution: InteractionResolution) => void;
+  onSettled: (resolution: SettledInteraction) => void;
+  /** Aborted when it is settled. */
+  end: AbortController;
   /** Of a question that may be answered without the user. */
-  recommendedAnswers?: Record<string, string>;
+  autoSelectAnswers?: Record<string, string>;
   /** Takes them when it fires. */
   autoSelectTimer?: NodeJS.Timeout;
 }
@@ -45,13 +43,14 @@ interface Parts {
   log: CategoryLogger;
 }
 
+const keyPrefix = 'runtime:';
 const autoSelectTimeout = 60_000;
 
 /**
  * Everything for which running turns wait for a person. It outlives every window, ends with its turn, and
  * is settled once.
  */
-export class InteractionCoordinator {
+export class DefaultRuntimeInteractionCoordinator {
   readonly #parts: Parts;
   /** By key, the oldest first. */
   readonly #pending = new Map<string, Waiting>();
@@ -60,105 +59,181 @@ export class InteractionCoordinator {
     this.#parts = parts;
   }
 
-  /** Settles when somebody has answered, or when the signal fires. */
-  ask(question: InteractionRequest, signal: AbortSignal): Promise<InteractionResolution> {
+  /** Answers the key, under which it is settled once. */
+  register(
+    request: InteractionRequest,
+    onSettled: (resolution: SettledInteraction) => void,
+  ): string {
     const identityScope = requireChatIdentityScope();
-    const interactionKey = randomUUID();
+    // Of our own making: an answer to one call must never count for another that has taken its id.
+    const interactionKey = `${keyPrefix}${randomUUID()}`;
     const interaction: PendingInteraction = {
       interactionId: interactionKey,
-      ...question,
+      ...request,
       interactionKey,
       registeredAt: Date.now(),
     };
+    const end = new AbortController();
+    this.#pending.set(interactionKey, { interaction, identityScope, onSettled, end });
+    this.#configureQuestionAutoSelect(interactionKey);
+    this.#announce(request.subChatId, identityScope);
+    return interactionKey;
+  }
+
+  /** Settles when somebody has answered, or when the signal fires. */
+  ask(request: InteractionRequest, signal: AbortSignal): Promise<SettledInteraction> {
     return new Promise((resolve) => {
-      const cancel = (): void => settle({ approved: false, settlementReason: 'cancelled' });
-      const settle = (resolution: InteractionResolution): void => {
+      const cancelled = { approved: false, settlementReason: 'cancelled' as const };
+      if (signal.aborted) return resolve(cancelled);
+      const cancel = (): void => void this.#settle(key, cancelled);
+      const key = this.register(request, (resolution) => {
         signal.removeEventListener('abort', cancel);
-        clearTimeout(this.#pending.get(interactionKey)?.autoSelectTimer);
-        this.#pending.delete(interactionKey);
-        this.#activateQuestionAutoSelect(question.subChatId);
-        this.#announce(question.subChatId, identityScope);
         resolve(resolution);
-      };
-      if (signal.aborted) return resolve({ approved: false, settlementReason: 'cancelled' });
+      });
       signal.addEventListener('abort', cancel, { once: true });
-      const recommendedAnswers = this.#parts.isRecommendedAutoSelectEnabled()
-        ? readRecommendedAnswers(question.questions ?? [])
-        : undefined;
-      const waiting = { interaction, identityScope, settle, recommendedAnswers };
-      this.#pending.set(interactionKey, waiting);
-      this.#activateQuestionAutoSelect(question.subChatId);
-      this.#announce(question.subChatId, identityScope);
     });
   }
 
-  /** What is open in a conversation, the oldest first. */
-  snapshot(subChatId: string): PendingInteraction[] {
-    assertSubChatIdentityAccess(subChatId);
-    return this.#list(subChatId);
+  /** What is open for the user, in one conversation or in all, the oldest first. */
+  snapshot(subChatId?: string): PendingInteraction[] {
+    if (subChatId !== undefined) assertSubChatIdentityAccess(subChatId);
+    const scope = requireChatIdentityScope();
+    return this.#list(subChatId)
+      .filter(({ identityScope }) => isSameIdentityScope(identityScope, scope))
+      .map(({ interaction }) => ({ ...interaction }));
   }
 
-  /** False when nothing waits for that answer any more. */
-  respond(response: InteractionResponse): boolean {
-    const waiting = this.#findOwn(response.toolUseId);
+  /** By key or id. False when nothing waits for that answer any more. */
+  respond({ interactionId, ...resolution }: InteractionResolution & { interactionId: string }) {
+    const waiting = this.#findOwn(interactionId);
     if (!waiting) return false;
-    const { kind, subChatId, toolName, registeredAt } = waiting.interaction;
-    const resolution =
-      response.kind === 'budget' ? { approved: response.choice !== 'abort' } : response;
-    const { approved } = resolution;
+    const { kind, subChatId, toolName, registeredAt, interactionKey } = waiting.interaction;
+    const { approved, resolutionSource = 'user' } = resolution;
     const waitedMs = Date.now() - registeredAt;
     const facts = { subChat: subChatId.slice(-8), kind, toolName, approved, waitedMs };
-    this.#parts.log.info('The user has answered', facts);
-    waiting.settle({ ...resolution, settlementReason: 'resolved' });
+    this.#parts.log.info('An interaction was answered', { ...facts, resolutionSource });
+    return this.#settle(interactionKey, resolution);
+  }
+
+  /** Refuses what waits, in one conversation or in all. Answers how much it was. */
+  cancelMatching(
+    message: string | undefined,
+    subChatId?: string,
+    kind?: PendingInteraction['kind'],
+  ): number {
+    const matching = this.#list(subChatId).filter(
+      ({ interaction }) => kind === undefined || interaction.kind === kind,
+    );
+    const facts = { subChat: subChatId?.slice(-8), kind };
+    if (matching.length === 0) {
+      this.#parts.log.debug('cancel runtime interactions skipped', facts);
+      return 0;
+    }
+    const reasonAvailable = message !== undefined;
+    const count = matching.length;
+    this.#parts.log.warn('cancel runtime interactions', { ...facts, reasonAvailable, count });
+    for (const { interaction } of matching) {
+      const refusal = { approved: false, message, settlementReason: 'cancelled' as const };
+      this.#settle(interaction.interactionKey, refusal);
+    }
+    return count;
+  }
+
+  cancelKind(
+    kind: PendingInteraction['kind'],
+    message: string | undefined,
+    subChatId?: string,
+  ): number {
+    return this.cancelMatching(message, subChatId, kind);
+  }
+
+  /** For those who know only the id of a tool call, maybe behind the ids of the agents that led to it. */
+  resolveInteractionKey(idOrKey: string): string {
+    if (this.#pending.has(idOrKey) || idOrKey.startsWith(keyPrefix)) return idOrKey;
+    const findKeys = (id: string): string[] =>
+      this.#list()
+        .filter(({ interaction }) => interaction.interactionId === id)
+        .map(({ interaction }) => interaction.interactionKey);
+    const keys = findKeys(idOrKey);
+    if (keys.length > 0) return keys.length === 1 ? keys[0]! : idOrKey;
+    const [key, ...others] = findKeys(idOrKey.slice(idOrKey.lastIndexOf(':') + 1));
+    return key === undefined || others.length > 0 ? idOrKey : key;
+  }
+
+  /** Ends the wait of whoever prepares something for the answer. Undefined when nothing waits there. */
+  getSignal(idOrKey: string): AbortSignal | undefined {
+    return this.#findOwn(idOrKey)?.end.signal;
+  }
+
+  /** Leaves the question to the user, who is about to answer it. False when it is not open. */
+  disableQuestionAutoSelect(idOrKey: string): boolean {
+    const waiting = this.#findOwn(idOrKey);
+    if (waiting?.interaction.kind !== 'question') return false;
+    delete waiting.autoSelectAnswers;
+    if (!waiting.autoSelectTimer) return true;
+    clearTimeout(waiting.autoSelectTimer);
+    delete waiting.interaction.autoSelectDeadlineAt;
+    this.#announce(waiting.interaction.subChatId, waiting.identityScope);
     return true;
   }
 
-  /** Leaves the question to the user, who is about to answer it. */
-  disableQuestionAutoSelect(interactionKey: string): void {
-    const waiting = this.#findOwn(interactionKey);
-    if (!waiting?.autoSelectTimer) return;
-    clearTimeout(waiting.autoSelectTimer);
-    delete waiting.recommendedAnswers;
-    delete waiting.interaction.autoSelectDeadlineAt;
-    this.#announce(waiting.interaction.subChatId, waiting.identityScope);
+  #configureQuestionAutoSelect(key: string): void {
+    const waiting = this.#pending.get(key);
+    const questions = waiting?.interaction.questions;
+    if (!questions || !this.#parts.isRecommendedAutoSelectEnabled()) return;
+    waiting.autoSelectAnswers = readRecommendedAnswers(questions);
+    this.#activateQuestionAutoSelect(waiting.interaction.subChatId);
   }
 
   /** Time runs only for the question that people see, the oldest. */
   #activateQuestionAutoSelect(subChatId: string): void {
-    const waiting = Array.from(this.#pending.values()).find(
-      ({ interaction }) => interaction.subChatId === subChatId && interaction.kind === 'question',
+    const waiting = this.#list(subChatId).find(
+      ({ interaction }) => interaction.kind === 'question',
     );
-    const answers = waiting?.recommendedAnswers;
+    const answers = waiting?.autoSelectAnswers;
     if (!waiting || !answers || waiting.autoSelectTimer) return;
-    const { interaction, settle } = waiting;
+    const { interaction } = waiting;
     interaction.autoSelectDeadlineAt = Date.now() + autoSelectTimeout;
     waiting.autoSelectTimer = setTimeout(() => {
       const updatedInput = { ...interaction.toolInput, answers };
-      settle({ approved: true, settlementReason: 'resolved', updatedInput });
+      const resolution = { approved: true, resolutionSource: 'system' as const, updatedInput };
+      this.#settle(interaction.interactionKey, resolution);
     }, autoSelectTimeout);
   }
 
-  #findOwn(interactionKey: string): Waiting | undefined {
-    const waiting = this.#pending.get(interactionKey);
+  #settle(key: string, resolution: InteractionResolution): boolean {
+    const waiting = this.#pending.get(key);
+    if (!waiting) return false;
+    const { interaction, identityScope, onSettled, end, autoSelectTimer } = waiting;
+    clearTimeout(autoSelectTimer);
+    this.#pending.delete(key);
+    end.abort();
+    this.#activateQuestionAutoSelect(interaction.subChatId);
+    this.#announce(interaction.subChatId, identityScope);
+    onSettled(normalizeResolution(resolution));
+    return true;
+  }
+
+  #findOwn(idOrKey: string): Waiting | undefined {
+    const waiting = this.#pending.get(this.resolveInteractionKey(idOrKey));
     const scope = requireChatIdentityScope();
     return waiting && isSameIdentityScope(waiting.identityScope, scope) ? waiting : undefined;
   }
 
-  #list(subChatId: string): PendingInteraction[] {
-    return [...this.#pending.values()]
-      .map(({ interaction }) => interaction)
-      .filter((interaction) => interaction.subChatId === subChatId);
+  #list(subChatId?: string): Waiting[] {
+    const all = Array.from(this.#pending.values());
+    if (subChatId === undefined) return all;
+    return all.filter(({ interaction }) => interaction.subChatId === subChatId);
   }
 
   #announce(subChatId: string, identityScope: LocalIdentityScope): void {
-    const pendingInteractions = this.#list(subChatId);
     try {
       runWithChatIdentityScope(identityScope, () => {
         const chatId = findChatIdOfSubChat(subChatId);
         if (chatId) notifyConversationChanged({ chatId, subChatId, type: 'updated' });
         this.#parts.windows.broadcastToAllWindows('chat:interactions-changed', {
           subChatId,
-          pendingInteractions,
+          pendingInteractions: this.snapshot(subChatId),
         });
       });
     } catch (error) {
@@ -169,13 +244,8 @@ export class InteractionCoordinator {
   }
 }
 
-let interactions: InteractionCoordinator | undefined;
-
-export function getInteractionCoordinator(): InteractionCoordinator {
-  interactions ??= new InteractionCoordinator({
-    windows: chatWindowBroadcast,
-    isRecommendedAutoSelectEnabled: () => getSetting(questionAutoSelectSetting) === true,
-    log: createCategoryLogger('Interactions'),
-  });
-  return interactions;
-}
+export const runtimeInteractionCoordinator = new DefaultRuntimeInteractionCoordinator({
+  windows: chatWindowBroadcast,
+  isRecommendedAutoSelectEnabled: () => getSetting(questionAutoSelectSetting) === true,
+  log: createCategoryLogger('Interactions'),
+});

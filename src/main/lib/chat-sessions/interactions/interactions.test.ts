@@ -1,43 +1,162 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import { createToolDenial } from '#shared/chat-session/tool-denial.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
-import { type InteractionResolution, InteractionCoordinator } from './interaction-coordinator.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { DefaultRuntimeInteractionCoordinator } from './interaction-coordinator.ts';
+import {
+  createRuntimeInteractionDenial,
+  type InteractionResolution,
+  normalizeResolution,
+} from './interaction-settlement.ts';
+import { PendingApprovals } from './pending-approvals.ts';
 import { readQuestions } from './questions.ts';
+import { ToolConfirmationRegistry } from './tool-confirmation-registry.ts';
 
 function openCoordinator() {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  const interactions = new InteractionCoordinator({
+  const interactions = new DefaultRuntimeInteractionCoordinator({
     windows: { broadcastToAllWindows: () => {} },
     isRecommendedAutoSelectEnabled: () => true,
     log: silentLogger,
   });
-  const answers: unknown[] = [];
-  const ask = (...labels: string[]): void => {
-    const options = labels.map((label) => ({ label, description: '' }));
-    const toolInput = { questions: [{ question: 'Which?', header: 'Colour', options }] };
-    const request = {
-      subChatId: 'sub-chat',
-      kind: 'question' as const,
-      toolName: 'Ask',
-      toolInput,
-    };
-    const questions = readQuestions('call', toolInput);
-    const note = ({ updatedInput }: InteractionResolution) => answers.push(updatedInput?.answers);
-    void interactions.ask({ ...request, questions }, new AbortController().signal).then(note);
+  const confirmations = new ToolConfirmationRegistry();
+  const approvals = new PendingApprovals({ interactions, confirmations, log: silentLogger });
+  const settled: InteractionResolution[] = [];
+  const register = (
+    kind: PendingInteraction['kind'],
+    interactionId: string,
+    more: Partial<PendingInteraction> = {},
+  ): string => {
+    const call = { subChatId: 'sub-chat', toolName: 'Bash', toolInput: {}, ...more };
+    return interactions.register({ ...call, kind, interactionId }, (resolution) =>
+      settled.push(resolution),
+    );
   };
-  return { interactions, ask, answers };
+  return { interactions, confirmations, approvals, settled, register };
 }
 
 test('questions that nobody answers get the recommended answer, one after the other', async () => {
-  const { ask, answers } = openCoordinator();
-  runWithTestIdentity(() => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { interactions, register, settled } = openCoordinator();
+  const ask = (...labels: string[]): string => {
+    const options = labels.map((label) => ({ label, description: '' }));
+    const toolInput = { questions: [{ question: 'Which?', header: 'Colour', options }] };
+    return register('question', 'call', { toolInput, questions: readQuestions('call', toolInput) });
+  };
+  const kept = runWithTestIdentity(() => {
     ask('Red', 'Blue (Recommended)');
     ask('绿色（推荐）', '黄色');
-    ask('Black', 'White');
+    return ask('Black (recommended)', 'White');
   });
+  // Before its time has begun to run.
+  expect(runWithTestIdentity(() => interactions.disableQuestionAutoSelect(kept))).toBe(true);
+  const answers = () => settled.map(({ updatedInput }) => updatedInput?.answers);
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(answers).toEqual([{ 0: 'Blue (Recommended)' }]);
+  expect(answers()).toEqual([{ 0: 'Blue (Recommended)' }]);
   await vi.advanceTimersByTimeAsync(600_000);
-  expect(answers).toEqual([{ 0: 'Blue (Recommended)' }, { 0: '绿色（推荐）' }]);
+  expect(answers()).toEqual([{ 0: 'Blue (Recommended)' }, { 0: '绿色（推荐）' }]);
+});
+
+test('an interaction is found by the id of its call, if that is the only one, and settled once', () => {
+  openTestDatabase();
+  const { interactions, register, settled } = openCoordinator();
+  runWithTestIdentity(() => {
+    const key = register('permission', 'one');
+    register('permission', 'two');
+    register('permission', 'two');
+    expect(interactions.resolveInteractionKey('one')).toBe(key);
+    expect(interactions.resolveInteractionKey('agent:helper:one')).toBe(key);
+    for (const id of ['two', 'agent:two', 'agent:three', 'runtime:one']) {
+      expect(interactions.resolveInteractionKey(id)).toBe(id);
+    }
+    const signal = interactions.getSignal('one');
+    expect(interactions.respond({ interactionId: 'agent:one', approved: true })).toBe(true);
+    expect(signal?.aborted).toBe(true);
+    expect(interactions.respond({ interactionId: key, approved: false })).toBe(false);
+  });
+  const other = () => interactions.respond({ interactionId: 'two', approved: true });
+  expect(runWithTestIdentity(other, 'somebody else')).toBe(false);
+  expect(settled).toEqual([{ approved: true, settlementReason: 'resolved' }]);
+});
+
+test('a stop refuses all that waits in the conversation, and says so', () => {
+  openTestDatabase();
+  const { approvals, register, settled } = openCoordinator();
+  runWithTestIdentity(() => {
+    register('permission', 'one');
+    register('question', 'two');
+    register('permission', 'three', { subChatId: 'another' });
+    expect(approvals.rejectPendingApprovalsForUserStop('sub-chat')).toBe(2);
+  });
+  const message = 'User stopped the task before the interaction was completed.';
+  const refusal = { approved: false, message, interrupt: true, settlementReason: 'resolved' };
+  expect(settled).toEqual([refusal, refusal]);
+});
+
+test('a tool that asks for itself is not asked for again', () => {
+  openTestDatabase();
+  const { approvals, confirmations, register } = openCoordinator();
+  confirmations.register('purge', async () => true);
+  runWithTestIdentity(() => {
+    register('permission', 'one', { toolName: 'mcp__server__purge' });
+    register('question', 'two');
+    register('repeated-tool', 'three');
+    expect(approvals.getPendingPermissionForSubChat('sub-chat')?.interactionId).toBe('three');
+    expect(approvals.getPendingAskUserQuestionForSubChat('sub-chat')?.interactionId).toBe('two');
+    expect(approvals.getPendingApprovalForDecision('one')?.toolName).toBe('mcp__server__purge');
+  });
+  confirmations.register('server__purge', async () => true);
+  expect(confirmations.resolveWithKey('mcp__server__purge')).toBeNull();
+  expect(confirmations.resolveWithKey('purge')?.key).toBe('purge');
+});
+
+test('a budget is answered as one, or nobody answers it', () => {
+  openTestDatabase();
+  const { approvals, register, settled } = openCoordinator();
+  runWithTestIdentity(() => {
+    register('permission', 'one');
+    const budget = register('budget', 'two');
+    expect(approvals.resolvePendingBudgetApproval('one', 'continue')).toBe(false);
+    expect(approvals.resolvePendingBudgetApproval(budget, 'abort')).toBe(true);
+    register('budget', 'three');
+    approvals.clearPendingBudgetApprovals('The task has ended.');
+  });
+  expect(settled).toMatchObject([
+    { approved: false, choice: 'abort', settlementReason: 'resolved' },
+    { approved: false, message: 'The task has ended.', settlementReason: 'cancelled' },
+  ]);
+});
+
+test('a refusal keeps its denial, and an answer that contradicts itself refuses the call', () => {
+  const denial = createToolDenial('policy-blocked', 'Not here.', { reasonCode: 'rule.here' });
+  const told = { message: 'Not here.', reasonCode: 'rule.here', denial };
+  expect(normalizeResolution({ approved: false, reasonCode: 'mine', denial })).toEqual({
+    approved: false,
+    settlementReason: 'resolved',
+    ...told,
+  });
+  const broken = { ...denial, message: ' ' };
+  for (const resolution of [
+    { approved: true, denial },
+    { approved: false, denial: broken },
+  ]) {
+    expect(normalizeResolution(resolution)).toMatchObject({
+      approved: false,
+      settlementReason: 'undeliverable',
+      reasonCode: 'interaction.response-invalid',
+    });
+  }
+});
+
+test.each([
+  ['resolved', 'user-rejected', 'interaction.user-rejected', 'No.'],
+  ['policy-blocked', 'policy-blocked', 'interaction.policy-blocked', /blocked by policy/],
+  ['timed-out', 'interaction-unresolved', 'interaction.timed-out', 'Nobody.'],
+] as const)('"%s" is told as %s', (settlementReason, kind, reasonCode, message) => {
+  const texts = { userMessage: 'No.', unresolvedMessage: 'Nobody.' };
+  expect(
+    createRuntimeInteractionDenial({ settlementReason, message: ' ', ...texts }),
+  ).toMatchObject({ kind, reasonCode, message: expect.stringMatching(message) });
 });

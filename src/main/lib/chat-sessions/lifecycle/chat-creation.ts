@@ -1,7 +1,7 @@
 import { getChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
 import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
-import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
+import { createChatAggregate, createSubChatRecord } from '#main/lib/data/chats/create-chat.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
 import type {
   SessionDraftCreationAttempt,
@@ -9,7 +9,7 @@ import type {
   SessionDraftTarget,
 } from '#main/lib/data/drafts/session-drafts.ts';
 import { submissionConflict } from '#main/lib/data/drafts/session-draft-error.ts';
-import { identityTransaction } from '#main/lib/data/ownership.ts';
+import { assertChatIdentityAccess, identityTransaction } from '#main/lib/data/ownership.ts';
 import {
   assertLocalProjectCreationSnapshot,
   getLocalProjectCreationSnapshot,
@@ -68,6 +68,19 @@ export class ChatCreation {
     return sessionDraft
       ? this.#createSessionDraftChat(input, sessionDraft, rest)
       : this.#createChat(input, rest);
+  }
+
+  /** A further conversation in a chat, with the same files. */
+  async createSubChat(
+    subChat: Pick<ChatCreationInput, 'name' | 'mode' | 'modelLevel'> & { chatId: string },
+  ): Promise<SessionDraftTarget> {
+    const { chatId, name, mode, modelLevel } = subChat;
+    const subChatId = createRecordId();
+    assertChatIdentityAccess(chatId);
+    const route = await this.#parts.routes.resolveNewSubChatModelExecutionFields({ modelLevel });
+    await waitForChatIdentityScope(getChatIdentityScope());
+    createSubChatRecord({ id: subChatId, chatId, name, mode, ...route });
+    return { chatId, subChatId };
   }
 
   async #createSessionDraftChat(

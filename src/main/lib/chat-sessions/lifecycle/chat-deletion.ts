@@ -2,13 +2,18 @@ import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import { markChatsDeleted } from '#main/lib/data/chats/archive-chats.ts';
 import { deleteChat, listConversationsOfChats } from '#main/lib/data/chats/delete-chats.ts';
+import { listIncompleteChats } from '#main/lib/data/chats/incomplete-chats.ts';
 import { getChatWithDetails, listDeletedChats } from '#main/lib/data/chats/read-chats.ts';
 import { vacuumFreelist } from '#main/lib/data/db/vacuum.ts';
 import { assertChatIdentitiesAccess } from '#main/lib/data/ownership.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
+import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
+import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import type { ShellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { WORKSPACE_EVENTS } from '#shared/tracking-events/workspace.ts';
+import { sessionAutoAllow } from '../permissions/session-auto-allow.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 import type { EngineSessionFiles } from './engine-session-files.ts';
 
@@ -18,6 +23,7 @@ interface Parts {
   shells: Pick<ShellExecutionService, 'cancelSession'>;
   engineSessions: Pick<EngineSessionFiles, 'delete'>;
   workspaces: Pick<ChatWorkspaces, 'getChatDirectory' | 'removePrivateWorkspaceIfUnused'>;
+  track: TrackingService['track'];
   log: CategoryLogger;
 }
 
@@ -59,7 +65,15 @@ export class ChatDeletion {
 
   /** Only what the user sees there: the trash of another app mode stays. */
   async emptyChatTrash(): Promise<void> {
-    await this.permanentlyDeleteChatsBatch(listDeletedChats().map(({ id }) => id));
+    const chatIds = listDeletedChats().map(({ id }) => id);
+    await this.permanentlyDeleteChatsBatch(chatIds);
+    this.#parts.track({ event_type: WORKSPACE_EVENTS.TRASH_EMPTIED, count: chatIds.length });
+  }
+
+  /** What an earlier run of the application has left half copied or half deleted. */
+  async removeIncompleteChats(): Promise<void> {
+    const chatIds = listIncompleteChats();
+    if (chatIds.length > 0) await this.permanentlyDeleteChatsBatch(chatIds);
   }
 
   async #permanentlyDeleteChat(chatId: string): Promise<void> {
@@ -80,6 +94,11 @@ export class ChatDeletion {
       },
       { permanentlyDeleted: true },
     );
+    this.#parts.track({
+      event_type: WORKSPACE_EVENTS.PERMANENT_DELETED,
+      chat_id: chatId,
+      chat_name: chat.name ?? '',
+    });
   }
 
   /** Nothing runs in the chats during the deletion, nor later if it succeeds. */
@@ -116,6 +135,8 @@ export class ChatDeletion {
   async #cleanupDeletedSubChat(subChatId: string): Promise<void> {
     const { runtimes, shells } = this.#parts;
     shells.cancelSession(subChatId, 'SubChat deleted');
+    activeSkillDirectoryStore.clearSession(subChatId);
+    sessionAutoAllow.clearSessionAutoAllow(subChatId);
     const status = await runtimes.closeMainSessionQueryRuntime(subChatId, 'subchat-cleanup');
     if (status === 'timed-out') throw new CodedError('MAIN_SESSION_NOT_STOPPED');
   }

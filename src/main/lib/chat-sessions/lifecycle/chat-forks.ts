@@ -1,32 +1,26 @@
 import { randomUUID } from 'node:crypto';
-import { eq } from 'drizzle-orm';
-import {
-  readSessionModelExecutionRouteState,
-  withRoute,
-} from '#main/lib/agent-engines/session-routes/session-route-store.ts';
-import { restoreDeletedChatsBatch } from '#main/lib/data/chats/archive-chats.ts';
 import { copyMessages, getForkedChatName } from '#main/lib/data/chats/copy-conversation.ts';
 import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
-import { parseExt } from '#main/lib/data/chats/ext.ts';
-import { type ForkLineage, forkLineageSchema } from '#main/lib/data/chats/fork-lineage.ts';
+import { asIncomplete, completeChat } from '#main/lib/data/chats/incomplete-chats.ts';
 import { getChatWithDetails } from '#main/lib/data/chats/read-chats.ts';
-import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
-import { getDatabase } from '#main/lib/data/db/database.ts';
-import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
-import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
-import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
+import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
 import type { ForkTarget } from '#shared/chats/chat-requests.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { updateSessionRecord } from '../executor/session-record.ts';
+import type { ChatDeletion } from './chat-deletion.ts';
 import type { EngineSessionFiles } from './engine-session-files.ts';
+import type { ForkCheckpoint } from './fork-checkpoint.ts';
+import { continueLineage, copyRoute, findForkSource } from './fork-source.ts';
 
 interface Parts {
   workspaces: Pick<ChatWorkspaces, 'getChatDirectory' | 'copyUploads'>;
   engineSessions: Pick<EngineSessionFiles, 'fork'>;
+  deletion: Pick<ChatDeletion, 'permanentlyDeleteChatsBatch'>;
   log: CategoryLogger;
 }
 
@@ -38,94 +32,85 @@ export class ChatForks {
     this.#parts = parts;
   }
 
-  async forkChatFromMessage(target: ForkTarget): Promise<ChatRecord> {
-    const { workspaces } = this.#parts;
-    const source = readSource(target);
+  /** For an application, from an answer as it was when its turn ended. */
+  async forkConversationFromMessage(
+    target: ForkTarget,
+    checkpoint: ForkCheckpoint,
+  ): Promise<ChatRecord> {
+    if (checkpoint.messageId !== target.messageId) {
+      const reason = 'The fork checkpoint does not identify the selected message';
+      throw new AgentCapabilityError('INVALID_REQUEST', reason);
+    }
+    if (!checkpoint.execution) {
+      const reason = 'The fork checkpoint has no frozen execution route';
+      throw new AgentCapabilityError('RESPONSE_UNAVAILABLE', reason);
+    }
+    return this.forkChatFromMessage(target, checkpoint);
+  }
+
+  async forkChatFromMessage(
+    target: ForkTarget,
+    /** Without one, the fork takes the model and the engine's session that the task has now. */
+    checkpoint?: ForkCheckpoint,
+  ): Promise<ChatRecord> {
+    const { workspaces, deletion, log } = this.#parts;
+    const source = findForkSource(target);
+    if (!source) throw new CodedError('FORK_POINT_UNAVAILABLE');
     const { chat, subChat, message } = source;
     const ids = { chatId: createRecordId(), subChatId: createRecordId() };
-    const directories = readChatDirectories(chat.id)!;
-    const worktreePath = directories.worktreePath ?? workspaces.getChatDirectory(chat.id);
-    const sessionId = await this.#forkEngineSession(subChat.sessionId, worktreePath, message);
-    await workspaces.copyUploads(chat.id, ids.chatId);
+    const worktreePath =
+      readChatDirectories(chat.id)!.worktreePath ?? workspaces.getChatDirectory(chat.id);
+    const { name, localProjectId, projectId, outputDirectory, additionalDirectories } = chat;
+    // First of all, so that everything that is copied belongs to something that can be deleted.
     createChatAggregate({
       chat: {
         id: ids.chatId,
-        name: getForkedChatName(chat.name),
-        localProjectId: chat.localProjectId,
+        name: getForkedChatName(name, projectId),
+        localProjectId,
+        projectId,
         worktreePath,
-        outputDirectory: chat.outputDirectory,
-        additionalDirectories: chat.additionalDirectories,
-        ext: JSON.stringify({ fork: continueLineage(source, target) }),
-        // Until it is whole. One that is cut off stays in the trash and goes from there with all that it has.
-        deletedAt: new Date(),
+        outputDirectory,
+        additionalDirectories,
+        ...asIncomplete({ fork: continueLineage(source, target) }),
       },
-      subChat: { id: ids.subChatId, sessionId, mode: subChat.mode, ...copyRoute(subChat) },
+      subChat: {
+        id: ids.subChatId,
+        mode: subChat.mode,
+        ...copyRoute(checkpoint?.execution ?? subChat),
+      },
     });
-    await copyMessages(target, ids, message.sequence);
-    restoreDeletedChatsBatch([ids.chatId]);
-    return getChatWithDetails(ids.chatId)!;
-  }
-
-  /** Null when the engine has lost the conversation: it then reads the messages before the next answer. */
-  async #forkEngineSession(
-    sessionId: string | null,
-    cwd: string,
-    { metadata }: StoredMessage,
-  ): Promise<string | null> {
-    const lastMessageId = metadata.sdkMessageUuid;
-    if (!sessionId || !lastMessageId) return null;
-    const newSessionId = randomUUID();
     try {
-      await this.#parts.engineSessions.fork({ sessionId, cwd }, { newSessionId, lastMessageId });
-      return newSessionId;
+      await workspaces.copyUploads(chat.id, ids.chatId);
+      await this.#forkEngineSession(ids.subChatId, {
+        cwd: worktreePath,
+        sessionId: checkpoint?.sdkSessionId ?? subChat.sessionId,
+        lastMessageId: checkpoint?.sdkAssistantMessageId ?? message.metadata.sdkMessageUuid,
+      });
+      await copyMessages(target, ids, message.sequence);
+      completeChat(ids.chatId);
+      return getChatWithDetails(ids.chatId)!;
     } catch (error) {
-      this.#parts.log.warn('A fork begins without its transcript', { error: errorMessage(error) });
-      return null;
+      await deletion.permanentlyDeleteChatsBatch([ids.chatId]).catch((cause: unknown) => {
+        log.warn('A part of a fork is left until the next start', { error: errorMessage(cause) });
+      });
+      throw error;
     }
   }
-}
 
-interface Source {
-  chat: typeof chats.$inferSelect;
-  subChat: Pick<typeof subChats.$inferSelect, 'id' | 'sessionId' | 'mode' | 'modelLevel'>;
-  message: StoredMessage;
-}
-
-function readSource({ chatId, subChatId, messageId }: ForkTarget): Source {
-  assertSubChatIdentityAccess(subChatId, chatId);
-  const { id, sessionId, mode, modelLevel } = subChats;
-  const row = getDatabase()
-    .select({ chat: chats, subChat: { id, sessionId, mode, modelLevel } })
-    .from(subChats)
-    .innerJoin(chats, eq(chats.id, subChats.chatId))
-    .where(eq(id, subChatId))
-    .get();
-  const message = getMessageById(subChatId, messageId);
-  const { status, taskStatus } = message?.metadata ?? {};
-  const isFinished = status === 'completed' || taskStatus === 'completed';
-  if (!row || row.chat.deletedAt || message?.role !== 'assistant' || !isFinished) {
-    throw new CodedError('FORK_POINT_UNAVAILABLE');
+  /** When the engine has lost the conversation, it reads the messages before the next answer. */
+  async #forkEngineSession(
+    forkId: string,
+    place: { cwd: string; sessionId: string | null; lastMessageId: string | undefined },
+  ): Promise<void> {
+    const { cwd, sessionId, lastMessageId } = place;
+    if (!sessionId || !lastMessageId) return;
+    const newSessionId = randomUUID();
+    updateSessionRecord(forkId, { sessionId: newSessionId });
+    try {
+      await this.#parts.engineSessions.fork({ sessionId, cwd }, { newSessionId, lastMessageId });
+    } catch (error) {
+      this.#parts.log.warn('A fork begins without its transcript', { error: errorMessage(error) });
+      updateSessionRecord(forkId, { sessionId: null });
+    }
   }
-  return { ...row, message };
-}
-
-function continueLineage({ chat }: Source, target: ForkTarget): ForkLineage {
-  const before = forkLineageSchema.safeParse(parseExt(chat.ext).fork).data;
-  return {
-    depth: (before?.depth ?? 0) + 1,
-    rootChatId: before?.rootChatId ?? chat.id,
-    sourceChatId: chat.id,
-    sourceChatName: chat.name,
-    sourceSubChatId: target.subChatId,
-    sourceMessageId: target.messageId,
-  };
-}
-
-/** The history belongs to the engine that wrote it. */
-function copyRoute({ id, modelLevel }: Source['subChat']): {
-  modelLevel: string | null;
-  ext?: string;
-} {
-  const { route, thinking } = readSessionModelExecutionRouteState(id) ?? {};
-  return { modelLevel, ...(route && { ext: JSON.stringify(withRoute({}, route, thinking)) }) };
 }

@@ -1,3 +1,4 @@
+import type { AuthManager } from '#main/auth/auth-manager.ts';
 import {
   getMainSessionRuntimes,
   getSessionModelRouteService,
@@ -8,12 +9,15 @@ import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repos
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { shellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { getChatSessions } from '../chat-sessions.ts';
 import { getSessionTitleService } from '../titles/session-title-service.ts';
 import { ChatCreation } from './chat-creation.ts';
 import { ChatDeletion } from './chat-deletion.ts';
 import { ChatForks } from './chat-forks.ts';
 import { engineSessionFiles } from './engine-session-files.ts';
+import { startIncompleteChatsRemoval } from './incomplete-chats-removal.ts';
 import { SessionDraftFirstTurns } from './first-turns.ts';
 
 interface ChatLifecycle {
@@ -24,6 +28,7 @@ interface ChatLifecycle {
   deletion: ChatDeletion;
 }
 
+const log = createCategoryLogger('ChatLifecycle');
 let lifecycle: ChatLifecycle | undefined;
 
 /** How tasks come to be, and how they go. */
@@ -32,9 +37,14 @@ export function getChatLifecycle(): ChatLifecycle {
   return lifecycle;
 }
 
+/** At the start, before the user makes new ones. */
+export function removeIncompleteChats(accounts: AuthManager): Dispose {
+  const { deletion } = getChatLifecycle();
+  return startIncompleteChatsRemoval({ accounts, deletion, log });
+}
+
 function createChatLifecycle(): ChatLifecycle {
   const { sessions, queue } = getChatSessions();
-  const log = createCategoryLogger('ChatLifecycle');
   const drafts = new SessionDrafts({
     releaseSessionResources: ({ chatId: id }) =>
       chatWorkspaces.removePrivateWorkspaceIfUnused({
@@ -51,6 +61,13 @@ function createChatLifecycle(): ChatLifecycle {
     getDefaultWorkspace: getDefaultWorkspacePath,
   });
   const shared = { workspaces: chatWorkspaces, engineSessions: engineSessionFiles, log };
+  const deletion = new ChatDeletion({
+    ...shared,
+    sessions,
+    runtimes: getMainSessionRuntimes(),
+    shells: shellExecutionService,
+    track: (event) => trackingService.track(event),
+  });
   return {
     drafts,
     creation,
@@ -62,12 +79,7 @@ function createChatLifecycle(): ChatLifecycle {
       queue,
       titles: getSessionTitleService(),
     }),
-    forks: new ChatForks(shared),
-    deletion: new ChatDeletion({
-      ...shared,
-      sessions,
-      runtimes: getMainSessionRuntimes(),
-      shells: shellExecutionService,
-    }),
+    forks: new ChatForks({ ...shared, deletion }),
+    deletion,
   };
 }

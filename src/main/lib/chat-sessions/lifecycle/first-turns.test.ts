@@ -1,14 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getChatWithDetails } from '#main/lib/data/chats/read-chats.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import { eventually } from '#test/eventually.ts';
 import { createTestChat } from '../test/test-chat.ts';
+import { syncAddedDirectoriesToActiveMainSessions } from './added-directories.ts';
 import { createTestLifecycle } from './test/test-lifecycle.ts';
 
 const countChats = () => getDatabase().select().from(chats).all().length;
@@ -56,6 +58,38 @@ test('the first message makes one task, however often it arrives', async () => {
   ).rejects.toThrow('IDENTITY_OWNER_MISMATCH');
 });
 
+test('a further conversation begins empty beside the first', async () => {
+  const chat = await createTestChat();
+  const { creation, textsOf } = createTestLifecycle(chat);
+  chat.account.backend.models.arrange([{ text: 'Once more.' }]);
+  const made = await chat.asUser(() =>
+    creation.createSubChat({ chatId: 'chat', name: 'Again', mode: 'agent' }),
+  );
+  await chat.submit('hello', made);
+  await chat.sessions.getRunningTurn(made.subChatId)?.completion;
+  expect(textsOf(made.subChatId)).toEqual(['hello', 'Once more.']);
+  expect(chat.messages()).toEqual([]);
+});
+
+test('an agent that is open hears of further directories', async () => {
+  const chat = await createTestChat();
+  chat.account.backend.models.arrange([{ text: 'One.' }, { text: 'Two.' }]);
+  const { beginAndWait } = createTestLifecycle(chat);
+  const task = await beginAndWait('hello');
+  const folder = path.join(chat.directory, 'photos');
+  mkdirSync(folder);
+  await chat.asUser(() =>
+    syncAddedDirectoriesToActiveMainSessions(task.chatId, [folder], chat.runtimes),
+  );
+  await chat.submit('and now?', task);
+  await chat.sessions.getRunningTurn(task.subChatId)?.completion;
+  const asked = chat.account.backend.rehearsal.received.filter(({ path: place }) =>
+    place.endsWith('/messages'),
+  );
+  const isTold = asked.map(({ body }) => JSON.stringify(body).includes(folder));
+  expect([isTold[0], isTold.at(-1)]).toEqual([false, true]);
+});
+
 test('an attempt that fails makes nothing, and the next one needs an id of its own', async () => {
   const chat = await createTestChat();
   const { begin, beginAndWait } = createTestLifecycle(chat);
@@ -73,6 +107,22 @@ test('an attempt that fails makes nothing, and the next one needs an id of its o
     worktreePath: cwd,
     hasPrivateWorkspace: false,
   });
+});
+
+test('a message makes no task in an application that has changed since it was sent', async () => {
+  const chat = await createTestChat();
+  const { begin } = createTestLifecycle(chat, {
+    routes: {
+      resolveNewSubChatModelExecutionFields(wanted) {
+        const changed = AppProfile.runtimeGeneration + 1;
+        vi.spyOn(AppProfile, 'runtimeGeneration', 'get').mockReturnValue(changed);
+        return chat.routes.resolveNewSubChatModelExecutionFields(wanted);
+      },
+    },
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  await expect(begin('hello')).rejects.toThrow('DRAFT_IDENTITY_MISMATCH');
+  expect(countChats()).toBe(1);
 });
 
 test('a task whose creation was cut off is made by the same message after the next start', async () => {

@@ -1,10 +1,13 @@
 import type { SessionDrafts } from '#main/lib/data/drafts/session-drafts.ts';
 import {
   draftInactive,
+  SessionDraftError,
   submissionConflict,
   targetConflict,
 } from '#main/lib/data/drafts/session-draft-error.ts';
+import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { checkSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
+import { retainCancelledFirstTurn } from '#main/lib/data/turn-inputs/stopped-first-turns.ts';
 import type {
   TurnInputRepository,
   TurnInputSubmission,
@@ -17,6 +20,7 @@ import type {
   FirstTurnTarget,
   SubmittedFirstTurn,
 } from '#shared/chats/session-drafts.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { TurnInputState } from '#shared/turn-inputs.ts';
 import type { TurnQueueService } from '../queue/turn-queue-service.ts';
 import { submitMessage } from '../submission/submit-message.ts';
@@ -26,7 +30,7 @@ import type { ChatCreation } from './chat-creation.ts';
 
 interface Parts {
   creation: Pick<ChatCreation, 'createChat'>;
-  drafts: Pick<SessionDrafts, 'assertSessionDraftAccess'>;
+  drafts: Pick<SessionDrafts, 'assertSessionDraftAccess' | 'isAcceptedSessionDraftFirstTurn'>;
   inputs: Pick<TurnInputRepository, 'submit' | 'getSubmission'>;
   sessions: Pick<ChatSessionService, 'submitPersistentInput'>;
   queue: Pick<TurnQueueService, 'getQueueState' | 'sendQueuedNow'>;
@@ -38,13 +42,16 @@ type Submission = Parameters<ChatSessionService['submitPersistentInput']>[1];
 /** What the task gets beside its first message. */
 interface TaskChoices extends Pick<FirstTurnInput, 'modelLevel' | 'localProjectId'> {
   windowStorageId: string;
+  /** Fails when the application is no longer the one for which the window has sent the message. */
+  beforeCommit: () => void;
 }
 
 /** Nobody knows how far the agent came, so the message is never sent again by itself. */
-const interruptedStart = 'startup_interrupted';
+const unconfirmed: readonly unknown[] = ['startup_interrupted', 'first_turn_stop_unconfirmed'];
 
 const knownStates: Partial<Record<TurnInputState, FirstTurnState['state']>> = {
   consumed: 'accepted',
+  cancelled: 'accepted',
   queued: 'queued',
   starting: 'starting',
   removed: 'rejected',
@@ -66,12 +73,13 @@ export class SessionDraftFirstTurns {
     const { chatId, subChatId, prompt } = message;
     const { userMessageParts = [{ type: 'text', text: prompt, literal: true }] } = message;
     const cwd = message.cwd && normalizeDirectory(message.cwd);
-    const choices = { modelLevel, localProjectId, windowStorageId };
+    const beforeCommit = watchRuntime();
+    const choices = { modelLevel, localProjectId, windowStorageId, beforeCommit };
     const submitted = await submitMessage(
       { ...message, cwd },
       {
         submitPersistentInput: async (params, submission) => {
-          const isKnown = await this.#resumeAcceptedFirstTurn(params, submission);
+          const isKnown = await this.#resumeAcceptedFirstTurn(params, submission, beforeCommit);
           if (!isKnown) await this.#createTask(params, submission, choices);
           return this.#parts.sessions.submitPersistentInput(params, submission);
         },
@@ -88,9 +96,23 @@ export class SessionDraftFirstTurns {
     return stateFromInput(this.#parts.inputs.getSubmission(userMessageId));
   }
 
+  /**
+   * For the first message of a task that the user stops before the conversation shows it: they get it back.
+   * False when it is another message, or is shown already.
+   */
+  retainUnprojectedCancelledFirstTurn(target: FirstTurnTarget & { chatId: string }): boolean {
+    const { subChatId, userMessageId } = target;
+    return (
+      this.#parts.drafts.isAcceptedSessionDraftFirstTurn(target, userMessageId) &&
+      !getMessageById(subChatId, userMessageId) &&
+      retainCancelledFirstTurn(target)
+    );
+  }
+
   async #resumeAcceptedFirstTurn(
     { chatId, subChatId, userMessageId }: TurnInputParams,
     { requestDigest }: Submission,
+    beforeCommit: () => void,
   ): Promise<boolean> {
     const known = this.#parts.inputs.getSubmission(userMessageId);
     if (!known) return false;
@@ -107,7 +129,8 @@ export class SessionDraftFirstTurns {
         'Session draft first turn cannot be submitted again after an unconfirmed or removed admission',
       );
     }
-    if (retryable && !(await this.#parts.queue.sendQueuedNow(subChatId, userMessageId))) {
+    const { queue } = this.#parts;
+    if (retryable && !(await queue.sendQueuedNow(subChatId, userMessageId, beforeCommit))) {
       throw draftInactive('Session draft first turn could not be retried');
     }
     return true;
@@ -121,7 +144,7 @@ export class SessionDraftFirstTurns {
   ): Promise<void> {
     const { creation, drafts, inputs } = this.#parts;
     const { chatId, subChatId, userMessageId: submissionId, cwd, mode, prompt } = params;
-    const { windowStorageId, modelLevel, localProjectId } = choices;
+    const { windowStorageId, modelLevel, localProjectId, beforeCommit } = choices;
     const { requestDigest: requestHash } = submission;
     if (drafts.assertSessionDraftAccess(subChatId, windowStorageId).chatId !== chatId) {
       throw targetConflict('Session draft target does not match its reserved aggregate');
@@ -131,16 +154,28 @@ export class SessionDraftFirstTurns {
       { mode, modelLevel, localProjectId, cwd, outputDirectory, prompt },
       {
         sessionDraft: { subChatId, windowStorageId, submissionId, requestHash },
-        checkBeforeCommit: () => inputs.submit({ params, ...submission }),
+        checkBeforeCommit() {
+          beforeCommit();
+          inputs.submit({ params, ...submission });
+        },
       },
     );
   }
 }
 
+function watchRuntime(): () => void {
+  const { runtimeGeneration } = AppProfile;
+  return () => {
+    if (AppProfile.runtimeGeneration === runtimeGeneration) return;
+    const reason = 'Session draft first turn runtime changed during admission';
+    throw new SessionDraftError('DRAFT_IDENTITY_MISMATCH', reason);
+  };
+}
+
 function stateFromInput(input: TurnInputSubmission | null): FirstTurnState {
   if (!input) return { state: 'not_started', retryable: true };
   const { state, errorCode, errorMessage } = input;
-  const retryable = state === 'start_failed' && errorCode !== interruptedStart;
+  const retryable = state === 'start_failed' && !unconfirmed.includes(errorCode);
   const known = retryable ? 'rejected' : knownStates[state];
   return { state: known ?? 'outcome_unknown', retryable, errorCode, errorMessage };
 }

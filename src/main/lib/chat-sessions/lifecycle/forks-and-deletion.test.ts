@@ -1,14 +1,24 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { eq } from 'drizzle-orm';
 import { expect, test } from 'vitest';
 import { restoreDeletedChatsBatch } from '#main/lib/data/chats/archive-chats.ts';
 import { getChatWithDetails, listDeletedChats } from '#main/lib/data/chats/read-chats.ts';
+import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
+import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import type { ModelAnswerInput } from '#services/local-backend/models/model-answer.ts';
 import { eventually } from '#test/eventually.ts';
 import { createTestChat } from '../test/test-chat.ts';
+import {
+  type ForkCheckpoint,
+  forkCheckpointSchema,
+  isConversationForkCheckpointAvailable,
+} from './fork-checkpoint.ts';
 import { createTestLifecycle } from './test/test-lifecycle.ts';
+
+const countChats = () => getDatabase().select().from(chats).all().length;
 
 async function createTasks(answers: ModelAnswerInput[]) {
   const chat = await createTestChat();
@@ -58,6 +68,83 @@ test('a fork goes on from its answer, with what the agent knows until there and 
   const copy = attachment?.type === 'data-file' ? attachment.data.filePath! : '';
   expect([existsSync(filePath), readFileSync(copy, 'utf8')]).toEqual([false, 'picture']);
   expect(existsSync(fork.worktreePath!)).toBe(true);
+});
+
+test('an application goes on from an answer with the model that gave it', async () => {
+  const tasks = await createTasks([{ text: 'One.' }, { text: 'Two.' }]);
+  const { asUser } = tasks;
+  const conversation = await tasks.beginAndWait('first');
+  const [, answer] = asUser(() => getAllMessagesBySubChat(conversation.subChatId));
+  const target = { ...conversation, messageId: answer!.id };
+  const read = (id: string) =>
+    getDatabase().select().from(subChats).where(eq(subChats.id, id)).get()!;
+  const { sessionId, modelLevel, ext } = read(conversation.subChatId);
+  const checkpoint = {
+    messageId: answer!.id,
+    sdkSessionId: sessionId!,
+    sdkAssistantMessageId: answer!.metadata.sdkMessageUuid!,
+    execution: { modelLevel, ext, runtimeStrategy: 'zezezizi-native' as const },
+  };
+  // The user has chosen another model since.
+  getDatabase().update(subChats).set({ modelLevel: 'another', sessionId: null }).run();
+
+  const offers = [
+    checkpoint,
+    { ...checkpoint, sdkSessionId: undefined, sdkAssistantMessageId: undefined },
+    { ...checkpoint, execution: undefined },
+    { ...checkpoint, messageId: 'another' },
+  ];
+  const isOffered = offers.map((offer) =>
+    asUser(() => isConversationForkCheckpointAvailable(target, offer)),
+  );
+  expect(isOffered).toEqual([true, false, false, false]);
+  const isRead = [offers[0], { ...checkpoint, sdkSessionId: undefined }].map(
+    (offer) => forkCheckpointSchema.safeParse(offer).success,
+  );
+  expect(isRead).toEqual([true, false]);
+
+  const fork = (offer: ForkCheckpoint) =>
+    asUser(() => tasks.forks.forkConversationFromMessage(target, offer));
+  await expect(fork(offers[2]!)).rejects.toThrow('RESPONSE_UNAVAILABLE');
+  await expect(fork(offers[3]!)).rejects.toThrow('INVALID_REQUEST');
+  const forked = await fork(checkpoint);
+  expect(read(forked.subChats[0]!.id)).toMatchObject({ modelLevel, sessionId: expect.any(String) });
+});
+
+test('a fork that is cut off leaves nothing, neither at once nor in the trash after a crash', async () => {
+  const before = await createTasks([{ text: 'One.' }]);
+  const target = await before.beginAndWait('first');
+  const bytes = Buffer.from('picture');
+  const { chatId } = target;
+  await before.workspaces.saveUpload(chatId, { name: 'a.png', bytes });
+  const [, answer] = before.asUser(() => getAllMessagesBySubChat(target.subChatId));
+  const fork = (copyUploads: ChatWorkspaces['copyUploads']) => {
+    const workspaces = Object.assign(Object.create(before.workspaces) as ChatWorkspaces, {
+      copyUploads,
+    });
+    const { forks } = createTestLifecycle(before, { workspaces });
+    return before.asUser(() => forks.forkChatFromMessage({ ...target, messageId: answer!.id }));
+  };
+  const readFolders = () => readdirSync(path.join(before.directory, 'workspaces'));
+  const folders = readFolders();
+  const copyAndFail = async (...ids: [string, string]) => {
+    await before.workspaces.copyUploads(...ids);
+    throw new Error('The disk is full');
+  };
+  await expect(fork(copyAndFail)).rejects.toThrow('The disk is full');
+  expect([readFolders(), countChats()]).toEqual([folders, 2]);
+
+  void fork(async (...ids) => {
+    await before.workspaces.copyUploads(...ids);
+    return new Promise<never>(() => {});
+  });
+  await eventually(() => readFolders().length).toBe(folders.length + 1);
+  const after = createTestLifecycle(await before.crash());
+  expect(countChats()).toBe(3);
+  expect(before.asUser(() => listDeletedChats())).toEqual([]);
+  await before.asUser(() => after.deletion.removeIncompleteChats());
+  expect([readFolders(), countChats()]).toEqual([folders, 2]);
+  expect(after.textsOf(target.subChatId)).toEqual(['first', 'One.']);
 });
 
 test('the trash gives a task back, and permanent deletion leaves nothing of it', async () => {

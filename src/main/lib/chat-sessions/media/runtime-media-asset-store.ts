@@ -1,6 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+
+const log = createCategoryLogger('MediaAssets');
 
 interface MediaAsset {
   chatId: string;
@@ -34,6 +37,8 @@ export class RuntimeMediaAssetStore {
     const fileName = `${prefix}_${name}_${randomBytes(4).toString('hex')}.${extensionOf(asset)}`;
     const file = path.join(directory, fileName);
     await writeFile(file, base64Data, { encoding: 'base64', flag: 'wx' });
+    const { mediaType, mimeType } = asset;
+    log.info('Saved runtime media asset to disk', { assetId, mediaType, mimeType });
     return { path: file, fileName };
   }
 }

@@ -1,6 +1,12 @@
-import type { HookCallback, HookEventName } from '#platform/agent-sdk/hooks.ts';
+import {
+  type HookCallback,
+  type HookCallbackMatcher,
+  type HookEventName,
+  matchesHook,
+} from '#platform/agent-sdk/hooks.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
 import { isRecord } from '#shared/json.ts';
+import { resolveHostMcpPermissionInvocation } from '#shared/mcp/permission-invocation.ts';
 import type { ProfileHooks } from '../hooks/profile-hooks.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 import type { PermissionModeService } from './permission-mode-service.ts';
@@ -39,16 +45,55 @@ export function createAgentGuards(
     hooks: joinHooks(
       { PreToolUse: [{ matcher: 'Agent', hooks: [noteTask] }] },
       hooks,
-      profileHooks.forAgent(),
+      seeThroughLazyCalls(profileHooks.forAgent()),
     ),
     canUseTool: async (toolName, input, context) => {
       const turn = getRunningTurn();
       if (!turn) return { behavior: 'deny', message: 'The turn has ended.' };
       const directory = toolName === 'Bash' ? await getShellDirectory() : cwd;
       const subAgentTask = tasks.get(context.parentToolUseId);
-      return permissions.decide({ turn, cwd, directory, toolName, input, context, subAgentTask });
+      const call = resolveHostMcpPermissionInvocation(toolName, input);
+      const answer = await permissions.decide({
+        turn,
+        cwd,
+        directory,
+        toolName: call.toolName,
+        input: call.toolInput,
+        context,
+        subAgentTask,
+      });
+      if (answer.behavior === 'deny' || !answer.updatedInput) return answer;
+      return { ...answer, updatedInput: call.applyUpdatedInput(answer.updatedInput) };
     },
   };
+}
+
+/** What the organisation wants to know of a tool, it hears also when the agent has looked the tool up first. */
+function seeThroughLazyCalls(hooks: Hooks): Hooks {
+  const see = ({
+    matcher,
+    hooks: callbacks,
+    ...entry
+  }: HookCallbackMatcher): HookCallbackMatcher => ({
+    ...entry,
+    hooks: callbacks.map((callback): HookCallback => async (input, id, options) => {
+      const { tool_name: name = '', tool_input: toolInput } = input;
+      const call = resolveHostMcpPermissionInvocation(name, toolInput);
+      if (!matchesHook(matcher, call.toolName)) return {};
+      const seen = { ...input, tool_name: call.toolName, tool_input: call.toolInput };
+      const output = await callback(seen, id, options);
+      const { updatedInput } = output.hookSpecificOutput ?? {};
+      if (!updatedInput) return output;
+      const specific = { updatedInput: call.applyUpdatedInput(updatedInput) };
+      return { ...output, hookSpecificOutput: { ...output.hookSpecificOutput, ...specific } };
+    }),
+  });
+  return Object.fromEntries(
+    Object.entries(hooks).map(([event, entries]) => [
+      event,
+      /ToolUse/.test(event) ? entries.map(see) : entries,
+    ]),
+  );
 }
 
 function joinHooks(...sets: Hooks[]): Hooks {

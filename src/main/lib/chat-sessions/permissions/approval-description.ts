@@ -6,7 +6,7 @@ import type { ToolAction } from './tool-action.ts';
 
 const hidden = /[\p{Cc}\u00ad\u061c\u200b\u200e\u200f\u2028-\u202e\u2060-\u2069\ufeff]/gu;
 
-interface ApprovalFacts {
+export interface ApprovalFacts {
   action: ToolAction;
   input: Record<string, unknown>;
   taskDirectory: string;
@@ -14,20 +14,25 @@ interface ApprovalFacts {
   subAgentTask?: string;
   /** The rule that wants a person to look at it. */
   verdict?: Pick<PolicyVerdict, 'justification'>;
+  /** How often it was done in a row, when that is too often; otherwise 0. */
+  repetitions?: number;
 }
 
 type Translator = (key: TextKey, values?: Record<string, string>) => string;
 
 /** Says who wants what and why, and what a yes for the whole task covers. */
 export function describeApproval(language: string, facts: ApprovalFacts): ApprovalDescription {
-  const { subAgentTask, verdict } = facts;
+  const { subAgentTask, verdict, repetitions = 0 } = facts;
   const t: Translator = (key, values) => translate(language, key, values);
   return showHidden({
     requester:
       subAgentTask === undefined
         ? t('permissions.agent')
         : t('permissions.subAgent', { task: subAgentTask }),
-    warning: verdict?.justification[language.startsWith('zh') ? 'zh-Hans' : 'en'],
+    warning:
+      repetitions > 0
+        ? t('permissions.repeatedCall', { count: String(repetitions) })
+        : verdict?.justification[language.startsWith('zh') ? 'zh-Hans' : 'en'],
     ...describeAction(facts, t),
   });
 }

@@ -1,5 +1,11 @@
+import {
+  assertLocalIdentityScope,
+  getChatIdentityScope,
+  requireChatIdentityScope,
+} from '#main/auth/identity/scope.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import type { PermissionMode, PermissionModeState } from '#shared/chat-session/permission-mode.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -9,81 +15,209 @@ import {
   type SecurityPolicyDocument,
   type SecurityPolicyMode,
 } from '#shared/profile/security-policy.ts';
-import { PermissionPreference } from './permission-preference.ts';
+import { PermissionPreference, type PreferredPermissionMode } from './permission-preference.ts';
+import { noSandbox, type PermissionSandbox } from './permission-sandbox.ts';
+
+/** "transient": it may be there again in a moment. */
+interface ReviewModelAnswer {
+  available: boolean;
+  transient: boolean;
+}
 
 interface Parts {
-  preference: Pick<PermissionPreference, 'get' | 'set'>;
+  preference: Pick<
+    PermissionPreference,
+    'getPermissionModePreference' | 'setPermissionModePreference'
+  >;
   securityPolicy: () => Readonly<Record<SecurityPolicyMode, SecurityPolicyDocument>>;
+  /** Grows with each change of what the organisation wants. */
+  getProfileGeneration: () => number;
+  sandbox: PermissionSandbox;
+  /** Whether a model can look at calls in place of the user. */
+  findReviewModel: () => Promise<ReviewModelAnswer>;
+  platform: NodeJS.Platform;
   log: CategoryLogger;
 }
 
-/** They need a sandbox, and the last one a model that reviews calls besides. */
-const unavailableModes: Partial<Record<PermissionMode, string>> = {
-  restricted_access:
-    'Restricted access requires an enabled sandbox and restricted file access setting.',
-  auto_review: 'Auto Mode requires an enabled and available sandbox and review model.',
-};
+const noReviewModel: ReviewModelAnswer = { available: false, transient: false };
+const autoReviewPlatforms: readonly NodeJS.Platform[] = ['darwin', 'win32', 'linux'];
+const reviewUnavailable = 'Auto Mode requires an enabled and available sandbox and review model.';
 
-/** Knows who decides on what the agent may not do by itself. */
+/** Knows who decides on what the agent may not do by itself, in all conversations. */
 export class PermissionModeService {
   readonly #parts: Parts;
+  readonly #stateChanged = new Emitter<PermissionModeState>();
+  readonly onStateChanged = this.#stateChanged.on;
+  /** What was found out last, and under which circumstances. */
+  #autoReview: { context: string; available: boolean } | undefined;
+  #revision = 0;
 
   constructor(parts: Parts) {
     this.#parts = parts;
   }
 
+  /** Grows with each change, also with one that did not succeed. */
+  getRevision(): number {
+    return this.#revision;
+  }
+
   /** What is in force now. A choice that cannot be stays stored, and counts again as soon as it can be. */
   getState(): PermissionModeState {
-    const { preference, securityPolicy } = this.#parts;
+    const { preference, securityPolicy, sandbox } = this.#parts;
     const documents = securityPolicy();
     const disabledModes = (['auto_review', 'full_access'] as const).filter(
       (mode) => !documents[mode].enabled,
     );
-    const chosen = preference.get();
-    const wanted = chosen ?? 'request_approval';
-    const isInForce = !(wanted in unavailableModes) && this.#isAllowedByPolicy(wanted);
+    const unavailableModes: PermissionMode[] = [];
+    if (!sandbox.isRestrictedAccessAvailable()) unavailableModes.push('restricted_access');
+    if (!sandbox.isAutoReviewSandboxEnabled() || this.#cachedAutoReviewAvailability() === false) {
+      unavailableModes.push('auto_review');
+    }
+    const { mode: preferred, source } = preference.getPermissionModePreference();
+    const isInForce =
+      !unavailableModes.includes(preferred) && this.isModeAllowedByPolicy(preferred);
     return {
-      mode: isInForce ? wanted : 'request_approval',
-      source: chosen ? 'user' : 'default',
-      unavailableModes: Object.keys(unavailableModes) as PermissionMode[],
+      mode: isInForce ? preferred : this.#findFallback(preferred),
+      source,
+      unavailableModes,
       ...(disabledModes.length > 0 ? { disabledModes } : {}),
-      ...(isInForce ? {} : { fallbackFrom: wanted }),
+      ...(isInForce ? {} : { fallbackFrom: preferred }),
     };
   }
 
-  /** Holds from the next call of a tool on. */
-  setMode(mode: PermissionMode): PermissionModeState {
-    if (!this.#isAllowedByPolicy(mode)) {
-      throw new CodedError('PERMISSION_MODE_DISABLED', { details: { kind: 'permission', mode } });
+  /** The same for a page. A choice that this computer cannot offer (any more) makes way for a better one. */
+  getAvailableState(): PermissionModeState {
+    const { preference, sandbox } = this.#parts;
+    const { mode } = preference.getPermissionModePreference();
+    const isRestrictable = sandbox.isRestrictedAccessAvailable();
+    if (mode === 'request_approval' && isRestrictable) return this.#correct('restricted_access');
+    const isLost =
+      (mode === 'restricted_access' && !isRestrictable) ||
+      (mode === 'auto_review' && !sandbox.isAutoReviewSandboxEnabled());
+    return isLost ? this.#correct('request_approval') : this.getState();
+  }
+
+  /** Asks for the model that would review; a choice of it ends when there is none. */
+  async getAutoReviewAvailability(): Promise<{ available: boolean }> {
+    const scope = requireChatIdentityScope();
+    const context = this.#getAvailabilityContext();
+    const { sandbox, findReviewModel, preference } = this.#parts;
+    const isPossible = (): boolean =>
+      this.isModeAllowedByPolicy('auto_review') && sandbox.isAutoReviewSandboxEnabled();
+    const model = isPossible() ? await findReviewModel().catch(() => noReviewModel) : noReviewModel;
+    assertLocalIdentityScope(scope);
+    if (context !== this.#getAvailabilityContext()) {
+      return { available: this.#cachedAutoReviewAvailability() === true };
     }
-    const reason = unavailableModes[mode];
-    if (reason) {
-      throw new CodedError('PERMISSION_MODE_UNAVAILABLE', {
-        details: { kind: 'permission', mode, reason },
-      });
+    const available = model.available && isPossible();
+    this.#autoReview = { context, available };
+    const isChosen = preference.getPermissionModePreference().mode === 'auto_review';
+    if (isChosen && !available && !model.transient) this.#correct('request_approval');
+    else this.#stateChanged.emit(this.getState());
+    return { available };
+  }
+
+  /** The user's choice. It holds from the next call of a tool on. */
+  async setMode(mode: PermissionMode): Promise<PermissionModeState> {
+    this.#revision += 1;
+    const context = this.#getAvailabilityContext();
+    this.assertModeAllowedByPolicy(mode);
+    if (mode === 'auto_review') {
+      const { available } = await this.getAutoReviewAvailability();
+      if (!available || context !== this.#getAvailabilityContext()) {
+        throw unavailable(mode, reviewUnavailable);
+      }
     }
+    return this.commitMode(mode);
+  }
+
+  commitMode(
+    mode: PermissionMode,
+    source: PreferredPermissionMode['source'] = 'user',
+  ): PermissionModeState {
+    const { preference, sandbox, platform, log } = this.#parts;
+    this.assertModeAllowedByPolicy(mode);
+    this.#assertPossible(mode);
+    this.#revision += 1;
     const { mode: previousMode, source: previousSource } = this.getState();
-    this.#parts.preference.set(mode);
+    preference.setPermissionModePreference({ mode, source });
+    if (platform === 'linux' && mode !== 'auto_review') sandbox.clearLinuxExecutionGrants();
     const state = this.getState();
     const facts = { previousMode, previousSource, mode: state.mode, source: state.source };
-    this.#parts.log.info('Global permission mode changed', facts);
+    log.info('Global permission mode changed', facts);
+    this.#stateChanged.emit(state);
     return state;
   }
 
-  #isAllowedByPolicy(mode: PermissionMode): boolean {
+  isModeAllowedByPolicy(mode: PermissionMode): boolean {
     const policyMode = getSecurityPolicyMode(mode);
     return policyMode === 'request_approval' || this.#parts.securityPolicy()[policyMode].enabled;
   }
+
+  assertModeAllowedByPolicy(mode: PermissionMode): void {
+    if (this.isModeAllowedByPolicy(mode)) return;
+    throw new CodedError('PERMISSION_MODE_DISABLED', { details: { kind: 'permission', mode } });
+  }
+
+  #assertPossible(mode: PermissionMode): void {
+    const { sandbox, platform } = this.#parts;
+    if (mode === 'restricted_access' && !sandbox.isRestrictedAccessAvailable()) {
+      throw unavailable(
+        mode,
+        'Restricted access requires an enabled sandbox and restricted file access setting.',
+      );
+    }
+    if (mode !== 'auto_review') return;
+    if (!autoReviewPlatforms.includes(platform)) {
+      throw unavailable(mode, 'Auto Mode is not supported on this platform.');
+    }
+    if (!sandbox.isAutoReviewSandboxEnabled()) {
+      throw unavailable(mode, 'Auto Mode requires an enabled and available sandbox.');
+    }
+  }
+
+  #correct(mode: PermissionMode): PermissionModeState {
+    return this.commitMode(mode, 'system');
+  }
+
+  #findFallback(preferred: PermissionMode): PermissionMode {
+    const canReview =
+      preferred === 'full_access' &&
+      this.isModeAllowedByPolicy('auto_review') &&
+      this.#cachedAutoReviewAvailability() === true;
+    return canReview ? 'auto_review' : 'request_approval';
+  }
+
+  /** Undefined when nobody has asked since something changed on which it depends. */
+  #cachedAutoReviewAvailability(): boolean | undefined {
+    const isCurrent = this.#autoReview?.context === this.#getAvailabilityContext();
+    return isCurrent ? this.#autoReview?.available : undefined;
+  }
+
+  #getAvailabilityContext(): string {
+    const { sandbox, getProfileGeneration } = this.#parts;
+    return JSON.stringify([
+      getChatIdentityScope()?.activationId,
+      getProfileGeneration(),
+      sandbox.isAutoReviewSandboxEnabled(),
+    ]);
+  }
 }
 
-let service: PermissionModeService | undefined;
-
-export function getPermissionModeService(): PermissionModeService {
-  const log = createCategoryLogger('PermissionMode');
-  service ??= new PermissionModeService({
-    preference: new PermissionPreference({ secrets: () => getShell().secrets, log }),
-    securityPolicy: () => AppProfile.agent.securityPolicy(),
-    log,
+function unavailable(mode: PermissionMode, reason: string): CodedError {
+  return new CodedError('PERMISSION_MODE_UNAVAILABLE', {
+    details: { kind: 'permission', mode, reason },
   });
-  return service;
 }
+
+const log = createCategoryLogger('PermissionMode');
+
+export const permissionModeService = new PermissionModeService({
+  preference: new PermissionPreference({ secrets: () => getShell().secrets, log }),
+  securityPolicy: () => AppProfile.agent.securityPolicy(),
+  getProfileGeneration: () => AppProfile.runtimeGeneration,
+  sandbox: noSandbox,
+  findReviewModel: async () => noReviewModel,
+  platform: process.platform,
+  log,
+});

@@ -1,14 +1,23 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { writeStoredSetting } from '#main/lib/data/settings/settings.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { SECURITY_POLICY_MODE_DOCUMENTS } from '#shared/profile/security-policy.ts';
 import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
 import { PermissionModeService } from './permission-mode-service.ts';
 import { PermissionPreference } from './permission-preference.ts';
 
-/** As after a start of the application. */
-function openService(disabled: PermissionMode[] = []): PermissionModeService {
+interface Surroundings {
+  disabled?: PermissionMode[];
+  hasSandbox?: boolean;
+  reviewModel?: { available: boolean; transient: boolean };
+  generation?: number;
+  clearLinuxExecutionGrants?: () => void;
+}
+
+/** As after a start of the application. The surroundings may change while it runs. */
+function openService(surroundings: Surroundings = {}): PermissionModeService {
   const log = silentLogger;
   const secrets = {
     encrypt: (text: string) => Buffer.from(`sealed ${text}`),
@@ -18,34 +27,92 @@ function openService(disabled: PermissionMode[] = []): PermissionModeService {
       return text.slice('sealed '.length);
     },
   };
-  const documents = Object.entries(SECURITY_POLICY_MODE_DOCUMENTS).map(([mode, document]) => [
-    mode,
-    { ...document, enabled: !disabled.includes(mode as PermissionMode) },
-  ]);
+  const readDocuments = () =>
+    Object.entries(SECURITY_POLICY_MODE_DOCUMENTS).map(([mode, document]) => [
+      mode,
+      { ...document, enabled: !surroundings.disabled?.includes(mode as PermissionMode) },
+    ]);
+  const hasSandbox = (): boolean => surroundings.hasSandbox === true;
   return new PermissionModeService({
     preference: new PermissionPreference({ secrets: () => secrets, log }),
-    securityPolicy: () => Object.fromEntries(documents),
+    securityPolicy: () => Object.fromEntries(readDocuments()),
+    getProfileGeneration: () => surroundings.generation ?? 0,
+    sandbox: {
+      isRestrictedAccessAvailable: hasSandbox,
+      isAutoReviewSandboxEnabled: hasSandbox,
+      clearLinuxExecutionGrants: () => surroundings.clearLinuxExecutionGrants?.(),
+    },
+    findReviewModel: async () => surroundings.reviewModel ?? { available: false, transient: false },
+    platform: 'linux',
     log,
   });
 }
 
-test('the choice survives a restart, and an organisation can overrule it without changing it', () => {
+test('the choice survives a restart, and an organisation can overrule it without changing it', async () => {
   openTestDatabase();
   expect(openService().getState()).toEqual({
     mode: 'request_approval',
     source: 'default',
     unavailableModes: ['restricted_access', 'auto_review'],
   });
-  openService().setMode('full_access');
-  expect(openService(['full_access']).getState()).toMatchObject({
+  await openService().setMode('full_access');
+  expect(openService({ disabled: ['full_access'] }).getState()).toMatchObject({
     mode: 'request_approval',
     disabledModes: ['full_access'],
     fallbackFrom: 'full_access',
   });
   expect(openService().getState()).toMatchObject({ mode: 'full_access', source: 'user' });
-  expect(() => openService(['full_access']).setMode('full_access')).toThrow('DISABLED');
-  expect(() => openService().setMode('auto_review')).toThrow('UNAVAILABLE');
+  const disabled = openService({ disabled: ['full_access'] });
+  await expect(disabled.setMode('full_access')).rejects.toThrow('DISABLED');
+  await expect(openService().setMode('restricted_access')).rejects.toThrow('UNAVAILABLE');
+  expect(() => openService().commitMode('auto_review')).toThrow('UNAVAILABLE');
 });
+
+test('with a sandbox, asking is also held by it, and a model may look at calls while there is one', () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const clearLinuxExecutionGrants = vi.fn<() => void>();
+    const surroundings: Surroundings = { hasSandbox: true };
+    const service = openService(surroundings);
+    expect(service.getState().mode).toBe('request_approval');
+    expect(service.getAvailableState()).toMatchObject({ mode: 'restricted_access' });
+    await expect(service.setMode('auto_review')).rejects.toThrow('UNAVAILABLE');
+
+    surroundings.reviewModel = { available: true, transient: false };
+    expect(await service.setMode('auto_review')).toMatchObject({ mode: 'auto_review' });
+    surroundings.reviewModel = { available: false, transient: true };
+    expect(await service.getAutoReviewAvailability()).toEqual({ available: false });
+    expect(service.getState()).toMatchObject({ fallbackFrom: 'auto_review' });
+    surroundings.reviewModel = { available: true, transient: false };
+    await service.getAutoReviewAvailability();
+    expect(service.getState().mode).toBe('auto_review');
+
+    surroundings.clearLinuxExecutionGrants = clearLinuxExecutionGrants;
+    surroundings.reviewModel = { available: false, transient: false };
+    await service.getAutoReviewAvailability();
+    expect(service.getState()).toMatchObject({ mode: 'request_approval', source: 'system' });
+    expect(clearLinuxExecutionGrants).toHaveBeenCalledOnce();
+  }));
+
+test('an answer about the review model counts only for the circumstances in which it was asked for', () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const surroundings: Surroundings = {
+      hasSandbox: true,
+      reviewModel: { available: true, transient: false },
+    };
+    const service = openService(surroundings);
+    await service.setMode('full_access');
+    await service.getAutoReviewAvailability();
+    surroundings.disabled = ['full_access'];
+    expect(service.getState()).toMatchObject({ mode: 'auto_review', fallbackFrom: 'full_access' });
+    surroundings.generation = 1;
+    expect(service.getState().mode).toBe('request_approval');
+
+    const answer = service.setMode('auto_review');
+    surroundings.generation = 2;
+    await expect(answer).rejects.toThrow('UNAVAILABLE');
+  }));
 
 test('nobody gains rights by writing to the database', () => {
   openTestDatabase();

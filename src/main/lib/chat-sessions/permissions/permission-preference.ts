@@ -1,6 +1,10 @@
 import { readStoredSetting, writeStoredSetting } from '#main/lib/data/settings/settings.ts';
 import type { Secrets } from '#platform/shell/api.ts';
-import { type PermissionMode, permissionModeSchema } from '#shared/chat-session/permission-mode.ts';
+import {
+  type PermissionMode,
+  type PermissionModeState,
+  permissionModeSchema,
+} from '#shared/chat-session/permission-mode.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
@@ -9,7 +13,10 @@ interface Parts {
   log: CategoryLogger;
 }
 
+export type PreferredPermissionMode = Pick<PermissionModeState, 'mode' | 'source'>;
+
 const settingKey = '__permissionMode';
+const defaultPreference: PreferredPermissionMode = { mode: 'request_approval', source: 'default' };
 
 /**
  * The permission mode that the user has chosen. It is sealed and read once, because commands of the agent
@@ -17,29 +24,34 @@ const settingKey = '__permissionMode';
  */
 export class PermissionPreference {
   readonly #parts: Parts;
-  #value: { mode: PermissionMode | undefined } | undefined;
+  #value: PreferredPermissionMode | undefined;
 
   constructor(parts: Parts) {
     this.#parts = parts;
   }
 
-  get(): PermissionMode | undefined {
-    this.#value ??= { mode: this.#read() };
-    return this.#value.mode;
+  getPermissionModePreference(): PreferredPermissionMode {
+    this.#value ??= this.#read() ?? defaultPreference;
+    return this.#value;
   }
 
-  set(mode: PermissionMode): void {
-    const sealed = Buffer.from(this.#parts.secrets().encrypt(sealedText(mode)));
+  setPermissionModePreference(preferred: PreferredPermissionMode): void {
+    const sealed = Buffer.from(this.#parts.secrets().encrypt(sealedText(preferred)));
     writeStoredSetting(settingKey, sealed.toString('base64'));
-    this.#value = { mode };
+    this.#value = preferred;
   }
 
-  #read(): PermissionMode | undefined {
+  #read(): PreferredPermissionMode | undefined {
     const stored = readStoredSetting(settingKey);
     if (typeof stored !== 'string') return undefined;
     try {
       const text = this.#parts.secrets().decrypt(Buffer.from(stored, 'base64'));
-      return permissionModeSchema.options.find((mode) => sealedText(mode) === text);
+      return permissionModeSchema.options
+        .flatMap((mode: PermissionMode): PreferredPermissionMode[] => [
+          { mode, source: 'user' },
+          { mode, source: 'system' },
+        ])
+        .find((preferred) => sealedText(preferred) === text);
     } catch (error) {
       // Asking is always safe.
       const facts = { error: errorMessage(error) };
@@ -50,6 +62,6 @@ export class PermissionPreference {
 }
 
 /** Nothing else that we have sealed can take its place. */
-function sealedText(mode: PermissionMode): string {
-  return `${settingKey}:${mode}`;
+function sealedText({ mode, source }: PreferredPermissionMode): string {
+  return [settingKey, mode, ...(source === 'user' ? [] : [source])].join(':');
 }

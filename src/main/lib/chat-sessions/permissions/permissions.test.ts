@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { eventually } from '#test/eventually.ts';
-import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { RunningTurn, type UserDecision } from '../turns/running-turn.ts';
 import { describeApproval } from './approval-description.ts';
 import { createGuardedAgent } from './test/guarded-agent.ts';
@@ -25,7 +25,7 @@ test('a command waits for a yes, which says all there is to know; refused, it do
   expect(asked).toMatchObject({
     kind: 'permission',
     semanticKind: 'command',
-    approval: {
+    surfaceDetails: {
       requester: 'The agent',
       title: 'Run a command',
       subject: 'echo a > a',
@@ -34,7 +34,7 @@ test('a command waits for a yes, which says all there is to know; refused, it do
     },
   });
   const refused = await agent.answer({ approved: false, message: 'Use the other folder' });
-  expect(refused.approval?.subject).toBe('echo b > \\u{202e}b');
+  expect(refused.surfaceDetails?.subject).toBe('echo b > \\u{202e}b');
   expect(await results).toEqual([
     expect.anything(),
     expect.stringContaining('Use the other folder'),
@@ -71,7 +71,9 @@ test('the user answers questions, and only those that the agent has asked', asyn
     { label: 'Blue (Recommended)', description: '' },
   ];
   const questions = [{ question: 'Which colour?', header: 'Colour', options }];
-  const { results } = agent.call([{ name: 'AskUserQuestion', input: { questions } }]);
+  const { turn, results } = agent.call([{ name: 'AskUserQuestion', input: { questions } }]);
+  const onDecision = vi.fn<(decision: UserDecision) => void>();
+  turn.onDecision = onDecision;
   await eventually(() => agent.pending()[0]?.autoSelectDeadlineAt).toBeGreaterThan(Date.now());
   const { interactionKey } = agent.pending()[0]!;
   agent.asUser(() => agent.interactions.disableQuestionAutoSelect(interactionKey));
@@ -83,6 +85,8 @@ test('the user answers questions, and only those that the agent has asked', asyn
     questions: [{ responseKey: '0', question: 'Which colour?', multiSelect: false }],
   });
   expect(await results).toEqual([JSON.stringify('Which colour?\nBlue')]);
+  const kept = { type: 'ask-user-question-result', answers: { 0: 'Blue' } };
+  expect(onDecision).toHaveBeenCalledWith(expect.objectContaining(kept));
 });
 
 test('a yes for the task covers the same kind of call in the same place, and no other', async () => {
@@ -103,9 +107,9 @@ test('a yes for the task covers the same kind of call in the same place, and no 
   const asked: (string | undefined)[] = [];
   const coverages: (string | undefined)[] = [];
   for (let count = 0; count < 8; count++) {
-    const { approval } = await agent.answer({ scope: 'task' });
-    asked.push(approval?.subject);
-    coverages.push(approval?.taskCoverage);
+    const { surfaceDetails } = await agent.answer({ scope: 'task' });
+    asked.push(surfaceDetails?.subject);
+    coverages.push(surfaceDetails?.taskCoverage);
   }
   await results;
   expect(asked).toEqual([
@@ -164,6 +168,24 @@ test('one yes for the task settles the calls beside it', async () => {
   await eventually(() => agent.pending()).toHaveLength(3);
   await agent.answer({ scope: 'task' });
   expect(await results).toHaveLength(3);
+
+  agent.asUser(() => agent.autoAllow.clearSessionAutoAllow('sub-chat'));
+  const { results: later } = agent.call([read]);
+  await agent.answer({ approved: false });
+  expect(await later).toEqual([expect.stringContaining('interaction.user-rejected')]);
+});
+
+test('a yes for the task ends with the sign-in under which it was given', async () => {
+  const { account, autoAllow } = await createGuardedAgent();
+  const grant = { subChatId: 'sub-chat', coverage: 'all' };
+  const asCurrentUser = <Result>(work: () => Result): Result =>
+    runWithChatIdentityScope(captureLocalIdentityScope(), work);
+  const isEnabled = () => asCurrentUser(() => autoAllow.isSessionAutoAllowEnabled(grant));
+  asCurrentUser(() => autoAllow.enable(grant));
+  expect(isEnabled()).toBe(true);
+  await account.manager.logout();
+  await account.signInAs('local');
+  expect(isEnabled()).toBe(false);
 });
 
 test('the mode decides: nothing is asked in full access, and nothing is done before a plan', async () => {
@@ -182,29 +204,45 @@ test('the mode decides: nothing is asked in full access, and nothing is done bef
       toolName: 'purge',
       input: {},
       signal: AbortSignal.timeout(5000),
-      approval: { requester: 'The agent', title: 'Purge', subject: 'a\u200b' },
+      surfaceDetails: { requester: 'The agent', title: 'Purge', subject: 'a\u200b' },
     }),
   );
   const asked = await agent.answer({ approved: false });
-  expect(asked).toMatchObject({ kind: 'confirmation', approval: { subject: 'a\\u{200b}' } });
+  expect(asked).toMatchObject({ kind: 'confirmation', surfaceDetails: { subject: 'a\\u{200b}' } });
   expect(await confirmed).toMatchObject({ reasonCode: 'interaction.user-rejected' });
 });
 
-test('in full access, an agent that goes in circles is stopped when the user wants that', async () => {
+test('in full access, the user is asked about an agent that goes in circles', async () => {
   const agent = await createGuardedAgent();
   agent.setMode('full_access');
   const place = { cwd: agent.work, directory: agent.work };
-  const context = { signal: AbortSignal.timeout(5000), toolUseID: 'call', parentToolUseId: null };
-  const { turn, last } = await agent.asUser(async () => {
+  const context = { signal: AbortSignal.timeout(20_000), toolUseID: 'call', parentToolUseId: null };
+  const turn = agent.asUser(() => {
     const identityScope = captureLocalIdentityScope();
-    const running = new RunningTurn({ chatId: 'chat', subChatId: 'sub-chat', identityScope });
-    const call = { turn: running, ...place, ...bash('touch a'), toolName: 'Bash', context };
-    for (let count = 1; count < 200; count++) {
-      expect(await agent.permissions.decide(call)).toEqual({ behavior: 'allow' });
-    }
-    return { turn: running, last: agent.permissions.decide(call) };
+    return new RunningTurn({ chatId: 'chat', subChatId: 'sub-chat', identityScope });
   });
-  expect(await agent.answer({ approved: false })).toMatchObject({ kind: 'budget' });
+  const decide = (command: string) =>
+    agent.asUser(() =>
+      agent.permissions.decide({ turn, ...place, ...bash(command), toolName: 'Bash', context }),
+    );
+  for (let count = 1; count < 25; count++) {
+    expect(await decide('touch a')).toEqual({ behavior: 'allow' });
+  }
+  const repeated = decide('touch a');
+  expect(await agent.answer({ approved: false })).toMatchObject({
+    kind: 'repeated-tool',
+    surfaceDetails: { subject: 'touch a', warning: expect.stringContaining('25 times') },
+  });
+  expect(await repeated).toMatchObject({ behavior: 'deny' });
+  expect(turn.stopped).toBeUndefined();
+
+  for (let count = 1; count < 200; count++) {
+    expect(await decide(`touch ${count}`)).toEqual({ behavior: 'allow' });
+  }
+  const last = decide('touch 200');
+  await eventually(() => agent.pending()[0]?.kind).toBe('budget');
+  const toolUseId = agent.pending()[0]!.interactionKey;
+  agent.asUser(() => agent.approvals.respond({ kind: 'budget', toolUseId, choice: 'abort' }));
   expect(await last).toMatchObject({ behavior: 'deny' });
   expect(turn.stopped).toEqual({ taskStatus: 'cancelled' });
 });
@@ -253,19 +291,28 @@ test('a connector is asked for by the name that its user gave it, and the answer
       context: { signal: AbortSignal.timeout(5000), toolUseID: 'call', parentToolUseId: null },
     });
   });
-  const { approval } = await agent.answer();
-  expect(approval?.title).toBe('Use “list” of the connector “日程”');
+  const { surfaceDetails } = await agent.answer();
+  expect(surfaceDetails?.title).toBe('Use “list” of the connector “日程”');
   expect(await decision).toEqual({ behavior: 'allow' });
-  expect(onDecision).toHaveBeenCalledWith({ toolUseId: 'call', approved: true });
+  expect(onDecision).toHaveBeenCalledWith({
+    type: 'permission-result',
+    toolUseId: 'call',
+    approved: true,
+  });
 });
 
 test('a helper is named by what it works on', async () => {
   const agent = await createGuardedAgent();
   const input = { description: 'Check the figures', prompt: 'Check them.' };
-  const { results } = agent.call([{ name: 'Agent', input }], {
+  const { turn, results } = agent.call([{ name: 'Agent', input }], {
     helper: [{ toolCalls: [bash('true')] }, { text: 'Checked.' }],
   });
-  const { approval } = await agent.answer();
-  expect(approval?.requester).toBe('A helper of the agent: Check the figures');
+  const onDecision = vi.fn<(decision: UserDecision) => void>();
+  turn.onDecision = onDecision;
+  const { surfaceDetails } = await agent.answer();
+  expect(surfaceDetails?.requester).toBe('A helper of the agent: Check the figures');
   await results;
+  // The call of the helper is known under that of the agent which has started it.
+  const [[decision] = []] = onDecision.mock.calls;
+  expect(decision).toMatchObject({ approved: true, toolUseId: expect.stringMatching(/^.+:.+$/) });
 });

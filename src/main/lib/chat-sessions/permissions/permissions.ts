@@ -1,4 +1,3 @@
-import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import { builtinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import {
@@ -9,22 +8,25 @@ import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { readSessionRecord } from '../executor/session-record.ts';
-import { ProfileHooks } from '../hooks/profile-hooks.ts';
-import { getInteractionCoordinator } from '../interactions/interaction-coordinator.ts';
+import { getProfileHooks } from '../hooks/hooks.ts';
+import { runtimeInteractionCoordinator } from '../interactions/interaction-coordinator.ts';
+import { pendingApprovals } from '../interactions/pending-approvals.ts';
 import { createAgentGuards, type GuardedAgent } from './agent-guards.ts';
-import { getPermissionModeService } from './permission-mode-service.ts';
+import { permissionModeService } from './permission-mode-service.ts';
 import { SecurityPolicy } from './policy/security-policy.ts';
 import { nameFile } from './place-names.ts';
+import { sessionAutoAllow } from './session-auto-allow.ts';
 import { readBuiltinToolName } from './tool-action.ts';
 import { ToolPermissions } from './tool-permissions.ts';
 
 let permissions: ToolPermissions | undefined;
-let profileHooks: ProfileHooks | undefined;
 
 function getToolPermissions(): ToolPermissions {
   permissions ??= new ToolPermissions({
-    interactions: getInteractionCoordinator(),
-    modes: getPermissionModeService(),
+    interactions: runtimeInteractionCoordinator,
+    approvals: pendingApprovals,
+    autoAllow: sessionAutoAllow,
+    modes: permissionModeService,
     policy: new SecurityPolicy({
       documents: () => AppProfile.agent.securityPolicy(),
       log: createCategoryLogger('SecurityPolicy'),
@@ -41,20 +43,11 @@ function getToolPermissions(): ToolPermissions {
   return permissions;
 }
 
-export function getProfileHooks(): ProfileHooks {
-  profileHooks ??= new ProfileHooks({
-    hooks: () => AppProfile.agent.hooks(),
-    fetch: getNetworkRuntime().getFetch(),
-    environment: process.env,
-  });
-  return profileHooks;
-}
-
 /** For the options of every agent. */
 export function guardAgent(agent: GuardedAgent): ReturnType<typeof createAgentGuards> {
   return createAgentGuards(agent, {
     permissions: getToolPermissions(),
-    modes: getPermissionModeService(),
+    modes: permissionModeService,
     profileHooks: getProfileHooks(),
   });
 }
@@ -67,7 +60,7 @@ export async function confirmBulkDeletion({ call, paths, count }: BulkDeletion):
     ...call,
     toolName: safeDeleteToolName,
     input: { paths },
-    approval: {
+    surfaceDetails: {
       requester: t('permissions.agent'),
       title: t('permissions.bulkDeletion', { count }),
       subject: names.join('\n'),

@@ -1,27 +1,23 @@
-import {
-  requireChatIdentityScope,
-  runWithChatIdentityScope,
-  waitForChatIdentityScope,
-} from '#main/auth/identity/scope.ts';
+import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import type { PermissionContext, SdkPermissionResult } from '#platform/agent-sdk/options.ts';
-import { Emitter } from '#shared/async/emitter.ts';
 import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
-import type {
-  InteractionCoordinator,
-  InteractionRequest,
-} from '../interactions/interaction-coordinator.ts';
-import { readQuestions } from '../interactions/questions.ts';
+import { isRecord } from '#shared/json.ts';
+import type { ToolDenial } from '#shared/chat-session/tool-denial.ts';
+import { createRuntimeInteractionDenial } from '../interactions/interaction-settlement.ts';
+import type { DefaultRuntimeInteractionCoordinator } from '../interactions/interaction-coordinator.ts';
+import type { ApprovalRequest, PendingApprovals } from '../interactions/pending-approvals.ts';
 import {
-  createInteractionDenial,
   projectDenialToDovriSdkResult,
-  type ToolDenial,
+  readInteractionDenial,
 } from '../interactions/tool-denial.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
-import { describeApproval, showHidden } from './approval-description.ts';
+import { type ApprovalFacts, describeApproval, showHidden } from './approval-description.ts';
 import type { PermissionModeService } from './permission-mode-service.ts';
 import type { SecurityPolicy } from './policy/security-policy.ts';
+import type { SessionAutoAllow } from './session-auto-allow.ts';
 import { coverageOf, isChange, readToolAction, type ToolAction } from './tool-action.ts';
+import { ToolBudget } from './tool-budget.ts';
 
 interface Conversation {
   chatId: string;
@@ -29,7 +25,9 @@ interface Conversation {
 }
 
 interface Parts {
-  interactions: Pick<InteractionCoordinator, 'ask'>;
+  interactions: Pick<DefaultRuntimeInteractionCoordinator, 'ask'>;
+  approvals: Pick<PendingApprovals, 'registerPendingApproval'>;
+  autoAllow: SessionAutoAllow;
   modes: Pick<PermissionModeService, 'getState'>;
   policy: Pick<SecurityPolicy, 'judge'>;
   /** Whether it is one of the application's own tools, and changes nothing. */
@@ -62,20 +60,13 @@ export interface ConfirmationRequest extends Conversation {
   input: Record<string, unknown>;
   signal: AbortSignal;
   /** In the language of the interface. */
-  approval: ApprovalDescription;
+  surfaceDetails: ApprovalDescription;
 }
-
-/** So many calls may follow each other in a turn without anybody being asked. */
-const maxUnaskedCalls = 200;
 
 /** Decides on the guarded calls of all agents: by the organisation's rules, the user's mode, or the user. */
 export class ToolPermissions {
   readonly #parts: Parts;
-  /** What people have allowed for the rest of a task. */
-  readonly #taskCoverages = new Set<string>();
-  readonly #coverageAdded = new Emitter<string>();
-  /** Of each turn, since somebody has last looked at what it does. */
-  readonly #unaskedCalls = new WeakMap<GuardedToolCall['turn'], number>();
+  readonly #budget = new ToolBudget();
 
   constructor(parts: Parts) {
     this.#parts = parts;
@@ -97,39 +88,35 @@ export class ToolPermissions {
   /** Asks in every mode, and answers why it must not happen, if it must not. */
   async confirm(request: ConfirmationRequest): Promise<ToolDenial | undefined> {
     const { subChatId, toolName, input: toolInput, signal } = request;
-    const about = { subChatId, toolName, toolInput, approval: showHidden(request.approval) };
-    const question = { ...about, kind: 'confirmation' as const };
-    return createInteractionDenial(await this.#parts.interactions.ask(question, signal));
+    const surfaceDetails = showHidden(request.surfaceDetails);
+    const question = { subChatId, toolName, toolInput, surfaceDetails };
+    return readInteractionDenial(
+      await this.#parts.interactions.ask({ ...question, kind: 'confirmation' }, signal),
+    );
   }
 
   async #askQuestions(call: GuardedToolCall, signal: AbortSignal): Promise<SdkPermissionResult> {
     const { turn, toolName, input, context } = call;
-    const interactionId = context.toolUseID;
-    const resolution = await this.#parts.interactions.ask(
-      {
-        subChatId: turn.subChatId,
-        interactionId,
-        kind: 'question',
-        toolName,
-        toolInput: input,
-        questions: readQuestions(interactionId, input),
-      },
-      signal,
-    );
-    const denial = createInteractionDenial(resolution);
+    const { subChatId } = turn;
+    const questions = { subChatId, toolName, toolInput: input, toolUseId: context.toolUseID };
+    const resolution = await this.#parts.approvals.registerPendingApproval(questions, signal);
+    const denial = readInteractionDenial(resolution);
     if (denial) return projectDenialToDovriSdkResult(denial);
     // Only the answers: nobody but the agent asks questions.
     const answers = resolution.updatedInput?.answers;
+    if (isRecord(answers)) {
+      const toolUseId = idInAnswer(context);
+      turn.onDecision?.({ type: 'ask-user-question-result', toolUseId, answers });
+    }
     return { behavior: 'allow', updatedInput: { ...input, answers } };
   }
 
   async #findDenial(call: GuardedToolCall, signal: AbortSignal): Promise<ToolDenial | undefined> {
-    const { turn, toolName, input, context, subAgentTask } = call;
-    const { isHarmlessTool, modes, policy, language } = this.#parts;
+    const { turn, toolName, input, context } = call;
+    const { isHarmlessTool, modes, policy } = this.#parts;
     if (await isHarmlessTool(toolName, turn)) return undefined;
-    const { blockedPath, toolUseID: interactionId } = context;
-    const { subChatId } = turn;
     const taskDirectory = await new FileAccess(call.cwd).resolve('.');
+    const { blockedPath } = context;
     const action = await readToolAction({ ...call, cwd: taskDirectory, blockedPath });
     if (turn.mode === 'plan' && isChange(action)) {
       return blocked('The user wants a plan first, so nothing may be run or changed yet.');
@@ -140,25 +127,41 @@ export class ToolPermissions {
     if (verdict?.decision === 'forbidden') {
       return blocked(`The organisation does not allow this. ${verdict.justification.en ?? ''}`);
     }
-    const isFree = mode === 'full_access' || (action.kind === 'command' && action.onlyLooks);
-    if (verdict?.decision === 'allow' || (!verdict && isFree)) return undefined;
-
     // Where a rule wants a person to look, one look is not enough for the next time.
-    const coverage = verdict ? undefined : this.#taskCoverageOf(subChatId, action);
-    if (coverage !== undefined && this.#taskCoverages.has(coverage)) return undefined;
-    const facts = {
-      action: this.#withRealNames(action),
-      input,
-      taskDirectory,
-      subAgentTask,
-      verdict,
+    const coverage = verdict ? undefined : coverageOf(action);
+    const isFree = mode === 'full_access' || (action.kind === 'command' && action.onlyLooks);
+    const isAllowed =
+      verdict?.decision === 'allow' ||
+      (!verdict && isFree) ||
+      this.#isAllowedForTask(turn, coverage);
+    const repetitions = this.#budget.countRepetitions(turn, toolName, input);
+    if (isAllowed && repetitions === 0) return undefined;
+
+    this.#budget.noteLook(turn);
+    const question: ApprovalRequest = {
+      subChatId: turn.subChatId,
+      toolUseId: context.toolUseID,
+      toolName,
+      toolInput: input,
+      kind: isAllowed ? 'repeated-tool' : 'permission',
+      semanticKind: action.kind,
+      surfaceDetails: this.#describe(call, action, { taskDirectory, verdict, repetitions }),
     };
-    const approval = describeApproval(language(), facts);
-    if (coverage === undefined) delete approval.taskCoverage;
-    const about = { subChatId, interactionId, toolName, toolInput: input, approval };
-    const question = { ...about, kind: 'permission' as const, semanticKind: action.kind };
-    this.#unaskedCalls.set(turn, 0);
-    return this.#askForPermission(turn, question, coverage, signal);
+    return this.#askForPermission(call, question, isAllowed ? undefined : coverage, signal);
+  }
+
+  #isAllowedForTask({ subChatId }: GuardedToolCall['turn'], coverage?: string): boolean {
+    const { autoAllow } = this.#parts;
+    return coverage !== undefined && autoAllow.isSessionAutoAllowEnabled({ subChatId, coverage });
+  }
+
+  #describe(
+    { input, subAgentTask }: GuardedToolCall,
+    action: ToolAction,
+    facts: Pick<ApprovalFacts, 'taskDirectory' | 'verdict' | 'repetitions'>,
+  ): ApprovalDescription {
+    const shown = { ...facts, action: this.#withRealNames(action), input, subAgentTask };
+    return describeApproval(this.#parts.language(), shown);
   }
 
   #withRealNames(action: ToolAction): ToolAction {
@@ -167,57 +170,55 @@ export class ToolPermissions {
     return found ? { ...action, connector: found.serverName, name: found.tool.name } : action;
   }
 
-  /** An agent that goes in circles must not do so for ever, whatever it is allowed. */
   async #askToGoOn(
     { turn, toolName, input: toolInput }: GuardedToolCall,
     signal: AbortSignal,
   ): Promise<ToolDenial | undefined> {
-    const count = (this.#unaskedCalls.get(turn) ?? 0) + 1;
-    this.#unaskedCalls.set(turn, count % maxUnaskedCalls);
-    if (count < maxUnaskedCalls) return undefined;
+    if (!this.#budget.isSpent(turn)) return undefined;
     const question = { subChatId: turn.subChatId, kind: 'budget' as const, toolName, toolInput };
-    const denial = createInteractionDenial(await this.#parts.interactions.ask(question, signal));
+    const denial = readInteractionDenial(await this.#parts.interactions.ask(question, signal));
     if (denial) turn.stop({ taskStatus: 'cancelled' });
     return denial;
   }
 
   async #askForPermission(
-    turn: GuardedToolCall['turn'],
-    question: InteractionRequest & { interactionId: string },
+    { turn, context }: GuardedToolCall,
+    question: ApprovalRequest,
     coverage: string | undefined,
     signal: AbortSignal,
   ): Promise<ToolDenial | undefined> {
+    const { approvals, autoAllow } = this.#parts;
+    const { subChatId } = question;
+    if (coverage === undefined) delete question.surfaceDetails?.taskCoverage;
     // Of calls that wait side by side, one yes for the task settles all that it covers.
     const covered = new AbortController();
-    const stopListening = this.#coverageAdded.on((added) => {
-      if (added === coverage) covered.abort();
+    const stopListening = autoAllow.onEnabled((grant) => {
+      if (grant.subChatId === subChatId && grant.coverage === coverage) covered.abort();
     });
     try {
       const answerable = AbortSignal.any([signal, covered.signal]);
-      const resolution = await this.#parts.interactions.ask(question, answerable);
+      const resolution = await approvals.registerPendingApproval(question, answerable);
       if (covered.signal.aborted) return undefined;
-      const { approved, message, settlementReason } = resolution;
-      if (settlementReason === 'resolved') {
-        turn.onDecision?.({ toolUseId: question.interactionId, approved, message });
+      const { approved, message, settlementReason, interrupt } = resolution;
+      if (settlementReason === 'resolved' && !interrupt) {
+        const toolUseId = idInAnswer(context);
+        turn.onDecision?.({ type: 'permission-result', toolUseId, approved, message });
       }
       if (approved && resolution.scope === 'task' && coverage !== undefined) {
-        this.#taskCoverages.add(coverage);
-        this.#coverageAdded.emit(coverage);
+        autoAllow.enable({ subChatId, coverage });
       }
-      return createInteractionDenial(resolution);
+      return readInteractionDenial(resolution);
     } finally {
       stopListening();
     }
   }
+}
 
-  /** It ends with the sign-in under which it was given. */
-  #taskCoverageOf(subChatId: string, action: ToolAction): string | undefined {
-    const coverage = coverageOf(action);
-    if (coverage === undefined) return undefined;
-    return JSON.stringify([requireChatIdentityScope().activationId, subChatId, coverage]);
-  }
+/** What a helper does is told under the call that has started it. */
+function idInAnswer({ toolUseID, parentToolUseId }: PermissionContext): string {
+  return parentToolUseId === null ? toolUseID : `${parentToolUseId}:${toolUseID}`;
 }
 
 function blocked(message: string): ToolDenial {
-  return { reasonCode: 'interaction.policy-blocked', message: message.trim() };
+  return createRuntimeInteractionDenial({ settlementReason: 'policy-blocked', message });
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { installLocalIdentitySource } from '#main/auth/identity/scope.ts';
 import { closeDatabase, initDatabase } from '#main/lib/data/db/database.ts';
 import { connectDatabase } from '#main/lib/data/db/open-database.ts';
+import type { ConversationFact } from '#main/lib/data/session-history/conversation-facts.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
@@ -10,18 +11,19 @@ import type { SessionEvent } from '#shared/messages/session-events.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
-import { type ConversationFact, SessionMessageTurnProjector } from './turn-projector.ts';
+import { SessionMessageTurnProjector } from './turn-projector.ts';
 
 const identityScope = { identityKey: 'me', identityVersion: 1, activationId: 'a' };
 let activeScope: typeof identityScope | undefined;
 let saved: Message[];
+let canSave: boolean;
 let facts: ConversationFact[];
 let uninstall: () => void;
 
 beforeEach(() => {
   vi.useFakeTimers();
   activeScope = identityScope;
-  [saved, facts] = [[], []];
+  [saved, facts, canSave] = [[], [], true];
   uninstall = installLocalIdentitySource({
     get activeScope() {
       return activeScope;
@@ -40,7 +42,12 @@ function createProjector(): SessionMessageTurnProjector {
   return new SessionMessageTurnProjector(
     { chatId: 'c', subChatId: 's', assistantMessageId: 'm', identityScope },
     {
-      messages: { saveMessage: ({ message }) => void saved.push(message) },
+      messages: {
+        saveMessage({ message }) {
+          if (!canSave) throw new Error('The disk is full');
+          saved.push(message);
+        },
+      },
       publishFact: (_subChatId, make) => void facts.push(make()),
     },
   );
@@ -76,6 +83,25 @@ test('nothing is written for another identity', () => {
   vi.advanceTimersByTime(1000);
   expect(() => projector.flushAssistantSnapshot('completed')).toThrow('IDENTITY_SCOPE_STALE');
   expect(saved).toEqual([]);
+});
+
+test('the card of an online resource is stored before it is shown', () => {
+  const projector = createProjector();
+  const link = {
+    type: 'artifact-link-available' as const,
+    artifactId: 'l',
+    eventData: {
+      resourceType: 'document',
+      resourceId: 'r',
+      targetUrl: 'https://example.com/d',
+      _meta: { tool_call_id: 't' },
+    },
+  };
+  expect(projector.commitArtifactLinkForDelivery(link)).toBe(true);
+  expect(saved.at(-1)?.parts).toMatchObject([{ type: 'artifact-link', artifactId: 'l' }]);
+  canSave = false;
+  expect(projector.commitArtifactLinkForDelivery({ ...link, artifactId: 'm' })).toBe(false);
+  expect(saved).toHaveLength(1);
 });
 
 test('observers learn of the message, and of what the user has to decide', () => {

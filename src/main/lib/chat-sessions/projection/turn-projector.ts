@@ -1,4 +1,5 @@
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import type { ConversationFact } from '#main/lib/data/session-history/conversation-facts.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -7,7 +8,11 @@ import {
   type MessagePartsSnapshot,
 } from '#shared/messages/message-accumulator.ts';
 import type { Message, MessageStatus, TaskStatus } from '#shared/messages/message.ts';
-import { isAssistantProjectionEvent, type SessionEvent } from '#shared/messages/session-events.ts';
+import {
+  isAssistantProjectionEvent,
+  type SessionEvent,
+  type SessionEventOf,
+} from '#shared/messages/session-events.ts';
 
 const log = createCategoryLogger('TurnProjector');
 
@@ -16,18 +21,13 @@ const minSaveDelay = 1000;
 /** Each write carries the whole message. A long one is written less often, so that it holds nobody up. */
 const pausePerWriteTime = 50;
 
-/** For those who follow a conversation without a window. */
-export type ConversationFact =
-  | { kind: 'message-patch'; hostTurnId: string | undefined; message: Message }
-  | { kind: 'interaction'; hostTurnId: string | undefined; event: SessionEvent };
-
 export interface TurnProjectorDependencies {
   messages: {
     /** Writes the message as it stands; the first time it is added behind the others. */
     saveMessage(input: { chatId: string; subChatId: string; message: Message }): void;
   };
-  /** The fact is only made when somebody listens. Interactions must not be left out, patches may. */
-  publishFact: (subChatId: string, make: () => ConversationFact, isInteraction?: boolean) => void;
+  /** The fact is only made when somebody listens. */
+  publishFact: (subChatId: string, make: () => ConversationFact) => void;
 }
 
 interface TurnProjectorInput {
@@ -58,7 +58,17 @@ export class SessionMessageTurnProjector {
   project(event: SessionEvent): void {
     this.#accumulator.apply(event);
     this.#publishObservation(event);
-    this.#saveTimer ??= setTimeout(() => this.#saveInBackground(), this.#saveDelay).unref();
+    this.#saveTimer ??= setTimeout(() => this.#trySave(), this.#saveDelay).unref();
+  }
+
+  /**
+   * Stores the card of an online resource before anybody is shown it. False when that failed: a card that is gone
+   * after a restart is worse than one that comes with it.
+   */
+  commitArtifactLinkForDelivery(event: SessionEventOf<'artifact-link-available'>): boolean {
+    assertLocalIdentityScope(this.#input.identityScope);
+    this.project(event);
+    return this.#trySave();
   }
 
   /** For a page that comes in the middle. */
@@ -85,12 +95,14 @@ export class SessionMessageTurnProjector {
     this.#saveDelay = Math.max(minSaveDelay, writeTime * pausePerWriteTime);
   }
 
-  #saveInBackground(): void {
+  #trySave(): boolean {
     try {
       this.flushAssistantSnapshot();
+      return true;
     } catch (error) {
       // The next event tries again, and the end of the turn reports a failure that lasts.
       log.warn('Failed to save a running message', { error: errorMessage(error) });
+      return false;
     }
   }
 
@@ -106,7 +118,7 @@ export class SessionMessageTurnProjector {
       }));
     }
     if (!isProjected || event.type === 'ask-user-question-result') {
-      publishFact(subChatId, () => ({ kind: 'interaction', hostTurnId, event }), true);
+      publishFact(subChatId, () => ({ kind: 'interaction', hostTurnId, event }));
     }
   }
 

@@ -1,5 +1,5 @@
 import { annotationAgentInputContext } from '#shared/messages/annotations/compile.ts';
-import { wrapAgentContent } from '#shared/messages/agent-content.ts';
+import { wrapAgentContentText } from '#shared/messages/agent-content.ts';
 import { buildImageAttachmentMention } from '#shared/messages/image-mentions.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
@@ -42,7 +42,7 @@ function renderBlock(part: UserMessagePart, parts: readonly UserMessagePart[]): 
         part.data.filePath && transformTextMentions(buildImageAttachmentMention(part.data.filePath))
       );
     case 'data-annotation':
-      return wrapAgentContent(annotationAgentInputContext(part, parts));
+      return wrapAgentContentText(annotationAgentInputContext(part, parts));
     case 'text':
     case 'link':
     case 'data-annotation-resource':

@@ -1,8 +1,13 @@
-import { writeFileSync } from 'node:fs';
+import { symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
+import { silentLogger } from '#shared/logger.ts';
 import { buildImageAttachmentMention } from '#shared/messages/image-mentions.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
+import { createTestConversation } from '#test/conversation.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { readAttachedImages } from './attached-images.ts';
 import { buildMainSessionPromptFromParts } from './prompt-from-parts.ts';
@@ -61,24 +66,67 @@ describe('the words of a message', () => {
   });
 });
 
+const pixel =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
+function createUploads() {
+  openTestDatabase();
+  const { chatId } = createTestConversation();
+  const directory = temporaryDirectory();
+  const workspaces = new ChatWorkspaces({
+    getRoot: () => directory,
+    getTaskFolder: () => null,
+    getApplicationData: () => directory,
+    log: silentLogger,
+  });
+  const upload = (): Promise<string> => {
+    const bytes = Buffer.from(pixel, 'base64');
+    return workspaces.saveUpload(chatId, { name: 'a.png', bytes });
+  };
+  return { directory, workspaces, upload };
+}
+
 test('images come first, in their order, and one that cannot be read leaves a note', async () => {
-  const pixel =
-    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
-  const file = path.join(temporaryDirectory(), 'a.png');
-  writeFileSync(file, pixel, 'base64');
-  const images = await readAttachedImages([
-    { type: 'data-image', data: { base64Data: pixel } },
-    { type: 'data-image', data: { filePath: '/missing.png' } },
-    { type: 'data-image', data: { filePath: file } },
-  ]);
-  const source = { type: 'base64', media_type: 'image/png', data: pixel };
-  const message = buildMainSessionUserMessage({ sessionId: 's', prompt: 'Compare', images });
-  expect(message.message.content).toEqual([
-    { type: 'image', source },
-    { type: 'text', text: expect.stringContaining('could not be read') },
-    { type: 'image', source },
-    { type: 'text', text: 'Compare' },
-  ]);
+  const { directory, workspaces, upload } = createUploads();
+  const uploaded = await upload();
+  const own = path.join(directory, 'own.png');
+  writeFileSync(own, pixel, 'base64');
+  const link = path.join(path.dirname(uploaded), 'link.png');
+  symlinkSync(own, link);
+  const images = [
+    { base64Data: pixel },
+    { filePath: path.join(directory, 'missing.png') },
+    { filePath: uploaded },
+    { filePath: own },
+    { filePath: link },
+    { filePath: own, source: { kind: 'local-path' as const, path: own } },
+  ];
+  const parts = images.map((data): UserMessagePart => ({ type: 'data-image', data }));
+  const blocks = await runWithTestIdentity(() => readAttachedImages(parts, workspaces));
+  const message = buildMainSessionUserMessage({
+    sessionId: 's',
+    prompt: 'Compare',
+    images: blocks,
+  });
+  const image = {
+    type: 'image',
+    source: { type: 'base64', media_type: 'image/png', data: pixel },
+  };
+  const note = { type: 'text', text: expect.stringContaining('could not be read') };
+  const words = { type: 'text', text: 'Compare' };
+  expect(message.message.content).toEqual([image, note, image, note, note, image, words]);
+});
+
+test('images that are too large for one message are refused before they are sent', async () => {
+  const { workspaces } = createUploads();
+  const gif = Buffer.concat([Buffer.from('GIF89a\u0001\0\u0001\0'), Buffer.alloc(3_900_000)]);
+  const image: UserMessagePart = {
+    type: 'data-image',
+    data: { base64Data: gif.toString('base64') },
+  };
+  await expect(readAttachedImages(Array(4).fill(image), workspaces)).resolves.toHaveLength(4);
+  const tooMany = readAttachedImages(Array(5).fill(image), workspaces);
+  await expect(tooMany).rejects.toThrow('SDK_INPUT_TOO_LARGE');
 });
 
 test('the system prompt fits the language and the services of the session', () => {
@@ -87,7 +135,7 @@ test('the system prompt fits the language and the services of the session', () =
     cwd: '/work',
     homeDirectory: '/home/a',
     platform: 'linux',
-    deletionTool: undefined,
+    fileDeleteProtectionEnabled: false,
   } as const;
   const own = buildMainSessionSystemPrompt({
     ...request,
@@ -96,8 +144,9 @@ test('the system prompt fits the language and the services of the session', () =
   });
   expect(own).toMatch(/interface language: Simplified Chinese\.[^]*You are Nuvi[^]*gio trash/);
   expect(own).not.toContain('web_search_response_rules');
-  const other = { ...request, language: 'en', searchToolName: 'other', deletionTool: 'bin' };
+  const protection = { fileDeleteProtectionEnabled: true };
+  const other = { ...request, ...protection, language: 'en', searchToolName: 'other' };
   const served = buildMainSessionSystemPrompt(other);
-  expect(served).toMatch(/nuvikwork_web_search[^]*only with the tool `bin`/);
+  expect(served).toMatch(/nuvikwork_web_search[^]*only with the tool `host_safe_delete`/);
   expect(served).not.toContain('gio trash');
 });

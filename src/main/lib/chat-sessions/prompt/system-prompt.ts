@@ -10,8 +10,8 @@ export interface SystemPromptRequest {
   cwd: string;
   homeDirectory: string;
   platform: NodeJS.Platform;
-  /** Deletes what the user can bring back; undefined when files may be deleted in other ways. */
-  deletionTool: string | undefined;
+  /** Deletions of the agent can be undone, and no others are let through. */
+  fileDeleteProtectionEnabled: boolean;
 }
 
 /** What the host tells the agent for a whole session. */
@@ -75,21 +75,21 @@ Create no todo item, start no subagent and run no broad test suite only to repea
 </evidence_and_completion>`;
 }
 
-/** One sentence, for the end of the rule about deleting. */
+const trashWays: Partial<Record<NodeJS.Platform, string>> = {
+  darwin: '"mv -n" into "~/.Trash/"',
+  win32: '"SendToRecycleBin" through "powershell.exe"',
+};
+
+/** For the end of the rule about deleting. */
 export function buildFileDeletionInstruction({
   platform,
-  cwd,
-  deletionTool,
-}: Pick<SystemPromptRequest, 'platform' | 'cwd' | 'deletionTool'>): string {
-  if (deletionTool) {
-    return ` Delete files only with the tool \`${deletionTool}\` and their full paths: it moves them to the user's trash.`;
+  fileDeleteProtectionEnabled,
+}: Pick<SystemPromptRequest, 'platform' | 'fileDeleteProtectionEnabled'>): string {
+  if (fileDeleteProtectionEnabled) {
+    return " Delete files only with the tool `host_safe_delete` and their full paths: it moves them to the user's trash.";
   }
-  const ways: Partial<Record<NodeJS.Platform, string>> = {
-    darwin: 'move it to "~/.Trash/" with "mv -n"',
-    win32: 'send it to the Recycle Bin with "SendToRecycleBin" through "powershell.exe"',
-  };
-  const way = ways[platform] ?? 'move it to the trash with "gio trash"';
-  return ` Instead of deleting a file for good, ${way}; only if that fails, move it into ".trash" under ${cwd} and tell the user where it is.`;
+  const way = trashWays[platform] ?? '"gio trash"';
+  return ` Never delete a file for good: move exactly the files that were asked for to the trash, with ${way}. If you may not do that, say so and ask the user to move them to the trash by hand.`;
 }
 
 function buildTemplate(request: SystemPromptRequest): string {

@@ -6,8 +6,14 @@ import type {
   TurnInputQueueItem,
   TurnInputQueueSnapshot,
 } from '#shared/chat-session/turn-queue.ts';
+import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { CHAT_INPUT_EVENTS } from '#shared/tracking-events/chat.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
+import { approveMessage } from '../hooks/approve-message.ts';
+import type { ClientApprovals } from '../hooks/client-approvals.ts';
+import type { TurnSteering } from '../steering/turn-steering.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 
 interface Parts {
@@ -34,9 +40,15 @@ interface Parts {
     | 'startClaimedInput'
     | 'broadcastQueueState'
   >;
+  steering: Pick<TurnSteering, 'steer' | 'resolveFollowUpMode'>;
+  approvePrompt: ClientApprovals['approvePrompt'];
   windows: Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated'>;
+  tracking: Pick<TrackingService, 'track'>;
   log: CategoryLogger;
 }
+
+/** Throws when whoever asks is no longer in a place to do so. Called right before the change. */
+type Guard = () => void;
 
 /** What people can do with the messages that wait in a conversation. */
 export class TurnQueueService {
@@ -54,8 +66,11 @@ export class TurnQueueService {
   }
 
   setFollowUpMode(subChatId: string, mode: FollowUpMode): void {
-    this.#parts.inputs.setFollowUpMode(subChatId, mode);
-    this.#parts.sessions.broadcastQueueState(subChatId);
+    const { inputs, sessions, steering } = this.#parts;
+    inputs.setFollowUpMode(subChatId, mode);
+    sessions.broadcastQueueState(subChatId);
+    const effective = steering.resolveFollowUpMode(mode);
+    this.#track(CHAT_INPUT_EVENTS.FOLLOW_UP_MODE_CHANGED, subChatId, { mode: effective });
   }
 
   /** Holds the message, and everything behind it, until the edit is cancelled or done. */
@@ -65,7 +80,28 @@ export class TurnQueueService {
 
   /** Null when the message is no longer there to be changed. */
   updateQueuedMessage(update: QueuedMessageUpdate): Promise<TurnInputQueueItem | null> {
-    return this.#change(update.subChatId, () => this.#parts.inputs.update(update) ?? null);
+    const { inputs, approvePrompt } = this.#parts;
+    const { subChatId, id: userMessageId } = update;
+    return this.#change(subChatId, async () => {
+      const item = inputs.update(await approveMessage(userMessageId, update, approvePrompt));
+      if (item) this.#track(CHAT_INPUT_EVENTS.QUEUE_MESSAGE_EDITED, subChatId);
+      return item ?? null;
+    });
+  }
+
+  /** For an application that changes an input of its own. False while somebody edits it. */
+  updatePersistentInput(update: QueuedMessageUpdate, guard: Guard): Promise<boolean> {
+    const { inputs } = this.#parts;
+    const { subChatId, id } = update;
+    return this.#change(subChatId, () => {
+      guard();
+      if (!inputs.beginEdit(subChatId, id)) return false;
+      try {
+        return inputs.update(update) !== undefined;
+      } finally {
+        inputs.cancelEdit(subChatId, id);
+      }
+    });
   }
 
   cancelQueuedMessageEdit(subChatId: string, id: string): Promise<boolean> {
@@ -92,35 +128,55 @@ export class TurnQueueService {
   resumeQueue(subChatId: string): Promise<void> {
     const { inputs, sessions } = this.#parts;
     return sessions.runSubChatSerial(subChatId, () => {
+      businessAdmission.assertTaskExecutionAvailable();
       this.#recover(subChatId);
       inputs.requestResume(subChatId);
-      if (sessions.isFree(subChatId)) {
-        const head = inputs.claimHeadForResume(subChatId);
-        if (head) sessions.startClaimedInput(subChatId, head.id);
-        else sessions.processNextInQueue(subChatId);
-      }
+      this.#track(CHAT_INPUT_EVENTS.QUEUE_RESUMED, subChatId);
+      this.#processResumedHeadUnsafe(subChatId);
       sessions.broadcastQueueState(subChatId);
     });
   }
 
   /** Before its turn comes. False while another turn runs. */
-  sendQueuedNow(subChatId: string, id: string): Promise<boolean> {
-    const { inputs, sessions } = this.#parts;
-    return sessions.runSubChatSerial(subChatId, () => {
-      if (!sessions.isFree(subChatId)) return false;
-      const item = inputs.claimSpecific(subChatId, id);
-      if (!item) return false;
-      sessions.startClaimedInput(subChatId, item.id);
-      sessions.broadcastQueueState(subChatId);
-      return true;
+  sendQueuedNow(subChatId: string, id: string, guard?: Guard): Promise<boolean> {
+    return this.#parts.sessions.runSubChatSerial(subChatId, () => {
+      businessAdmission.assertTaskExecutionAvailable();
+      guard?.();
+      return this.#sendQueuedNowUnsafe(subChatId, id);
     });
   }
 
+  /** Into the running turn, whatever the conversation does with its messages. False when it keeps waiting. */
+  steerQueuedMessage(subChatId: string, id: string): Promise<boolean> {
+    const { sessions, steering } = this.#parts;
+    return sessions.runSubChatSerial(subChatId, () => steering.steer(subChatId, id));
+  }
+
+  // The two belong into the serial chain of the conversation.
+
+  #processResumedHeadUnsafe(subChatId: string): void {
+    const { inputs, sessions } = this.#parts;
+    if (!sessions.isFree(subChatId)) return;
+    const head = inputs.claimHeadForResume(subChatId);
+    if (head) sessions.startClaimedInput(subChatId, head.id);
+    else sessions.processNextInQueue(subChatId);
+  }
+
+  #sendQueuedNowUnsafe(subChatId: string, id: string): boolean {
+    const { inputs, sessions } = this.#parts;
+    if (!sessions.isFree(subChatId)) return false;
+    const item = inputs.claimSpecific(subChatId, id);
+    if (!item) return false;
+    sessions.startClaimedInput(subChatId, item.id);
+    sessions.broadcastQueueState(subChatId);
+    return true;
+  }
+
   /** An input that only the edit held back starts at once. */
-  #change<Result>(subChatId: string, change: () => Result): Promise<Result> {
+  #change<Result>(subChatId: string, change: () => Result | Promise<Result>): Promise<Result> {
     const { sessions } = this.#parts;
-    return sessions.runSubChatSerial(subChatId, () => {
-      const result = change();
+    return sessions.runSubChatSerial(subChatId, async () => {
+      const result = await change();
       if (result) {
         sessions.processNextInQueue(subChatId);
         sessions.broadcastQueueState(subChatId);
@@ -134,5 +190,9 @@ export class TurnQueueService {
     if (!sessions.isFree(subChatId) || !inputs.recoverInterruptedTurnInputs(subChatId)) return;
     windows.broadcastChatMessagesInvalidated({ subChatIds: [subChatId], reason: 'external' });
     sessions.broadcastQueueState(subChatId);
+  }
+
+  #track(event: string, subChatId: string, more: Record<string, unknown> = {}): void {
+    this.#parts.tracking.track({ event_type: event, sub_chat_id: subChatId, ...more });
   }
 }

@@ -1,4 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
+import { CodedError } from '#shared/errors.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { eventually } from '#test/eventually.ts';
 import { createTestChat } from '../test/test-chat.ts';
@@ -41,6 +43,62 @@ test('what waits can be held, changed, put in order and removed', async () => {
   expect(sessions.isTaskRunning('sub-chat')).toBe(false);
   const shown = chat.events.findLast(({ channel }) => channel === 'chat:queue-changed');
   expect(shown?.payload).toMatchObject({ items: [] });
+});
+
+test('an organisation has a say in changed messages, and applications change their own', async () => {
+  const chat = await createTestChat({
+    approvePrompt: async ({ prompt }) => {
+      if (prompt.includes('secret')) throw new CodedError('CLIENT_APPROVAL_REFUSED');
+      return prompt.replace('Nora', 'N.');
+    },
+  });
+  const { asUser, queue } = chat;
+  chat.account.backend.models.arrange([{ text: ['I', ' am'], end: 'hang' }]);
+  await chat.submit('first');
+  const { queueItemId: id } = await chat.submit('second');
+  const at = { subChatId: 'sub-chat', id };
+  const waiting = () => queue.getQueueState('sub-chat').items.map(({ prompt }) => prompt);
+  await asUser(async () => {
+    const refused = queue.updateQueuedMessage({ ...at, prompt: 'The secret' });
+    await expect(refused).rejects.toThrow('CLIENT_APPROVAL_REFUSED');
+    expect(waiting()).toEqual(['second']);
+    const userMessageParts = [{ type: 'text' as const, text: 'Ask Nora', literal: true }];
+    await queue.updateQueuedMessage({ ...at, prompt: 'Ask Nora', userMessageParts });
+    expect(waiting()).toEqual(['Ask N.']);
+
+    const own = { ...at, prompt: 'Ask Max' };
+    await queue.beginQueuedMessageEdit('sub-chat', id, 'page');
+    expect(await queue.updatePersistentInput(own, () => {})).toBe(false);
+    await queue.cancelQueuedMessageEdit('sub-chat', id);
+    const late = queue.updatePersistentInput(own, () => {
+      throw new Error('Closed');
+    });
+    await expect(late).rejects.toThrow('Closed');
+    expect(await queue.updatePersistentInput(own, () => {})).toBe(true);
+    expect(waiting()).toEqual(['Ask Max']);
+  });
+  await asUser(() => chat.sessions.stopByUser('sub-chat'));
+});
+
+test('nothing that waits is sent while the data of the user moves', async () => {
+  const chat = await createTestChat();
+  const { asUser, queue } = chat;
+  chat.account.backend.models.arrange([{ text: ['I', ' am'], end: 'hang' }, { text: 'Later.' }]);
+  await chat.submit('first');
+  const { queueItemId } = await chat.submit('second');
+  const isHeard = () => chat.events.some(({ channel }) => channel === 'chat:stream-chunk');
+  await eventually(isHeard).toBe(true);
+  await asUser(() => chat.sessions.stopByUser('sub-chat'));
+  const open = businessAdmission.close('tasks');
+  onTestFinished(open);
+  const blocked = 'SELECTIVE_MIGRATION_IN_PROGRESS';
+  await expect(asUser(() => queue.resumeQueue('sub-chat'))).rejects.toThrow(blocked);
+  const sending = asUser(() => queue.sendQueuedNow('sub-chat', queueItemId));
+  await expect(sending).rejects.toThrow(blocked);
+  open();
+  await asUser(() => queue.resumeQueue('sub-chat'));
+  await chat.idle();
+  expect(chat.messages().at(-1)?.parts).toMatchObject([{ text: 'Later.' }]);
 });
 
 test('nothing begins in a conversation that is being deleted', async () => {

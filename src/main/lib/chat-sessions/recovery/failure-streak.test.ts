@@ -2,37 +2,39 @@ import { eq } from 'drizzle-orm';
 import { expect, test } from 'vitest';
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
-import type { FailureKind } from '#shared/messages/api-error.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
-import { clearFailureStreak, recordTurnFailure } from './failure-streak.ts';
+import {
+  clearUnknownFailureStreak,
+  isSessionPoisoningCandidate,
+  recordUnknownFailureStreak,
+} from './failure-streak.ts';
 
-test('a session is given up after equal failures in a row that nobody can explain', () => {
+test('counts equal failures in a row and leaves what others keep beside them', () => {
   openTestDatabase();
   runWithTestIdentity(() => {
     const { subChatId } = createTestConversation();
-    const fail = (errorMessage: string, failureKind: FailureKind = 'unknown') =>
-      recordTurnFailure(subChatId, { errorMessage, failureKind });
-    getDatabase()
-      .update(subChats)
-      .set({ ext: '{"followUpMode":"steer"}' })
-      .where(eq(subChats.id, subChatId))
-      .run();
+    const isThis = eq(subChats.id, subChatId);
+    getDatabase().update(subChats).set({ ext: '{"followUpMode":"steer"}' }).where(isThis).run();
+    const fail = (fingerprint: string) => recordUnknownFailureStreak({ subChatId, fingerprint });
 
-    expect([fail('a'), fail('a'), fail('b'), fail('b'), fail('b')]).toEqual([
-      false,
-      false,
-      false,
-      false,
-      true,
-    ]);
-    clearFailureStreak(subChatId);
-    expect(fail('b')).toBe(false);
-    expect(fail('c', 'network')).toBe(false);
-    expect(fail('d', 'context-window-exceeded')).toBe(true);
-    clearFailureStreak(subChatId);
-    const row = getDatabase().select().from(subChats).where(eq(subChats.id, subChatId)).get();
+    expect([fail('a'), fail('a'), fail('b'), fail('b'), fail('b')]).toEqual([1, 2, 1, 2, 3]);
+    clearUnknownFailureStreak(subChatId);
+    expect(fail('b')).toBe(1);
+    clearUnknownFailureStreak(subChatId);
+    const row = getDatabase().select().from(subChats).where(isThis).get();
     expect(row?.ext).toBe('{"followUpMode":"steer"}');
   });
+});
+
+test.each([
+  [{ errorCode: 80411 }, true],
+  [{ errorCode: 10413 }, true],
+  [{ errorCode: 429 }, false],
+  // The reason decides where there is one.
+  [{ errorCode: 400, failureReason: 'invalid-request' }, false],
+  [{ errorCode: 10500, failureReason: 'context-length-exceeded' }, true],
+])('%o means a session that cannot go on: %s', (failure, isCandidate) => {
+  expect(isSessionPoisoningCandidate(failure)).toBe(isCandidate);
 });

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
+import { nothingToCompact } from '#platform/agent-sdk/turn-result.ts';
 import type { MessagePatch } from '#shared/messages/message-patch.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { type SessionEvent, sessionEventSchema } from '#shared/messages/session-events.ts';
@@ -122,6 +123,21 @@ test('an answer that was not streamed is shown, one that was is not shown twice'
   );
 });
 
+test('who asks for a shorter history hears when there is nothing to shorten', () => {
+  const events = new SdkMessageToSessionEventAdapter().convert({
+    type: 'result',
+    duration_ms: 1,
+    ...nothingToCompact,
+  });
+  expect(events).toMatchObject([
+    { type: 'context-compact-result', status: 'noop' },
+    { type: 'text-start' },
+    { type: 'text-delta', delta: 'There is nothing to shorten yet.' },
+    { type: 'text-end' },
+    { type: 'finish' },
+  ]);
+});
+
 test('a compaction ends with its turn, however that ends', () => {
   const start: SdkMessage = {
     type: 'system',
@@ -138,7 +154,12 @@ test('a compaction ends with its turn, however that ends', () => {
     ...fields,
   });
   const endings: [(adapter: SdkMessageToSessionEventAdapter) => SessionEvent[], ...object[]][] = [
-    [(adapter) => adapter.convert(result({})), { status: 'completed' }, { type: 'finish' }],
+    [
+      (adapter) => adapter.convert(result({})),
+      { status: 'completed' },
+      { type: 'context-compact-result', status: 'success' },
+      { type: 'finish' },
+    ],
     [
       (adapter) => adapter.convert(result({ is_error: true, terminal_reason: 'interrupted' })),
       { status: 'cancelled' },
@@ -147,10 +168,16 @@ test('a compaction ends with its turn, however that ends', () => {
     [
       (adapter) => adapter.convert(result({ is_error: true, terminal_reason: 'timeout' })),
       { status: 'failed' },
+      { type: 'context-compact-result', status: 'failure' },
       { type: 'api-error', failureKind: 'timeout' },
       { type: 'finish' },
     ],
     [(adapter) => adapter.finish(), { status: 'cancelled' }, { type: 'finish' }],
+    [
+      (adapter) => adapter.settleInterruptedCompaction('failed'),
+      { status: 'failed' },
+      { type: 'api-error', failureReason: 'compaction-failed' },
+    ],
   ];
   for (const [end, ...events] of endings) {
     const adapter = new SdkMessageToSessionEventAdapter();

@@ -1,3 +1,4 @@
+import { createEngineFailure } from '#main/lib/agent-engines/failures/engine-failure.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import type {
   SdkAssistantMessage,
@@ -6,9 +7,14 @@ import type {
   SdkResultMessage,
   SdkUserMessage,
 } from '#shared/model-api/sdk-messages.ts';
-import { toApiError } from './api-error.ts';
+import { type ApiErrorOptions, projectEngineFailureToApiError } from './api-error-projection.ts';
+import {
+  explainEmptyCompaction,
+  isEmptyCompaction,
+  normalizeCompactResultEvent,
+} from './compaction-result.ts';
 import { ContentStream } from './content-stream.ts';
-import { isEmptyCompaction, readFailedResult } from './result-error.ts';
+import { projectFailedResult } from './result-error.ts';
 import { extractMcpToolImages, textOfToolResult, withoutImages } from './tool-results.ts';
 
 /**
@@ -19,7 +25,12 @@ export class SdkMessageToSessionEventAdapter {
   /** By the tool call that launched a sub-agent; null for the main agent. */
   readonly #streams = new Map<string | null, ContentStream>();
   readonly #messageUuids: string[] = [];
+  readonly #options: ApiErrorOptions;
   #openCompaction: string | undefined;
+
+  constructor(options: ApiErrorOptions = {}) {
+    this.#options = options;
+  }
 
   convert(message: SdkMessage): SessionEvent[] {
     switch (message.type) {
@@ -41,7 +52,22 @@ export class SdkMessageToSessionEventAdapter {
 
   /** For a turn that ends without a result. */
   finish(): SessionEvent[] {
-    return [...this.#closeCompaction('cancelled'), { type: 'finish' }];
+    return [...this.settleInterruptedCompaction('cancelled'), { type: 'finish' }];
+  }
+
+  /** "failed": the agent broke down while it made the history shorter, and that is what went wrong. */
+  settleInterruptedCompaction(outcome: 'cancelled' | 'failed'): SessionEvent[] {
+    const events = this.#closeCompaction(outcome);
+    if (outcome === 'cancelled' || events.length === 0) return events;
+    const failure = createEngineFailure({
+      observation: { phase: 'turn', protocol: 'host' },
+      decoderId: 'compaction-stream',
+      kind: 'protocol-error',
+      reason: 'compaction-failed',
+      safeMessage: 'Compaction stream ended before a result was received',
+      retryDisposition: 'user-retryable',
+    });
+    return [...events, projectEngineFailureToApiError(failure, this.#options)];
   }
 
   #assistant(message: SdkAssistantMessage): SessionEvent[] {
@@ -75,10 +101,13 @@ export class SdkMessageToSessionEventAdapter {
     // Whoever stopped the turn need not read about it.
     const isInterrupted = message.terminal_reason === 'interrupted';
     const outcome = isInterrupted ? 'cancelled' : message.is_error ? 'failed' : 'completed';
+    const isEmpty = isEmptyCompaction(message);
+    // One that the agent begins by itself ends before the turn does.
+    const isWished = isEmpty || this.#openCompaction !== undefined;
     events.push(...this.#closeCompaction(outcome));
-    if (message.is_error && !isInterrupted && !isEmptyCompaction(message)) {
-      events.push(toApiError(readFailedResult(message)));
-    }
+    if (isWished && !isInterrupted) events.push(normalizeCompactResultEvent(message));
+    if (isEmpty) events.push(...explainEmptyCompaction());
+    else if (outcome === 'failed') events.push(projectFailedResult(message, this.#options));
     return [...events, { type: 'finish' }];
   }
 

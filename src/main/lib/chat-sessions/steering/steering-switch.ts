@@ -2,12 +2,15 @@ import { getDeviceEnvironment } from '#main/lib/config/device-environment/device
 import { AppProfile } from '#shared/profile/app-profile.ts';
 
 /** "true" or "false" overrules the profile on this device. */
-const overrideVariable = 'NUVIKWORK_MESSAGE_STEERING';
+const ENV_OVERRIDE = 'NUVIKWORK_MESSAGE_STEERING';
 
 /** Whether a message may join a turn that runs already. */
 export function isAgentMessageSteeringEnabled(): boolean {
-  const override = process.env[overrideVariable] ?? getDeviceEnvironment().read()[overrideVariable];
-  const wanted = override?.trim().toLowerCase();
-  if (wanted === 'true' || wanted === 'false') return wanted === 'true';
-  return AppProfile.policy.flag('agent.messageSteeringEnabled');
+  return getEnvironmentOverride() ?? AppProfile.policy.flag('agent.messageSteeringEnabled');
+}
+
+function getEnvironmentOverride(): boolean | undefined {
+  const value = process.env[ENV_OVERRIDE] ?? getDeviceEnvironment().read()[ENV_OVERRIDE];
+  const wanted = value?.trim().toLowerCase();
+  return wanted === 'true' || wanted === 'false' ? wanted === 'true' : undefined;
 }

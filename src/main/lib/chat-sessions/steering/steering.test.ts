@@ -47,6 +47,49 @@ test('messages wait in order, and one that steers joins the running turn', async
   );
 });
 
+test('a message that waits can be sent into the running turn, unless somebody is changing it', async () => {
+  const chat = await createTestChat({
+    approvePrompt: async ({ prompt }) => prompt.replace('Third', '3rd'),
+  });
+  const { asUser, queue } = chat;
+  const endCommand = await beginLongTurn(chat);
+  const { queueItemId: second } = await chat.submit('Second');
+  const { queueItemId: third } = await chat.submit('Third @[skill:typed]');
+  const { queueItemId: skilled } = await chat.submit('Use @new-one', {
+    userMessageParts: [{ type: 'text', text: '@[skill:new-one]' }],
+  });
+  await asUser(async () => {
+    expect(await queue.steerQueuedMessage('sub-chat', skilled)).toBe(false);
+    const waiting = queue.getQueueState('sub-chat').items.find(({ id }) => id === skilled);
+    expect(waiting).toMatchObject({ errorCode: 'runtime_capability_unavailable' });
+    await queue.removeQueuedMessage('sub-chat', skilled);
+    await queue.beginQueuedMessageEdit('sub-chat', second, 'page');
+    expect(await queue.steerQueuedMessage('sub-chat', second)).toBe(false);
+    await queue.cancelQueuedMessageEdit('sub-chat', second);
+    expect(await queue.steerQueuedMessage('sub-chat', third)).toBe(true);
+    expect(await queue.steerQueuedMessage('sub-chat', third)).toBe(false);
+  });
+  endCommand();
+  await chat.idle();
+  const questions = chat.messages().filter(({ role }) => role === 'user');
+  expect(questions.map(({ id }) => id).slice(1)).toEqual([third, second]);
+  expect(questions[1]?.parts).toMatchObject([{ text: '3rd @[skill:typed]' }]);
+  expect(await asUser(() => queue.steerQueuedMessage('sub-chat', second))).toBe(false);
+});
+
+test('a message that comes before the agent listens joins the turn as soon as it does', async () => {
+  const chat = await createTestChat();
+  chat.asUser(() => chat.queue.setFollowUpMode('sub-chat', 'steer'));
+  const command = { name: 'Bash', input: { command: 'sleep 0.3' } };
+  chat.account.backend.models.arrange([{ text: 'Wait.', toolCalls: [command] }, { text: 'Gern.' }]);
+  await chat.submit('First');
+  expect(await chat.submit('In German, please')).toMatchObject({ queued: true });
+  await chat.idle();
+  const [, , joined, answer] = chat.messages();
+  expect(joined?.metadata).toMatchObject({ delivery: { kind: 'steer', status: 'handled' } });
+  expect(answer?.parts).toMatchObject([{ text: 'Gern.' }]);
+});
+
 test('a message that the turn cannot take any more gets its own turn', async () => {
   const chat = await createTestChat();
   const endCommand = await beginLongTurn(chat);

@@ -4,7 +4,9 @@ import type { SteeringOutcome } from '#main/lib/agent-engines/main-session/steer
 import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { identityTransaction } from '#main/lib/data/ownership.ts';
+import { getTurnInputSteeringBlockReason } from '#main/lib/data/turn-inputs/steering-admission.ts';
 import {
+  markQueuedReason,
   markSteerAccepted,
   markSteerHandedOff,
   markSteerHandled,
@@ -14,23 +16,41 @@ import {
 } from '#main/lib/data/turn-inputs/steering.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import { toUserMessage } from '#main/lib/data/turn-inputs/user-message.ts';
+import type { PromptMessage } from '#platform/agent-sdk/options.ts';
+import type { FollowUpMode } from '#shared/chat-session/turn-queue.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { readSessionRecord } from '../executor/session-record.ts';
+import { approveMessage } from '../hooks/approve-message.ts';
+import type { ClientApprovals } from '../hooks/client-approvals.ts';
 import type { ProfileHooks } from '../hooks/profile-hooks.ts';
-import type { InteractionCoordinator } from '../interactions/interaction-coordinator.ts';
+import type { DefaultRuntimeInteractionCoordinator } from '../interactions/interaction-coordinator.ts';
+import type { ManagedUploads } from '../prompt/managed-image.ts';
 import { buildTurnMessage } from '../prompt/turn-message.ts';
+import { resolveSteerSkillMentionText } from './skill-mentions.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 
 interface Parts {
   isEnabled: () => boolean;
-  inputs: Pick<TurnInputRepository, 'getParams'>;
-  sessions: Pick<ChatSessionService, 'getRunningTurn' | 'broadcastQueueState'>;
-  interactions: Pick<InteractionCoordinator, 'snapshot'>;
-  runtimes: Pick<MainSessionRuntimes, 'steerMainSessionTurn' | 'addMainSessionDirectories'>;
+  inputs: Pick<TurnInputRepository, 'getParams' | 'getSnapshot'>;
+  sessions: Pick<ChatSessionService, 'getRunningTurn' | 'broadcastQueueState' | 'runSubChatSerial'>;
+  interactions: Pick<DefaultRuntimeInteractionCoordinator, 'snapshot'>;
+  runtimes: Pick<
+    MainSessionRuntimes,
+    'steerMainSessionTurn' | 'addMainSessionDirectories' | 'getMainSessionSkillNames'
+  >;
+  approvePrompt: ClientApprovals['approvePrompt'];
   checkPrompt: ProfileHooks['checkPrompt'];
+  workspaces: ManagedUploads;
   log: CategoryLogger;
+}
+
+interface PreparedSteer {
+  /** As they may be sent. */
+  params: TurnInputParams;
+  message: PromptMessage;
 }
 
 /** Lets messages that wait join the turn that is running, instead of beginning one of their own. */
@@ -41,42 +61,93 @@ export class TurnSteering {
     this.#parts = parts;
   }
 
+  /** What happens to the messages of a conversation that wants it so. */
+  resolveFollowUpMode(wanted: FollowUpMode): FollowUpMode {
+    return this.#parts.isEnabled() ? wanted : 'queue';
+  }
+
   /**
    * Offers the message to the running turn. False when it keeps waiting. It does so too when the turn ends
    * before the agent could read it, and then gets its own.
    */
   async steer(subChatId: string, inputId: string): Promise<boolean> {
-    const { inputs, sessions, runtimes, checkPrompt } = this.#parts;
+    const { inputs, sessions, runtimes } = this.#parts;
     const turn = sessions.getRunningTurn(subChatId);
     const params = inputs.getParams(inputId, subChatId);
     if (!turn || !params || !this.#isSteerable(turn, params)) return false;
-    await runtimes.addMainSessionDirectories(subChatId, params.userSelectedDirectories ?? []);
-    const { sessionId, cwd } = readSessionRecord(subChatId);
-    const session = { sessionId: sessionId ?? '', cwd: cwd ?? '' };
-    const message = await buildTurnMessage(params, session, {
-      checkPrompt,
-      signal: turn.signal,
-    }).catch((error: unknown) => {
-      const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
-      this.#parts.log.info('A message waits for its own turn, which will say why', facts);
-    });
-    if (!message) return false;
-
-    const { hostTurnId } = turn;
-    if (!steerQueuedInput(inputId, hostTurnId)) return false;
-    const outcome = this.#createOutcome(turn, params);
-    const isTaken = runtimes.steerMainSessionTurn(subChatId, hostTurnId, message, outcome);
-    if (!isTaken)
-      rejectSteer(inputId, 'assistant_not_ready', 'The turn takes no messages any more.');
+    if (!turn.steerReady) {
+      void this.#steerWhenReady(turn, inputId);
+      return false;
+    }
+    const loadedSkillNames = runtimes.getMainSessionSkillNames(subChatId);
+    const skills = resolveSteerSkillMentionText(params.userMessageParts ?? [], loadedSkillNames);
+    if (!skills.accepted) {
+      markQueuedReason(inputId, skills.code, skills.message);
+      sessions.broadcastQueueState(subChatId);
+      return false;
+    }
+    const prepared = await this.#prepareSteerMessage(turn, params);
+    if (!prepared || !steerQueuedInput(inputId, turn.hostTurnId)) return false;
+    const isTaken = this.#handoffSteerMessage(turn, prepared);
     sessions.broadcastQueueState(subChatId);
     return isTaken;
   }
 
-  #isSteerable(turn: RunningTurn, { subChatId, mode }: TurnInputParams): boolean {
-    const { isEnabled, interactions } = this.#parts;
-    // Whoever answers a question of the agent wants to see what comes of that first.
-    const isWaitingForUser = interactions.snapshot(subChatId).length > 0;
-    return isEnabled() && !turn.stopped && turn.mode === mode && !isWaitingForUser;
+  /** For messages that come before the agent of the turn has begun to listen. */
+  async #steerWhenReady(turn: RunningTurn, inputId: string): Promise<void> {
+    const { sessions, log } = this.#parts;
+    const { subChatId } = turn;
+    try {
+      await turn.whenSteerReady;
+      await sessions.runSubChatSerial(subChatId, () => this.steer(subChatId, inputId));
+    } catch (error) {
+      const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
+      log.info('A message does not join the turn after all', facts);
+    }
+  }
+
+  async #prepareSteerMessage(
+    turn: RunningTurn,
+    input: TurnInputParams,
+  ): Promise<PreparedSteer | undefined> {
+    const { runtimes, approvePrompt, checkPrompt, workspaces, log } = this.#parts;
+    const { subChatId, userMessageId, userSelectedDirectories = [] } = input;
+    await runtimes.addMainSessionDirectories(subChatId, userSelectedDirectories);
+    const { sessionId, cwd } = readSessionRecord(subChatId);
+    const session = { sessionId: sessionId ?? '', cwd: cwd ?? '' };
+    try {
+      const params = await approveMessage(userMessageId, input, approvePrompt);
+      const means = { checkPrompt, workspaces, signal: turn.signal };
+      return { params, message: await buildTurnMessage(params, session, means) };
+    } catch (error) {
+      const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
+      log.info('A message waits for its own turn, which will say why', facts);
+      return undefined;
+    }
+  }
+
+  #handoffSteerMessage(turn: RunningTurn, { params, message }: PreparedSteer): boolean {
+    const { subChatId, userMessageId } = params;
+    const outcome = this.#createOutcome(turn, params);
+    const { runtimes } = this.#parts;
+    if (runtimes.steerMainSessionTurn(subChatId, turn.hostTurnId, message, outcome)) return true;
+    rejectSteer(userMessageId, 'assistant_not_ready', 'The turn takes no messages any more.');
+    return false;
+  }
+
+  #isSteerable(turn: RunningTurn, { subChatId, userMessageId, mode }: TurnInputParams): boolean {
+    const { isEnabled, inputs, interactions } = this.#parts;
+    const { items } = inputs.getSnapshot(subChatId);
+    const input = items.find(({ id }) => id === userMessageId);
+    if (!input || input.editing) return false;
+    const blockReason = getTurnInputSteeringBlockReason({
+      ...input,
+      featureEnabled: isEnabled(),
+      intent: 'steer',
+      runtimeReady: !turn.stopped && turn.mode === mode,
+      hasPendingInteraction: interactions.snapshot(subChatId).length > 0,
+    });
+    return blockReason === undefined;
   }
 
   #createOutcome(turn: RunningTurn, params: TurnInputParams): SteeringOutcome {
@@ -114,20 +185,10 @@ export class TurnSteering {
 /** Moves the input from the queue into the conversation. */
 function storeSteeredMessage(turn: RunningTurn, params: TurnInputParams): StoredMessage {
   const { chatId, subChatId } = turn;
-  const { userMessageId: id, prompt, userMessageParts, userMessageMetadata } = params;
   return identityTransaction(() => {
-    const message = appendMessage({
-      chatId,
-      subChatId,
-      message: {
-        id,
-        role: 'user',
-        parts: userMessageParts ?? [{ type: 'text', text: prompt, literal: true }],
-        metadata: userMessageMetadata,
-      },
-    });
-    markSteerAccepted(id, message.sequence);
-    markSteerHandedOff(id);
+    const message = appendMessage({ chatId, subChatId, message: toUserMessage(params) });
+    markSteerAccepted(message.id, message.sequence);
+    markSteerHandedOff(message.id);
     return message;
   });
 }

@@ -23,8 +23,17 @@ export function submitMessage(
   return sessions.submitPersistentInput(params, { requestDigest, source: 'desktop' });
 }
 
-/** Equal for the same message, whichever visit of the page sends it. */
+/** Equal for the same message, from wherever and in whatever mode it is sent again. */
 export function durableMessageRequestDigest(params: TurnInputParams): string {
-  const { callerContext: _sender, ...message } = params;
-  return jsonDigest(message);
+  const { chatId, subChatId, userMessageId, prompt, userMessageParts } = params;
+  const { runtimeReminders, userMessageMetadata } = params;
+  return jsonDigest({
+    chatId,
+    subChatId,
+    userMessageId,
+    prompt,
+    userMessageParts,
+    runtimeReminders,
+    userMessageMetadata,
+  });
 }

@@ -12,7 +12,11 @@ import type { SubmitMessageInput, SubmittedMessage } from '#shared/chat-session/
 import type { ChatWindowPayloads } from '#shared/chat-session/window-events.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { type ChatSessions, createChatSessions } from '../create-chat-sessions.ts';
+import {
+  type ChatSessions,
+  type ChatSessionsParts,
+  createChatSessions,
+} from '../create-chat-sessions.ts';
 import { IdentityCompletions } from '../fan-out/identity-completions.ts';
 import { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import { RuntimeMediaAssetStore } from '../media/runtime-media-asset-store.ts';
@@ -33,12 +37,18 @@ export interface TestChat extends TestEngines, ChatSessions {
   crash: () => Promise<TestChat>;
 }
 
-/** A conversation of a signed-in user with everything that is behind it, but no windows. */
-export async function createTestChat({ silenceLimit = 10_000 } = {}): Promise<TestChat> {
-  return openChat(await createTestEngines(), silenceLimit);
+interface TestChatOptions {
+  silenceLimit?: number;
+  approvePrompt?: ChatSessionsParts['approvePrompt'];
 }
 
-function openChat(engines: TestEngines, silenceLimit: number): TestChat {
+/** A conversation of a signed-in user with everything that is behind it, but no windows. */
+export async function createTestChat(options: TestChatOptions = {}): Promise<TestChat> {
+  return openChat(await createTestEngines(), options);
+}
+
+function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
+  const { silenceLimit = 10_000, approvePrompt = async ({ prompt }) => prompt } = options;
   const { asUser, directory, runtimes, routes } = engines;
   const events: WindowEvent[] = [];
   const broadcast = (channel: string, payload: unknown): void => {
@@ -51,6 +61,7 @@ function openChat(engines: TestEngines, silenceLimit: number): TestChat {
     windows: new ChatWindowBroadcast({ desktop: { broadcast } }),
     interactions: { snapshot: () => [] },
     completions: new IdentityCompletions(),
+    catalog: engines.catalog,
     messages: { saveMessage },
     mediaStore: new RuntimeMediaAssetStore({ getUploadsDirectory: () => directory }),
     buildAgentOptions: () => ({
@@ -58,10 +69,14 @@ function openChat(engines: TestEngines, silenceLimit: number): TestChat {
       requestLimits: { maxAttempts: 2, retryDelay: 10, silenceLimit },
     }),
     checkPrompt: async () => [],
+    approvePrompt,
+    tracking: { track: () => {} },
     isSteeringEnabled: () => true,
     workspaces: {
       getChatDirectory: () => path.join(directory, 'work'),
       getChatUploadsDirectoryById: () => path.join(directory, 'uploads'),
+      resolveManagedAttachmentSource: () => null,
+      resolveReadableChatUploadSource: async (file) => file,
     },
     publishFact: () => {},
     log: silentLogger,
@@ -110,7 +125,7 @@ function openChat(engines: TestEngines, silenceLimit: number): TestChat {
       initDatabase({ consume: () => connectDatabase(databaseFile) });
       rmSync(config, { recursive: true });
       cpSync(path.join(kept, 'config'), config, { recursive: true });
-      return openChat(engines, silenceLimit);
+      return openChat(engines, options);
     },
   };
 }

@@ -30,19 +30,25 @@ export function captureTitleSnapshot(subChatId: string): TitleSnapshot | undefin
     .get();
 }
 
+export function isSameSnapshot(one: TitleSnapshot, other: TitleSnapshot): boolean {
+  return (
+    one.chatId === other.chatId &&
+    one.subChatId === other.subChatId &&
+    one.chatName === other.chatName &&
+    one.subChatName === other.subChatName &&
+    one.chatVersion === other.chatVersion
+  );
+}
+
 /**
  * Names the task if nobody has touched it since, and answers what it looks like then. What a person has
  * named in the meantime stays.
  */
 export function writeTitle(seen: TitleSnapshot, title: string): TitleSnapshot | undefined {
   return identityTransaction(() => {
-    const { chatId, subChatId, chatVersion } = seen;
+    const { chatId, subChatId } = seen;
     const current = captureTitleSnapshot(subChatId);
-    const isSame =
-      current?.chatVersion === chatVersion &&
-      current.chatName === seen.chatName &&
-      current.subChatName === seen.subChatName;
-    if (!isSame) return undefined;
+    if (!current || !isSameSnapshot(seen, current)) return undefined;
     const { version } = compareAndSwapSession({ sessionId: chatId, patch: { name: title } });
     const rename = getDatabase()
       .update(subChats)
@@ -51,4 +57,11 @@ export function writeTitle(seen: TitleSnapshot, title: string): TitleSnapshot | 
     runMetadataWrite('subChats', rename);
     return { ...seen, chatName: title, subChatName: title, chatVersion: version };
   });
+}
+
+/** What people see as the name of the conversation. Undefined when it has none, or is no part of the chat. */
+export function getLocalSessionTitle(chatId: string, subChatId: string): string | undefined {
+  const names = captureTitleSnapshot(subChatId);
+  if (names?.chatId !== chatId) return undefined;
+  return names.chatName?.trim() || names.subChatName?.trim() || undefined;
 }

@@ -1,20 +1,6 @@
-import { stripAgentContentBlocksFromParts } from '#shared/messages/agent-content.ts';
-import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { findMentionTokens, parseSkillMentionReference } from '#shared/messages/mention-tokens.ts';
-import type { UserMessagePart } from '#shared/messages/parts.ts';
 
-const maxTitle = 60;
-const maxDescription = 2000;
-
-/** What the user asked for, in one line: their words, and the names of what they attached. */
-export function describeRequest(parts: readonly UserMessagePart[]): string {
-  const text = getUserMessageText(stripAgentContentBlocksFromParts(parts));
-  const names = parts.flatMap((part) =>
-    part.type === 'data-file' || part.type === 'data-image' ? (part.data.filename ?? []) : [],
-  );
-  const words = cleanMentionsForTitle(text, { maxLength: maxDescription });
-  return cut([words, ...new Set(names)].filter(Boolean).join(' '), maxDescription);
-}
+export const SESSION_TITLE_MAX_CHARS = 60;
 
 /** The text without the tokens of what it mentions. When nothing else is in it, their names. */
 export function cleanMentionsForTitle(
@@ -41,22 +27,22 @@ export function cleanMentionsForTitle(
   return cut(title, maxLength) + (ellipsis ? '...' : '');
 }
 
-/** Undefined for an answer that is no title. */
-export function normalizeGeneratedSessionTitle(answer: string): string | undefined {
+/** Null for an answer that is no title. */
+export function normalizeGeneratedSessionTitle(answer: string): string | null {
   const title = oneLine(oneLine(answer).replace(/^["']/, '').replace(/["']$/, ''));
-  if (title.includes('```') || /<\/?[a-z][^>]*>/i.test(title)) return undefined;
-  if (title.length <= maxTitle) return title || undefined;
-  const start = cut(title, maxTitle);
+  if (title.includes('```') || /<\/?[a-z][^>]*>/i.test(title)) return null;
+  if (title.length <= SESSION_TITLE_MAX_CHARS) return title || null;
+  const start = cut(title, SESSION_TITLE_MAX_CHARS);
   const lastBlank = start.lastIndexOf(' ');
-  return lastBlank > maxTitle * 0.75 ? start.slice(0, lastBlank) : start;
+  return lastBlank > SESSION_TITLE_MAX_CHARS * 0.75 ? start.slice(0, lastBlank) : start;
 }
 
-function oneLine(text: string): string {
+export function oneLine(text: string): string {
   return text.replaceAll(/\s+/g, ' ').trim();
 }
 
 /** Never in the middle of a character. */
-function cut(text: string, length: number): string {
+export function cut(text: string, length: number): string {
   return text
     .slice(0, length)
     .replace(/[\ud800-\udbff]$/, '')

@@ -7,14 +7,17 @@ import { compareAndSwapSession } from '#main/lib/data/chats/chat-records.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { SessionTitleService } from './session-title-service.ts';
+import { describeRequest, joinTitleContext, readableSourceName } from './title-context.ts';
+import { getLocalSessionTitle } from './title-store.ts';
 import { cleanMentionsForTitle, normalizeGeneratedSessionTitle } from './title-text.ts';
 
-async function createTitles() {
+async function createTitles({ isPromptChecked = false } = {}) {
   const engines = await createTestEngines();
   const broadcastTitleUpdated = vi.fn<(chatId: string, subChatId: string, title: string) => void>();
   const titles = new SessionTitleService({
     models: new UtilityModelClient(engines),
     windows: { broadcastTitleUpdated },
+    isPromptChecked: () => isPromptChecked,
     log: silentLogger,
   });
   return {
@@ -55,6 +58,16 @@ test('a name that the user gives wins, also while the model thinks', async () =>
   chat.rename('Write the report');
   await naming;
   expect(chat.chatName()).toBe('Write the report');
+  const titleIn = (chatId: string) => chat.asUser(() => getLocalSessionTitle(chatId, 'sub-chat'));
+  expect([titleIn('chat'), titleIn('another')]).toEqual(['Write the report', undefined]);
+});
+
+test('where an organisation checks messages, no model reads them for a title', async () => {
+  const chat = await createTitles({ isPromptChecked: true });
+  await chat.nameTask('Write the secret report');
+  expect(chat.chatName()).toBe('Write the secret report');
+  const requests = chat.account.backend.rehearsal.received.map(({ path }) => path);
+  expect(requests.filter((path) => path.endsWith('/messages'))).toEqual([]);
 });
 
 test('without a model the first words stay', async () => {
@@ -71,8 +84,31 @@ test('titles are short and plain', () => {
   expect(cleanMentionsForTitle('@[task:7:Old one]')).toBe('Old one');
   expect(cleanMentionsForTitle('a'.repeat(60), { ellipsis: true })).toBe(`${'a'.repeat(50)}...`);
 
-  expect(normalizeGeneratedSessionTitle('Use <b>bold</b>')).toBeUndefined();
-  expect(normalizeGeneratedSessionTitle(' ')).toBeUndefined();
+  expect(normalizeGeneratedSessionTitle('Use <b>bold</b>')).toBeNull();
+  expect(normalizeGeneratedSessionTitle(' ')).toBeNull();
   expect(normalizeGeneratedSessionTitle('word '.repeat(13))).toBe('word '.repeat(11).trim());
   expect(normalizeGeneratedSessionTitle('题'.repeat(80))).toBe('题'.repeat(60));
+});
+
+test.each([
+  ['/home/ann/Plan 2026.md', 'Plan 2026.md'],
+  ['C:\\Users\\Ann\\plan.md', 'plan.md'],
+  ['https://example.com/files/plan.pdf?token=abc', 'plan.pdf'],
+  ['example.com:8080/plan', 'plan'],
+  ['data:image/png;base64,AAAA', ''],
+  ['  The plan\n for 2026 ', 'The plan for 2026'],
+])('the source %s is called "%s"', (source, name) => {
+  expect(readableSourceName(source)).toBe(name);
+});
+
+test('a description has the words first, and room for everything that is attached', () => {
+  expect(joinTitleContext(' ', [])).toBeNull();
+  expect(joinTitleContext('Compare', ['a.pdf', 'b.pdf'])).toBe('Compare\na.pdf\nb.pdf');
+  const full = joinTitleContext('x'.repeat(3000), ['a'.repeat(3000), 'b'.repeat(3000)]) ?? '';
+  expect(full).toHaveLength(2000);
+  expect(full).toMatch(/^x+\na+\nb+$/);
+
+  const file = { type: 'data-file' as const, data: { filename: 'a.pdf' } };
+  const hidden = { type: 'text' as const, text: '<nk-agent-content>\nx\n</nk-agent-content>' };
+  expect(describeRequest([hidden, file, file])).toBe('a.pdf');
 });

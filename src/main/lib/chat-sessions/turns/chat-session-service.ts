@@ -1,9 +1,5 @@
 import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
-import {
-  getChatIdentityScope,
-  requireChatIdentityScope,
-  runWithChatIdentityScope,
-} from '#main/auth/identity/scope.ts';
+import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { isInTrash } from '#main/lib/data/chats/chat-records.ts';
 import {
   assertSubChatIdentityAccess,
@@ -11,18 +7,20 @@ import {
 } from '#main/lib/data/ownership.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
-import { t } from '#main/lib/desktop/language.ts';
+import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import type { SubmittedMessage } from '#shared/chat-session/submit-message.ts';
 import type { StreamingSnapshot } from '#shared/chat-session/window-events.ts';
-import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
-import { isSameIdentityScope } from '#shared/identity.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
-import type { InteractionCoordinator } from '../interactions/interaction-coordinator.ts';
+import type { DefaultRuntimeInteractionCoordinator } from '../interactions/interaction-coordinator.ts';
 import { listStreamingSubChats, settleInterruptedTurn } from './interrupted-turn.ts';
-import { RunningTurn } from './running-turn.ts';
+import { holdOrReleaseQueue, settleExecutionStartFailure } from './queue-settlement.ts';
+import { RunningTurn, type RunningTurnInput } from './running-turn.ts';
+import { type RunningTaskInfo, RunningTurns } from './running-turns.ts';
+import { describeSessions, type SessionDiagnostics } from './session-diagnostics.ts';
 
 /** Settles when nothing of the turn runs any more. Rejects when the turn could not begin. */
 export type TurnWork = (turn: RunningTurn) => Promise<void>;
@@ -33,6 +31,7 @@ interface Parts {
     | 'submit'
     | 'getSubmission'
     | 'getSnapshot'
+    | 'getQueueCounts'
     | 'getParams'
     | 'claimNext'
     | 'pauseForUserStop'
@@ -42,20 +41,19 @@ interface Parts {
     | 'markStartFailed'
   >;
   windows: Pick<ChatWindowBroadcast, 'broadcastToAllWindows'>;
-  interactions: Pick<InteractionCoordinator, 'snapshot'>;
+  interactions: Pick<DefaultRuntimeInteractionCoordinator, 'snapshot'>;
   executeTask: (turn: RunningTurn, params: TurnInputParams) => Promise<void>;
   /** Lets a waiting message join the running turn, if it can. */
   steer: (subChatId: string, inputId: string) => Promise<boolean>;
+  tracking: Pick<TrackingService, 'track'>;
   log: CategoryLogger;
 }
 
 /** Where every input becomes a turn: one at a time in each conversation, in the order of its queue. */
 export class ChatSessionService {
   readonly #parts: Parts;
-  readonly #runningTurns = new Map<string, RunningTurn>();
+  readonly #runningTurns = new RunningTurns();
   readonly #operations = new KeyedMutex();
-  /** Conversations in which nothing may begin, by how many want that. */
-  readonly #taskSubmissionLocks = new Map<string, number>();
   #isCleaningUp = false;
 
   constructor(parts: Parts) {
@@ -63,7 +61,7 @@ export class ChatSessionService {
   }
 
   isTaskRunning(subChatId: string): boolean {
-    return this.#runningTurns.has(subChatId);
+    return this.#runningTurns.get(subChatId) !== undefined;
   }
 
   getRunningTurn(subChatId: string): RunningTurn | undefined {
@@ -72,16 +70,43 @@ export class ChatSessionService {
 
   /** Whether a turn may begin. */
   isFree(subChatId: string): boolean {
-    const isLocked = this.#taskSubmissionLocks.has(subChatId);
-    return !this.#isCleaningUp && !isLocked && !this.#runningTurns.has(subChatId);
+    return this.getExecutionEnvironmentState(subChatId).type === 'idle';
   }
 
-  /** The conversations that are at work for the identity of the running operation, or for anybody. */
+  /** Whether the place in which the conversation's commands run may be changed. */
+  getExecutionEnvironmentState(
+    subChatId: string,
+  ): { type: 'idle' | 'pending' } | { type: 'turn'; turnId: string } {
+    const turn = this.#runningTurns.get(subChatId);
+    const isLocked = this.#isCleaningUp || this.#runningTurns.isLocked(subChatId);
+    if (isLocked || turn?.stopped) return { type: 'pending' };
+    return turn ? { type: 'turn', turnId: turn.hostTurnId } : { type: 'idle' };
+  }
+
+  /** Whether anything runs, is about to, or waits for its turn. */
+  hasPendingExecution(subChatId: string): boolean {
+    const { items } = this.#parts.inputs.getSnapshot(subChatId);
+    return (
+      !this.isFree(subChatId) ||
+      this.#operations.isBusy(subChatId) ||
+      items.some(({ state, blockedByPause }) => state === 'queued' && !blockedByPause)
+    );
+  }
+
   getRunningTaskIds(): string[] {
-    const scope = getChatIdentityScope();
-    return [...this.#runningTurns.values()]
-      .filter(({ identityScope }) => !scope || isSameIdentityScope(identityScope, scope))
-      .map(({ subChatId }) => subChatId);
+    return this.#runningTurns.getRunningTaskIds();
+  }
+
+  getRunningTaskInfo(subChatId: string): RunningTaskInfo | null {
+    return this.#runningTurns.getRunningTaskInfo(subChatId);
+  }
+
+  getDiagnostics(): SessionDiagnostics {
+    return describeSessions(this.#runningTurns.all, this.#parts.inputs.getQueueCounts());
+  }
+
+  waitForTurnCompletion(subChatId: string, hostTurnId: string, timeout?: number): Promise<boolean> {
+    return this.#runningTurns.waitForTurnCompletion(subChatId, hostTurnId, timeout);
   }
 
   /** For a page that opens the conversation; null when no answer is being written. */
@@ -133,6 +158,34 @@ export class ChatSessionService {
     });
   }
 
+  /** For whoever cannot wait: fails with "SESSION_BUSY" unless nothing runs and nothing waits. */
+  submitExclusive(params: TurnInputParams): Promise<void> {
+    const { subChatId } = params;
+    return this.runSubChatSerial(subChatId, () => {
+      const isBusy = this.#parts.inputs.getSnapshot(subChatId).items.length > 0;
+      if (isBusy || !this.startInput(params)) throw new CodedError('SESSION_BUSY');
+    });
+  }
+
+  /** No turn begins meanwhile. */
+  runIfIdle<Result>(
+    subChatId: string,
+    work: () => Result | Promise<Result>,
+  ): Promise<{ ran: false } | { ran: true; result: Result }> {
+    return this.runSubChatSerial(subChatId, async () => {
+      const { items } = this.#parts.inputs.getSnapshot(subChatId);
+      if (!this.isFree(subChatId) || items.some(({ state }) => state === 'queued')) {
+        return { ran: false };
+      }
+      const { release } = await this.stopTaskAndWait(subChatId);
+      try {
+        return { ran: true, result: await work() };
+      } finally {
+        release();
+      }
+    });
+  }
+
   processNextInQueue(subChatId: string): void {
     if (!this.isFree(subChatId)) return;
     const item = this.#parts.inputs.claimNext(subChatId);
@@ -151,21 +204,19 @@ export class ChatSessionService {
       try {
         await this.#parts.executeTask(turn, params);
       } catch (error) {
-        this.#settleExecutionStartFailure(params, error);
+        settleExecutionStartFailure(params, error, this.#parts);
+        this.broadcastQueueState(params.subChatId);
       }
     });
   }
 
   /** False when the conversation is not free. The work begins before this returns. */
-  startTurn(
-    input: { chatId: string; subChatId: string; mode?: 'agent' | 'plan' },
-    work: TurnWork,
-  ): boolean {
+  startTurn(input: Omit<RunningTurnInput, 'identityScope'>, work: TurnWork): boolean {
     const { subChatId } = input;
     if (!this.isFree(subChatId)) return false;
     settleInterruptedTurn(subChatId);
     const turn = new RunningTurn({ ...input, identityScope: requireChatIdentityScope() });
-    this.#runningTurns.set(subChatId, turn);
+    this.#runningTurns.add(turn);
     notifyConversationChanged({ chatId: turn.chatId, subChatId, type: 'updated' });
     turn.completion = this.#complete(turn, work(turn));
     return true;
@@ -185,28 +236,36 @@ export class ChatSessionService {
     return true;
   }
 
-  /** Nothing runs in the conversation and nothing begins there until one of the two is called. */
+  /** Nothing runs in the conversation and nothing begins there until the release. */
+  async stopTaskAndWait(subChatId: string): Promise<{ release: (resume?: boolean) => void }> {
+    assertSubChatIdentityAccess(subChatId);
+    const unlock = this.#runningTurns.lock(subChatId);
+    const turn = this.#runningTurns.get(subChatId);
+    turn?.stop({ taskStatus: 'cancelled' });
+    await turn?.completion;
+    return {
+      release: (resume = true) => {
+        unlock();
+        if (resume) this.processNextInQueue(subChatId);
+      },
+    };
+  }
+
+  /** Like `stopTaskAndWait`, for a conversation that is about to go. */
   async stopTaskForDelete(subChatId: string): Promise<{
     finalize: (options?: { permanentlyDeleted?: boolean }) => void;
     rollback: () => void;
   }> {
-    assertSubChatIdentityAccess(subChatId);
-    const unlock = this.#lock(subChatId);
-    const turn = this.#runningTurns.get(subChatId);
-    turn?.stop({ taskStatus: 'cancelled' });
-    await turn?.completion;
+    const { release } = await this.stopTaskAndWait(subChatId);
     return {
       finalize: ({ permanentlyDeleted = false } = {}) => {
         try {
           if (!permanentlyDeleted) this.#parts.inputs.clear(subChatId);
         } finally {
-          unlock();
+          release(false);
         }
       },
-      rollback: () => {
-        unlock();
-        this.processNextInQueue(subChatId);
-      },
+      rollback: release,
     };
   }
 
@@ -218,66 +277,24 @@ export class ChatSessionService {
   /** Ends every turn, so that its answer is stored as far as it got. */
   async dispose(): Promise<void> {
     this.#isCleaningUp = true;
-    const turns = [...this.#runningTurns.values()];
+    const turns = this.#runningTurns.all;
     for (const turn of turns) turn.stop({ taskStatus: 'interrupted' });
     await Promise.all(turns.map(({ completion }) => completion));
-  }
-
-  #lock(subChatId: string): () => void {
-    const change = (by: number): void => {
-      const count = (this.#taskSubmissionLocks.get(subChatId) ?? 0) + by;
-      if (count > 0) this.#taskSubmissionLocks.set(subChatId, count);
-      else this.#taskSubmissionLocks.delete(subChatId);
-    };
-    change(1);
-    return () => change(-1);
-  }
-
-  /** The input stays in the queue, which waits until the user has seen what is wrong. */
-  #settleExecutionStartFailure(
-    { subChatId, userMessageId }: TurnInputParams,
-    error: unknown,
-  ): void {
-    const { inputs, windows, log } = this.#parts;
-    const message = t('chatSession.startFailed');
-    const code = errorCode(error);
-    log.error('Queued turn start failed', {
-      subChat: subChatId.slice(-8),
-      input: userMessageId.slice(-8),
-      code,
-      error: errorMessage(error),
-    });
-    inputs.markStartFailed(userMessageId, message, code);
-    this.broadcastQueueState(subChatId);
-    windows.broadcastToAllWindows('chat:stream-error', {
-      subChatId,
-      error: message,
-      taskStatus: 'failed',
-    });
   }
 
   #settleInterruptedTurn(subChatId: string): void {
     if (settleInterruptedTurn(subChatId)) this.#parts.inputs.pauseForFailedTurn(subChatId);
   }
 
-  /** After a failure the queue waits for the next turn that goes well, or for the user. */
-  #holdOrRelease({ subChatId, hasFailed, stopped }: RunningTurn): void {
-    const { inputs } = this.#parts;
-    if (hasFailed || stopped?.taskStatus === 'interrupted') inputs.pauseForFailedTurn(subChatId);
-    else if (!stopped && inputs.getSnapshot(subChatId).pauseReason === 'turn_failed') {
-      inputs.requestResume(subChatId);
-    }
-  }
-
   async #complete(turn: RunningTurn, work: Promise<void>): Promise<void> {
     const { chatId, subChatId } = turn;
     const end = (): void => {
-      this.#runningTurns.delete(subChatId);
+      this.#runningTurns.remove(turn);
       notifyConversationChanged({ chatId, subChatId, type: 'updated' });
     };
     try {
       await work.finally(end);
-      this.#holdOrRelease(turn);
+      holdOrReleaseQueue(turn, this.#parts.inputs);
       this.processNextInQueue(subChatId);
       this.broadcastQueueState(subChatId);
     } catch (error) {

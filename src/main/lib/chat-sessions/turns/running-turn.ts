@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
+import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { StreamingSnapshot } from '#shared/chat-session/window-events.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
@@ -10,14 +11,18 @@ export interface TurnStop {
   taskStatus: Extract<TaskStatus, 'cancelled' | 'interrupted'>;
 }
 
-export type UserDecision = Omit<SessionEventOf<'permission-result'>, 'type'>;
+export type UserDecision = SessionEventOf<'permission-result' | 'ask-user-question-result'>;
 
-interface RunningTurnInput {
+export interface RunningTurnInput {
   chatId: string;
   subChatId: string;
   identityScope: LocalIdentityScope;
   /** "plan": the agent only says what it would do. */
   mode?: 'agent' | 'plan';
+  /** Who asks, and from where. */
+  callerContext?: TurnInputParams['callerContext'];
+  /** The run of an application that the turn belongs to. */
+  ownerRunId?: string;
 }
 
 /** The one turn of a conversation, from the moment its input leaves the queue until nothing of it runs. */
@@ -26,6 +31,9 @@ export class RunningTurn {
   readonly subChatId: string;
   readonly identityScope: LocalIdentityScope;
   readonly mode: 'agent' | 'plan';
+  readonly callerContext: RunningTurnInput['callerContext'];
+  readonly ownerRunId: string | undefined;
+  readonly startedAt = new Date();
   /** By which everything outside the engine knows the turn. */
   readonly hostTurnId = randomUUID();
   /** Another one after each message that joins the turn. */
@@ -40,13 +48,27 @@ export class RunningTurn {
   onSteerBoundary: ((message: StoredMessage) => void) | undefined;
   /** Set while the agent is heard. Keeps in the answer what the user has decided about a call. */
   onDecision: ((decision: UserDecision) => void) | undefined;
+  /** The agent takes further messages. */
+  steerReady = false;
+  #announceSteerReady = (): void => {};
+  /** Settles when the agent takes further messages; never when the turn ends before. */
+  readonly whenSteerReady = new Promise<void>((resolve) => {
+    this.#announceSteerReady = resolve;
+  });
   readonly #abort = new AbortController();
 
-  constructor({ chatId, subChatId, identityScope, mode = 'agent' }: RunningTurnInput) {
-    this.chatId = chatId;
-    this.subChatId = subChatId;
-    this.identityScope = identityScope;
-    this.mode = mode;
+  constructor(input: RunningTurnInput) {
+    this.chatId = input.chatId;
+    this.subChatId = input.subChatId;
+    this.identityScope = input.identityScope;
+    this.mode = input.mode ?? 'agent';
+    this.callerContext = input.callerContext;
+    this.ownerRunId = input.ownerRunId;
+  }
+
+  markSteerReady(): void {
+    this.steerReady = true;
+    this.#announceSteerReady();
   }
 
   get signal(): AbortSignal {

@@ -1,8 +1,10 @@
 import { and, inArray, isNotNull, isNull } from 'drizzle-orm';
+import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import { WORKSPACE_EVENTS } from '#shared/tracking-events/workspace.ts';
 import { getDatabase } from '../db/database.ts';
 import { allMetadataWrite } from '../db/metadata-write.ts';
 import { assertChatIdentitiesAccess, identityTransaction } from '../ownership.ts';
-import { assertChatsInMode } from './chat-records.ts';
+import { assertChatsInMode, compareAndSwapSession } from './chat-records.ts';
 import { type ConversationChange, notifyConversationChanged } from './conversation-changes.ts';
 import { chats } from './schema.ts';
 
@@ -15,6 +17,20 @@ export function restoreChatsBatch(chatIds: readonly string[]): void {
   changeChats(chatIds, 'unarchived', { archivedAt: null }, isNotNull(chats.archivedAt));
 }
 
+/** For another device of the person, which has seen this version of the chat. */
+export function setSessionArchived(change: {
+  sessionId: string;
+  expectedVersion: number;
+  archived: boolean;
+}): { sessionId: string; archived: boolean; version: number } {
+  const { sessionId, expectedVersion, archived } = change;
+  const patch = { archivedAt: archived ? new Date() : null };
+  const { version } = compareAndSwapSession({ sessionId, expectedVersion, patch });
+  const type = archived ? 'archived' : 'unarchived';
+  notifyConversationChanged({ chatId: sessionId, type });
+  return { sessionId, archived, version };
+}
+
 /** Into the trash. Nothing may run in them any more; see `ChatDeletion`. */
 export function markChatsDeleted(chatIds: readonly string[]): void {
   changeChats(chatIds, 'deleted', { deletedAt: new Date() }, isNull(chats.deletedAt));
@@ -23,7 +39,14 @@ export function markChatsDeleted(chatIds: readonly string[]): void {
 /** Out of the trash, and out of the archive if they had lain there before. */
 export function restoreDeletedChatsBatch(chatIds: readonly string[]): void {
   const restored = { deletedAt: null, archivedAt: null };
-  changeChats(chatIds, 'unarchived', restored, isNotNull(chats.deletedAt));
+  for (const chat of changeChats(chatIds, 'unarchived', restored, isNotNull(chats.deletedAt))) {
+    trackingService.track({
+      event_type: WORKSPACE_EVENTS.RESTORED_FROM_TRASH,
+      chat_id: chat.id,
+      chat_name: chat.name ?? '',
+      source: 'batch',
+    });
+  }
 }
 
 function changeChats(
@@ -31,7 +54,7 @@ function changeChats(
   type: ConversationChange['type'],
   changes: Partial<typeof chats.$inferInsert>,
   condition: ReturnType<typeof isNull>,
-): void {
+): (typeof chats.$inferSelect)[] {
   const changed = identityTransaction(() => {
     assertChatIdentitiesAccess(chatIds);
     assertChatsInMode(chatIds);
@@ -43,4 +66,5 @@ function changeChats(
     return allMetadataWrite('chats', statement);
   });
   for (const { id: chatId } of changed) notifyConversationChanged({ chatId, type });
+  return changed;
 }

@@ -1,18 +1,45 @@
 import { and, eq, inArray, isNull, ne } from 'drizzle-orm';
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { getDatabase, prepared } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
 import { assertChatIdentityAccess, identityTransaction } from '../ownership.ts';
-import { updateChatExt } from './ext.ts';
+import { parseExt, updateChatExt } from './ext.ts';
+import { recordNativeTaskCompletion } from './native-completions.ts';
 import { chats } from './schema.ts';
+
+const log = createCategoryLogger('Chats');
 
 export function updateChatTaskStatus(chatId: string, taskStatus: TaskStatus): void {
   assertChatIdentityAccess(chatId);
   updateChatExt(chatId, (ext) => {
     Object.assign(ext, { taskStatus, taskStatusUpdatedAt: Date.now() });
   });
+  if (taskStatus === 'completed') recordNativeTaskCompletion(chatId, Date.now());
+}
+
+/** The chat of a messaging channel follows the channel's name only until the user has given it one. */
+export function markImChatNameLockedByUser(chatId: string): void {
+  const isIm = and(eq(chats.id, chatId), eq(chats.chatType, 'im'));
+  const chat = getDatabase().select({ ext: chats.ext }).from(chats).where(isIm).get();
+  if (!chat || parseExt(chat.ext).nameLockedByUser === true) return;
+  updateChatExt(chatId, (ext) => (ext.nameLockedByUser = true));
+}
+
+/** The app mode in which a tool of the agent works, by the conversation that calls it; null when that is gone. */
+export function resolveCallerSessionNamespace(
+  sourceChatId?: string,
+  subChatId?: string,
+): string | null {
+  const caller = prepared<{ sessionNamespace: string }>(
+    `SELECT session_namespace AS sessionNamespace FROM chats WHERE deleted_at IS NULL AND session_namespace <> ''
+     AND id = coalesce((SELECT chat_id FROM sub_chats WHERE id = $subChatId), $sourceChatId)`,
+  ).get({ sourceChatId: sourceChatId ?? null, subChatId: subChatId ?? null });
+  if (caller) return caller.sessionNamespace;
+  log.warn('Tool caller session context unavailable', { sourceChatId, subChatId });
+  return null;
 }
 
 /**
@@ -23,7 +50,7 @@ export function compareAndSwapSession(change: {
   sessionId: string;
   expectedVersion?: number;
   /** An empty one only takes the next version, so that nobody else's change comes between. */
-  patch: { name?: string };
+  patch: { name?: string; archivedAt?: Date | null };
 }): { version: number } {
   const { sessionId, patch } = change;
   return identityTransaction(() => {

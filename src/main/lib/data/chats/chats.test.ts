@@ -2,14 +2,18 @@ import { expect, it } from 'vitest';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
+import { getDatabase } from '../db/database.ts';
+import { projects } from '../projects/schema.ts';
 import {
   archiveChatsBatch,
   markChatsDeleted,
   restoreChatsBatch,
   restoreDeletedChatsBatch,
+  setSessionArchived,
 } from './archive-chats.ts';
 import { onConversationChanged } from './conversation-changes.ts';
 import { getForkedChatName } from './copy-conversation.ts';
+import { getOrCreateDefaultChat } from './create-chat.ts';
 import { deleteChat } from './delete-chats.ts';
 import {
   getChatWithDetails,
@@ -77,11 +81,45 @@ it('changes a task for its owner only', async () => {
   );
 });
 
+it('archives for another device only what that has seen', () => {
+  openTestDatabase();
+  const { chatId: sessionId } = createTestConversation();
+  runWithTestIdentity(() => {
+    const change = { sessionId, expectedVersion: 0, archived: true };
+    expect(setSessionArchived(change)).toEqual({ sessionId, archived: true, version: 1 });
+    expect(() => setSessionArchived({ ...change, archived: false })).toThrow(
+      'SESSION_VERSION_CONFLICT',
+    );
+    expect(listArchivedChats()).toMatchObject([{ id: sessionId }]);
+  });
+});
+
+it('gives a directory one default chat, and another one when that is archived', () => {
+  openTestDatabase();
+  const project = { name: 'site', path: '/home/ann/site' };
+  const { id } = getDatabase().insert(projects).values(project).returning().get();
+  createTestConversation({ projectId: id, sessionNamespace: 'shop' });
+  runWithTestIdentity(() => {
+    const chatId = getOrCreateDefaultChat(id);
+    expect(getOrCreateDefaultChat(id)).toBe(chatId);
+    expect(getChatWithDetails(chatId)).toMatchObject({
+      name: 'Default Chat',
+      worktreePath: project.path,
+      subChats: [{ mode: 'agent' }],
+    });
+    archiveChatsBatch([chatId]);
+    expect(getOrCreateDefaultChat(id)).not.toBe(chatId);
+  });
+});
+
 it('numbers the names of forks', () => {
   openTestDatabase();
   for (const name of ['Report', 'Report 2', 'Notes 3', 'Plan', 'Plan (5)', 'Plan B 9']) {
     createTestConversation({ name });
   }
+  const project = { name: 'site', path: '/home/ann/site' };
+  const { id: projectId } = getDatabase().insert(projects).values(project).returning().get();
+  createTestConversation({ name: 'Report 8', projectId });
   createTestConversation({ name: 'Report 7', deletedAt: new Date() });
   const cases = {
     Report: 'Report 3',
@@ -92,8 +130,9 @@ it('numbers the names of forks', () => {
   };
   runWithTestIdentity(() => {
     for (const [name, expected] of Object.entries(cases)) {
-      expect(getForkedChatName(name)).toBe(expected);
+      expect(getForkedChatName(name, null)).toBe(expected);
     }
-    expect(getForkedChatName(null)).toBeNull();
+    expect(getForkedChatName('Report', projectId)).toBe('Report 9');
+    expect(getForkedChatName(null, null)).toBeNull();
   });
 });

@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
-import { and, isNull } from 'drizzle-orm';
+import { and, isNull, sql } from 'drizzle-orm';
 import { CodedError } from '#shared/errors.ts';
 import { getDatabase, prepared } from '../db/database.ts';
 import {
@@ -55,13 +55,22 @@ function copyNextMessage(source: Conversation, copy: Conversation, after: number
   return next.sequence;
 }
 
-/** "Report" and "Report 2" are followed by "Report 3". */
-export function getForkedChatName(sourceName: string | null): string | null {
+/** "Report" and "Report 2" are followed by "Report 3", in each directory by itself. */
+export function getForkedChatName(
+  sourceName: string | null,
+  projectId: string | null,
+): string | null {
   if (!sourceName) return null;
   const names = getDatabase()
     .select({ name: chats.name })
     .from(chats)
-    .where(and(chatIdentityCondition(), isNull(chats.deletedAt)))
+    .where(
+      and(
+        chatIdentityCondition(),
+        sql`${chats.projectId} IS ${projectId}`,
+        isNull(chats.deletedAt),
+      ),
+    )
     .all()
     .map(({ name }) => name ?? '');
   const stem = sourceName.replace(/ (?:\d+|\(\d+\))$/, '');

@@ -6,6 +6,7 @@ import { sessionDrafts } from '../drafts/schema.ts';
 import { assertChatIdentityAccess, identityTransaction } from '../ownership.ts';
 import { removeSidebarTaskPermanently } from '../sidebar/layout-upkeep.ts';
 import { notifyConversationChanged } from './conversation-changes.ts';
+import { asIncomplete } from './incomplete-chats.ts';
 import { chats, subChats } from './schema.ts';
 
 /** With the engine's session of each, if it has one. */
@@ -24,10 +25,15 @@ export function listConversationsOfChats(
  * that nobody notices: there may be a hundred thousand of them.
  */
 export async function deleteChat(chatId: string): Promise<void> {
+  const isIt = eq(chats.id, chatId);
+  identityTransaction(() => {
+    assertChatIdentityAccess(chatId);
+    runMetadataWrite('chats', getDatabase().update(chats).set(asIncomplete()).where(isIt));
+  });
   while (identityTransaction(() => deleteSomeMessages(chatId))) await setImmediate();
   identityTransaction(() => {
     getDatabase().delete(sessionDrafts).where(eq(sessionDrafts.chatId, chatId)).run();
-    runMetadataWrite('chats', getDatabase().delete(chats).where(eq(chats.id, chatId)));
+    runMetadataWrite('chats', getDatabase().delete(chats).where(isIt));
     removeSidebarTaskPermanently(chatId);
   });
   notifyConversationChanged({ chatId, type: 'deleted' });

@@ -1,4 +1,4 @@
-import { and, desc, eq, isNotNull, isNull, sql, type SQL } from 'drizzle-orm';
+import { and, desc, eq, isNotNull, isNull, not, sql, type SQL } from 'drizzle-orm';
 import type { ChatRecord, HiddenChat, SubChatRecord } from '#shared/chats/chat-records.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -12,6 +12,7 @@ import { readChatDirectories } from '../workspaces/chat-directories.ts';
 import { isTaskDirectory } from '../workspaces/private-workspaces.ts';
 import { parseExt } from './ext.ts';
 import { forkLineageSchema } from './fork-lineage.ts';
+import { isIncomplete } from './incomplete-chats.ts';
 import { chats, subChats } from './schema.ts';
 
 // Without what only older versions kept there, which may be large.
@@ -67,7 +68,7 @@ export function listArchivedChats(): HiddenChat[] {
 }
 
 export function listDeletedChats(): HiddenChat[] {
-  return listHiddenChats(chats.deletedAt);
+  return listHiddenChats(chats.deletedAt, not(isIncomplete()));
 }
 
 function listHiddenChats(

@@ -8,9 +8,9 @@ import {
   assertSubChatIdentityAccess,
   identityTransaction,
 } from '../ownership.ts';
-import { getWorkspaceAdditionalDirectoriesByChatId } from '../workspaces/chat-directories.ts';
+import { getChatAdditionalDirectories } from '../workspaces/chat-directories.ts';
 import { normalizeDirectory } from '../workspaces/prepare-directories.ts';
-import { compareAndSwapSession } from './chat-records.ts';
+import { compareAndSwapSession, markImChatNameLockedByUser } from './chat-records.ts';
 import { notifyConversationChanged } from './conversation-changes.ts';
 import { chats, subChats } from './schema.ts';
 
@@ -25,6 +25,7 @@ export function renameSubChat({ subChatId, name }: { subChatId: string; name: st
     const renamed = getMetadataWrite('subChats', rename);
     if (!renamed) throw new CodedError('SUB_CHAT_NOT_FOUND');
     compareAndSwapSession({ sessionId: renamed.chatId, patch: { name } });
+    markImChatNameLockedByUser(renamed.chatId);
     return renamed.chatId;
   });
   notifyConversationChanged({ chatId, subChatId, type: 'updated' });
@@ -56,7 +57,7 @@ export function addChatDirectories(chatId: string, directories: readonly string[
   const wanted = directories.map((directory) => normalizeDirectory(directory));
   return identityTransaction(() => {
     assertChatIdentityAccess(chatId);
-    const known = getWorkspaceAdditionalDirectoriesByChatId(chatId);
+    const known = getChatAdditionalDirectories(chatId) ?? [];
     const added = [...new Set(wanted)].filter((directory) => !known.includes(directory));
     const additionalDirectories = JSON.stringify([...known, ...added]);
     const isIt = eq(chats.id, chatId);

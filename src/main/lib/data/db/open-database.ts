@@ -34,6 +34,7 @@ export function openApplicationDatabase(
   file: string,
   migrationsFolder = getMigrationsPath(),
 ): OpenedDatabase {
+  log.info('Initializing database', { dbPath: file });
   const migrations = readMigrations(migrationsFolder);
   finishRecovery(file);
   if (!isMarkedDamaged(file)) {
@@ -73,6 +74,7 @@ function openAndMigrate(file: string, migrations: readonly MigrationMeta[]): App
     return database;
   } catch (error) {
     client.close();
+    if (!isDatabaseDamage(error)) log.error('DB initialization failed', { error });
     throw error;
   }
 }
@@ -82,7 +84,12 @@ export function initializeDatabaseSchema(
   client: Database.Database,
   migrations: readonly MigrationMeta[],
 ): AppDatabase {
-  applyMigrations(client, pendingMigrations(readAppliedSnapshot(client), migrations));
+  const pending = pendingMigrations(readAppliedSnapshot(client), migrations);
+  if (pending.length > 0) {
+    log.info('Running migrations', { count: pending.length });
+    applyMigrations(client, pending);
+    log.info('Migrations completed');
+  }
   return drizzle({ client });
 }
 

@@ -1,6 +1,7 @@
 import { CodedError } from '#shared/errors.ts';
 
 type Code =
+  | 'DRAFT_IDENTITY_MISMATCH'
   | 'DRAFT_INACTIVE'
   | 'DRAFT_WINDOW_MISMATCH'
   | 'DRAFT_TARGET_CONFLICT'

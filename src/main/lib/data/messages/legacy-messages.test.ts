@@ -4,7 +4,7 @@ import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { subChats } from '../chats/schema.ts';
-import { backfillMessagesFromSubChats } from './legacy-messages.ts';
+import { backfillMessagesFromSubChats, migrateSubChatOnDemand } from './legacy-messages.ts';
 import { getAllMessagesBySubChat } from './message-lookups.ts';
 import { appendMessages, deleteMessagesAfter } from './message-writes.ts';
 
@@ -68,4 +68,17 @@ it('merges them with newer messages and drops only true copies of an answer', as
   await backfillMessagesFromSubChats();
   const merged = runWithTestIdentity(() => getAllMessagesBySubChat(subChatId));
   expect(merged.map(({ id }) => id)).toEqual(['q', 'a', 'other']);
+});
+
+it('moves a conversation at once when its owner opens it', () => {
+  const database = openTestDatabase();
+  const { subChatId } = createTestConversation();
+  const messages = JSON.stringify([{ role: 'user', content: 'old' }]);
+  database.update(subChats).set({ messages }).where(eq(subChats.id, subChatId)).run();
+  const open = () => migrateSubChatOnDemand(subChatId);
+  expect(() => runWithTestIdentity(open, 'stranger')).toThrow('IDENTITY_OWNER_MISMATCH');
+  runWithTestIdentity(() => {
+    expect([open(), open()]).toEqual([true, false]);
+    expect(getAllMessagesBySubChat(subChatId)).toMatchObject([{ parts: text('old') }]);
+  });
 });

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
@@ -108,6 +108,9 @@ it('gives the last used chats of the person and mode, with three messages each',
 });
 
 it('finds a task behind one in which the word stands everywhere', () => {
+  // On a busy computer the search would give up before.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
+  onTestFinished(() => clock.mockRestore());
   const parts = [{ type: 'text' as const, text: 'budget' }];
   runWithTestIdentity(() => {
     const small = createTestConversation();

@@ -1,5 +1,9 @@
+import { normalizeHistoryParts } from '#shared/artifacts/artifact-links.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { Message, MessageMetadata } from '#shared/messages/message.ts';
+
+/** The `source` in the metadata of messages that were made of an engine's transcript. */
+export const sdkTranscriptSource = 'sdk-transcript';
 
 /** A message as the history of a conversation gives it back. */
 export interface StoredMessage extends Message {
@@ -37,7 +41,7 @@ export const messageColumns = `row_id AS rowId, message_id AS messageId, role, s
 export function rowToMessage(row: MessageRow): StoredMessage {
   return toStoredMessage(
     row,
-    JSON.parse(row.parts) as Message['parts'],
+    normalizeHistoryParts(JSON.parse(row.parts) as Message['parts']),
     parseMetadata(row.metadata),
   );
 }

@@ -15,7 +15,11 @@ import {
 import { LocalProjectError } from './local-project-error.ts';
 import { normalizeRootPaths } from './project-folders.ts';
 import { localProjects } from './schema.ts';
-import { detachAllChatProjectMemberships, listActiveTaskIds } from './task-memberships.ts';
+import {
+  detachAllChatProjectMemberships,
+  detachScheduledTasksFromLocalProject,
+  listActiveTaskIds,
+} from './task-memberships.ts';
 
 /** Those of the person in the active app mode, the newest first. */
 export function listLocalProjects(ids?: readonly string[]): SidebarProject[] {
@@ -95,6 +99,7 @@ export function deleteLocalProject(id: string): void {
     const { updatedAt } = requireLocalProject(id);
     writeProject(id, { deletedAt: new Date(), updatedAt: laterThan(updatedAt) });
     detachAllChatProjectMemberships(id);
+    detachScheduledTasksFromLocalProject(id);
     removeProjectFromSidebar(id);
   });
 }

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
-import { maxProjectRootPaths, type ProjectFolder } from '#shared/sidebar/project-records.ts';
+import { MAX_PROJECT_ROOT_PATHS, type ProjectFolder } from '#shared/sidebar/project-records.ts';
 import { getGitBranch, getGitRemoteInfo } from './git-remote.ts';
 import { LocalProjectError } from './local-project-error.ts';
 
@@ -11,7 +11,7 @@ export function normalizeRootPaths(paths: readonly string[]): string[] {
     throw new LocalProjectError('ROOT_PATH_INVALID');
   }
   const folders = [...new Set(given.map((folder) => path.resolve(folder)))];
-  if (folders.length > maxProjectRootPaths) {
+  if (folders.length > MAX_PROJECT_ROOT_PATHS) {
     throw new LocalProjectError('ROOT_PATH_LIMIT_EXCEEDED');
   }
   return folders;

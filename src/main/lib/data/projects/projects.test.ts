@@ -6,6 +6,9 @@ import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { deleteChat } from '../chats/delete-chats.ts';
+import { getDatabase } from '../db/database.ts';
+import { scheduledTasks } from '../scheduled-tasks/schema.ts';
 import { parseGitRemote } from './git-remote.ts';
 import {
   archiveLocalProjectChats,
@@ -14,6 +17,7 @@ import {
   updateLocalProject,
 } from './local-projects.ts';
 import { normalizeRootPaths, readProjectFolders } from './project-folders.ts';
+import { createOrTouchWorkspaceProject, deleteWorkspaceProject } from './workspace-projects.ts';
 
 const look = { name: 'Taxes', icon: 'folder', iconColor: 'gray' } satisfies Partial<NewProject>;
 
@@ -78,5 +82,32 @@ it('archives the tasks of a project and leaves the others', () => {
     expect(countTasks()).toEqual({ activeTaskCount: 1, totalAssignedCount: 3 });
     expect(archiveLocalProjectChats(localProjectId)).toEqual({ archivedChatIds: [chatId] });
     expect(countTasks()).toEqual({ activeTaskCount: 0, totalAssignedCount: 3 });
+  });
+});
+
+it('knows each directory once, and lets go of it when nothing works there any more', async () => {
+  openTestDatabase();
+  const folder = temporaryDirectory();
+  await runWithTestIdentity(async () => {
+    const known = await createOrTouchWorkspaceProject({ path: `${folder}/`, name: 'Site' });
+    expect(await createOrTouchWorkspaceProject({ path: folder, name: 'Other' })).toMatchObject({
+      id: known.id,
+      name: 'Site',
+      gitProvider: null,
+    });
+    await expect(createOrTouchWorkspaceProject({ path: 'site' })).rejects.toThrow(
+      'WORKSPACE_UNAVAILABLE',
+    );
+    const { chatId } = createTestConversation({ projectId: known.id });
+    const task = { name: 'Backup', schedule: '{}', payload: '{}', projectId: known.id };
+    getDatabase().insert(scheduledTasks).values(task).run();
+    expect(() => deleteWorkspaceProject(known.id)).toThrow('WORKSPACE_IN_USE');
+    await deleteChat(chatId);
+    expect(() => deleteWorkspaceProject(known.id)).toThrow('WORKSPACE_IN_USE');
+    getDatabase().update(scheduledTasks).set({ deletedAt: new Date() }).run();
+    expect([deleteWorkspaceProject(known.id), deleteWorkspaceProject(known.id)]).toEqual([
+      true,
+      false,
+    ]);
   });
 });

@@ -50,7 +50,10 @@ export function getWorkspaceProjectById(id: string): WorkspaceProject | undefine
 /** False when there is none. Fails with "WORKSPACE_IN_USE" while a task works there, whoever it belongs to. */
 export function deleteWorkspaceProject(projectId: string): boolean {
   return identityTransaction(() => {
-    const user = prepared('SELECT 1 FROM chats WHERE project_id = $projectId LIMIT 1');
+    const user = prepared(
+      `SELECT 1 FROM chats WHERE project_id = $projectId
+       UNION ALL SELECT 1 FROM scheduled_tasks WHERE project_id = $projectId AND deleted_at IS NULL LIMIT 1`,
+    );
     if (user.get({ projectId })) throw new CodedError('WORKSPACE_IN_USE');
     return getDatabase().delete(projects).where(eq(projects.id, projectId)).run().changes > 0;
   });

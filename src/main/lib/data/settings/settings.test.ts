@@ -1,5 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { expect, it, vi } from 'vitest';
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { chats } from '../chats/schema.ts';
@@ -41,6 +42,20 @@ it('gives each person their own preferences and nobody what belongs to a service
   runWithTestIdentity(() => expect(getSetting('modelLevel')).toBe('best'), 'ann');
   expect(() => getSetting('__vzxHostPrograms')).toThrow('trusted settings service');
   expect(() => setSetting('__localProjectIdentity:["x","y"]', 1)).toThrow('scoped facade');
+});
+
+it('keeps the preferred model as it is while a migration copies it', () => {
+  openTestDatabase();
+  runWithTestIdentity(() => {
+    setSetting('modelLevel', 'best');
+    const end = businessAdmission.close('settings');
+    setSetting('modelLevel', 'best');
+    expect(() => setSetting('modelLevel', 'fast')).toThrow('SELECTIVE_MIGRATION_IN_PROGRESS');
+    expect(() => deleteSetting('thinkingLevel')).toThrow('SELECTIVE_MIGRATION_IN_PROGRESS');
+    end();
+    setSetting('modelLevel', 'fast');
+    expect(getSetting('modelLevel')).toBe('fast');
+  });
 });
 
 it('tells the observer of each change inside its transaction', () => {

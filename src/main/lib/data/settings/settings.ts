@@ -1,6 +1,8 @@
 import { eq } from 'drizzle-orm';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { Emitter } from '#shared/async/emitter.ts';
+import { CodedError } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import { getDatabase, writeTransaction } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
@@ -37,7 +39,10 @@ export function getSetting(key: string, options: { throwOnError?: boolean } = {}
 export function setSetting(key: string, value: unknown): void {
   const storedKey = resolveKey(key);
   // Choosing the same model again is no change that other devices should hear of.
-  if (MODEL_PREFERENCE_KEYS.has(key) && isStored(storedKey, value)) return;
+  if (MODEL_PREFERENCE_KEYS.has(key)) {
+    if (isStored(storedKey, value)) return;
+    assertNoMigration();
+  }
   writeStoredSetting(storedKey, value);
   changes.emit(storedKey);
 }
@@ -50,6 +55,7 @@ export function updateSetting(key: string, change: (current: unknown) => unknown
 }
 
 export function deleteSetting(key: string): void {
+  if (MODEL_PREFERENCE_KEYS.has(key)) assertNoMigration();
   const storedKey = resolveKey(key);
   runMetadataWrite(
     'appSettings',
@@ -86,6 +92,13 @@ export function writeStoredSetting(storedKey: string, value: unknown): void {
       .values({ key: storedKey, ...row })
       .onConflictDoUpdate({ target: appSettings.key, set: row }),
   );
+}
+
+/** A migration copies which model each person prefers, so nobody may change it meanwhile. */
+function assertNoMigration(): void {
+  if (businessAdmission.isMigrationBlocked()) {
+    throw new CodedError('SELECTIVE_MIGRATION_IN_PROGRESS');
+  }
 }
 
 function resolveKey(key: string): string {

@@ -7,15 +7,15 @@ import {
 import type { SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
 
 /** Of both documents. */
-export const layoutSchemaVersion = 2;
+export const SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION = 2;
 /** Older versions had pins of several scopes; they are folded into this one. */
-const defaultPinScope = 'default';
+const SIDEBAR_DEFAULT_PIN_SCOPE_ID = 'default';
 
 const ids = z
   .array(z.unknown())
   .catch([])
   .transform((list) => unique(list.filter((id) => typeof id === 'string')));
-const version = z.int().min(1).max(layoutSchemaVersion);
+const version = z.int().min(1).max(SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION);
 const revision = z.int().min(0).catch(0);
 const sortMode = z.enum(['manual', 'recency', 'created', 'name']).optional().catch(undefined);
 
@@ -56,23 +56,23 @@ type ProjectOrder = z.infer<typeof projectOrderSchema>;
 
 /** What cannot be read counts as not there. */
 export function normalizeSidebarTaskLayout(value: unknown): TaskLayout {
-  const empty = { schemaVersion: layoutSchemaVersion };
+  const empty = { schemaVersion: SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION };
   return taskLayoutSchema.safeParse(value).data ?? taskLayoutSchema.parse(empty);
 }
 
 export function normalizeLocalProjectOrderSetting(value: unknown): ProjectOrder {
-  const empty = { schemaVersion: layoutSchemaVersion };
+  const empty = { schemaVersion: SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION };
   return projectOrderSchema.safeParse(value).data ?? projectOrderSchema.parse(empty);
 }
 
 /** A newer version has written it, so it must stay as it is. */
 export function isFromNewerVersion(value: unknown): boolean {
-  return isRecord(value) && Number(value.schemaVersion) > layoutSchemaVersion;
+  return isRecord(value) && Number(value.schemaVersion) > SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION;
 }
 
 export function toSidebarLayout(tasks: TaskLayout, projects: ProjectOrder): SidebarLayout {
   const { pinned, tasks: both = 'recency', ...modes } = tasks.preferences;
-  const pins = collapsePinScopes(tasks.pinnedByScope);
+  const pins = normalizePinnedScopes(tasks.pinnedByScope);
   return {
     // Neither of them ever goes back, so the sum names one state of both.
     revision: tasks.revision + projects.revision,
@@ -96,15 +96,17 @@ export function toLayoutDocuments(layout: SidebarLayout) {
     sidebarTaskLayout: {
       preferences: sort,
       orders: { recent: orders.recent, projects: orders.tasks },
-      pinnedByScope: { [defaultPinScope]: { pinnedTaskIds, order, entryOrder: orders.pinned } },
+      pinnedByScope: {
+        [SIDEBAR_DEFAULT_PIN_SCOPE_ID]: { pinnedTaskIds, order, entryOrder: orders.pinned },
+      },
     },
     sidebarProjectOrder: { manualOrder: orders.projects, pinnedProjectIds },
   };
 }
 
 /** The lists of the default scope first, then those of the others. */
-function collapsePinScopes({
-  [defaultPinScope]: first,
+function normalizePinnedScopes({
+  [SIDEBAR_DEFAULT_PIN_SCOPE_ID]: first,
   ...others
 }: TaskLayout['pinnedByScope']): PinBucket {
   const rest = Object.keys(others)

@@ -8,15 +8,18 @@ import {
   withoutPlace,
 } from './layout-orders.ts';
 import { adjustSidebarLayout } from './sidebar-layout.ts';
+import { readActiveTasks } from './sidebar-tasks.ts';
 
 // What becomes of the layout when tasks and projects come and go. Each is called within that transaction.
 
-/** Where the order is made by hand, the new one stands above it. */
+/** Where the order is made by hand, the new one stands above it. A group keeps its place. */
 export function placeCreatedTaskInSidebar(taskId: string, localProjectId: string | null): void {
   adjustSidebarLayout((layout) => {
     if (getMembershipSortMode(layout, localProjectId) !== 'manual') return layout;
     const order = getMembershipOrder(layout, localProjectId);
-    return withMembershipOrder(layout, localProjectId, [taskId, ...without(order, taskId)]);
+    const rowId = readActiveTasks([taskId])[0]?.group?.id ?? taskId;
+    if (order.includes(rowId)) return layout;
+    return withMembershipOrder(layout, localProjectId, [rowId, ...order]);
   });
 }
 

@@ -2,17 +2,17 @@ import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
 import { identityTransaction } from '../ownership.ts';
-import { identitySettingKey, projectSettingPrefix } from '../settings/setting-keys.ts';
 import { readStoredSetting, writeStoredSetting } from '../settings/settings.ts';
 import {
   isFromNewerVersion,
-  layoutSchemaVersion,
+  SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION,
   normalizeLocalProjectOrderSetting,
   normalizeSidebarTaskLayout,
   toLayoutDocuments,
   toSidebarLayout,
 } from './layout-documents.ts';
 import { notifySidebarChanged } from './sidebar-changes.ts';
+import { sidebarSyncSettingKey } from './sync-settings.ts';
 
 export class SidebarTaskLayoutError extends CodedError {
   constructor(code: 'SIDEBAR_LAYOUT_CHANGED' | 'SIDEBAR_LAYOUT_NEWER') {
@@ -53,8 +53,9 @@ export function adjustSidebarLayout(change: Change): void {
 type Stored = ReturnType<typeof readStoredLayout>;
 
 function readStoredLayout(identityKey: string) {
-  const taskLayout = readStoredSetting(settingKey(identityKey, 'sidebarTaskLayout'));
-  const projectOrder = readStoredSetting(settingKey(identityKey, 'sidebarProjectOrder'));
+  const owner = { identityKey };
+  const taskLayout = readStoredSetting(sidebarSyncSettingKey(owner, 'sidebarTaskLayout'));
+  const projectOrder = readStoredSetting(sidebarSyncSettingKey(owner, 'sidebarProjectOrder'));
   const tasks = normalizeSidebarTaskLayout(taskLayout);
   const projects = normalizeLocalProjectOrderSetting(projectOrder);
   return {
@@ -79,13 +80,9 @@ function writeChangedLayout(
   if (keys.length === 0) return layout;
   for (const key of keys) {
     const revision = revisions[key] + 1;
-    const document = { schemaVersion: layoutSchemaVersion, revision, ...after[key] };
-    writeStoredSetting(settingKey(identityKey, key), document);
+    const document = { schemaVersion: SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION, revision, ...after[key] };
+    writeStoredSetting(sidebarSyncSettingKey({ identityKey }, key), document);
   }
   notifySidebarChanged('layout');
   return { ...changed, revision: layout.revision + keys.length };
-}
-
-function settingKey(identityKey: string, key: keyof Stored['revisions']): string {
-  return identitySettingKey(projectSettingPrefix, identityKey, key);
 }

@@ -4,11 +4,14 @@ import {
 } from '#shared/sidebar/pinned-entries.ts';
 import type { SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
 import type { ProjectMove, SidebarSortChange, TaskMove } from '#shared/sidebar/sidebar-requests.ts';
+import { toTaskRows } from '#shared/sidebar/task-rows.ts';
 import {
   type DropPosition,
   moveSidebarTaskOrder,
   type SectionItem,
 } from '#shared/sidebar/task-order.ts';
+import { identityTransaction } from '../ownership.ts';
+import { LocalProjectError } from '../projects/local-project-error.ts';
 import {
   listLocalProjects,
   requireLocalProject,
@@ -26,7 +29,7 @@ import {
   withoutPinnedTask,
   withoutPlace,
 } from './layout-orders.ts';
-import { changeSidebarLayout } from './sidebar-layout.ts';
+import { changeSidebarLayout, readSidebarLayout } from './sidebar-layout.ts';
 import { readActiveTasks, readTopOfSection } from './sidebar-tasks.ts';
 
 interface Drop {
@@ -41,11 +44,19 @@ export function setSidebarTaskSortPreferences(change: SidebarSortChange): Sideba
   return changeSidebarLayout(expectedRevision, (layout) => ({ ...layout, sort }));
 }
 
-/** A pinned task stays in its project. To unpin it, move it there, or to the recent ones if it has none. */
-export function moveTask(move: TaskMove): SidebarLayout {
-  const { taskId: id, container, position, expectedRevision } = move;
+/**
+ * Moves a task, or a group of them. A pinned one stays in its project; to unpin it, move it there, or to the
+ * recent ones if it has none.
+ */
+export function moveTask({
+  taskId,
+  container,
+  position,
+  expectedRevision,
+}: TaskMove): SidebarLayout {
   return changeSidebarLayout(expectedRevision, (layout) => {
-    const source = inspectMovableTaskProjectMembership(id);
+    const row = inspectMovableTaskProjectMembership(taskId);
+    const { id, localProjectId: source } = row;
     const isPinned = layout.pinnedTaskIds.includes(id);
     if (container.type === 'pinned') {
       const pinnedTaskIds = isPinned ? layout.pinnedTaskIds : [...layout.pinnedTaskIds, id];
@@ -58,10 +69,32 @@ export function moveTask(move: TaskMove): SidebarLayout {
     if (target === source) {
       return placeTask(unpinned, target, { id, position, isNew: isPinned });
     }
-    updateChatProjectMembership(id, target);
+    updateChatProjectMembership(row.chatIds, target);
     if (target !== null) updateLocalProjectEntryTime(target);
     const left = { ...withoutPlace(unpinned, id), revision: layout.revision + 1 };
-    return placeTask(left, target, { id, position, isNew: true });
+    return placeTask(left, target, { id: row.idIn(target), position, isNew: true });
+  });
+}
+
+/** For somebody who has no layout before them. Null moves the task out of all projects. */
+export function moveTaskToLocalProject(move: {
+  chatId: string;
+  targetProjectId: string | null;
+  /** Where they have seen the task. Fails with "PROJECT_CHANGED" when it is elsewhere. */
+  expectedProjectId?: string | null;
+}): void {
+  const { chatId: taskId, targetProjectId: projectId, expectedProjectId } = move;
+  identityTransaction(() => {
+    const { localProjectId } = inspectMovableTaskProjectMembership(taskId);
+    if (expectedProjectId !== undefined && expectedProjectId !== localProjectId) {
+      throw new LocalProjectError('PROJECT_CHANGED');
+    }
+    const { revision: expectedRevision } = readSidebarLayout();
+    const container =
+      projectId === null
+        ? ({ type: 'recent' } as const)
+        : ({ type: 'project', projectId } as const);
+    if (projectId !== localProjectId) moveTask({ taskId, container, expectedRevision });
   });
 }
 
@@ -90,7 +123,7 @@ function placeTask(
 ): SidebarLayout {
   if (getMembershipSortMode(layout, localProjectId) !== 'manual') return layout;
   const order = placeInOrder(getMembershipOrder(layout, localProjectId), drop, (placed) =>
-    readTopOfSection(localProjectId, placed, lowestActivity(drop)).filter(
+    toTaskRows(readTopOfSection(localProjectId, placed, lowestActivity(drop))).filter(
       ({ id }) => !layout.pinnedTaskIds.includes(id),
     ),
   );
@@ -102,7 +135,8 @@ function lowestActivity({ id, position, isNew }: Drop): number {
   if (position?.edge === 'end') return 0;
   const marks = isNew ? [] : [id];
   if (position && 'anchorId' in position) marks.push(position.anchorId);
-  return Math.min(...readActiveTasks(marks).map(({ activityAt }) => activityAt.getTime()));
+  const rows = toTaskRows(readActiveTasks(marks));
+  return Math.min(...rows.map(({ activityAt }) => activityAt.getTime()));
 }
 
 function placeProject(layout: SidebarLayout, drop: Drop): SidebarLayout {
@@ -116,9 +150,9 @@ function placeProject(layout: SidebarLayout, drop: Drop): SidebarLayout {
 function placePinned(layout: SidebarLayout, drop: Drop): SidebarLayout {
   if (layout.sort.pinned !== 'manual') return layout;
   const pinned = placeInOrder(layout.orders.pinned, drop, () => [
-    ...readActiveTasks(layout.pinnedTaskIds).map((task) => ({
-      ...task,
-      id: toSidebarPinnedTaskEntryId(task.id),
+    ...toTaskRows(readActiveTasks(layout.pinnedTaskIds)).map((row) => ({
+      ...row,
+      id: toSidebarPinnedTaskEntryId(row.id),
     })),
     ...listLocalProjects(layout.pinnedProjectIds).map((project) => ({
       ...project,

@@ -18,7 +18,7 @@ import {
 import { identitySettingKey, projectSettingPrefix } from '../settings/setting-keys.ts';
 import { readStoredSetting, writeStoredSetting } from '../settings/settings.ts';
 import { placeCreatedTaskInSidebar, removeSidebarTaskPermanently } from './layout-upkeep.ts';
-import { searchTasks } from './search-tasks.ts';
+import { searchChatsByContent } from './search-chats.ts';
 import { readSidebarLayout } from './sidebar-layout.ts';
 import { moveProject, moveTask, setSidebarTaskSortPreferences } from './sidebar-moves.ts';
 import { listActiveTasks } from './sidebar-tasks.ts';
@@ -93,7 +93,7 @@ it('finds everything in its place after a restart, and nothing of it for anybody
     expect([
       ...listLocalProjects(),
       ...listActiveTasks(9),
-      ...searchTasks({ query: 'task', limit: 9 }),
+      ...searchChatsByContent({ query: 'task', limit: 9 }),
     ]).toEqual([]);
     expect(() => move(notes, { type: 'pinned' })).toThrow('CHAT_NOT_FOUND');
     expect(() => deleteLocalProject(project!.id)).toThrow('PROJECT_NOT_FOUND');
@@ -290,7 +290,7 @@ it('puts a task on top when the user writes in it, and finds it by what was writ
     } as const;
     appendMessage({ chatId, subChatId, message });
     expect(listActiveTasks(1)).toMatchObject([{ id: chatId }]);
-    const search = (query: string) => searchTasks({ query, limit: 5 });
+    const search = (query: string) => searchChatsByContent({ query, limit: 5 });
     expect(search('über')).toEqual([{ id: chatId, name: 'Überweisung', messages: [] }]);
     expect(search('invoice')).toMatchObject([
       { id: chatId, messages: [{ messageId: 'm', subChatId }] },

@@ -1,14 +1,12 @@
 import { and, eq, inArray } from 'drizzle-orm';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { getDatabase } from '../db/database.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
 import { pauseQueue } from './queue-record.ts';
 import { agentTurnInputs } from './schema.ts';
+import { logTurnStartFailure } from './start-failures.ts';
 import { endUnhandledSteer, findSteeredMessage, returnToQueue } from './steering.ts';
 import { changeTurnInput } from './turn-input-rows.ts';
 import type { TurnInputRow } from './turn-input.ts';
-
-const log = createCategoryLogger('TurnInputs');
 
 /**
  * Settles the inputs of a conversation that were between two states when the application died. None starts
@@ -39,13 +37,8 @@ function recover(row: TurnInputRow): boolean {
       errorMessage: 'The app closed before this queued message finished starting.',
     });
     pauseQueue(row.subChatId, { reason: 'start_failed', blockedMessageId: row.id });
-    log.warn('Queued turn start failed', {
-      subChat: row.subChatId.slice(-8),
-      input: row.id.slice(-8),
-      stage: 'interrupted_recovery',
-      code: 'startup_interrupted',
-      reason: 'startup_interrupted',
-    });
+    const { subChatId, id: inputId } = row;
+    logTurnStartFailure({ subChatId, inputId, stage: 'interrupted_recovery' });
     return true;
   }
   if (row.state === 'steering' && !findSteeredMessage(row)) {

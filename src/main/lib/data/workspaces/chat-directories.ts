@@ -46,6 +46,23 @@ export function getWorkspaceAdditionalDirectoriesByChatId(chatId: string): strin
   return readChatDirectories(chatId)?.additionalDirectories ?? [];
 }
 
+/**
+ * For whoever writes the list again: a damaged one fails instead of being lost. Undefined when there is no such
+ * chat.
+ */
+export function getChatAdditionalDirectories(chatId: string): string[] | undefined {
+  if (!checkChatIdentityAccess(chatId)) return undefined;
+  const row = prepared<{ directories: string | null }>(
+    'SELECT additional_directories AS directories FROM chats WHERE id = $chatId',
+  ).get({ chatId });
+  if (!row?.directories) return [];
+  const list = parseJson(row.directories);
+  if (!Array.isArray(list) || list.some((entry) => typeof entry !== 'string')) {
+    throw new Error('Invalid saved chat directories');
+  }
+  return [...new Set(list as string[])];
+}
+
 function parseDirectoryList(text: string | null): string[] {
   const list = parseJson(text ?? '');
   return Array.isArray(list) ? list.filter((entry) => typeof entry === 'string') : [];

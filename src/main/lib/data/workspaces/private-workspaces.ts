@@ -35,8 +35,8 @@ export async function removeManagedChatWorkspace(workspace: string, root: string
 const isInside = (place: string): string =>
   `substr(${place} || $separator, 1, length($workspace) + 1) = $workspace || $separator`;
 const hasInside = (list: string): string =>
-  `EXISTS (SELECT 1 FROM json_each(iif(json_valid(${list}), ${list}, '[]')) AS entry
-           WHERE ${isInside('entry.value')})`;
+  `(${list} IS NOT NULL AND EXISTS (SELECT 1 FROM json_each(iif(json_valid(${list}), ${list}, '[]')) AS entry
+      WHERE ${isInside('entry.value')}))`;
 
 /** Another chat or a project, whoever it belongs to, that has its place in the directory. */
 export function findWorkspaceUser(workspace: string, chatId: string): string | undefined {

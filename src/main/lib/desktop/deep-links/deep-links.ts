@@ -9,7 +9,7 @@ const linkPrefix = 'nuvikwork://';
 
 interface Parts {
   windows: Pick<WindowManager, 'showMainWindow'>;
-  messages: Pick<PageMessages, 'send'>;
+  messages: Pick<PageMessages, 'sendDeeplinkMessage'>;
   log: CategoryLogger;
 }
 
@@ -28,10 +28,10 @@ export class DeepLinks {
   /** The system hands a link over as an argument of a new launch. */
   async openFirst(argv: string[]): Promise<void> {
     const link = argv.find((argument) => this.isOwn(argument));
-    if (link) await this.open(link);
+    if (link) await this.handleDeepLink(link);
   }
 
-  async open(link: string): Promise<void> {
+  async handleDeepLink(link: string): Promise<void> {
     const { windows, messages, log } = this.#parts;
     // Links may carry tokens, so the log gets their length only.
     const about = { inputLength: link.length };
@@ -42,7 +42,7 @@ export class DeepLinks {
     }
     log.info('Opening deep link', { ...about, channel: message.channel });
     try {
-      messages.send(await windows.showMainWindow(), message);
+      messages.sendDeeplinkMessage(await windows.showMainWindow(), message);
     } catch (error) {
       log.error('Failed to open deep link', { ...about, error: errorMessage(error) });
     }

@@ -15,7 +15,7 @@ interface Recipient {
 export class PageMessages {
   readonly #recipients = new WeakMap<ShellWindow, Recipient>();
 
-  send(window: ShellWindow, message: PageMessage): void {
+  sendDeeplinkMessage(window: ShellWindow, message: PageMessage): void {
     const { document, held } = this.#recipientOf(window);
     if (document?.isCurrent) window.page.send(message.channel, message.event);
     else held.push(message);
@@ -24,7 +24,8 @@ export class PageMessages {
   markReady(document: Sender): void {
     const recipient = this.#recipientOf(document.window);
     recipient.document = document;
-    for (const message of recipient.held.splice(0)) this.send(document.window, message);
+    for (const message of recipient.held.splice(0))
+      this.sendDeeplinkMessage(document.window, message);
   }
 
   markNotReady(document: Sender): void {

@@ -1,7 +1,17 @@
 import type { DesktopEvents } from '#shared/desktop-api.ts';
 import type { PageMessage } from './page-messages.ts';
 
-const settingsTabs = new Set(['preferences', 'profile', 'keyboard', 'experimental']);
+/** The ids of the settings pages. */
+const SUPPORTED_SETTINGS_TABS = new Set([
+  'preferences',
+  'profile',
+  'models',
+  'permissions',
+  'keyboard',
+  'network',
+  'about',
+  'experimental',
+]);
 const mainViews = new Set(['new-chat', 'connectors', 'skills', 'artifact-space']);
 const embeddedAppId = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
 
@@ -12,7 +22,7 @@ const embeddedAppId = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
 const routes: Record<string, (link: URL) => PageMessage | null> = {
   settings(link) {
     const [settingsTab = 'preferences'] = segmentsOf(link);
-    return settingsTabs.has(settingsTab) ? navigate({ settingsTab }) : null;
+    return SUPPORTED_SETTINGS_TABS.has(settingsTab) ? navigate({ settingsTab }) : null;
   },
   'embedded-app'(link) {
     const id = segmentsOf(link).join('/');

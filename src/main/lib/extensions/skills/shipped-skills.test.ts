@@ -17,9 +17,9 @@ test('every shipped skill can be loaded, in both languages, with something to tr
       description: expect.stringMatching(/\. Use it /),
       descriptionZh: expect.stringMatching(/\p{Script=Han}/u),
     });
-    const [example] = await loadSkillExamples(directory, 'zh-CN');
-    expect(example?.id).not.toBe('hardcoded-fallback');
-    expect(example?.prompt).toMatch(/\p{Script=Han}/u);
+    const { examples, isFallback } = await loadSkillExamples(directory, 'zh-CN');
+    expect(isFallback).toBe(false);
+    expect(examples[0]?.prompt).toMatch(/\p{Script=Han}/u);
   }
 });
 

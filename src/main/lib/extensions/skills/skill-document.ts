@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
-import { Document, parse, parseDocument } from 'yaml';
+import { Document, parse, parseDocument, stringify } from 'yaml';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
@@ -22,17 +22,49 @@ const documentLimit = 1024 * 1024;
 const marker = '---';
 const log = createCategoryLogger('Skills');
 
+/** Everything that the frontmatter says, and the text behind it. */
+interface ParsedText {
+  data: Record<string, unknown>;
+  content: string;
+}
+
+/** Of a text whose frontmatter is broken, all is content, unless the caller wants to hear of it. */
+export function parseFrontmatter(text: string, { throwOnError = false } = {}): ParsedText {
+  const { frontmatter, body } = splitDocument(text);
+  if (frontmatter === undefined) return { data: {}, content: text };
+  try {
+    const data: unknown = parse(frontmatter, { logLevel: 'error' });
+    return { data: isRecord(data) ? data : {}, content: body };
+  } catch (error) {
+    if (throwOnError) throw error;
+    return { data: {}, content: text };
+  }
+}
+
+/** The frontmatter in front of the text; nothing when there is nothing to say. */
+export function stringifyFrontmatter(body: string, data: Record<string, unknown> = {}): string {
+  if (Object.keys(data).length === 0) return body;
+  const header = stringify(data, { lineWidth: 0, singleQuote: false });
+  return `${marker}\n${header}${marker}\n${body}`;
+}
+
+/** The same document under another name, and perhaps with another description. */
+export function injectMetadataToSkillMd(text: string, name: string, description?: string): string {
+  const changes = { name, ...(description !== undefined && { description }) };
+  const { frontmatter, body } = splitDocument(text);
+  if (frontmatter === undefined) return stringifyFrontmatter(`\n${text}`, changes);
+  const { data } = parseFrontmatter(text);
+  return stringifyFrontmatter(`\n${body.trimStart()}`, { ...data, ...changes });
+}
+
 /** The message of its errors is their code, which begins with "SKILL_MD_". */
 export function parseSkillMdStrict(text: string): SkillDocument {
-  const { frontmatter, body } = splitDocument(text);
-  if (!frontmatter?.trim()) throw new CodedError('SKILL_MD_NO_FRONTMATTER');
-  const data = parseFrontmatter(frontmatter);
-  if (!isRecord(data) || Object.keys(data).length === 0) {
-    throw new CodedError('SKILL_MD_NO_FRONTMATTER');
-  }
+  if (!splitDocument(text).frontmatter?.trim()) throw new CodedError('SKILL_MD_NO_FRONTMATTER');
+  const { data, content } = readStrictly(text);
+  if (Object.keys(data).length === 0) throw new CodedError('SKILL_MD_NO_FRONTMATTER');
   const name = readLine(data.name);
   if (!name) throw new CodedError('SKILL_MD_MISSING_NAME');
-  return { header: toHeader(name, data), body, data };
+  return { header: toHeader(name, data), body: content, data };
 }
 
 /**
@@ -82,9 +114,9 @@ function splitDocument(text: string): { frontmatter?: string; body: string } {
   return { frontmatter: lines.slice(1, end).join('\n'), body: lines.slice(end + 1).join('\n') };
 }
 
-function parseFrontmatter(frontmatter: string): unknown {
+function readStrictly(text: string): ParsedText {
   try {
-    return parse(frontmatter, { logLevel: 'error' });
+    return parseFrontmatter(text, { throwOnError: true });
   } catch (error) {
     throw new CodedError('SKILL_MD_YAML_PARSE_ERROR', { cause: error });
   }

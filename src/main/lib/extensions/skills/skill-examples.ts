@@ -30,7 +30,7 @@ const examplesSchema = z.object({
 export async function loadSkillExamples(
   directory: string,
   language: string,
-): Promise<SkillExample[]> {
+): Promise<{ examples: SkillExample[]; isFallback: boolean }> {
   const read = (text: z.infer<typeof localisedSchema> | undefined): string => {
     if (typeof text !== 'object') return text ?? '';
     return (language.startsWith('zh') ? text.zh : undefined) ?? text.en ?? '';
@@ -38,20 +38,22 @@ export async function loadSkillExamples(
   try {
     const content = await readBoundedFile(path.join(directory, '.skill-metadata.yaml'));
     const { examples } = examplesSchema.parse(parse(content.toString('utf8')));
-    return examples.slice(0, maxExamples).map(({ id, title, description, prompt }) => ({
-      id,
-      title: read(title) || id,
-      description: read(description),
-      prompt: read(prompt),
-    }));
+    return {
+      examples: examples.slice(0, maxExamples).map(({ id, title, description, prompt }) => ({
+        id,
+        title: read(title) || id,
+        description: read(description),
+        prompt: read(prompt),
+      })),
+      isFallback: false,
+    };
   } catch {
-    return [
-      {
-        id: 'hardcoded-fallback',
-        title: translate(language, 'skills.examples.fallback.title'),
-        description: translate(language, 'skills.examples.fallback.description'),
-        prompt: translate(language, 'skills.examples.fallback.prompt'),
-      },
-    ];
+    const example = {
+      id: 'hardcoded-fallback',
+      title: translate(language, 'skills.examples.fallback.title'),
+      description: translate(language, 'skills.examples.fallback.description'),
+      prompt: translate(language, 'skills.examples.fallback.prompt'),
+    };
+    return { examples: [example], isFallback: true };
   }
 }

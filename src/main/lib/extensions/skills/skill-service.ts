@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises';
+import { realpath, rm } from 'node:fs/promises';
 import path from 'node:path';
 import {
   getDevizovevPath,
@@ -13,7 +13,12 @@ import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { BuiltinSkill, InstalledSkill, SkillDetail } from '#shared/skills/skill-records.ts';
+import {
+  type ActiveSkillDirectoryStore,
+  activeSkillDirectoryStore,
+} from './active-skill-directories.ts';
 import { BuiltinSkills } from './builtin-skills.ts';
+import { resolveModeBuiltinSkillPolicy } from './mode-skill-policy.ts';
 import { listSkillFolderNames, skillFolderPath } from './skill-directories.ts';
 import { readNamedSkillMd, skillDocumentName, updateSkillMd } from './skill-document.ts';
 import { loadSkillExamples } from './skill-examples.ts';
@@ -22,6 +27,9 @@ interface Parts {
   builtins: BuiltinSkills;
   /** Of whoever the call acts for. */
   personalDirectory: () => string;
+  /** Of these skills of the application, those that the current mode does not want. */
+  excludedInMode: (folderNames: readonly string[]) => readonly string[];
+  activeDirectories: Pick<ActiveSkillDirectoryStore, 'activate'>;
   log: CategoryLogger;
 }
 
@@ -74,12 +82,13 @@ export class SkillService {
     const directory = skill?.path ?? builtins.sourceOf(folderName);
     const document = await readNamedSkillMd(directory);
     if (!document) throw new Error(`Skill not found: ${folderName}`);
+    const { examples } = await loadSkillExamples(directory, language);
     return {
       ...document.header,
       folderName,
       source: skill?.source ?? 'builtin',
       markdown: document.body.trim(),
-      examples: await loadSkillExamples(directory, language),
+      examples,
     };
   }
 
@@ -121,12 +130,22 @@ export class SkillService {
   /** What agents can load. Of two skills with one name, they get the user's own. */
   async loadPlugins(): Promise<PluginSet> {
     const skills = new Map<string, { name: string; description: string; file: string }>();
-    for (const skill of await this.list()) {
-      const { name, description } = skill;
-      if (skill.disabled || skills.has(name)) continue;
+    const installed = await this.list();
+    const { builtins, excludedInMode } = this.#parts;
+    const excluded = excludedInMode(await builtins.listFolderNames());
+    for (const skill of installed) {
+      const { name, description, source, folderName } = skill;
+      const isUnwanted = source === 'builtin' && excluded.includes(folderName);
+      if (skill.disabled || isUnwanted || skills.has(name)) continue;
       skills.set(name, { name, description, file: path.join(skill.path, skillDocumentName) });
     }
     return { plugins: [{ name: 'skills', skills: Array.from(skills.values()) }], errorCount: 0 };
+  }
+
+  /** An agent of the conversation has loaded the skill of that name, and may now read all of its files. */
+  async activate(subChatId: string, name: string): Promise<void> {
+    const skill = (await this.list()).find((known) => known.name === name && !known.disabled);
+    if (skill) this.#parts.activeDirectories.activate(subChatId, await realpath(skill.path));
   }
 
   async #scan(root: string): Promise<InstalledSkill[]> {
@@ -166,6 +185,12 @@ export function getSkillService(): SkillService {
       log,
     }),
     personalDirectory: getPersonalSkillsDir,
+    excludedInMode: (folderNames) => {
+      const { runtimeModes, sessionNamespace } = AppProfile;
+      return resolveModeBuiltinSkillPolicy(runtimeModes, sessionNamespace, folderNames)
+        .excludedSkillFolderNames;
+    },
+    activeDirectories: activeSkillDirectoryStore,
     log,
   });
   return service;

@@ -1,19 +1,33 @@
 import { execFileSync } from 'node:child_process';
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
+  truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { ActiveSkillDirectoryStore } from './active-skill-directories.ts';
 import { BuiltinSkills } from './builtin-skills.ts';
-import { parseSkillMdStrict, updateSkillMd } from './skill-document.ts';
+import { listHostSkillCatalog } from './host-skill-catalog.ts';
+import { resolveModeBuiltinSkillPolicy } from './mode-skill-policy.ts';
+import { moveDirectoryWithLockRetry } from './move-directory.ts';
+import { assertResourceTree, getSkillDirectorySignature } from './resource-tree.ts';
+import {
+  injectMetadataToSkillMd,
+  parseFrontmatter,
+  parseSkillMdStrict,
+  stringifyFrontmatter,
+  updateSkillMd,
+} from './skill-document.ts';
 import { SkillService } from './skill-service.ts';
 
 function createHome() {
@@ -24,6 +38,10 @@ function createHome() {
   };
   const read = (file: string): string => readFileSync(path.join(home, file), 'utf8');
   const excluded: string[] = [];
+  const modes: Parameters<typeof resolveModeBuiltinSkillPolicy>[0][number][] = [
+    { sessionNamespace: 'standard' },
+  ];
+  const activeDirectories = new ActiveSkillDirectoryStore();
   /** As after a start of the application. */
   const open = (): SkillService =>
     new SkillService({
@@ -35,13 +53,17 @@ function createHome() {
         log: silentLogger,
       }),
       personalDirectory: () => path.join(home, 'own'),
+      excludedInMode: (folderNames) =>
+        resolveModeBuiltinSkillPolicy(modes, modes[0]!.sessionNamespace, folderNames)
+          .excludedSkillFolderNames,
+      activeDirectories,
       log: silentLogger,
     });
   const offered = async (skills = open()): Promise<string[]> =>
     (await skills.loadPlugins()).plugins.flatMap(({ skills: list = [] }) =>
       list.map(({ name }) => name),
     );
-  return { home, write, read, open, offered, excluded };
+  return { home, write, read, open, offered, excluded, modes, activeDirectories };
 }
 
 const skill = (name: string, body = 'Do it.'): string =>
@@ -140,6 +162,16 @@ function bomb(): string {
   }).join('');
 }
 
+test('a mode that names its skills gets no others of the application', async () => {
+  const { write, offered, modes } = createHome();
+  for (const name of ['docx', 'pdf']) write(`shipped/${name}/SKILL.md`, skill(name));
+  write('own/mine/SKILL.md', skill('mine'));
+  modes.unshift({ sessionNamespace: 'shop', agentCustomization: { builtinSkills: ['pdf', 'x'] } });
+  expect(await offered()).toEqual(['mine', 'pdf']);
+  modes.shift();
+  expect(await offered()).toEqual(['mine', 'docx', 'pdf']);
+});
+
 test('deleting takes one skill of the user, whatever name is given', async () => {
   const { home, write, open } = createHome();
   write('own/a/SKILL.md', skill('a'));
@@ -155,4 +187,93 @@ test('deleting takes one skill of the user, whatever name is given', async () =>
   expect(existsSync(path.join(home, 'own/a'))).toBe(false);
   rmSync(path.join(home, 'own'), { recursive: true });
   expect((await skills.list()).map(({ name }) => name)).toEqual(['c']);
+});
+
+test('a document gets another name and keeps everything else', () => {
+  const text = '\n---\r\nname: old\nskill_id: "7"\nown: [1]\n---\r\n\nText\n---\nMore';
+  const renamed = injectMetadataToSkillMd(text, 'new', 'x: "y" '.repeat(30));
+  expect(parseFrontmatter(renamed)).toEqual({
+    data: { name: 'new', description: 'x: "y" '.repeat(30), skill_id: '7', own: [1] },
+    content: '\nText\n---\nMore',
+  });
+  expect(parseSkillMdStrict(injectMetadataToSkillMd('Only text', 'a')).body).toBe('\nOnly text');
+  const broken = '---\nname: [\n---\nText';
+  expect(parseFrontmatter(broken)).toEqual({ data: {}, content: broken });
+  expect(() => parseFrontmatter(broken, { throwOnError: true })).toThrow(/flow/i);
+  expect(stringifyFrontmatter('Text', {})).toBe('Text');
+});
+
+test('a sandbox learns which skills a conversation has loaded', async () => {
+  const { home, write, open, activeDirectories } = createHome();
+  write('own/a/SKILL.md', skill('first'));
+  write('own/b/SKILL.md', skill('second'));
+  await open().activate('chat', 'first');
+  await open().activate('chat', 'missing');
+  const directory = path.join(home, 'own/a');
+  expect(activeDirectories.getDirectories('chat')).toEqual([directory]);
+
+  const link = (name: string, target: string): string => {
+    symlinkSync(path.join(home, target), path.join(home, name));
+    return path.join(home, name);
+  };
+  const [good, turned] = [link('good', 'own/a'), link('turned', 'own/b')];
+  for (const alias of [good, turned, path.join(home, 'missing')]) {
+    activeDirectories.registerAlias('chat', alias, directory);
+  }
+  activeDirectories.registerAlias('chat', path.join(home, 'own/b'), path.join(home, 'own/b'));
+  expect(activeDirectories.getReadonlyAliases('chat')).toEqual([good]);
+  activeDirectories.clearSession('chat');
+  expect(activeDirectories.getDirectories('chat')).toEqual([]);
+});
+
+test('the signature of a skill changes with what it can do, and a bundle stays in its bounds', async () => {
+  const { home, write } = createHome();
+  write('s/SKILL.md', skill('s'));
+  write('s/run.sh', 'echo');
+  const directory = path.join(home, 's');
+  const sign = (overrides?: Map<string, Uint8Array>) =>
+    getSkillDirectorySignature(directory, overrides);
+  const before = await sign();
+  utimesSync(path.join(directory, 'run.sh'), 1, 1);
+  expect(await sign()).toBe(before);
+  expect(await sign(new Map([['run.sh', Buffer.from('ls')]]))).not.toBe(before);
+  chmodSync(path.join(directory, 'run.sh'), 0o755);
+  expect(await sign()).not.toBe(before);
+
+  await assertResourceTree(directory);
+  write('s/large', '');
+  truncateSync(path.join(directory, 'large'), 130 * 1024 * 1024);
+  await expect(assertResourceTree(directory)).rejects.toThrow('exceeds limit');
+  rmSync(path.join(directory, 'large'));
+  symlinkSync(directory, path.join(directory, 'loop'));
+  await expect(sign()).rejects.toThrow('directory cycle');
+  await expect(assertResourceTree(directory)).rejects.toThrow('symbolic link');
+});
+
+test('a skill that somebody reads from is moved a little later', async () => {
+  const failures = ['EBUSY', 'EPERM', 'EACCES'];
+  const move = vi.fn<() => Promise<void>>(async () => {
+    const code = failures.pop();
+    if (code) throw Object.assign(new Error(code), { code });
+  });
+  const retry = { retryDelayMs: 1, move };
+  await moveDirectoryWithLockRetry('a', 'b', retry);
+  expect(move).toHaveBeenCalledTimes(4);
+  failures.push('EBUSY', 'EBUSY', 'EBUSY', 'EBUSY');
+  await expect(moveDirectoryWithLockRetry('a', 'b', retry)).rejects.toThrow('EBUSY');
+  failures.push('ENOSPC');
+  await expect(moveDirectoryWithLockRetry('a', 'b', retry)).rejects.toThrow('ENOSPC');
+});
+
+test('messages refer to the skills of the application that are switched on', async () => {
+  const { write, open } = createHome();
+  for (const name of ['b', 'a', 'off']) write(`shipped/${name}/SKILL.md`, skill(name));
+  write('own/mine/SKILL.md', skill('mine'));
+  const skills = open();
+  await skills.setSkillDisabled('off', true);
+  const installed = await skills.list();
+  const catalog = await listHostSkillCatalog(installed);
+  expect(catalog.map(({ id }) => id)).toEqual(['host:a', 'host:b']);
+  expect(catalog[0]).toMatchObject({ runtimeName: 'a', description: 'About a' });
+  expect(await listHostSkillCatalog(installed, () => new Set(['host:b']))).toHaveLength(1);
 });

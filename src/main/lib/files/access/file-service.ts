@@ -39,22 +39,22 @@ export class FileService {
 
   /** Opens it with the program that the user has for it. A program is only shown where it lies. */
   async openFile(file: ConversationFile): Promise<void> {
-    const target = await this.#authorize(file);
+    const target = await this.authorize(file);
     const { openPath, showInFolder } = this.#parts;
     await ((await isProgram(target)) ? showInFolder(target) : openPath(target));
   }
 
   async showInFolder(file: ConversationFile): Promise<void> {
-    await this.#parts.showInFolder(await this.#authorize(file));
+    await this.#parts.showInFolder(await this.authorize(file));
   }
 
   async loadPreview(file: ConversationFile, view: PreviewView): Promise<FilePreview> {
-    return loadFilePreview(await this.#authorize(file), view);
+    return loadFilePreview(await this.authorize(file), view);
   }
 
   /** All of a document, for a page that can read its format. */
   async readDocument(file: ConversationFile): Promise<Uint8Array<ArrayBuffer>> {
-    const target = await this.#authorize(file);
+    const target = await this.authorize(file);
     const facts = await stat(target);
     if (!facts.isFile() || facts.size > maxDocumentSize) throw new CodedError('FILE_TOO_LARGE');
     return new Uint8Array(await readFile(target));
@@ -66,7 +66,8 @@ export class FileService {
     return this.#search.search(folder, query, limit);
   }
 
-  async #authorize(file: ConversationFile): Promise<string> {
+  /** The real path of a file that may be shown in the conversation. */
+  async authorize(file: ConversationFile): Promise<string> {
     const target = await this.#parts.authorize(file).catch((error: unknown) => {
       if (errorCode(error) !== 'ENOENT') throw error;
       throw new CodedError('FILE_NOT_FOUND', { cause: error });

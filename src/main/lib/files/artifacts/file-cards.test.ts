@@ -5,13 +5,21 @@ import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { createTestEngines } from '#main/lib/agent-engines/test/engines.ts';
 import { SdkMessageToSessionEventAdapter } from '#main/lib/chat-sessions/sdk-events/sdk-message-adapter.ts';
+import type { HostToolCall } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { ShellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
 import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
 import { delay } from '#shared/async/abort.ts';
+import { CodedError } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { createPresentFilesTool } from './present-files-tool.ts';
+import { extractToolResultArtifacts } from './tool-result-artifacts.ts';
 import { TurnFileCards } from './turn-file-cards.ts';
+import {
+  onTurnArtifactPresented,
+  recordCommittedTurnArtifactPresentation,
+} from './turn-presentation.ts';
 
 test('a report in a subfolder gets a card, and the next command still stands in that folder', async () => {
   const { account, directory, asUser, routes, runtimes } = await createTestEngines();
@@ -116,6 +124,7 @@ test('a command gets cards for the documents it has made, not for what it read',
   expect(
     await cardsOf('python make.py old.pdf --out=new.docx', 'Saved to CWD/my report.pdf.'),
   ).toEqual(['new.docx', 'my report.pdf']);
+  expect(await cardsOf('make', 'Created: my report.pdf')).toEqual(['my report.pdf']);
   expect(await cardsOf("cd out && convert ../old.pdf 'chart.png'", '')).toEqual(['chart.png']);
   expect(await cardsOf('cp old.pdf my\\ report.pdf; ls', 'make.py\nmissing.docx\n')).toEqual([
     'my report.pdf',
@@ -192,4 +201,107 @@ test('the result of another tool gets cards for what it names and what is there'
     },
   ]);
   expect(await found(output)).toEqual([]);
+});
+
+test('what a result names more than once has one card, with the place of its first mention', () => {
+  const published = (uri: string, more: object = {}) => ({ uri, ...more });
+  const result = {
+    _meta: {
+      'nuvikwork/artifacts': {
+        version: 1,
+        artifacts: [
+          published('/a.png', { mediaType: 'document', runtimeUri: 'vm:/a.png' }),
+          published('/folder', { kind: 'directory' }),
+          published('not a place'),
+        ],
+      },
+    },
+    content: [
+      { type: 'resource_link', uri: 'file:///a.png' },
+      { type: 'resource_link', uri: 'https://a.example/b' },
+    ],
+  };
+  const engine = {
+    metadata: { 'nuvikwork/engineArtifacts': [{ workspacePath: 'c.pdf', title: 'C' }] },
+    resolveWorkspacePath: () => '/w/c.pdf',
+  };
+  expect(extractToolResultArtifacts(result, 'call', engine)).toMatchObject([
+    {
+      artifactId: 'call:artifact:0',
+      path: '/a.png',
+      disposition: 'published',
+      mediaType: 'image',
+      metadata: { runtimeUri: 'vm:/a.png' },
+    },
+    { artifactId: 'call:artifact:3', url: 'https://a.example/b', disposition: 'discovered' },
+    { artifactId: 'call:artifact:4', path: '/w/c.pdf', metadata: { title: 'C' } },
+  ]);
+});
+
+test('an answer that is stored tells what it has presented', () => {
+  const heard: object[] = [];
+  const stop = onTurnArtifactPresented((artifact) => heard.push(artifact));
+  const turn = { chatId: 'chat', subChatId: 'sub-chat', assistantMessageId: 'answer' };
+  const eventData = {
+    resourceType: 'felto_app',
+    resourceId: '1',
+    targetUrl: 'https://a.example/1',
+    _meta: { tool_call_id: 'call' },
+  };
+  const call = { toolCallId: 'call', state: 'output-available' } as const;
+  const present = 'mcp__nk-builtin__nuvikwork_file_present_files';
+  recordCommittedTurnArtifactPresentation({
+    ...turn,
+    parts: [
+      { type: 'tool-Write', toolName: 'Write', ...call, input: { file_path: '/a.md' } },
+      { type: `tool-${present}`, toolName: present, ...call, input: { files: ['/a.md'] } },
+      {
+        type: 'artifact-link',
+        artifactId: 'link',
+        sourceToolCallId: 'call',
+        eventData,
+        state: 'output-available',
+      },
+    ],
+  });
+  stop();
+  expect(heard).toEqual([
+    { ...turn, kind: 'file', artifactKey: '/a.md' },
+    { ...turn, kind: 'web_app', artifactKey: 'link' },
+  ]);
+});
+
+test('what the agent presents gets a card, if it belongs to the task', async () => {
+  const cwd = temporaryDirectory();
+  const report = path.join(cwd, 'report.md');
+  writeFileSync(report, '# Q3');
+  const tool = createPresentFilesTool({
+    async authorize({ path: file }) {
+      if (file.startsWith(cwd)) return file;
+      throw new CodedError('FILE_ACCESS_DENIED');
+    },
+  });
+  const present = (...files: string[]) =>
+    tool.run({ files: files.map((file) => ({ path: file })) }, {
+      subChatId: 'sub-chat',
+    } as HostToolCall);
+  const output = await present(report, '/etc/passwd');
+  expect(output).toMatchObject({
+    isError: false,
+    structuredContent: {
+      presentedFiles: [{ host_path: report }],
+      rejectedFiles: [{ path: '/etc/passwd', reason: expect.stringContaining('folders') }],
+    },
+  });
+  expect(await present(cwd)).toMatchObject({ isError: true });
+  expect(await tool.run({ files: [] }, {} as HostToolCall)).toMatchObject({ isError: true });
+
+  const cards = new TurnFileCards({ takeDirectories: () => [], startedAt: 0 });
+  const cardsOf = async (toolCallId: string, result: unknown) =>
+    (await cards.addTo([{ type: 'tool-output-available', toolCallId, output: result }])).slice(1);
+  await cardsOf('write', { filePath: report, type: 'create' });
+  expect(await cardsOf('present', output)).toMatchObject([
+    { artifact: { artifactId: 'present:artifact:0', path: report, disposition: 'published' } },
+  ]);
+  expect(await cardsOf('again', output)).toEqual([]);
 });

@@ -1,14 +1,12 @@
 import { homedir } from 'node:os';
 import path from 'node:path';
+import {
+  ARTIFACT_FILE_EXTENSION_PATTERN,
+  extractBashOutputArtifactPaths,
+} from '#shared/artifacts/shell-results.ts';
 
-/** What people open, as opposed to the scripts with which an agent makes it. */
-const documentEndings = new Set(
-  (
-    'doc docx odt rtf pdf xls xlsx xlsm ods csv tsv ppt pptx odp md txt html htm json xml yaml yml ics eml ' +
-    'epub png jpg jpeg gif webp svg bmp tif tiff heic mp3 wav m4a ogg flac mp4 mov webm mkv zip tar gz 7z'
-  ).split(' '),
-);
 const maxPaths = 400;
+const maxPlaces = 20;
 const moves = /(?:^|[\s;&|(])(?:mv|cp)\s/;
 const word = /'([^'\n]+)'|"([^"\n]+)"|`([^`\n]+)`|((?:\\.|[^\s'"`<>|;&()=,])+)/g;
 /** Programs report names with blanks as they are. */
@@ -36,11 +34,15 @@ export function listNamedDocuments(
   for (const target of matches(command, changeOfDirectory)) {
     place = path.resolve(place, target);
     places.add(place);
+    if (places.size === maxPlaces) break;
   }
   const words = matches(command, word);
-  const names = [...words, ...matches(output, word), ...matches(output, pathToEndOfLine)].filter(
-    isDocument,
-  );
+  const names = [
+    ...words,
+    ...matches(output, word),
+    ...matches(output, pathToEndOfLine),
+    ...extractBashOutputArtifactPaths(command, output),
+  ].filter(isDocument);
   if (moves.test(command)) {
     const moved = [...names, ...earlierFiles].map((name) => path.basename(name));
     const folders = words.filter((name) => !isDocument(name) && !name.startsWith('-'));
@@ -55,7 +57,7 @@ export function listNamedDocuments(
 }
 
 function isDocument(name: string): boolean {
-  return documentEndings.has(path.extname(name).slice(1).toLowerCase());
+  return ARTIFACT_FILE_EXTENSION_PATTERN.test(name);
 }
 
 /** What each match holds, without escapes, the home directory written out, and no full stop behind it. */

@@ -1,81 +1,142 @@
 import path from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { lookup } from 'mime-types';
+import {
+  isAbsoluteArtifactPath,
+  resolveExplicitArtifactPath,
+} from '#shared/artifacts/artifact-paths.ts';
+import {
+  ENGINE_TOOL_ARTIFACTS_META_KEY,
+  readArtifactPublicationEntries,
+  toArtifactPublicationFromEngineToolArtifacts,
+  toMediaType,
+} from '#shared/artifacts/publications.ts';
 import { isRecord } from '#shared/json.ts';
 import type { Artifact } from '#shared/messages/assistant-parts.ts';
-import { getLocalFilePathFromUrl } from '#shared/messages/local-paths.ts';
 import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
 
-/** Where a tool of ours lists the files that it made for the user, in the `_meta` of its result. */
-const ARTIFACT_PUBLICATION_META_KEY = 'nuvikwork/artifacts';
-
-export type FoundArtifact = Pick<Artifact, 'disposition' | 'path' | 'url'> &
-  Partial<Pick<Artifact, 'mediaType' | 'mimeType' | 'fileName' | 'metadata'>>;
-
-const maxEntries = 100;
-const mediaTypes: readonly unknown[] = ['image', 'audio', 'video', 'file'];
-
-/** The files and links that a tool's result names, what it publishes before what is only mentioned. */
-export function extractToolResultArtifacts(result: unknown): FoundArtifact[] {
-  if (!isRecord(result) || result.isError === true) return [];
-  const structured = isRecord(result.structuredContent) ? result.structuredContent : {};
-  return [
-    ...getPublishedArtifacts(result),
-    ...[...listOf(result.files), ...listOf(structured.files)].flatMap((file) => {
-      const entry = isRecord(file) ? file : { path: file };
-      return describe(entry.path ?? entry.file_path, 'discovered', {});
-    }),
-    ...listOf(result.content).flatMap((item) => {
-      if (!isRecord(item)) return [];
-      if (item.type === 'resource_link') return describe(item.uri, 'discovered', item);
-      // An embedded resource that came with its content is part of the result and no file of its own.
-      const { resource } = item;
-      if (item.type !== 'resource' || !isRecord(resource) || 'text' in resource) return [];
-      return describe(resource.uri, 'discovered', resource);
-    }),
-  ];
+/** A file or a link that may be shown to the user. */
+export interface ArtifactCandidate {
+  /** A path, or an address on this computer or elsewhere. */
+  reference: string;
+  mediaType?: Artifact['mediaType'];
+  mimeType?: string;
+  fileName?: string;
+  disposition?: Artifact['disposition'];
+  metadata?: Record<string, unknown>;
 }
 
-function getPublishedArtifacts({ _meta: meta }: Record<string, unknown>): FoundArtifact[] {
-  const publication = isRecord(meta) ? meta[ARTIFACT_PUBLICATION_META_KEY] : undefined;
-  if (!isRecord(publication) || publication.version !== 1) return [];
-  return listOf(publication.artifacts).flatMap((entry) => {
-    if (!isRecord(entry) || (entry.kind ?? 'file') !== 'file') return [];
-    return describe(entry.uri, 'published', entry);
-  });
-}
-
-function describe(
-  reference: unknown,
-  disposition: Artifact['disposition'],
-  { mediaType, mimeType, fileName, name, metadata }: Record<string, unknown>,
-): FoundArtifact[] {
-  const target = typeof reference === 'string' ? resolveReference(reference.trim()) : undefined;
-  if (!target) return [];
-  const title = fileName ?? name;
-  return [
-    {
-      ...target,
-      disposition,
-      ...(mediaTypes.includes(mediaType) && { mediaType: mediaType as Artifact['mediaType'] }),
-      ...(typeof mimeType === 'string' && { mimeType }),
-      ...(typeof title === 'string' && title !== '' && { fileName: title }),
-      ...(isRecord(metadata) && { metadata }),
-    },
-  ];
-}
-
-function resolveReference(reference: string): { path: string } | { url: string } | undefined {
-  if (path.isAbsolute(reference)) return { path: path.normalize(reference) };
-  try {
-    if (reference.startsWith('file:')) return { path: fileURLToPath(reference) };
-    if (reference.startsWith('local-file:')) return { path: getLocalFilePathFromUrl(reference) };
-  } catch {
-    // An address of no file of this computer.
-  }
-  return isSafeArtifactLinkUrl(reference) ? { url: reference } : undefined;
+/** What an engine has noted about a tool call. */
+export interface EngineContext {
+  metadata?: unknown;
+  /** The address of a file that the engine names in its own terms. */
+  resolveWorkspacePath?: (artifact: Record<string, unknown>) => string | undefined;
 }
 
 /** A list that is longer than any person would go through is not meant for one. */
+const maxEntries = 100;
+const mediaTypes: readonly unknown[] = ['image', 'audio', 'video', 'file'];
+
+/** The files and links that a tool's result names, each once; what it publishes before what it mentions. */
+export function extractToolResultArtifacts(
+  result: unknown,
+  toolCallId: string,
+  engineContext?: EngineContext,
+): Artifact[] {
+  const record = isRecord(result) ? result : {};
+  if (record.isError === true) return [];
+  const structured = isRecord(record.structuredContent) ? record.structuredContent : {};
+  const candidates = [
+    ...getPublishedArtifactCandidates(record),
+    ...[...listOf(record.files), ...listOf(structured.files)].map(describeFile),
+    ...listOf(Array.isArray(result) ? result : record.content).map(describeContentItem),
+    ...getEngineRegisteredArtifactCandidates(engineContext),
+  ];
+  const artifacts = new Map<string, Artifact>();
+  for (const [position, candidate] of candidates.entries()) {
+    const artifact = candidate && toToolArtifact(candidate, toolCallId, position);
+    const place = artifact?.path ?? artifact?.url;
+    if (artifact && place && !artifacts.has(place)) artifacts.set(place, artifact);
+  }
+  return [...artifacts.values()];
+}
+
+/** Undefined when the reference leads to nothing that could be shown. */
+export function toToolArtifact(
+  candidate: ArtifactCandidate,
+  toolCallId: string,
+  position: number,
+): Artifact | undefined {
+  const { reference, disposition = 'discovered', metadata } = candidate;
+  const file = resolveExplicitArtifactPath(reference);
+  if (file === null && !isSafeArtifactLinkUrl(reference)) return undefined;
+  const mimeType = candidate.mimeType ?? (lookup(file ?? '') || undefined);
+  const fileName = candidate.fileName ?? (file === null ? undefined : path.basename(file));
+  return {
+    artifactId: `${toolCallId}:artifact:${position}`,
+    sourceToolCallId: toolCallId,
+    disposition,
+    mediaType: candidate.mediaType ?? toMediaType(mimeType),
+    ...(file === null ? { url: reference } : { path: path.normalize(file) }),
+    ...(mimeType && { mimeType }),
+    ...(fileName && { fileName }),
+    ...(metadata && { metadata }),
+  };
+}
+
+export function getPublishedArtifactCandidates(
+  result: Record<string, unknown>,
+): ArtifactCandidate[] {
+  const entries = readArtifactPublicationEntries(result, maxEntries) ?? [];
+  return entries.flatMap((entry): ArtifactCandidate[] => {
+    const { kind = 'file', uri, runtimeUri } = entry;
+    if (kind !== 'file' || typeof uri !== 'string') return [];
+    const candidate = describe(uri, 'published', entry);
+    if (!runtimeUri) return [candidate];
+    return [{ ...candidate, metadata: { ...candidate.metadata, runtimeUri } }];
+  });
+}
+
+export function getEngineRegisteredArtifactCandidates({
+  metadata,
+  resolveWorkspacePath = () => undefined,
+}: EngineContext = {}): ArtifactCandidate[] {
+  if (!isRecord(metadata)) return [];
+  const list = metadata[ENGINE_TOOL_ARTIFACTS_META_KEY];
+  return toArtifactPublicationFromEngineToolArtifacts(list, resolveWorkspacePath).map(
+    ({ uri, ...rest }) => ({ reference: uri, disposition: 'discovered', ...rest }),
+  );
+}
+
+function describeFile(file: unknown): ArtifactCandidate | undefined {
+  const reference = isRecord(file) ? (file.path ?? file.file_path) : file;
+  const isFile = typeof reference === 'string' && isAbsoluteArtifactPath(reference);
+  return isFile ? { reference } : undefined;
+}
+
+function describeContentItem(item: unknown): ArtifactCandidate | undefined {
+  if (!isRecord(item)) return undefined;
+  const link = item.type === 'resource_link' ? item : item.resource;
+  // An embedded resource that came with its content is part of the result and no file of its own.
+  if (!isRecord(link) || 'text' in link || typeof link.uri !== 'string') return undefined;
+  return describe(link.uri, 'discovered', link);
+}
+
+function describe(
+  reference: string,
+  disposition: Artifact['disposition'],
+  { mediaType, mimeType, fileName, name, metadata }: Record<string, unknown>,
+): ArtifactCandidate {
+  const title = fileName ?? name;
+  return {
+    reference: reference.trim(),
+    disposition,
+    ...(mediaTypes.includes(mediaType) && { mediaType: mediaType as Artifact['mediaType'] }),
+    ...(typeof mimeType === 'string' && { mimeType }),
+    ...(typeof title === 'string' && title !== '' && { fileName: title }),
+    ...(isRecord(metadata) && { metadata }),
+  };
+}
+
 function listOf(value: unknown): unknown[] {
   return Array.isArray(value) && value.length <= maxEntries ? value : [];
 }

@@ -1,12 +1,11 @@
 import { stat } from 'node:fs/promises';
-import path from 'node:path';
-import { lookup } from 'mime-types';
 import { shellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
+import { projectBashResult } from '#shared/artifacts/shell-results.ts';
 import { isRecord } from '#shared/json.ts';
 import type { Artifact } from '#shared/messages/assistant-parts.ts';
 import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
 import { listNamedDocuments } from './shell-files.ts';
-import { extractToolResultArtifacts, type FoundArtifact } from './tool-result-artifacts.ts';
+import { extractToolResultArtifacts, toToolArtifact } from './tool-result-artifacts.ts';
 
 interface Parts {
   /** Where a command has started and ended. */
@@ -43,8 +42,8 @@ export class TurnFileCards {
       all.push(event);
       if (event.type === 'tool-input-available') this.#rememberCommand(event);
       if (event.type !== 'tool-output-available') continue;
-      for (const [position, found] of (await this.#findArtifacts(event)).entries()) {
-        const artifact = this.#toCard(found, event.toolCallId, position);
+      for (const found of await this.#findArtifacts(event)) {
+        const artifact = this.#toCard(found);
         if (artifact) all.push({ type: 'artifact-available', artifact });
       }
     }
@@ -59,17 +58,14 @@ export class TurnFileCards {
   async #findArtifacts({
     toolCallId,
     output,
-  }: SessionEventOf<'tool-output-available'>): Promise<FoundArtifact[]> {
+  }: SessionEventOf<'tool-output-available'>): Promise<Artifact[]> {
     const command = this.#commands.get(toolCallId);
     const named =
       command === undefined
-        ? [...findWrittenFile(output), ...extractToolResultArtifacts(output)]
-        : listNamedDocuments(
-            { command, output: readStdout(output), earlierFiles: [...this.#places.values()] },
-            this.#parts.takeDirectories(command),
-          ).map((file): FoundArtifact => ({ path: file, disposition: 'unknown' }));
+        ? (findWrittenFile(output, toolCallId) ?? extractToolResultArtifacts(output, toolCallId))
+        : this.#listNamedFiles(command, output, toolCallId);
     const found = await Promise.all(
-      named.map(async (artifact): Promise<FoundArtifact[]> => {
+      named.map(async (artifact): Promise<Artifact[]> => {
         if (artifact.path === undefined) return [artifact];
         const state = await inspect(artifact.path);
         // A command also names files that it only reads.
@@ -84,6 +80,16 @@ export class TurnFileCards {
     return found.flat();
   }
 
+  #listNamedFiles(command: string, output: unknown, toolCallId: string): Artifact[] {
+    const { resultText } = projectBashResult(output);
+    const earlierFiles = [...this.#places.values()];
+    const directories = this.#parts.takeDirectories(command);
+    return listNamedDocuments({ command, output: resultText, earlierFiles }, directories).flatMap(
+      (reference, position) =>
+        toToolArtifact({ reference, disposition: 'unknown' }, toolCallId, position) ?? [],
+    );
+  }
+
   async #followFile(identity: string, file: string): Promise<void> {
     const before = this.#places.get(identity);
     this.#places.set(identity, file);
@@ -95,19 +101,16 @@ export class TurnFileCards {
   }
 
   /** Undefined when the card of that file already says the same. */
-  #toCard(found: FoundArtifact, toolCallId: string, position: number): Artifact | undefined {
+  #toCard(found: Artifact): Artifact | undefined {
     const reference = found.path ?? found.url ?? '';
-    const mimeType = found.mimeType ?? (lookup(found.path ?? '') || undefined);
     const known = this.#cards.get(reference);
+    // What the agent puts in front of the user gets a card there, even if it has one further up.
+    if (known && found.disposition === 'published' && known.disposition !== 'published') {
+      this.#cards.set(reference, found);
+      return found;
+    }
     if (known && known.metadata?.sizeBytes === found.metadata?.sizeBytes) return undefined;
-    const artifact: Artifact = {
-      mediaType: toMediaType(mimeType),
-      ...(found.path !== undefined && { fileName: path.basename(found.path) }),
-      ...found,
-      ...(mimeType !== undefined && { mimeType }),
-      artifactId: `${toolCallId}:artifact:${position}`,
-      sourceToolCallId: toolCallId,
-    };
+    const artifact = { ...found };
     if (known) {
       const { artifactId, disposition } = known;
       const metadata = { ...artifact.metadata, kind: known.metadata?.kind };
@@ -119,15 +122,14 @@ export class TurnFileCards {
 }
 
 /** The answer of the tools that write a file. */
-function findWrittenFile(output: unknown): FoundArtifact[] {
-  if (!isRecord(output) || typeof output.filePath !== 'string') return [];
+function findWrittenFile(output: unknown, toolCallId: string): Artifact[] | undefined {
+  if (!isRecord(output) || typeof output.filePath !== 'string') return undefined;
   const kinds: Record<string, string> = { create: 'created', update: 'changed' };
   const kind = kinds[String(output.type)];
-  return kind ? [{ path: output.filePath, disposition: 'unknown', metadata: { kind } }] : [];
-}
-
-function readStdout(output: unknown): string {
-  return isRecord(output) && typeof output.stdout === 'string' ? output.stdout : '';
+  if (!kind) return undefined;
+  const file = { reference: output.filePath, disposition: 'unknown', metadata: { kind } } as const;
+  const artifact = toToolArtifact(file, toolCallId, 0);
+  return artifact && [artifact];
 }
 
 async function inspect(file: string): Promise<FileState | undefined> {
@@ -139,11 +141,6 @@ async function inspect(file: string): Promise<FileState | undefined> {
     changedAt: facts.ctimeMs,
     createdAt: facts.birthtimeMs,
   };
-}
-
-function toMediaType(mimeType = ''): Artifact['mediaType'] {
-  const type = mimeType.split('/')[0];
-  return type === 'image' || type === 'audio' || type === 'video' ? type : 'file';
 }
 
 export function createTurnFileCards(subChatId: string): TurnFileCards {

@@ -6,7 +6,8 @@ import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import type { Dialogs } from '#platform/shell/api.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { CodedError } from '#shared/errors.ts';
-import { type ExportFormat, formatMessageBodyForExport } from './message-body.ts';
+import { formatMessageBodyForExport } from './message-body.ts';
+import type { ExportFormat } from './part-text.ts';
 
 /** Writes a task with all its conversations into a file. Null when the user does not want to choose one. */
 export async function exportChat(

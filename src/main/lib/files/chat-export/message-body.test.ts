@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest';
 import type { MessagePart } from '#shared/messages/parts.ts';
-import { formatMessageBodyForExport, sanitizeExportValue } from './message-body.ts';
+import { formatMessageBodyForExport } from './message-body.ts';
+import { sanitizeExportValue } from './part-text.ts';
 
 test('a message reads well as a document, in both formats', () => {
   const parts: MessagePart[] = [
     { type: 'text', text: 'Hello' },
     { type: 'text', text: '' },
+    { type: 'text', text: '', content: [{ text: 'One' }, { text: 'Two' }] } as MessagePart,
     { type: 'data-image', data: { url: 'https://a.example/b.png', mediaType: 'image/png' } },
     { type: 'data-file', data: { filePath: '/a/b.pdf' } },
     { type: 'file-content', filePath: '/a/c.txt', content: 'inside' },
@@ -15,6 +17,8 @@ test('a message reads well as a document, in both formats', () => {
   ];
   expect(formatMessageBodyForExport(parts, 'text')).toBe(
     `Hello
+One
+Two
 [attachment: image https://a.example/b.png (image/png)]
 [attachment: file /a/b.pdf]
 [attached file content: /a/c.txt]
@@ -30,7 +34,7 @@ Pasted
   );
   const markdown = formatMessageBodyForExport(
     [
-      ...parts.slice(2, 4),
+      ...parts.slice(3, 5),
       {
         type: 'tool-Read',
         toolCallId: 'call',

@@ -1,5 +1,6 @@
 import type { CallToolResult, Tool } from '@modelcontextprotocol/server';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
 
 /** For whom tools are listed or called. */
@@ -19,9 +20,10 @@ export interface HostToolCall extends ToolCaller {
 }
 
 /** A tool that the application itself offers to the agent. */
-export interface BuiltinTool extends Pick<Tool, 'description' | 'inputSchema' | 'annotations'> {
+export interface BuiltinTool extends Pick<Tool, 'inputSchema' | 'annotations'> {
   /** Letters, digits and single underscores; those of connectors have a double one. */
   name: string;
+  description?: string | (() => Promise<string>);
   /** Left out for tools that every conversation has. */
   isVisible?: (caller: ToolCaller) => boolean | Promise<boolean>;
   /**
@@ -34,6 +36,10 @@ export interface BuiltinTool extends Pick<Tool, 'description' | 'inputSchema' | 
 /** Knows the agent's built-in tools. Whoever has one registers it at start-up. */
 export class BuiltinToolRegistry {
   readonly #tools = new Map<string, BuiltinTool>();
+  readonly #changes = new Emitter();
+
+  /** A tool has come or gone. */
+  readonly onToolsChanged = this.#changes.on;
 
   registerTool(tool: BuiltinTool): Dispose {
     const { name } = tool;
@@ -41,7 +47,12 @@ export class BuiltinToolRegistry {
       throw new CodedError('HOST_TOOL_ALREADY_REGISTERED', { details: { kind: 'tool', name } });
     }
     this.#tools.set(name, tool);
-    return () => void this.#tools.delete(name);
+    this.#changes.emit();
+    return () => {
+      if (this.#tools.get(name) !== tool) return;
+      this.#tools.delete(name);
+      this.#changes.emit();
+    };
   }
 
   async findTool(name: string, caller: ToolCaller): Promise<BuiltinTool | undefined> {
@@ -49,20 +60,27 @@ export class BuiltinToolRegistry {
     return (await tool?.isVisible?.(caller)) === false ? undefined : tool;
   }
 
+  /** Undefined when the caller has no such tool. */
+  async callTool(
+    name: string,
+    input: Record<string, unknown>,
+    call: HostToolCall,
+  ): Promise<CallToolResult | undefined> {
+    const tool = await this.findTool(name, call);
+    return tool?.run(input, call);
+  }
+
   /** What the caller may see, in the order of registration. */
   async getTools(caller: ToolCaller): Promise<Tool[]> {
-    const tools = Array.from(this.#tools.values());
-    const visible = await Promise.all(
-      tools.map(async ({ isVisible }) => isVisible?.(caller) ?? true),
+    const tools = await Promise.all(
+      Array.from(this.#tools.values(), async (tool) => {
+        if ((await tool.isVisible?.(caller)) === false) return [];
+        const { name, description, inputSchema, annotations } = tool;
+        const text = typeof description === 'function' ? await description() : description;
+        return [{ name, description: text, inputSchema, annotations }];
+      }),
     );
-    return tools
-      .filter((_tool, index) => visible[index])
-      .map(({ name, description, inputSchema, annotations }) => ({
-        name,
-        description,
-        inputSchema,
-        annotations,
-      }));
+    return tools.flat();
   }
 }
 

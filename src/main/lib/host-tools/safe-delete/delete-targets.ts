@@ -1,6 +1,7 @@
 import { lstat, opendir, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 
@@ -16,29 +17,43 @@ export class HostSafeDeleteError extends CodedError {
   }
 }
 
+/** By which a file is recognised, also after something else has taken its place. */
+interface ObjectIdentity {
+  device: string;
+  inode: string;
+  ctimeNs: string;
+  objectType: 'file' | 'directory';
+}
+
 /** What the path stood for when the deletion was asked for. */
 export interface DeleteTarget {
   path: string;
-  identity: string;
+  identity: ObjectIdentity;
 }
 
-/**
- * The real place of the entry itself: a link is deleted, never what it leads to. Refuses what takes the
- * user's whole home or disk along.
- */
-export async function resolveDeleteTarget(
+export async function resolveDeleteTarget(file: string): Promise<DeleteTarget> {
+  const target = await resolvePathWithoutFollowingFinalLink(file);
+  await assertSafeTarget(target);
+  return { path: target, identity: await readIdentity(target) };
+}
+
+/** The real place of the entry itself: a link is deleted, never what it leads to. */
+export async function resolvePathWithoutFollowingFinalLink(
   file: string,
-  homeDirectory = homedir(),
-): Promise<DeleteTarget> {
-  const asked = path.resolve(file);
+  baseDirectory = '/',
+): Promise<string> {
+  const asked = path.resolve(baseDirectory, file);
   try {
     await lstat(asked);
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') throw error;
     throw new HostSafeDeleteError('PATH_NOT_FOUND', `Path does not exist: ${asked}`);
   }
-  const parent = await realpath(path.dirname(asked));
-  const target = path.join(parent, path.basename(asked));
+  return path.join(await realpath(path.dirname(asked)), path.basename(asked));
+}
+
+/** Refuses what takes the user's whole home or disk along. */
+export async function assertSafeTarget(target: string, homeDirectory = homedir()): Promise<void> {
   if (target === path.parse(target).root) {
     const reason = 'Deleting a filesystem root is not allowed';
     throw new HostSafeDeleteError('DANGEROUS_DELETE_TARGET', reason);
@@ -48,7 +63,6 @@ export async function resolveDeleteTarget(
     const reason = 'Deleting a user-profile root or its ancestor is not allowed';
     throw new HostSafeDeleteError('DANGEROUS_DELETE_TARGET', reason);
   }
-  return { path: target, identity: await readIdentity(target) };
 }
 
 /** Call it right before the deletion: while the user decided, something else may have taken the place. */
@@ -56,14 +70,20 @@ export async function assertExpectedIdentity({
   path: target,
   identity,
 }: DeleteTarget): Promise<void> {
-  if ((await readIdentity(target).catch(() => undefined)) === identity) return;
+  const current = await readIdentity(target).catch(() => undefined);
+  if (isDeepStrictEqual(current, identity)) return;
   const reason = `Safe delete target identity changed before trash: ${target}`;
   throw new HostSafeDeleteError('OBJECT_IDENTITY_CHANGED', reason);
 }
 
-async function readIdentity(target: string): Promise<string> {
-  const { dev, ino, ctimeNs, mode } = await lstat(target, { bigint: true });
-  return [dev, ino, ctimeNs, mode].join(':');
+async function readIdentity(target: string): Promise<ObjectIdentity> {
+  const facts = await lstat(target, { bigint: true });
+  return {
+    device: String(facts.dev),
+    inode: String(facts.ino),
+    ctimeNs: String(facts.ctimeNs),
+    objectType: facts.isDirectory() ? 'directory' : 'file',
+  };
 }
 
 /** How many files and folders go with the targets; counting ends at the limit. */

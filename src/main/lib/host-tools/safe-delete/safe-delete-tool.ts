@@ -1,3 +1,4 @@
+import path from 'node:path';
 import * as z from 'zod';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -31,11 +32,15 @@ export const safeDeleteToolName = 'host_safe_delete';
 
 const inputSchema = z.object({
   paths: z
-    .array(z.string().regex(/^\/[^\0]*$/, 'Must be an absolute path'))
+    .array(z.string().refine(isCompletePath, 'Must be an absolute path'))
     .min(1)
     .max(1000)
     .describe('Absolute paths of the files and folders, each written out without wildcards'),
 });
+
+function isCompletePath(file: string): boolean {
+  return path.isAbsolute(file) && !file.includes('\0');
+}
 
 /** Deletes for the agent, in a way that the user can undo. */
 export function createSafeDeleteTool(parts: Parts): BuiltinTool {

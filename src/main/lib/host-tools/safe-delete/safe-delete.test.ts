@@ -13,14 +13,15 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import type { HostToolCall } from '../registry/builtin-tool-registry.ts';
 import { deletesFiles } from './delete-commands.ts';
 import { type BulkDeletion, createSafeDeleteTool } from './safe-delete-tool.ts';
-import { createTrash } from './trash.ts';
+import { createFreedesktopTrash } from './freedesktop-trash.ts';
+import { createMacTrash, createRecycleBin } from './trash.ts';
 
 function createDeletion(confirm: (deletion: BulkDeletion) => boolean = () => false) {
   const folder = temporaryDirectory();
   const trash = path.join(folder, 'data/Trash');
   const asked: BulkDeletion[] = [];
   const tool = createSafeDeleteTool({
-    moveToTrash: createTrash(path.join(folder, 'data')),
+    moveToTrash: createFreedesktopTrash(path.join(folder, 'data')),
     getBulkThreshold: () => 3,
     async confirmBulkDeletion(deletion) {
       asked.push(deletion);
@@ -129,4 +130,29 @@ test('shell commands that delete are recognised, and their look-alikes are not',
   ];
   expect(deleting.filter((command) => !deletesFiles(command))).toEqual([]);
   expect(harmless.filter(deletesFiles)).toEqual([]);
+});
+
+test('the trash of other systems', async () => {
+  const { folder, write } = createDeletion();
+  const trash = path.join(folder, '.Trash');
+  for (let count = 0; count < 3; count++) {
+    write('a b.txt');
+    await createMacTrash(trash)(path.join(folder, 'a b.txt'));
+  }
+  expect(readdirSync(trash).toSorted()).toEqual(['a b 2.txt', 'a b 3.txt', 'a b.txt']);
+
+  const target = 'C:\\a"; rm b';
+  const runs: { args: string[]; env?: NodeJS.ProcessEnv }[] = [];
+  const answer = { stdout: '', stderr: '', timedOut: false, truncated: false };
+  const recycle = (exitCode: number) =>
+    createRecycleBin(async (_file, args, { env } = {}) => {
+      runs.push({ args, env });
+      return { ...answer, exitCode };
+    })(target);
+  await recycle(0);
+  expect(runs[0]!.env).toMatchObject({ DELETE_TARGET: target });
+  const command = Buffer.from(runs[0]!.args.at(-1)!, 'base64').toString('utf16le');
+  expect(command).toContain('SendToRecycleBin');
+  expect(command).not.toContain('rm b');
+  await expect(recycle(1)).rejects.toThrow('has not taken it');
 });

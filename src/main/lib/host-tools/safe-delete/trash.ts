@@ -1,67 +1,60 @@
-import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises';
-import { homedir, userInfo } from 'node:os';
+import { lstat, mkdir, rename } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import path from 'node:path';
+import { type RunProgram, runProgram } from '#main/lib/system/run-program.ts';
 import { errorCode } from '#shared/errors.ts';
+import { createFreedesktopTrash } from './freedesktop-trash.ts';
 
 /** Puts a file or folder where the user's file manager shows it as deleted and brings it back. */
 export type MoveToTrash = (target: string) => Promise<void>;
 
-/**
- * By the rules that the desktops on Linux share: one trash in the user's data, and one on every other drive,
- * because a large folder cannot change drives in one step.
- */
-export function createTrash(
-  dataDirectory = process.env.XDG_DATA_HOME || path.join(homedir(), '.local/share'),
-): MoveToTrash {
+export function createTrash(platform = process.platform): MoveToTrash {
+  if (platform === 'darwin') return createMacTrash(path.join(homedir(), '.Trash'));
+  return platform === 'win32' ? createRecycleBin(runProgram) : createFreedesktopTrash();
+}
+
+/** One folder, in which names are made different like the Finder does it. */
+export function createMacTrash(trash: string): MoveToTrash {
   return async (target) => {
-    await mkdir(dataDirectory, { recursive: true, mode: 0o700 });
-    const { dev } = await lstat(path.dirname(target));
-    if ((await lstat(dataDirectory)).dev === dev) {
-      await moveInto(path.join(dataDirectory, 'Trash'), target, target);
+    await mkdir(trash, { recursive: true, mode: 0o700 });
+    const { name, ext } = path.parse(target);
+    for (let number = 1; ; number += 1) {
+      const place = path.join(trash, number === 1 ? name + ext : `${name} ${number}${ext}`);
+      if (await isTaken(place)) continue;
+      await rename(target, place);
       return;
     }
-    const top = await findTop(path.dirname(target), dev);
-    await moveInto(path.join(top, `.Trash-${userInfo().uid}`), target, path.relative(top, target));
   };
 }
 
-async function findTop(directory: string, device: number): Promise<string> {
-  const parent = path.dirname(directory);
-  if (parent === directory || (await lstat(parent)).dev !== device) return directory;
-  return findTop(parent, device);
-}
-
-async function moveInto(trash: string, target: string, original: string): Promise<void> {
-  const files = path.join(trash, 'files');
-  const notes = path.join(trash, 'info');
-  for (const directory of [files, notes]) await mkdir(directory, { recursive: true, mode: 0o700 });
-  const { name, note } = await reserveName(notes, path.basename(target), original);
+async function isTaken(place: string): Promise<boolean> {
   try {
-    await rename(target, path.join(files, name));
+    await lstat(place);
+    return true;
   } catch (error) {
-    await rm(note, { force: true });
+    if (errorCode(error) === 'ENOENT') return false;
     throw error;
   }
 }
 
-/** The note says where the file was; whoever has made it has the name. */
-async function reserveName(
-  notes: string,
-  baseName: string,
-  original: string,
-): Promise<{ name: string; note: string }> {
-  const address = original.split(path.sep).map(encodeURIComponent).join('/');
-  const now = new Date();
-  const localTime = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString();
-  const text = `[Trash Info]\nPath=${address}\nDeletionDate=${localTime.slice(0, 19)}\n`;
-  for (let number = 1; ; number += 1) {
-    const name = number === 1 ? baseName : `${baseName}.${number}`;
-    const note = path.join(notes, `${name}.trashinfo`);
-    try {
-      await writeFile(note, text, { flag: 'wx', mode: 0o600 });
-      return { name, note };
-    } catch (error) {
-      if (errorCode(error) !== 'EEXIST') throw error;
-    }
-  }
+/** Windows lets only its own functions put something there. The path never becomes a part of the command. */
+const recycle = `
+$ErrorActionPreference = 'Stop'
+Add-Type -AssemblyName Microsoft.VisualBasic
+$target = $env:DELETE_TARGET
+$files = [Microsoft.VisualBasic.FileIO.FileSystem]
+if ([System.IO.Directory]::Exists($target)) { $files::DeleteDirectory($target, 'OnlyErrorDialogs', 'SendToRecycleBin') }
+else { $files::DeleteFile($target, 'OnlyErrorDialogs', 'SendToRecycleBin') }
+`;
+
+export function createRecycleBin(run: RunProgram): MoveToTrash {
+  return async (target) => {
+    const command = Buffer.from(recycle, 'utf16le').toString('base64');
+    const { exitCode, stderr } = await run(
+      'powershell.exe',
+      ['-NoProfile', '-NonInteractive', '-EncodedCommand', command],
+      { env: { ...process.env, DELETE_TARGET: target } },
+    );
+    if (exitCode !== 0) throw new Error(stderr.trim() || 'The recycle bin has not taken it');
+  };
 }

@@ -3,10 +3,7 @@ import {
   type RunShellCommand,
   runPlainShellCommand,
 } from '#platform/agent-sdk/tools/shell-command.ts';
-import {
-  getShellExecutionEnvironment,
-  type ShellExecutionEnvironment,
-} from './execution-environment.ts';
+import { shellEnvironmentChoice, type ShellExecutionEnvironment } from './execution-environment.ts';
 
 /** A sandbox adds its own launcher here. */
 const launchers: Partial<Record<ShellExecutionEnvironment, RunShellCommand>> = {
@@ -17,11 +14,11 @@ const launchers: Partial<Record<ShellExecutionEnvironment, RunShellCommand>> = {
 const cannotRun = 126;
 
 export const launchVzxBash: RunShellCommand = async (request) => {
-  const launch = launchers[getShellExecutionEnvironment()];
+  const launch = launchers[shellEnvironmentChoice.getShellExecutionEnvironment()];
   if (launch) return launch(request);
   request.onOutput(
-    'Commands may only run in the sandbox that the organisation prescribes, and this computer has none. ' +
-      'Nothing was run. Tell the user to ask their administrator.',
+    'Commands may only run in a sandbox, and this computer has none. Nothing was run. ' +
+      'Tell the user: their settings or their organisation want it so.',
   );
   return { exitCode: cannotRun };
 };

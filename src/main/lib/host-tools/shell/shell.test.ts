@@ -2,6 +2,7 @@ import {
   existsSync,
   mkdirSync,
   readdirSync,
+  readFileSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -15,11 +16,19 @@ import {
 } from '#platform/agent-sdk/tools/shell-command.ts';
 import { delay } from '#shared/async/abort.ts';
 import { silentLogger } from '#shared/logger.ts';
+import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { ShellEnvironmentChoice } from './execution-environment.ts';
 import { cleanupShellOutputStore } from './output-clean-up.ts';
+import { appendTail } from './output-tail.ts';
 import { buildShellEnvironment } from './shell-environment.ts';
 import { ShellExecutionService } from './shell-execution-service.ts';
+import { buildEnvironmentCaptureCommand, parseCapturedEnvironment } from './state-capture.ts';
+import {
+  getTurnExecutionEnvironment,
+  registerTurnExecutionEnvironment,
+} from './turn-environments.ts';
 
 function openShell(environment: Record<string, string> = {}) {
   const cwd = temporaryDirectory();
@@ -115,6 +124,44 @@ test('old outputs go, and the oldest of those that are too many', async () => {
   expect(existsSync(outside)).toBe(true);
 });
 
+test.each(['linux', 'darwin'] as const)('variables are captured on %s', async (platform) => {
+  const { cwd, run } = openShell({ GIVEN: 'a\nb', MY_TOKEN: 'secret', VZX_MODE: 'x' });
+  const file = path.join(cwd, "it's");
+  await run(buildEnvironmentCaptureCommand(file, platform));
+  const captured = parseCapturedEnvironment(readFileSync(file, 'utf8'));
+  expect(captured.get('GIVEN')).toBe('a\nb');
+  for (const name of ['MY_TOKEN', 'VZX_MODE']) expect(captured.has(name)).toBe(false);
+});
+
+test('commands run where the organisation wants it, or else the user', () => {
+  openTestDatabase();
+  let managed: 'vzx' | undefined;
+  const sandbox = { supported: true, available: true, unavailableReason: null };
+  const choice = new ShellEnvironmentChoice({ managed: () => managed, sandbox: () => sandbox });
+  const heard: object[] = [];
+  choice.onChanged((change) => heard.push(change));
+  expect(choice.getShellExecutionEnvironment()).toBe('local');
+  choice.setShellExecutionEnvironment('vm', 'user');
+  expect(choice.getShellExecutionEnvironment()).toBe('local');
+
+  // A repair that took so long that the user has decided otherwise in the meantime.
+  const generation = choice.getShellSettingsGeneration();
+  expect(choice.commitSandboxRecoverySetting(generation - 1, true)).toBeNull();
+  expect(choice.commitSandboxRecoverySetting(generation, true)).toBe(generation + 1);
+  expect(choice.getShellExecutionEnvironment()).toBe('vzx');
+  expect(heard).toEqual([
+    { environment: 'vm', source: 'user' },
+    { environment: 'vzx', source: 'system' },
+  ]);
+  choice.setShellExecutionEnvironment('local', 'user');
+  managed = 'vzx';
+  expect(choice.getShellExecutionEnvironmentStatus()).toEqual({
+    environment: 'vzx',
+    managedByPolicy: true,
+    sandbox,
+  });
+});
+
 test('the variables that control the application are kept from its agent', () => {
   const environment = {
     PATH: '/bin',
@@ -123,4 +170,30 @@ test('the variables that control the application are kept from its agent', () =>
     HOME: '/a',
   };
   expect(buildShellEnvironment(environment)).toEqual({ PATH: '/bin', HOME: '/a' });
+});
+
+test('the surroundings of a turn are known as long as it runs', () => {
+  const turn = new AbortController();
+  const { signal } = turn;
+  const variables = { PATH: '/bin' };
+  const local = { environment: 'local', signal, processEnv: variables, vmEnvironment: variables };
+  const releaseFirst = registerTurnExecutionEnvironment('turn', { ...local, environment: 'vm' });
+  registerTurnExecutionEnvironment('turn', { ...local, environment: 'local' });
+  releaseFirst();
+  expect(getTurnExecutionEnvironment('turn')).toEqual({
+    environment: 'local',
+    signal,
+    processEnv: variables,
+  });
+  turn.abort();
+  expect(getTurnExecutionEnvironment('turn')).toBeUndefined();
+  registerTurnExecutionEnvironment('late', { environment: 'vzx', signal });
+  expect(getTurnExecutionEnvironment('late')).toBeUndefined();
+});
+
+test('of a long output its end is kept, in whole lines and characters', () => {
+  const limits = { maxLines: 2, maxBytes: 8 };
+  expect(appendTail('a\nb\n', 'c\n', limits)).toEqual({ output: 'b\nc\n', truncated: true });
+  expect(appendTail('b\n', 'c\n', limits)).toEqual({ output: 'b\nc\n', truncated: false });
+  expect(appendTail('', '报报报', limits)).toEqual({ output: '报报', truncated: true });
 });

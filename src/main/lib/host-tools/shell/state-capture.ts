@@ -43,12 +43,16 @@ const uncaptured = [
   'VZX_*',
 ].join('|');
 
-function buildEnvironmentCaptureCommand(path: string): string {
+export function buildEnvironmentCaptureCommand(path: string, platform = process.platform): string {
+  const names = '"$__devizovev_env_names"';
+  // The old bash of macOS needs a temporary file for a here-string, and a sandbox may not let it make one.
+  const [before, after] =
+    platform === 'darwin' ? [`printf '%s\\n' ${names} | `, ''] : ['', ` <<< ${names}`];
   return [
     '__devizovev_env_names="$(compgen -e)"',
-    `while IFS= read -r __devizovev_env_name; do case "$__devizovev_env_name" in ${uncaptured}) ;; ` +
+    `${before}while IFS= read -r __devizovev_env_name; do case "$__devizovev_env_name" in ${uncaptured}) ;; ` +
       `*) printf '%s=%s\\0' "$__devizovev_env_name" "\${!__devizovev_env_name}" ;; esac; ` +
-      `done <<< "$__devizovev_env_names" >| ${quoteForBash(path)}`,
+      `done${after} >| ${quoteForBash(path)}`,
     'unset __devizovev_env_names __devizovev_env_name',
   ].join('\n');
 }

@@ -16,12 +16,19 @@ export type ConnectorErrorCode =
   | 'IDENTITY_CONNECTOR_IMPORT_AUTH_CONTEXT_CHANGED'
   /** A change that waits is under way, and this one cannot wait for it. */
   | 'IDENTITY_CONNECTOR_MUTATION_BUSY'
+  /** A group of changes is stored at once, so none of them can wait. */
+  | 'IDENTITY_CONNECTOR_ASYNC_BATCH_DENIED'
   | 'IDENTITY_CONNECTOR_ACCESS_DENIED'
   | 'IDENTITY_CONNECTOR_AUTH_REQUIRED'
   /** Its way of signing in is not one that we know. */
   | 'IDENTITY_CONNECTOR_AUTH_NOT_ADAPTED'
   | 'IDENTITY_CONNECTOR_NOT_CONNECTED'
   | 'IDENTITY_CONNECTOR_TOOL_NOT_FOUND'
+  /** It is no server of an application, or another application has the name. */
+  | 'IDENTITY_APP_RUNTIME_NOT_BOUND'
+  | 'IDENTITY_APP_RUNTIME_OWNER_CONFLICT'
+  /** The caller may not do that, or not any more. */
+  | 'MCP_CAPABILITY_DENIED'
   /** The agent was never shown it. */
   | 'IDENTITY_CONNECTOR_RESOURCE_NOT_OWNED'
   /** It was changed or removed, or its identity left, while it was at work. */

@@ -3,11 +3,15 @@ import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { readTransaction, writeTransaction } from '#main/lib/data/db/database.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
-import type { LocalIdentityScope } from '#shared/identity.ts';
+import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { ConnectorPreferences, ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { McpServerConfig } from '#shared/mcp/server-config.ts';
 import { ConnectorError } from './connector-error.ts';
-import { type ConnectorDocument, connectorNameKey, type ConnectorRows } from './connector-rows.ts';
+import {
+  type ConnectorDocument,
+  connectorNameKey,
+  type IdentityConnectorSqliteRepository,
+} from './connector-repository.ts';
 import { assertIdentityCustomConfig, isSameServer, toCustomRecord } from './custom-config.ts';
 
 export interface ImportedConnector {
@@ -19,17 +23,21 @@ export interface ImportedConnector {
 
 /** The connectors of every identity. Nobody reads or changes those of an identity that is not active. */
 export class IdentityConnectorConfigStore {
-  readonly #rows: ConnectorRows;
+  readonly #repository: IdentityConnectorSqliteRepository;
   readonly #changed = new Emitter<LocalIdentityScope>();
   readonly #mutations = new KeyedMutex();
   /** The last document that was read, since decrypting is slow. */
   #latest: { identityKey: string; document: ConnectorDocument } | undefined;
+  #isBatching = false;
+  #runtimeConnectors:
+    | { scope: LocalIdentityScope; records: Map<string, ConnectorRecord> }
+    | undefined;
 
   /** Hears whose connectors have changed. */
   readonly onChanged = this.#changed.on;
 
-  constructor(parts: { rows: ConnectorRows }) {
-    this.#rows = parts.rows;
+  constructor(repository: IdentityConnectorSqliteRepository) {
+    this.#repository = repository;
   }
 
   snapshot(scope: LocalIdentityScope): Readonly<ConnectorDocument> {
@@ -39,6 +47,28 @@ export class IdentityConnectorConfigStore {
 
   byName(scope: LocalIdentityScope, name: string): ConnectorRecord | undefined {
     return findByName(this.snapshot(scope), name);
+  }
+
+  /** The record to call a connector by; undefined when it is gone. */
+  execution(scope: LocalIdentityScope, connectorId: string): ConnectorRecord | undefined {
+    return this.catalog(scope).find((record) => record.connectorId === connectorId);
+  }
+
+  /** What is stored, and what exists only as long as the identity is active. */
+  catalog(scope: LocalIdentityScope): ConnectorRecord[] {
+    return [...this.snapshot(scope).connectors, ...this.#runtimeRecords(scope).values()];
+  }
+
+  /** For connectors that a service hands out anew each time. Without a record the name is free again. */
+  setRuntimeConnector(scope: LocalIdentityScope, name: string, record?: ConnectorRecord): void {
+    const records = new Map(this.#runtimeRecords(scope));
+    if (record) records.set(name, record);
+    else records.delete(name);
+    const { connectors } = this.snapshot(scope);
+    if (record && record.name !== name) throw new ConnectorError('IDENTITY_CONNECTOR_CONFLICT');
+    assertUnique({ connectors: [...connectors, ...records.values()] });
+    this.#runtimeConnectors = { scope, records };
+    this.#changed.emit(scope);
   }
 
   preference<Key extends keyof ConnectorPreferences>(
@@ -66,6 +96,8 @@ export class IdentityConnectorConfigStore {
     scope: LocalIdentityScope,
     change: (document: ConnectorDocument) => Promise<Result>,
   ): Promise<Result> {
+    // The others of the group would be stored without it.
+    if (this.#isBatching) throw new ConnectorError('IDENTITY_CONNECTOR_ASYNC_BATCH_DENIED');
     return this.#mutations.run(scope.identityKey, async () => {
       const document = structuredClone(this.snapshot(scope));
       const answer = await change(document);
@@ -81,10 +113,24 @@ export class IdentityConnectorConfigStore {
     scope: LocalIdentityScope,
     change: (document: ConnectorDocument) => Result,
   ): Result {
-    if (this.#mutations.isBusy(scope.identityKey)) {
-      throw new ConnectorError('IDENTITY_CONNECTOR_MUTATION_BUSY');
-    }
+    this.#assertIdle(scope);
     return this.#commit(scope, change);
+  }
+
+  /** Makes the changes of `work` one: all are stored, and heard of, when it is done, or none when it throws. */
+  batchSync<Result>(scope: LocalIdentityScope, work: () => Result): Result {
+    if (this.#isBatching) return work();
+    this.#assertIdle(scope);
+    const { revision } = this.snapshot(scope);
+    this.#isBatching = true;
+    let result: Result;
+    try {
+      result = writeTransaction(work);
+    } finally {
+      this.#isBatching = false;
+    }
+    if (this.snapshot(scope).revision !== revision) this.#changed.emit(scope);
+    return result;
   }
 
   createCustom(scope: LocalIdentityScope, name: string, config: McpServerConfig): ConnectorRecord {
@@ -97,6 +143,7 @@ export class IdentityConnectorConfigStore {
   /** All of them or none. One that exists is only replaced when the caller knows it. */
   importCustom(scope: LocalIdentityScope, imports: readonly ImportedConnector[]): void {
     for (const { config } of imports) assertIdentityCustomConfig(config);
+    assertUnique({ connectors: imports });
     this.mutateSync(scope, (document) => {
       for (const imported of imports) importInto(document, imported);
     });
@@ -115,20 +162,30 @@ export class IdentityConnectorConfigStore {
       after.revision++;
       for (const record of after.connectors) raiseRevision(record, before);
       assertUnique(after);
-      this.#rows.write(identityKey, before, after);
+      this.#repository.write(identityKey, before, after);
       return answer;
     });
-    this.#changed.emit(scope);
+    if (!this.#isBatching) this.#changed.emit(scope);
     return result;
+  }
+
+  #assertIdle({ identityKey }: LocalIdentityScope): void {
+    if (!this.#mutations.isBusy(identityKey)) return;
+    throw new ConnectorError('IDENTITY_CONNECTOR_MUTATION_BUSY');
+  }
+
+  #runtimeRecords(scope: LocalIdentityScope): ReadonlyMap<string, ConnectorRecord> {
+    const known = this.#runtimeConnectors;
+    return known && isSameIdentityScope(known.scope, scope) ? known.records : new Map();
   }
 
   #read(identityKey: string): ConnectorDocument {
     const latest = this.#latest;
     const isCurrent =
       latest?.identityKey === identityKey &&
-      latest.document.revision === this.#rows.revision(identityKey);
+      latest.document.revision === this.#repository.revision(identityKey);
     if (isCurrent) return latest.document;
-    const document = this.#rows.read(identityKey);
+    const document = this.#repository.read(identityKey);
     this.#latest = { identityKey, document };
     return document;
   }
@@ -172,7 +229,7 @@ function raiseRevision(record: ConnectorRecord, before: ConnectorDocument): void
   }
 }
 
-function assertUnique({ connectors }: ConnectorDocument): void {
+function assertUnique({ connectors }: { connectors: readonly { name: string }[] }): void {
   const names = new Set(connectors.map(({ name }) => connectorNameKey(name)));
   if (names.size !== connectors.length) throw new ConnectorError('IDENTITY_CONNECTOR_CONFLICT');
 }

@@ -6,7 +6,7 @@ import { mcpServerConfigSchema, type ServerConfigEdit } from '#shared/mcp/server
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { testSecrets } from '../test/runtime.ts';
-import { ConnectorRows } from './connector-rows.ts';
+import { IdentityConnectorSqliteRepository } from './connector-repository.ts';
 import { IdentityConnectorConfigStore } from './connector-store.ts';
 import { editServerConfig } from './server-edit.ts';
 
@@ -14,9 +14,9 @@ const ann = testIdentityScope('ann');
 const server = { url: 'https://mcp.example/api', headers: { Authorization: 'Bearer hidden' } };
 
 function openStore(secrets = testSecrets()): IdentityConnectorConfigStore {
-  return new IdentityConnectorConfigStore({
-    rows: new ConnectorRows({ secrets: () => secrets, log: silentLogger }),
-  });
+  return new IdentityConnectorConfigStore(
+    new IdentityConnectorSqliteRepository({ secrets: () => secrets, log: silentLogger }),
+  );
 }
 
 test('each identity has its own connectors, and nothing of them lies readable on the disk', () => {
@@ -82,6 +82,41 @@ test('a change is stored whole or not at all', () => {
       { name: 'two', configRevision: 2, config: { command: 'serve' }, enabled: true },
       { name: 'one', configRevision: 1, enabled: false },
     ]);
+  }, 'ann');
+});
+
+test('changes that belong together are stored, and heard of, as one', async () => {
+  openTestDatabase();
+  const store = openStore();
+  const heard: unknown[] = [];
+  store.onChanged((scope) => heard.push(scope));
+  await runWithTestIdentity(async () => {
+    const addTwo = (): void => {
+      store.createCustom(ann, 'one', server);
+      store.batchSync(ann, () => store.createCustom(ann, 'two', server));
+    };
+    expect(() =>
+      store.batchSync(ann, () => {
+        addTwo();
+        throw new Error('Changed my mind');
+      }),
+    ).toThrow('Changed my mind');
+    expect(store.snapshot(ann).connectors).toEqual([]);
+    store.batchSync(ann, addTwo);
+    expect(store.snapshot(ann).connectors).toHaveLength(2);
+    expect(heard).toEqual([ann]);
+    expect(() => store.batchSync(ann, () => store.mutate(ann, async () => {}))).toThrow(
+      'IDENTITY_CONNECTOR_ASYNC_BATCH_DENIED',
+    );
+
+    const record = { ...store.byName(ann, 'one')!, connectorId: 'now', name: 'now' };
+    store.setRuntimeConnector(ann, 'now', record);
+    expect(store.execution(ann, 'now')).toEqual(record);
+    expect(store.snapshot(ann).connectors).toHaveLength(2);
+    const conflict = { ...record, name: 'TWO' };
+    expect(() => store.setRuntimeConnector(ann, 'TWO', conflict)).toThrow('CONFLICT');
+    store.setRuntimeConnector(ann, 'now');
+    expect(store.catalog(ann)).toHaveLength(2);
   }, 'ann');
 });
 

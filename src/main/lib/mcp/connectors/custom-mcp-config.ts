@@ -3,7 +3,7 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { ConnectorError } from './connector-error.ts';
-import type { ConnectorDocument } from './connector-rows.ts';
+import type { ConnectorDocument } from './connector-repository.ts';
 import type { IdentityConnectorConfigStore } from './connector-store.ts';
 import { toCustomRecord } from './custom-config.ts';
 

@@ -1,11 +1,28 @@
 import { once } from 'node:events';
 import { type IncomingMessage, request } from 'node:http';
+import { existsSync, readFileSync, statSync } from 'node:fs';
 import { text } from 'node:stream/consumers';
 import { expect, test, vi } from 'vitest';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { LocalIdentityError } from '#main/auth/identity/errors.ts';
+import { silentLogger } from '#shared/logger.ts';
+import type { ConnectorPreferences } from '#shared/mcp/connector.ts';
 import { eventually } from '#test/eventually.ts';
 import { echoProgram, startTestRuntime } from '../test/runtime.ts';
-import { generateAdaptorToolName, listConnectorTools } from './connector-tools.ts';
+import type { PoolClient } from '../servers/pool-client.ts';
+import {
+  applyHostMcpHookDecision,
+  HostMcpConfirmationLeaseRegistry,
+  resolveDisabledDirectToolDenial,
+} from './call-control.ts';
+import { parseMcpAdaptorRequestScope } from './request-scope.ts';
+import {
+  readConnectorToolPolicy,
+  resolveAgentMcpDiscoveryCatalog,
+  resolveAgentMcpToolCatalog,
+} from './tool-catalog.ts';
+import { generateAdaptorToolName, parseAdaptorToolName, ToolRegistry } from './tool-registry.ts';
+import { isToolVisibleToMcpApp } from './tool-visibility.ts';
 
 async function openGateway() {
   const running = await startTestRuntime();
@@ -51,6 +68,7 @@ const call = (name: string, input = {}, id = 2) => ({
 
 test('only programs with the key get in, and only sessions with their capability see tools', async () => {
   const { url, headers, service, scope, waitFor, endTurn, signInAs } = await openGateway();
+  const { origin } = new URL(url);
   service.createCustomMcpServer(scope!, 'echo', echoProgram());
   await waitFor('echo', 'connected');
   const status = async (change: Record<string, string>, body: unknown = list, method = 'POST') =>
@@ -79,10 +97,46 @@ test('only programs with the key get in, and only sessions with their capability
   expect(await ask(list, unknown)).toContain('"tools":[]');
   expect(await ask(greeting)).toContain('You said: hello');
   expect(await ask(greeting, unknown)).toContain('MCP_CAPABILITY_DENIED');
+  // The capability is of no use at another conversation's address.
+  for (const address of [origin, `${origin}/chat/other?subChatId=sub-1`]) {
+    expect((await send(address, headers, list)).text).toContain('"tools":[]');
+  }
+  expect(await send(`${origin}/upstream/echo`, headers, list)).toMatchObject({
+    status: 400,
+    text: expect.stringContaining('MCP route is invalid'),
+  });
+  const resource = (method: string, uri?: string) => ({ ...list, method, params: { uri } });
+  const note = resource('resources/read', 'echo://note');
+  expect(await ask(note)).toContain('IDENTITY_CONNECTOR_RESOURCE_NOT_OWNED');
+  expect(await ask(resource('resources/list'))).toContain('echo://note');
+  expect(await ask(note)).toContain('A note');
   endTurn();
   expect(await ask(greeting)).toContain('MCP_CAPABILITY_DENIED');
   signInAs('bob');
   expect(await ask(list)).toContain('"tools":[]');
+});
+
+test('the tools of a service that can do very much are looked up', async () => {
+  const { url, headers, service, scope, waitFor } = await openGateway();
+  service.createCustomMcpServer(scope!, 'much', echoProgram('versatile'));
+  service.createCustomMcpServer(scope!, 'echo', { ...echoProgram(), lazyLoadable: false });
+  await Promise.all([waitFor('much', 'connected'), waitFor('echo', 'connected')]);
+  const ask = async (body: unknown) => (await send(url, headers, body)).text;
+  const use = (tool: string, input: object) => ask(call(`nuvikwork_mcp_tool_${tool}`, input));
+  const listed = await ask(list);
+  expect(listed).toContain('"name":"echo__echo"');
+  expect(listed).not.toContain('"name":"much__echo"');
+  expect(listed).toContain('\\nmuch__do_49');
+
+  expect(await use('list', { keyword: 'DO_4' })).toContain('\\"total\\":11');
+  expect(await use('get', { toolName: 'much__echo' })).toContain('inputSchema');
+  const greeting = { toolName: 'much__echo', arguments: { text: 'hello' } };
+  expect(await use('call', greeting)).toContain('You said: hello');
+  expect(await use('call', { toolName: 'nuvikwork_mcp_tool_call' })).toContain('There is no tool');
+  service.setConnectorToolEnabled(scope!, 'much', 'echo', false);
+  expect(await use('call', greeting)).toContain('There is no tool');
+  service.removeServer(scope!, 'much');
+  expect(await ask(list)).not.toContain('nuvikwork_mcp_tool');
 });
 
 test('a call ends with its request, and when the agent takes it back', async () => {
@@ -111,8 +165,59 @@ test('a call ends with its request, and when the agent takes it back', async () 
   expect(ended.mock.calls.flat()).toEqual(['11', '10']);
 });
 
+test('programs of the user find the gateway as long as it runs, and nobody else does', async () => {
+  const { url, headers, configFile, runtime, stop } = await openGateway();
+  expect(runtime.getStatus()).toMatchObject({ running: true, port: Number(new URL(url).port) });
+  const config = JSON.parse(readFileSync(configFile, 'utf8'));
+  const token = headers['x-api-key'];
+  expect(config).toEqual({
+    url: new URL(url).origin,
+    token,
+    headers: { 'x-api-key': token },
+  });
+  expect(statSync(configFile).mode & 0o777).toBe(0o600);
+  await stop();
+  expect(existsSync(configFile)).toBe(false);
+  expect(runtime.getStatus()).toMatchObject({ running: false, upstreamCount: 0 });
+});
+
+test('an address speaks for a conversation, or for nobody', () => {
+  const parse = (address: string) =>
+    parseMcpAdaptorRequestScope(new URL(address, 'http://127.0.0.1'));
+  for (const [address, scope] of [
+    ['/', {}],
+    ['/chat/a%2Fb/?subChatId=s', { sourceChatId: 'a/b', subChatId: 's' }],
+    ['/chat/a/more', {}],
+    [
+      '/chat/a?subChatId=s&appUpstream=nkapp.x&executionScope=1:2',
+      {
+        sourceChatId: 'a',
+        subChatId: 's',
+        appUpstreamName: 'nkapp.x',
+        executionScopeId: '1:2',
+      },
+    ],
+  ] as const) {
+    expect(parse(address)).toEqual(scope);
+  }
+  for (const [address, message] of [
+    ['/?executionScope=1', 'MCP execution scope requires its App Agent Session route'],
+    ['/chat/a?subChatId=s&executionScope=1', 'requires its App Agent Session route'],
+    ['/chat/a?appUpstream=nkapp.', 'App Agent MCP upstream is invalid'],
+    ['/chat/a?executionScope=-', 'MCP execution scope is invalid'],
+  ] as const) {
+    expect(() => parse(address)).toThrow(message);
+  }
+});
+
 test('names that models accept, each for one tool only', () => {
-  expect(generateAdaptorToolName('github', 'create_issue')).toBe('github__create_issue');
+  const generate = (name: string, tool: string) => generateAdaptorToolName({ name }, tool);
+  expect(generate('github', 'create_issue')).toBe('github__create_issue');
+  expect(parseAdaptorToolName('github__create__issue')).toEqual({
+    serverName: 'github',
+    toolName: 'create__issue',
+  });
+  expect(parseAdaptorToolName('host_safe_delete')).toBeNull();
   const names = [
     ['My notes', 'a'],
     ['My-notes', 'a'],
@@ -120,32 +225,138 @@ test('names that models accept, each for one tool only', () => {
     ['日历', 'list'],
     ['x', 'y'.repeat(200)],
     ['x', `${'y'.repeat(200)}z`],
-  ].map(([server, tool]) => generateAdaptorToolName(server!, tool!));
+  ].map(([server, tool]) => generate(server!, tool!));
   expect(new Set(names).size).toBe(names.length);
   for (const name of names) expect(`mcp__nk-builtin__${name}`).toMatch(/^[\w-]{1,128}$/);
 });
 
-test('a model sees no tool that is only for the views of a server', () => {
-  const tool = (name: string, ui?: unknown) => ({
+const inputSchema = { type: 'object' as const };
+
+function upstream(name: string, tools: string[], more: Partial<PoolClient> = {}): PoolClient {
+  return {
     name,
-    inputSchema: { type: 'object' as const },
-    ...(ui === undefined ? {} : { _meta: { ui } }),
-  });
-  const tools = [
-    tool('plain'),
-    tool('both', { visibility: ['model', 'app'] }),
-    tool('unsaid', {}),
-    tool('app', { visibility: ['app'] }),
-    tool('none', { visibility: [] }),
-    tool('odd', { visibility: ['model', 'other'] }),
-    tool('broken', null),
-    tool('plain'),
+    source: 'custom',
+    status: 'connected',
+    tools: tools.map((tool) => ({ name: tool, inputSchema })),
+    callTool: async () => ({ content: [] }),
+    readResource: async () => ({ contents: [] }),
+    ...more,
+  };
+}
+
+test('agents see the tools that are meant for them, wherever a server fails', async () => {
+  const ui = (name: string, value: unknown) => ({ name, inputSchema, _meta: { ui: value } });
+  const shown = [
+    ui('both', { visibility: ['model', 'app'] }),
+    ui('unsaid', {}),
+    ui('app', { visibility: ['app'] }),
+    ui('none', { visibility: [] }),
+    ui('odd', { visibility: ['model', 'other'] }),
+    ui('broken', null),
+    ui('twice', { visibility: ['app', 'app'] }),
   ];
-  const record = { connectorId: 'id', name: 's' } as Parameters<
-    typeof listConnectorTools
-  >[0][number]['record'];
-  const listed = listConnectorTools([{ record, status: 'connected', tools }], {
-    connectorDisabledTools: {},
+  const apps = shown.filter(isToolVisibleToMcpApp).map(({ name }) => name);
+  expect(apps).toEqual(['both', 'unsaid', 'app']);
+
+  const upstreams = [
+    upstream('views', [], { tools: shown }),
+    upstream('mail', ['read', 'send'], { lazyLoadable: false }),
+    upstream('gone', ['x'], { getAllowedTools: () => Promise.reject(new Error('Gone')) }),
+    upstream('other', ['read'], { displayName: 'mail' }),
+    upstream('kit', ['cut'], { runtimePolicy: { toolExposure: 'scoped' } }),
+    upstream('app', ['paint', 'erase'], {
+      runtimePolicy: { toolExposure: 'scoped', configurationOwner: 'nkapp.x' },
+    }),
+  ];
+  const toolRegistry = new ToolRegistry(upstreams);
+  // What only views get cannot be called by its name either.
+  expect(toolRegistry.lookup('views__app')).toBeUndefined();
+  const disabledMap = new Map([['mail', ['send']]]);
+  const request = { upstreams, toolRegistry, disabledMap };
+  const names = ({ entries }: { entries: { adaptorToolName: string }[] }) =>
+    entries.map(({ adaptorToolName }) => adaptorToolName);
+  const catalog = await resolveAgentMcpToolCatalog(request);
+  expect(names(catalog)).toEqual(['views__both', 'views__unsaid', 'mail__read']);
+  expect(catalog.unavailableSources).toMatchObject([{ upstream: { name: 'gone' } }]);
+  expect(names(await resolveAgentMcpDiscoveryCatalog(request))).toEqual([
+    'views__both',
+    'views__unsaid',
+  ]);
+
+  const running = new AbortController();
+  const granted = toolRegistry.lookup('mail__send')!;
+  const executionScope = {
+    signal: running.signal,
+    appUpstreamName: 'nkapp.x',
+    tools: [granted, { ...granted, adaptorToolName: 'old__send' }],
+  };
+  const scoped = { ...request, context: { executionScope } };
+  expect(names(await resolveAgentMcpToolCatalog(scoped)).slice(-4)).toEqual([
+    'kit__cut',
+    'app__paint',
+    'app__erase',
+    'mail__send',
+  ]);
+  running.abort(new Error('Over'));
+  await expect(resolveAgentMcpToolCatalog(scoped)).rejects.toThrow('Over');
+});
+
+test('without word of what the user has switched off, connectors stay away', () => {
+  const upstreams = [
+    upstream('mail', ['send'], { identityBinding: { connectorId: 'one', configRevision: 1 } }),
+    upstream('paint', ['draw'], { runtimeOwner: 'app-runtime' }),
+  ];
+  const read = (readPreferences: () => ConnectorPreferences) => {
+    const policy = readConnectorToolPolicy(upstreams, readPreferences, silentLogger);
+    return [policy.upstreams.map(({ name }) => name), policy.disabledMap.get('mail')];
+  };
+  const preferences = { connectorDisabledTools: { one: ['send'] } };
+  expect(read(() => preferences)).toEqual([['mail', 'paint'], ['send']]);
+  const fail = (error: Error) => () => {
+    throw error;
+  };
+  expect(read(fail(new Error('Damaged')))).toEqual([['paint'], undefined]);
+  const stale = new LocalIdentityError('IDENTITY_SCOPE_STALE');
+  expect(() => read(fail(stale))).toThrow(stale);
+});
+
+test('a refusal tells the model what to do, and a confirmation is asked for once at a time', () => {
+  const route = { adaptorToolName: 'a__b', upstreamName: 'a', originalToolName: 'b' };
+  expect(resolveDisabledDirectToolDenial(route, new Map([['a', ['b']]]))).toMatchObject({
+    reasonCode: 'connector.tool-disabled',
   });
-  expect(listed.map(({ tool: { name } }) => name)).toEqual(['plain', 'both', 'unsaid']);
+  expect(resolveDisabledDirectToolDenial(route, new Map([['a', ['c']]]))).toBeUndefined();
+
+  const leases = new HostMcpConfirmationLeaseRegistry({
+    resolveWithKey: (name) => (name.endsWith('pay') ? { key: 'pay' } : null),
+  });
+  const call = { toolName: 'shop__pay', sourceChatId: 'chat', subChatId: 'sub' };
+  const first = leases.acquire(call);
+  const refused = { denial: { reasonCode: 'host-mcp.confirmation-call-pending' } };
+  expect(leases.acquire({ ...call, toolName: 'pay' })).toMatchObject(refused);
+  for (const free of [{ subChatId: 'other' }, { subChatId: ' ' }, { toolName: 'look' }]) {
+    expect(leases.acquire({ ...call, ...free })).toHaveProperty('release');
+  }
+  leases.clear();
+  leases.acquire(call);
+  if ('release' in first) first.release();
+  expect(leases.acquire(call)).toMatchObject(refused);
+});
+
+test('a hook may put another text in the place of what a tool has said', () => {
+  const image = { type: 'image' as const, data: '', mimeType: 'image/png' };
+  const result = {
+    content: [{ type: 'text' as const, text: 'secret' }, image],
+    structuredContent: { secret: true },
+  };
+  expect(applyHostMcpHookDecision(result, { updatedOutput: '' })).toEqual({
+    content: [{ type: 'text', text: '' }, image],
+  });
+  expect(applyHostMcpHookDecision(result, { additionalContext: 'Note' })).toEqual({
+    ...result,
+    content: [
+      ...result.content,
+      { type: 'text', text: 'Note', annotations: { audience: ['assistant'] } },
+    ],
+  });
 });

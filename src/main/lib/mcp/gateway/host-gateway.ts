@@ -1,39 +1,53 @@
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { McpHttpHandler } from '@modelcontextprotocol/server';
+import { withDeadline } from '#shared/async/deadline.ts';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
-import { errorMessage } from '#shared/errors.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { refuseLocalRequest, type RequestRefusal } from './request-checks.ts';
+import { removeMcpAdaptorUrlFile, writeMcpAdaptorUrlFile } from './config-file.ts';
+import { type RequestRefusal, validateLocalJsonRpcRequest } from './request-checks.ts';
+import { parseMcpAdaptorRequestScope } from './request-scope.ts';
 import { readRequest, sendResponse } from './web-exchange.ts';
 
 interface Parts {
   /** Answers the messages of those who were let in. */
   createHandler: () => Promise<McpHttpHandler>;
+  /** Any other one is taken when somebody has it. */
+  port: number;
+  /** Tells programs of the user where the gateway is, as long as it runs. */
+  configFile: () => string;
   log: CategoryLogger;
 }
 
 export interface GatewayAddress {
   url: string;
-  key: string;
+  httpAuthToken: string;
 }
 
 const maxRequestBytes = 4 * 1024 * 1024;
+const closeLimit = 2000;
 
 /** The one MCP server of the application, for agents on this machine. */
 export class DevizOvevMcpAdaptor {
   readonly #parts: Parts;
-  readonly #key = randomBytes(32).toString('base64url');
+  readonly #httpAuthToken = randomBytes(32).toString('base64url');
+  #url: string | undefined;
   #starting: Promise<{ address: GatewayAddress; stop: AsyncDispose }> | undefined;
 
   constructor(parts: Parts) {
     this.#parts = parts;
   }
 
+  /** Undefined while it does not run. */
+  getUrl(): string | undefined {
+    return this.#url;
+  }
+
   /** Starts it if need be. */
-  async ensureReady(): Promise<GatewayAddress> {
+  async ensureMcpAdaptorReady(): Promise<GatewayAddress> {
     this.#starting ??= this.#start();
     try {
       return (await this.#starting).address;
@@ -54,16 +68,28 @@ export class DevizOvevMcpAdaptor {
     const server = createServer((incoming, outgoing) => {
       void this.#respond(handler, incoming, outgoing);
     });
-    server.listen({ host: '127.0.0.1', port: 0 });
-    await once(server, 'listening');
+    await listen(server, this.#parts.port);
     const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-    this.#parts.log.info('MCP gateway started', { url });
+    const configFile = this.#parts.configFile();
+    await writeMcpAdaptorUrlFile(configFile, { url, token: this.#httpAuthToken }, this.#parts.log);
+    this.#url = url;
     const stop = async (): Promise<void> => {
+      this.#url = undefined;
+      await removeMcpAdaptorUrlFile(configFile);
       server.close();
       server.closeAllConnections();
-      await handler.close();
+      await this.#closeWithTimeout(() => handler.close(), 'MCP handler');
     };
-    return { address: { url, key: this.#key }, stop };
+    return { address: { url, httpAuthToken: this.#httpAuthToken }, stop };
+  }
+
+  /** The application does not stay open because something does not want to end. */
+  async #closeWithTimeout(close: () => Promise<void>, what: string): Promise<void> {
+    try {
+      await withDeadline(closeLimit, close, { what });
+    } catch (error) {
+      this.#parts.log.warn('Failed to close', { what, error: errorMessage(error) });
+    }
   }
 
   async #respond(
@@ -71,7 +97,8 @@ export class DevizOvevMcpAdaptor {
     incoming: IncomingMessage,
     outgoing: ServerResponse,
   ): Promise<void> {
-    const refusal = refuseLocalRequest(incoming, this.#key);
+    const refusal =
+      validateLocalJsonRpcRequest(incoming, this.#httpAuthToken) ?? findInvalidScope(incoming.url);
     if (refusal) {
       refuse(outgoing, refusal);
       return;
@@ -85,6 +112,25 @@ export class DevizOvevMcpAdaptor {
       if (outgoing.headersSent) outgoing.destroy();
       else outgoing.writeHead(500).end();
     }
+  }
+}
+
+async function listen(server: Server, port: number): Promise<void> {
+  server.listen({ host: '127.0.0.1', port });
+  try {
+    await once(server, 'listening');
+  } catch (error) {
+    if (errorCode(error) !== 'EADDRINUSE') throw error;
+    await listen(server, 0);
+  }
+}
+
+function findInvalidScope(address = '/'): RequestRefusal | undefined {
+  try {
+    parseMcpAdaptorRequestScope(new URL(address, 'http://127.0.0.1'));
+    return undefined;
+  } catch (error) {
+    return { status: 400, code: -32600, message: errorMessage(error) };
   }
 }
 

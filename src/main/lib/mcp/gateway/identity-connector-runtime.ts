@@ -1,4 +1,9 @@
-import type { CallToolResult, Tool } from '@modelcontextprotocol/server';
+import type {
+  CallToolResult,
+  ReadResourceResult,
+  Resource,
+  Tool,
+} from '@modelcontextprotocol/server';
 import {
   assertLocalIdentityScope,
   runWithChatIdentityScope,
@@ -12,15 +17,40 @@ import { jsonDigest } from '#main/lib/system/digest.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { resolveHostMcpPermissionInvocation } from '#shared/mcp/permission-invocation.ts';
 import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
 import type { McpClientPool } from '../servers/client-pool.ts';
-import { type ConnectorTool, listConnectorTools } from './connector-tools.ts';
+import type { IdentityConnectorInstances } from '../servers/identity-connector-instances.ts';
+import type { PoolClient } from '../servers/pool-client.ts';
+import {
+  type HostMcpConfirmationLeaseRegistry,
+  projectHostToolDenialToCallToolResult,
+  refuseToolCall,
+  resolveDisabledDirectToolDenial,
+} from './call-control.ts';
 import type { CapabilityContext } from './runtime-capabilities.ts';
+import { listSessionResources, readSessionResource } from './session-resources.ts';
+import {
+  type CatalogEntry,
+  type CatalogRequest,
+  type ConnectorToolPolicy,
+  readConnectorToolPolicy,
+  resolveAgentMcpDiscoveryCatalog,
+  resolveAgentMcpToolCatalog,
+} from './tool-catalog.ts';
+import { ToolRegistry, type ToolRoute } from './tool-registry.ts';
+import { getVisibleToolsForMcpBindingSync } from './tool-visibility.ts';
 
 interface Parts {
-  builtinTools: Pick<BuiltinToolRegistry, 'findTool' | 'getTools'>;
-  pool: Pick<McpClientPool, 'instances' | 'target' | 'waitForTools'>;
+  builtinTools: Pick<BuiltinToolRegistry, 'callTool' | 'getTools'>;
+  pool: Pick<
+    McpClientPool,
+    'callTool' | 'getAll' | 'instances' | 'refreshAllTools' | 'waitForTools'
+  >;
   store: Pick<IdentityConnectorConfigStore, 'snapshot'>;
+  confirmationLeases: HostMcpConfirmationLeaseRegistry;
+  /** False: agents get all tools at once, however many there are. */
+  isLazyLoadEnabled: () => boolean;
   log: CategoryLogger;
 }
 
@@ -34,47 +64,99 @@ export interface ToolRequest {
 
 /** How long a list waits for servers that are just starting. */
 const startingLimit = 5000;
+/** Not every server tells when its tools change, so a list asks for them now and then, and waits a little. */
+const refreshInterval = 60_000;
+const refreshBudgetMs = 300;
+/** With more of them than this, the tools of connectors are looked up by the agents that need them. */
+const maxListedTools = 40;
 
 /** The tools of a session: the built-in ones and those of the connectors that its identity has. */
 export class IdentityConnectorRuntimeService {
   readonly #parts: Parts;
+  #refreshedAt = Date.now();
 
   constructor(parts: Parts) {
     this.#parts = parts;
   }
 
-  async list({ scope, agent }: CapabilityContext): Promise<Tool[]> {
+  async listTools({ scope, agent }: CapabilityContext): Promise<Tool[]> {
+    const { builtinTools, pool, log } = this.#parts;
     await waitForChatIdentityScope(scope);
     return runWithChatIdentityScope(scope, async () => {
-      const builtin = await this.#parts.builtinTools.getTools(agent);
-      await this.#parts.pool.waitForTools(scope, startingLimit);
+      await pool.waitForTools(scope, startingLimit);
+      if (Date.now() - this.#refreshedAt > refreshInterval) {
+        this.#refreshedAt = Date.now();
+        await pool.refreshAllTools(scope, { budgetMs: refreshBudgetMs });
+      }
       assertLocalIdentityScope(scope);
-      return [...builtin, ...this.#enabledConnectorTools(scope).map(toListedTool)];
+      const builtin = await builtinTools.getTools(agent);
+      const { entries, unavailableSources } = await resolveAgentMcpToolCatalog(
+        this.#catalogRequest(scope),
+      );
+      for (const { upstream, error } of unavailableSources) {
+        const facts = { name: upstream.name, error: errorMessage(error) };
+        log.warn('MCP discovery source unavailable', facts);
+      }
+      const hasLazyTools = (await this.listLazyTools(scope)).length > 0;
+      const listed = entries.filter(({ lazyLoadable }) => !hasLazyTools || !lazyLoadable);
+      return [
+        ...builtin,
+        ...listed.map(({ adaptorToolName, tool }) => toListedTool(adaptorToolName, tool)),
+      ];
     });
+  }
+
+  /** The tools that agents have to look up; none when there are few enough to show them all. */
+  async listLazyTools(scope: LocalIdentityScope): Promise<CatalogEntry[]> {
+    if (!this.#parts.isLazyLoadEnabled()) return [];
+    const { entries } = await resolveAgentMcpDiscoveryCatalog(this.#catalogRequest(scope));
+    return entries.length > maxListedTools ? entries : [];
   }
 
   /** Another one whenever the connectors of the identity offer something else. */
   digest(scope: LocalIdentityScope): string {
-    return jsonDigest(this.#enabledConnectorTools(scope).map(toListedTool));
+    const { upstreams, disabledMap } = this.#readPolicy(scope);
+    return jsonDigest(
+      upstreams
+        .filter(isOffered)
+        .map((upstream) => [
+          upstream.displayName,
+          getVisibleToolsForMcpBindingSync(upstream, disabledMap).map((tool) =>
+            toListedTool(tool.name, tool),
+          ),
+        ]),
+    );
   }
 
-  findConnectorTool(scope: LocalIdentityScope, name: string): ConnectorTool | undefined {
-    return this.#connectorTools(scope).find((tool) => tool.name === name);
+  /** Also for a tool that the user has switched off. */
+  findConnectorTool(scope: LocalIdentityScope, name: string): ToolRoute | undefined {
+    return new ToolRegistry(this.#parts.pool.getAll(scope)).lookup(name);
   }
 
-  async call(session: CapabilityContext, request: ToolRequest): Promise<CallToolResult> {
-    const { scope, agent } = session;
-    const turn = agent.getRunningTurn();
+  listResources(session: CapabilityContext, signal: AbortSignal): Promise<Resource[]> {
+    return this.#actFor(session, signal, (instances) =>
+      listSessionResources(session, instances, signal),
+    );
+  }
+
+  readResource(
+    session: CapabilityContext,
+    uri: string,
+    signal: AbortSignal,
+  ): Promise<ReadResourceResult> {
+    return this.#actFor(session, signal, (instances) =>
+      readSessionResource(session, instances, uri, signal),
+    );
+  }
+
+  async callTool(session: CapabilityContext, request: ToolRequest): Promise<CallToolResult> {
+    const turn = session.agent.getRunningTurn();
     if (!turn) return refuseToolCall('MCP_CAPABILITY_DENIED');
     const signal = AbortSignal.any([turn.signal, request.signal]);
     try {
-      await waitForChatIdentityScope(scope, signal);
-      const result = await runWithChatIdentityScope(scope, () =>
-        this.#run(session, turn.hostTurnId, { ...request, signal }),
+      return await this.#actFor(session, signal, () =>
+        this.#call(session, turn.hostTurnId, { ...request, signal }),
       );
-      // What was learned for one identity must not reach the next one.
-      await waitForChatIdentityScope(scope, signal);
-      return result;
     } catch (error) {
       const { name } = request;
       // The message may hold what a server has said, and that may be anything.
@@ -83,47 +165,74 @@ export class IdentityConnectorRuntimeService {
     }
   }
 
-  async #run(
+  async #call(
     { scope, agent }: CapabilityContext,
     turnId: string,
     { name, input, callId, signal, headers }: ToolRequest,
   ): Promise<CallToolResult> {
+    const { builtinTools, confirmationLeases } = this.#parts;
     const { chatId, subChatId } = agent;
-    const { builtinTools, pool } = this.#parts;
-    const builtin = await builtinTools.findTool(name, agent);
-    if (builtin) {
-      return builtin.run(input, { chatId, subChatId, turnId, callId, signal, headers });
+    const { toolName } = resolveHostMcpPermissionInvocation(name, input);
+    const lease = confirmationLeases.acquire({ toolName, sourceChatId: chatId, subChatId });
+    if ('denial' in lease) return projectHostToolDenialToCallToolResult(lease.denial);
+    try {
+      const call = { chatId, subChatId, turnId, callId, signal, headers };
+      const answer = await builtinTools.callTool(name, input, call);
+      return answer ?? (await this.callConnectorTool(scope, name, input, signal));
+    } finally {
+      lease.release();
     }
-    const found = this.findConnectorTool(scope, name);
-    if (!found) return refuseToolCall(`There is no tool "${name}" any more.`);
-    if (!found.isEnabled) return refuseToolCall(describeDisabledTool(found));
-    return pool.target(scope, found.connectorId).callTool(found.tool.name, input, signal);
   }
 
-  #enabledConnectorTools(scope: LocalIdentityScope): ConnectorTool[] {
-    return this.#connectorTools(scope).filter(({ isEnabled }) => isEnabled);
+  async callConnectorTool(
+    scope: LocalIdentityScope,
+    name: string,
+    input: Record<string, unknown>,
+    signal: AbortSignal,
+  ): Promise<CallToolResult> {
+    const route = this.findConnectorTool(scope, name);
+    if (!route) return refuseToolCall(`There is no tool "${name}" any more.`);
+    const denial = resolveDisabledDirectToolDenial(route, this.#readPolicy(scope).disabledMap);
+    if (denial) return projectHostToolDenialToCallToolResult(denial);
+    return this.#parts.pool.callTool(scope, route, input, signal);
   }
 
-  #connectorTools(scope: LocalIdentityScope): ConnectorTool[] {
-    const { pool, store } = this.#parts;
-    const instances = pool.instances(scope);
-    if (instances.length === 0) return [];
-    return listConnectorTools(instances, store.snapshot(scope).preferences);
+  /** What was learned for one identity must not reach the next one. */
+  async #actFor<Result>(
+    { scope }: CapabilityContext,
+    signal: AbortSignal,
+    work: (instances: IdentityConnectorInstances) => Promise<Result>,
+  ): Promise<Result> {
+    await waitForChatIdentityScope(scope, signal);
+    const result = await runWithChatIdentityScope(scope, () => work(this.#parts.pool.instances));
+    await waitForChatIdentityScope(scope, signal);
+    return result;
+  }
+
+  #catalogRequest(scope: LocalIdentityScope): CatalogRequest {
+    const { upstreams, disabledMap } = this.#readPolicy(scope);
+    const offered = upstreams.filter(isOffered);
+    return { upstreams: offered, toolRegistry: new ToolRegistry(offered), disabledMap };
+  }
+
+  #readPolicy(scope: LocalIdentityScope): ConnectorToolPolicy {
+    const { pool, store, log } = this.#parts;
+    return readConnectorToolPolicy(
+      pool.getAll(scope),
+      () => store.snapshot(scope).preferences,
+      log,
+    );
   }
 }
 
-/** A refusal is an answer that the model can work with, never a failure of the protocol. */
-export function refuseToolCall(message: string): CallToolResult {
-  return { content: [{ type: 'text', text: message }], isError: true };
+/** A server that has failed comes back when one of its tools is called. */
+function isOffered({ status }: PoolClient): boolean {
+  return status !== 'needs-auth';
 }
 
-function toListedTool({ name, tool }: ConnectorTool): Tool {
-  const { description, inputSchema, annotations } = tool;
-  return { name, description, inputSchema, annotations };
-}
-
-function describeDisabledTool({ serverName, tool }: ConnectorTool): string {
-  return `Tool "${tool.name}" from connector "${serverName}" is currently disabled by the user. Please inform the user that they can re-enable it in NuvikWork Settings > Connector tab. Do NOT retry this tool call.`;
+function toListedTool(name: string, tool: Omit<Tool, 'name'>): Tool {
+  const { title, description, inputSchema, annotations } = tool;
+  return { name, title, description, inputSchema, annotations };
 }
 
 function describeFailure(error: unknown): string {

@@ -15,13 +15,13 @@ const forbidden: RequestRefusal = { status: 403, code: -32001, message: 'Forbidd
  * Only programs of this machine that know the key get through. A web page is turned away even if it had
  * the key, and whichever name it has made to lead here.
  */
-export function refuseLocalRequest(
+export function validateLocalJsonRpcRequest(
   { method, headers, socket }: IncomingMessage,
   key: string,
 ): RequestRefusal | undefined {
   if (
     method === 'OPTIONS' ||
-    isFromBrowser(headers) ||
+    !isAllowedBrowserRequest(headers) ||
     !isLocalHost(headers.host, socket.localPort)
   ) {
     return forbidden;
@@ -32,15 +32,15 @@ export function refuseLocalRequest(
   if (!/^application\/json\s*(;|$)/i.test(headers['content-type'] ?? '')) {
     return { status: 415, code: -32002, message: 'Unsupported media type' };
   }
-  if (!isSameText(headers['x-api-key'], key)) {
+  if (!hasValidHttpAuthToken(headers['x-api-key'], key)) {
     return { status: 401, code: -32003, message: 'Unauthorized' };
   }
   return undefined;
 }
 
 /** Node's own `fetch` sends "sec-fetch-mode: cors" as well; everything else comes from browsers alone. */
-function isFromBrowser(headers: IncomingHttpHeaders): boolean {
-  return Object.entries(headers).some(
+function isAllowedBrowserRequest(headers: IncomingHttpHeaders): boolean {
+  return !Object.entries(headers).some(
     ([name, value]) =>
       name === 'origin' ||
       (name.startsWith('sec-fetch-') && !(name === 'sec-fetch-mode' && value === 'cors')),
@@ -51,7 +51,7 @@ function isLocalHost(host: string | undefined, port: number | undefined): boolea
   return host === `127.0.0.1:${port}` || host === `localhost:${port}`;
 }
 
-function isSameText(given: string | string[] | undefined, expected: string): boolean {
+function hasValidHttpAuthToken(given: string | string[] | undefined, expected: string): boolean {
   if (typeof given !== 'string') return false;
   const [one, other] = [given, expected].map((text) => Buffer.from(text));
   return one!.length === other!.length && timingSafeEqual(one!, other!);

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { ToolCaller } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
+import type { ConnectorRecord } from '#shared/mcp/connector.ts';
 
 /** The header in which an agent shows for which conversation it speaks. */
 export const capabilityHeader = 'x-internal-capability';
@@ -19,6 +20,8 @@ export interface CapabilityContext {
   readonly agent: ToolAgent;
   /** The calls under way, by the ids of their requests. */
   readonly calls: Map<string | number, AbortController>;
+  /** Which connector, as it was then, has shown it each resource. */
+  readonly resources: Map<string, Pick<ConnectorRecord, 'name' | 'configRevision'>>;
 }
 
 export class McpRuntimeCapabilities {
@@ -30,7 +33,13 @@ export class McpRuntimeCapabilities {
     const earlier = this.#bySubChat.get(agent.subChatId);
     if (earlier) this.#byCapability.delete(earlier.capability);
     const capability = randomBytes(32).toString('base64url');
-    const session: CapabilityContext = { capability, scope, agent, calls: new Map() };
+    const session: CapabilityContext = {
+      capability,
+      scope,
+      agent,
+      calls: new Map(),
+      resources: new Map(),
+    };
     this.#bySubChat.set(agent.subChatId, session);
     this.#byCapability.set(capability, session);
     return session;

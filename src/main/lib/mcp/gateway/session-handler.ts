@@ -5,10 +5,10 @@ import {
   Server,
 } from '@modelcontextprotocol/server';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
-import {
-  refuseToolCall,
-  type IdentityConnectorRuntimeService,
-} from './identity-connector-runtime.ts';
+import { ConnectorError } from '../connectors/connector-error.ts';
+import { refuseToolCall } from './call-control.ts';
+import type { IdentityConnectorRuntimeService } from './identity-connector-runtime.ts';
+import { parseMcpAdaptorRequestScope } from './request-scope.ts';
 import {
   capabilityHeader,
   type CapabilityContext,
@@ -17,7 +17,10 @@ import {
 
 interface Parts {
   sessions: Pick<McpRuntimeCapabilities, 'find'>;
-  tools: Pick<IdentityConnectorRuntimeService, 'list' | 'call'>;
+  tools: Pick<
+    IdentityConnectorRuntimeService,
+    'callTool' | 'listResources' | 'listTools' | 'readResource'
+  >;
 }
 
 /** Headers that tell a tool for which model and turn it is called. */
@@ -30,20 +33,20 @@ const forwardedHeader = /^x-(internal|dovri)-/;
 export function createSessionHandler({ sessions, tools }: Parts): McpHttpHandler {
   const serve: McpServerFactory = ({ requestInfo }) => {
     const { headers } = requestInfo!;
-    const session = sessions.find(headers.get(capabilityHeader) ?? '');
+    const session = findSession(requestInfo!, sessions);
     const server = new Server(
       { name: 'NuvikWork', version: getApplicationVersion() },
-      { capabilities: { tools: {} } },
+      { capabilities: { tools: {}, resources: {} } },
     );
     server.setRequestHandler('tools/list', async () => ({
-      tools: session ? await tools.list(session) : [],
+      tools: session ? await tools.listTools(session) : [],
     }));
     server.setRequestHandler('tools/call', async ({ params }, { mcpReq }) => {
       if (!session) return refuseToolCall('MCP_CAPABILITY_DENIED');
       const { name, arguments: input = {} } = params;
       const { id, signal } = mcpReq;
       return runCancellable(session, id, (cancelled) =>
-        tools.call(session, {
+        tools.callTool(session, {
           name,
           input,
           callId: String(id),
@@ -51,6 +54,13 @@ export function createSessionHandler({ sessions, tools }: Parts): McpHttpHandler
           headers: forwardedHeaders(headers),
         }),
       );
+    });
+    server.setRequestHandler('resources/list', async (_request, { mcpReq }) => ({
+      resources: session ? await tools.listResources(session, mcpReq.signal) : [],
+    }));
+    server.setRequestHandler('resources/read', async ({ params }, { mcpReq }) => {
+      if (!session) throw new ConnectorError('MCP_CAPABILITY_DENIED');
+      return tools.readResource(session, params.uri, mcpReq.signal);
     });
     // It names a call that came with another request.
     server.setNotificationHandler('notifications/cancelled', ({ params }) => {
@@ -60,6 +70,17 @@ export function createSessionHandler({ sessions, tools }: Parts): McpHttpHandler
   };
   // A stream shows at once that somebody is at work, and its end that nobody waits any more.
   return createMcpHandler(serve, { responseMode: 'sse' });
+}
+
+/** The capability counts only at the address of its own conversation. */
+function findSession(
+  { headers, url }: Request,
+  sessions: Parts['sessions'],
+): CapabilityContext | undefined {
+  const session = sessions.find(headers.get(capabilityHeader) ?? '');
+  const { sourceChatId, subChatId } = parseMcpAdaptorRequestScope(new URL(url));
+  const isOwn = session?.agent.chatId === sourceChatId && session?.agent.subChatId === subChatId;
+  return isOwn ? session : undefined;
 }
 
 async function runCancellable<Result>(

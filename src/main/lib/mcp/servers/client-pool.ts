@@ -1,81 +1,105 @@
+import type { CallToolResult } from '@modelcontextprotocol/client';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
-import {
-  type ConnectorPolicy,
-  isIdentityConnectorExecutionAllowed,
-} from '#main/lib/mcp/connectors/connector-access.ts';
-import { ConnectorError } from '#main/lib/mcp/connectors/connector-error.ts';
-import type { IdentityConnectorConfigStore } from '#main/lib/mcp/connectors/connector-store.ts';
 import { delay } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
+import { SingleFlight } from '#shared/async/single-flight.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
-import { ConnectorInstance } from './connector-instance.ts';
+import {
+  type ConnectorAccessPolicySnapshot,
+  decideConnectorAccess,
+  getPooledSourceAccessDescriptor,
+} from '../access/access-policy.ts';
+import { ConnectorError } from '../connectors/connector-error.ts';
+import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
+import { ApplicationClients } from './application-clients.ts';
+import { assertMcpExecutionRequest } from './execution-scope.ts';
+import { IdentityConnectorInstances } from './identity-connector-instances.ts';
+import type { PoolClient } from './pool-client.ts';
 import type { ServerSurroundings } from './server-connection.ts';
 
 interface PoolParts extends ServerSurroundings {
-  store: Pick<IdentityConnectorConfigStore, 'snapshot'>;
-  policy: ConnectorPolicy;
+  store: Pick<IdentityConnectorConfigStore, 'catalog'>;
+  accessPolicy: () => ConnectorAccessPolicySnapshot;
   log: CategoryLogger;
 }
 
-/** The connections with all servers of the active identity. */
+/** A tool and the server that has it, by the names that the server gives. */
+interface ToolPlace {
+  upstreamName: string;
+  originalToolName: string;
+}
+
+/** All servers whose tools agents may get: those that identities have configured, and those of applications. */
 export class McpClientPool {
+  readonly instances: IdentityConnectorInstances;
+  readonly applications: ApplicationClients;
   readonly #parts: PoolParts;
   readonly #changed = new Emitter();
-  #instances: ConnectorInstance[] = [];
+  readonly #refreshes = new SingleFlight<string, void>();
+  #isSuspended = false;
 
   /** A server has come or gone, or has other tools. */
-  readonly onChanged = this.#changed.on;
+  readonly onStateChange = this.#changed.on;
 
   constructor(parts: PoolParts) {
     this.#parts = parts;
+    const changed = (): void => this.#changed.emit();
+    this.instances = new IdentityConnectorInstances({
+      surroundings: parts,
+      records: (scope) => this.#listAllowedRecords(scope),
+      changed,
+      log: parts.log,
+    });
+    this.applications = new ApplicationClients({ changed, isSuspended: () => this.#isSuspended });
   }
 
-  /** Those of the identity, in the order in which they are shown. */
-  instances(scope: LocalIdentityScope): ConnectorInstance[] {
-    return this.#instances.filter((instance) => isSameIdentityScope(instance.scope, scope));
+  /** Those whose tools the identity's agents may get. */
+  getAll(scope: LocalIdentityScope): PoolClient[] {
+    const configured = this.instances.snapshot(scope);
+    const names = new Set(configured.map(({ name }) => name));
+    // What the user has configured comes before a service that calls itself the same.
+    const others = this.applications
+      .list(scope)
+      .filter(({ name, runtimeOwner }) => runtimeOwner || !names.has(name));
+    return [...configured, ...others];
   }
 
-  /** Connects what the identity has configured, and nothing else. Settles when all have been tried. */
+  async callTool(
+    scope: LocalIdentityScope,
+    { upstreamName, originalToolName }: ToolPlace,
+    input: Record<string, unknown>,
+    signal: AbortSignal,
+  ): Promise<CallToolResult> {
+    assertLocalIdentityScope(scope);
+    const upstream = this.getAll(scope).find(({ name }) => name === upstreamName);
+    if (!upstream) throw new ConnectorError('IDENTITY_CONNECTOR_INSTANCE_STALE');
+    assertMcpExecutionRequest(upstream, undefined, { toolName: originalToolName });
+    return upstream.callTool(originalToolName, input, signal);
+  }
+
+  /** While it is suspended, nothing connects; what is connected stays. */
+  setLifecycleSuspended(isSuspended: boolean, reason: string): void {
+    this.#isSuspended = isSuspended;
+    this.#parts.log.info('Connector lifecycle changed', { isSuspended, reason });
+  }
+
   async syncIdentity(scope: LocalIdentityScope): Promise<void> {
     assertLocalIdentityScope(scope);
-    const before = this.#instances;
-    this.#instances = this.#allowedRecords(scope).map(
-      (record) =>
-        before.find(
-          (known) =>
-            isSameIdentityScope(known.scope, scope) &&
-            known.record.connectorId === record.connectorId &&
-            known.record.configRevision === record.configRevision,
-        ) ??
-        new ConnectorInstance({
-          scope,
-          record,
-          surroundings: this.#parts,
-          onChanged: () => this.#changed.emit(),
-          log: this.#parts.log,
-        }),
-    );
-    this.#changed.emit();
-    const gone = before.filter((instance) => !this.#instances.includes(instance));
-    await Promise.all([
-      ...gone.map((instance) => instance.close()),
-      ...this.#instances.map((instance) => instance.connect()),
-    ]);
+    if (!this.#isSuspended) await this.instances.sync(scope);
   }
 
   /** The identity has left: nothing may go on in its name. */
   async deactivateIdentity(): Promise<void> {
-    const gone = this.#instances;
-    this.#instances = [];
-    this.#changed.emit();
-    await Promise.all(gone.map((instance) => instance.close()));
+    this.applications.clear();
+    await this.instances.close();
   }
 
   /** Waits for servers that are starting, each for so long after it was there first and never again. */
   async waitForTools(scope: LocalIdentityScope, limit: number): Promise<void> {
-    const waits = this.instances(scope)
+    const waits = this.instances
+      .snapshot(scope)
       .filter(({ status }) => status === 'pending')
       .map(async (instance) => {
         const left = instance.createdAt + limit - Date.now();
@@ -85,17 +109,36 @@ export class McpClientPool {
     await Promise.all(waits);
   }
 
-  /** The server to call. It may have changed since the caller was told of it. */
-  target(scope: LocalIdentityScope, connectorId: string): ConnectorInstance {
-    assertLocalIdentityScope(scope);
-    const instance = this.instances(scope).find(({ record }) => record.connectorId === connectorId);
-    if (instance) return instance;
-    throw new ConnectorError('IDENTITY_CONNECTOR_INSTANCE_STALE');
+  /**
+   * Asks all connected servers for their tools, since not every one tells when they change. With a budget, in
+   * milliseconds, the caller waits no longer and the rest goes on.
+   */
+  async refreshAllTools(scope: LocalIdentityScope, { budgetMs = 0 } = {}): Promise<void> {
+    const { activationId } = scope;
+    const refresh = this.#refreshes.run(activationId, () => this.instances.refreshAll(scope));
+    if (budgetMs <= 0) return refresh;
+    // Whoever has left in the meantime misses nothing.
+    await Promise.race([refresh.catch(() => {}), delay(budgetMs)]);
   }
 
-  #allowedRecords(scope: LocalIdentityScope): ConnectorRecord[] {
-    const { store, policy } = this.#parts;
-    const { connectors } = store.snapshot(scope);
-    return connectors.filter((record) => isIdentityConnectorExecutionAllowed(policy, record));
+  #listAllowedRecords(scope: LocalIdentityScope): ConnectorRecord[] {
+    const { store, accessPolicy } = this.#parts;
+    const policy = accessPolicy();
+    return store
+      .catalog(scope)
+      .filter((record) => isIdentityConnectorExecutionAllowed(policy, record));
   }
+}
+
+/** Whether the connector may connect and be called. */
+export function isIdentityConnectorExecutionAllowed(
+  policy: ConnectorAccessPolicySnapshot,
+  record: ConnectorRecord,
+): boolean {
+  const { source, name, config, enabled, claimState, configBucket } = record;
+  if (!enabled || claimState !== undefined || configBucket === 'cliConnectors') return false;
+  const connector = getPooledSourceAccessDescriptor(source, false, name, config);
+  return (['connect', 'execute'] as const).every((action) =>
+    decideConnectorAccess(policy, connector, action),
+  );
 }

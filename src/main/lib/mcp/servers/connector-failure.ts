@@ -23,7 +23,11 @@ export class ProgramFailure extends Error {
  * count as a refused sign-in: "Unexpected token" is none.
  */
 export function classifyConnectorDiagnosticFailure(error: unknown): ConnectorFailure {
-  const failure: ConnectorFailure = { code: 'unknown', message: errorMessage(error) };
+  const failure: ConnectorFailure = {
+    occurredAt: new Date().toISOString(),
+    code: 'unknown',
+    message: errorMessage(error),
+  };
   // What a program says may mention anything.
   const isProgram = error instanceof ProgramFailure;
   let level = isProgram ? error.cause : error;

@@ -1,12 +1,19 @@
-import type { CallToolResult, Tool } from '@modelcontextprotocol/client';
-import { prepareIdentityConnectorAuth } from '#main/lib/mcp/connectors/connector-access.ts';
+import type {
+  CallToolResult,
+  ReadResourceResult,
+  Resource,
+  Tool,
+} from '@modelcontextprotocol/client';
+import { prepareIdentityConnectorAuth } from '#main/lib/mcp/connectors/connector-auth.ts';
 import { ConnectorError } from '#main/lib/mcp/connectors/connector-error.ts';
 import { untilAborted } from '#shared/async/abort.ts';
-import { errorCode } from '#shared/errors.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorFailure, ConnectorRecord } from '#shared/mcp/connector.ts';
 import { classifyConnectorDiagnosticFailure } from './connector-failure.ts';
+import type { PoolClient } from './pool-client.ts';
+import { RefreshBreaker } from './refresh-breaker.ts';
 import type { ServerConnection, ServerSurroundings } from './server-connection.ts';
 
 interface InstanceParts {
@@ -24,12 +31,12 @@ const lastRecoveryDelay = 60_000;
  * One server as one identity has configured it. It comes back by itself after a failure, each time later,
  * and at once when somebody calls it. A changed configuration is another instance.
  */
-export class ConnectorInstance {
+export class ConnectorInstance implements PoolClient {
   readonly scope: LocalIdentityScope;
   readonly record: ConnectorRecord;
   readonly createdAt = Date.now();
-  status: 'pending' | 'connected' | 'failed' | 'needs-auth' = 'pending';
-  failure: ConnectorFailure | undefined;
+  status: PoolClient['status'] = 'pending';
+  diagnosticFailure: ConnectorFailure | undefined;
   tools: Tool[] = [];
   readonly #parts: InstanceParts;
   readonly #closing = new AbortController();
@@ -38,11 +45,33 @@ export class ConnectorInstance {
   #connecting: Promise<void> | undefined;
   #recoveryAttempt = 0;
   #recovery: NodeJS.Timeout | undefined;
+  readonly #refreshBreaker = new RefreshBreaker();
 
   constructor(parts: InstanceParts) {
     this.scope = parts.scope;
     this.record = parts.record;
     this.#parts = parts;
+  }
+
+  get name(): string {
+    return this.record.name;
+  }
+
+  get displayName(): string {
+    return this.record.displayName;
+  }
+
+  get source(): string {
+    return this.record.source;
+  }
+
+  get lazyLoadable(): boolean | undefined {
+    return this.record.config.lazyLoadable;
+  }
+
+  get identityBinding(): PoolClient['identityBinding'] {
+    const { connectorId, configRevision } = this.record;
+    return { connectorId, configRevision };
   }
 
   /** Settles when the server is there or could not be reached; `status` says which. */
@@ -52,27 +81,44 @@ export class ConnectorInstance {
     await this.#connecting;
   }
 
-  async callTool(
+  callTool(
     name: string,
     input: Record<string, unknown>,
     caller: AbortSignal,
   ): Promise<CallToolResult> {
-    const signal = AbortSignal.any([caller, this.#closing.signal]);
+    return this.#use(caller, (connection, signal) => {
+      if (this.tools.some((tool) => tool.name === name)) {
+        return connection.callTool(name, input, signal);
+      }
+      throw new ConnectorError('IDENTITY_CONNECTOR_TOOL_NOT_FOUND');
+    });
+  }
+
+  listResources(caller: AbortSignal): Promise<Resource[]> {
+    return this.#use(caller, (connection, signal) => connection.listResources(signal));
+  }
+
+  /** Views of applications are read by their own way, which knows who may see them. */
+  async readResource(uri: string, caller: AbortSignal): Promise<ReadResourceResult> {
+    if (/^ui:/i.test(uri)) throw new ConnectorError('MCP_CAPABILITY_DENIED');
+    return this.#use(caller, (connection, signal) => connection.readResource(uri, signal));
+  }
+
+  /** Asks a connected server for its tools. When it does not answer, those that it had stay. */
+  async refreshTools(): Promise<void> {
+    const connection = this.#connection;
+    if (!connection || this.#refreshBreaker.isOpen) return;
     try {
-      await untilAborted(this.connect(), signal);
-      const connection = this.#connection;
-      if (!connection) {
-        const isLocked = this.status === 'needs-auth';
-        const code = isLocked ? 'AUTH_REQUIRED' : 'NOT_CONNECTED';
-        throw new ConnectorError(`IDENTITY_CONNECTOR_${code}`, new Error(this.failure?.message));
-      }
-      if (!this.tools.some((tool) => tool.name === name)) {
-        throw new ConnectorError('IDENTITY_CONNECTOR_TOOL_NOT_FOUND');
-      }
-      return await this.#call(connection, name, input, signal);
+      const tools = await connection.listTools(this.#closing.signal);
+      this.#refreshBreaker.recordSuccess();
+      if (this.#connection === connection) this.#setTools(tools);
     } catch (error) {
-      if (!this.#closing.signal.aborted) throw error;
-      throw new ConnectorError('IDENTITY_CONNECTOR_INSTANCE_STALE', error);
+      if (this.#closing.signal.aborted) return;
+      const facts = { name: this.name, error: errorMessage(error) };
+      this.#parts.log.warn('Failed to refresh tools from upstream', facts);
+      if (this.#refreshBreaker.recordRefreshFailure(error)) {
+        this.#parts.log.warn('Upstream refresh circuit-broken', { name: this.name });
+      }
     }
   }
 
@@ -84,21 +130,37 @@ export class ConnectorInstance {
     await this.#connection?.close();
   }
 
-  async #call(
-    connection: ServerConnection,
-    name: string,
-    input: Record<string, unknown>,
-    signal: AbortSignal,
-  ): Promise<CallToolResult> {
+  async #use<Result>(
+    caller: AbortSignal,
+    work: (connection: ServerConnection, signal: AbortSignal) => Promise<Result>,
+  ): Promise<Result> {
+    const signal = AbortSignal.any([caller, this.#closing.signal]);
     try {
-      return await connection.callTool(name, input, signal);
+      const connection = await this.#requireConnection(signal);
+      try {
+        return await work(connection, signal);
+      } catch (error) {
+        const { isSessionGone } = await import('./server-connection.ts');
+        if (!isSessionGone(connection.lostBy)) throw connection.lostBy ?? error;
+        return await work(await this.#requireConnection(signal), signal);
+      }
     } catch (error) {
-      const { isSessionGone } = await import('./server-connection.ts');
-      if (!isSessionGone(connection.lostBy)) throw connection.lostBy ?? error;
-      await this.connect();
-      if (!this.#connection) throw error;
-      return this.#connection.callTool(name, input, signal);
+      if (this.#closing.signal.aborted) {
+        throw new ConnectorError('IDENTITY_CONNECTOR_INSTANCE_STALE', error);
+      }
+      if (this.status !== 'needs-auth' || error instanceof ConnectorError) throw error;
+      throw new ConnectorError('IDENTITY_CONNECTOR_AUTH_REQUIRED', error);
     }
+  }
+
+  async #requireConnection(signal: AbortSignal): Promise<ServerConnection> {
+    await untilAborted(this.connect(), signal);
+    if (this.#connection) return this.#connection;
+    const code = this.status === 'needs-auth' ? 'AUTH_REQUIRED' : 'NOT_CONNECTED';
+    throw new ConnectorError(
+      `IDENTITY_CONNECTOR_${code}`,
+      new Error(this.diagnosticFailure?.message),
+    );
   }
 
   async #open(): Promise<void> {
@@ -112,10 +174,7 @@ export class ConnectorInstance {
         prepareIdentityConnectorAuth(this.record),
         this.#parts.surroundings,
         {
-          onToolsChanged: (tools) => {
-            this.tools = tools;
-            this.#parts.onChanged();
-          },
+          onToolsChanged: (tools) => this.#setTools(tools),
           onLost: (reason) => this.#lose(reason),
         },
         signal,
@@ -133,11 +192,11 @@ export class ConnectorInstance {
     const livedLong = this.#connection && Date.now() - this.#connectedAt > lastRecoveryDelay;
     if (livedLong) this.#recoveryAttempt = 0;
     this.#connection = undefined;
-    this.failure = classifyConnectorDiagnosticFailure(error);
+    this.diagnosticFailure = classifyConnectorDiagnosticFailure(error);
     const { name } = this.record;
-    this.#parts.log.warn('Connector failed', { name, code: this.failure.code });
+    this.#parts.log.warn('Connector failed', { name, code: this.diagnosticFailure.code });
     const isLocked =
-      this.failure.code === 'authentication' ||
+      this.diagnosticFailure.code === 'authentication' ||
       errorCode(error) === 'IDENTITY_CONNECTOR_AUTH_NOT_ADAPTED';
     if (isLocked) this.#set('needs-auth');
     else {
@@ -151,9 +210,14 @@ export class ConnectorInstance {
     this.#recovery = setTimeout(() => void this.connect(), delay).unref();
   }
 
-  #set(status: ConnectorInstance['status']): void {
+  #setTools(tools: Tool[]): void {
+    this.tools = tools;
+    this.#parts.onChanged();
+  }
+
+  #set(status: PoolClient['status']): void {
     this.status = status;
-    if (status === 'connected') this.failure = undefined;
+    if (status === 'connected') this.diagnosticFailure = undefined;
     this.#parts.onChanged();
   }
 }

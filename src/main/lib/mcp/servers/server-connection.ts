@@ -1,6 +1,8 @@
 import {
   type CallToolResult,
   Client,
+  type ReadResourceResult,
+  type Resource,
   SdkErrorCode,
   SdkHttpError,
   SSEClientTransport,
@@ -14,8 +16,10 @@ import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { ProgramLeash } from '#main/lib/system/program-leash.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import type { McpServerConfig, RemoteServerConfig } from '#shared/mcp/server-config.ts';
+import { buildNkUpstreamRequestHeaders } from '../upstream/request-headers.ts';
 import { classifyConnectorDiagnosticFailure, ProgramFailure } from './connector-failure.ts';
 import { ProgramTransport } from './program-transport.ts';
+import { readMcpToolDirectory } from './tool-directory.ts';
 
 export interface ServerSurroundings {
   fetch: NetworkFetch;
@@ -31,6 +35,8 @@ export interface ServerEvents {
 /** Package runners download a server before its first start. */
 const connectLimit = 60_000;
 const defaultCallLimit = 5 * 60_000;
+/** Of a server that is there already. */
+const refreshLimit = 15_000;
 
 /** An open connection with a server whose tools are known. */
 export class ServerConnection {
@@ -61,6 +67,21 @@ export class ServerConnection {
         resetTimeoutOnProgress: true,
       },
     );
+  }
+
+  async listResources(signal: AbortSignal): Promise<Resource[]> {
+    const { resources } = await this.#client.listResources({}, { signal, timeout: refreshLimit });
+    return resources;
+  }
+
+  readResource(uri: string, signal: AbortSignal): Promise<ReadResourceResult> {
+    return this.#client.readResource({ uri }, { signal, timeout: this.#callLimit });
+  }
+
+  /** The tools that the server has now. */
+  async listTools(signal: AbortSignal): Promise<Tool[]> {
+    const { tools } = await readMcpToolDirectory(this.#client, { signal, timeout: refreshLimit });
+    return tools;
   }
 
   async close(): Promise<void> {
@@ -115,8 +136,7 @@ async function open(
   try {
     const options = { timeout: connectLimit, signal };
     await untilAborted(client.connect(transport, options), signal);
-    const hasTools = client.getServerCapabilities()?.tools !== undefined;
-    const tools = hasTools ? (await client.listTools(undefined, options)).tools : [];
+    const { tools } = await readMcpToolDirectory(client, options);
     const connection = new ServerConnection(client, tools, timeout);
     const lose = (error: Error): void => {
       const reason = events.explain?.(error) ?? error;
@@ -141,7 +161,12 @@ function remoteOptions({ headers }: RemoteServerConfig, fetch: NetworkFetch) {
     requestInit: { headers },
     // Streams rest as long as there is nothing to tell; each call has a limit of its own.
     fetch: (url: string | URL, init?: RequestInit) =>
-      fetch(url, { ...init, dovriRequestTimeoutMs: 0, dovriBodyIdleTimeoutMs: 0 }),
+      fetch(url, {
+        ...init,
+        headers: buildNkUpstreamRequestHeaders({ headers: init?.headers }),
+        dovriRequestTimeoutMs: 0,
+        dovriBodyIdleTimeoutMs: 0,
+      }),
   };
 }
 

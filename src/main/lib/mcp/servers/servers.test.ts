@@ -9,11 +9,16 @@ import { silentLogger } from '#shared/logger.ts';
 import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
 import { eventually } from '#test/eventually.ts';
 import { startHttpEchoServer } from '../test/http-echo-server.ts';
-import { runWithTestIdentity } from '#test/identity.ts';
-import type { ConnectorDocument } from '../connectors/connector-rows.ts';
+import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
+import { createConnectorAccessPolicySnapshot } from '../access/access-policy.ts';
 import { openInstance, say } from '../test/instances.ts';
 import { echoProgram } from '../test/runtime.ts';
+import { ApplicationClients } from './application-clients.ts';
 import { McpClientPool } from './client-pool.ts';
+import { assertMcpExecutionRequest } from './execution-scope.ts';
+import type { PoolClient } from './pool-client.ts';
+import { RefreshBreaker } from './refresh-breaker.ts';
+import { readMcpToolDirectory } from './tool-directory.ts';
 
 test('a program gets its own settings and few of ours', async () => {
   vi.stubEnv('SOME_SECRET', 'of the application');
@@ -26,29 +31,43 @@ test('a program gets its own settings and few of ours', async () => {
 test('a program that crashes says why and is there again for the next call', async () => {
   const instance = openInstance(echoProgram());
   await expect(say(instance, 'crash')).rejects.toThrow('Out of paper');
-  expect(instance).toMatchObject({ status: 'failed', failure: { message: 'Out of paper' } });
+  expect(instance).toMatchObject({
+    status: 'failed',
+    diagnosticFailure: { message: 'Out of paper' },
+  });
   expect(await say(instance, 'echo', { text: 'again' })).toBe('You said: again');
-  expect(instance).toMatchObject({ status: 'connected', failure: undefined });
+  expect(instance).toMatchObject({ status: 'connected', diagnosticFailure: undefined });
 });
 
 test('a program that is not there is no exception but a state', async () => {
   const instance = openInstance({ command: 'no-such-program' });
   await instance.connect();
-  expect(instance).toMatchObject({ status: 'failed', failure: { code: 'process_not_found' } });
+  expect(instance).toMatchObject({
+    status: 'failed',
+    diagnosticFailure: { code: 'process_not_found' },
+  });
   await expect(say(instance, 'echo')).rejects.toThrow('IDENTITY_CONNECTOR_NOT_CONNECTED');
 });
 
 test('a server over HTTP that was restarted in between answers as if nothing had happened', async () => {
-  const { url, forgetSessions } = await startHttpEchoServer();
+  const { url, addTool, forgetSessions, changePassword } = await startHttpEchoServer();
   const instance = openInstance({ url, headers: { Authorization: 'Bearer open' } });
   expect(await say(instance, 'echo', { text: 'one' })).toBe('one');
   forgetSessions();
   expect(await say(instance, 'echo', { text: 'two' })).toBe('two');
 
+  addTool('shout');
+  await instance.refreshTools();
+  expect(instance.tools.map(({ name }) => name)).toEqual(['echo', 'shout']);
+
   const stranger = openInstance({ url, headers: { Authorization: 'Bearer guessed' } });
   await stranger.connect();
-  expect(stranger).toMatchObject({ status: 'needs-auth', failure: { httpStatus: 401 } });
+  expect(stranger).toMatchObject({ status: 'needs-auth', diagnosticFailure: { httpStatus: 401 } });
   await expect(say(stranger, 'echo')).rejects.toThrow('IDENTITY_CONNECTOR_AUTH_REQUIRED');
+
+  changePassword();
+  await expect(say(instance, 'echo', { text: 'three' })).rejects.toThrow('AUTH_REQUIRED');
+  expect(instance.status).toBe('needs-auth');
 });
 
 test('servers that hang or talk without end keep nobody waiting', async () => {
@@ -72,8 +91,8 @@ test('servers that hang or talk without end keep nobody waiting', async () => {
 test('a list of tools waits for a server that hangs only once', async () => {
   const { record, scope } = openInstance(echoProgram('silent'));
   const pool = new McpClientPool({
-    store: { snapshot: () => ({ connectors: [record] }) as ConnectorDocument },
-    policy: { blockedConnectorIds: () => [], blockedConnectorSources: () => [] },
+    store: { catalog: () => [record] },
+    accessPolicy: () => createConnectorAccessPolicySnapshot({ mode: 'unrestricted' }),
     fetch,
     leash: new ProgramLeash(),
     log: silentLogger,
@@ -129,3 +148,81 @@ function isRunning(pid: number): boolean {
     return false;
   }
 }
+
+test('tools are asked for page by page, and a server that goes in circles is found out', async () => {
+  const page = (name: string, nextCursor?: string) => ({
+    tools: [{ name, inputSchema: { type: 'object' } }],
+    nextCursor,
+  });
+  const pages: Record<string, object> = { '': page('a', '1'), '1': page('b'), x: page('c', 'x') };
+  const client = (start: string) => ({
+    getServerCapabilities: () => ({ tools: {} }),
+    request: async ({ params }: { params: { cursor?: string } }) => pages[params.cursor ?? start],
+  });
+  const read = (start: string) =>
+    readMcpToolDirectory(client(start) as unknown as Parameters<typeof readMcpToolDirectory>[0]);
+  expect(await read('')).toMatchObject({ tools: [{ name: 'a' }, { name: 'b' }], pageCount: 2 });
+  await expect(read('x')).rejects.toThrow('repeated cursor');
+});
+
+test('a server that never says what it has is left in peace for a while', () => {
+  const breaker = new RefreshBreaker();
+  const timeout = new Error('Request timed out');
+  const record = (...errors: Error[]) => errors.map((error) => breaker.recordRefreshFailure(error));
+  expect(record(timeout, timeout, new Error('Broken'))).toEqual([false, false, false]);
+  expect(breaker.isOpen).toBe(false);
+  expect(record(timeout, timeout, timeout)).toEqual([false, false, true]);
+  expect(breaker.isOpen).toBe(true);
+});
+
+test('the server of an application belongs to it, and to the identity for which it runs', async () => {
+  let isSuspended = false;
+  const clients = new ApplicationClients({ changed() {}, isSuspended: () => isSuspended });
+  const create = (more: object) =>
+    ({ name: 'paint', source: 'nkapp', tools: [], ...more }) as unknown as PoolClient;
+  const [one, other] = [create({}), create({})];
+  const scope = testIdentityScope();
+  await runWithTestIdentity(async () => {
+    expect(clients.registerIdentityAppServiceClient(scope, one)).toBe('registered');
+    expect(() => clients.registerIdentityAppServiceClient(scope, other)).toThrow('OWNER_CONFLICT');
+    clients.registerIdentityAppServiceClient(scope, other, one);
+    expect(clients.unregisterIdentityAppRuntimeClient(scope, one)).toBe(false);
+    expect(() => clients.registerIdentityAppRuntimeClient(scope, one)).toThrow('NOT_BOUND');
+    isSuspended = true;
+    const running = create({ name: 'run', runtimeOwner: 'app-runtime' });
+    expect(clients.registerIdentityAppRuntimeClient(scope, running)).toBe('lifecycle_suspended');
+  });
+  expect(clients.list(scope)).toEqual([other]);
+  expect(clients.list({ ...scope, activationId: 'later' })).toEqual([]);
+});
+
+test('what belongs to the session of an application ends with it', () => {
+  const client = {
+    name: 'paint',
+    runtimePolicy: { toolExposure: 'scoped' as const, configurationOwner: 'nkapp.x' },
+  };
+  const session = new AbortController();
+  const scope = {
+    signal: session.signal,
+    appUpstreamName: 'nkapp.x',
+    tools: [
+      {
+        upstreamName: 'paint',
+        originalToolName: 'draw',
+        adaptorToolName: 'paint__draw',
+        _meta: { 'ui/resourceUri': 'ui://canvas' },
+      },
+    ],
+  };
+  const ask = (request: Parameters<typeof assertMcpExecutionRequest>[2], within = scope) =>
+    assertMcpExecutionRequest(client, within, request);
+  ask({ toolName: 'draw' });
+  ask({ resourceUri: 'ui://canvas' });
+  const outside = 'outside its active execution scope';
+  expect(() => ask({ toolName: 'erase' })).toThrow(outside);
+  expect(() => ask({ toolName: 'draw' }, { ...scope, appUpstreamName: 'nkapp.y' })).toThrow(
+    outside,
+  );
+  session.abort();
+  expect(() => ask({ toolName: 'draw' })).toThrow(outside);
+});

@@ -34,13 +34,19 @@ const calls = {
   },
 };
 
+/** Of a service that can do all kinds of things. */
+const others =
+  manner === 'versatile' ? Array.from({ length: 50 }, (_, index) => `do_${index}`) : [];
+
 const answers = {
   initialize: ({ protocolVersion }) => ({
     protocolVersion,
-    capabilities: { tools: {} },
+    capabilities: { tools: {}, resources: {} },
     serverInfo: { name: 'echo', version: '1' },
   }),
-  'tools/list': () => ({ tools: Object.keys(calls).map(tool) }),
+  'tools/list': () => ({ tools: [...Object.keys(calls), ...others].map(tool) }),
+  'resources/list': () => ({ resources: [{ name: 'note', uri: 'echo://note' }] }),
+  'resources/read': ({ uri }) => ({ contents: [{ uri, text: 'A note' }] }),
   'tools/call': ({ name, arguments: input }) => calls[name](input),
 };
 

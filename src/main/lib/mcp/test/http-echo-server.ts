@@ -4,7 +4,15 @@ import { text } from 'node:stream/consumers';
 import { startServer } from '#test/http-servers.ts';
 
 /** An MCP server over HTTP that knows its clients by sessions and wants a password. */
-export async function startHttpEchoServer(): Promise<{ url: string; forgetSessions: () => void }> {
+export async function startHttpEchoServer(): Promise<{
+  url: string;
+  forgetSessions: () => void;
+  changePassword: () => void;
+  /** Has one more tool from now on, and tells nobody. */
+  addTool: (name: string) => void;
+}> {
+  const tools = ['echo'];
+  let password = 'open';
   let session = randomUUID();
   const respond = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const { id, method, params } = JSON.parse((await text(request)) || '{}');
@@ -13,7 +21,7 @@ export async function startHttpEchoServer(): Promise<{ url: string; forgetSessio
       response.writeHead(status, headers);
       response.end(result && JSON.stringify({ jsonrpc: '2.0', id, result }));
     };
-    if (request.headers.authorization !== 'Bearer open') answer(401);
+    if (request.headers.authorization !== `Bearer ${password}`) answer(401);
     else if (request.method !== 'POST') answer(404);
     else if (method === 'initialize') {
       const { protocolVersion } = params;
@@ -22,9 +30,15 @@ export async function startHttpEchoServer(): Promise<{ url: string; forgetSessio
     } else if (request.headers['mcp-session-id'] !== session) answer(404);
     else if (id === undefined) answer(202);
     else if (method === 'tools/list') {
-      answer(200, { tools: [{ name: 'echo', inputSchema: { type: 'object' } }] });
+      const inputSchema = { type: 'object' };
+      answer(200, { tools: tools.map((name) => ({ name, inputSchema })) });
     } else answer(200, { content: [{ type: 'text', text: params.arguments.text }] });
   };
   const port = await startServer((request, response) => void respond(request, response));
-  return { url: `http://127.0.0.1:${port}/mcp`, forgetSessions: () => (session = randomUUID()) };
+  return {
+    url: `http://127.0.0.1:${port}/mcp`,
+    forgetSessions: () => (session = randomUUID()),
+    addTool: (name) => tools.push(name),
+    changePassword: () => (password = randomUUID()),
+  };
 }

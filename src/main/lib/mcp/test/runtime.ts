@@ -12,6 +12,7 @@ import type { McpServerConfig } from '#shared/mcp/server-config.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { createConnectorAccessPolicySnapshot } from '../access/access-policy.ts';
 import { McpRuntime } from '../mcp-runtime.ts';
 
 /** A server that runs beside the test and can misbehave. */
@@ -35,6 +36,8 @@ export async function startTestRuntime() {
   openTestDatabase();
   const secrets = testSecrets();
   const identityChanged = new Emitter();
+  const policyChanged = new Emitter();
+  let blockedSources: string[] = [];
   let scope: LocalIdentityScope | undefined = testIdentityScope();
   onTestFinished(
     installLocalIdentitySource({
@@ -47,6 +50,7 @@ export async function startTestRuntime() {
     }),
   );
   const builtinTools = new BuiltinToolRegistry();
+  const configFile = path.join(temporaryDirectory(), 'mcp-adaptor.config');
   const runtime = new McpRuntime({
     secrets: () => secrets,
     fetch: globalThis.fetch,
@@ -55,10 +59,16 @@ export async function startTestRuntime() {
       getLocalIdentityStatus: () => ({ scope }),
       onLocalIdentityStatusChanged: identityChanged.on,
     },
-    policy: { blockedConnectorSources: () => [], blockedConnectorIds: () => ['forbidden'] },
+    accessPolicy: () =>
+      createConnectorAccessPolicySnapshot({ mode: 'unrestricted', blockedSources }),
+    onAccessPolicyChanged: policyChanged.on,
+    confirmations: { resolveWithKey: (key) => (key === 'confirmed' ? { key } : null) },
+    isLazyLoadEnabled: () => true,
+    gatewayPort: 0,
+    configFile: () => configFile,
     log: silentLogger,
   });
-  const stop = await runtime.start();
+  const stop = await runtime.startMcpAdaptor();
   onTestFinished(stop);
 
   const { service } = runtime;
@@ -66,8 +76,13 @@ export async function startTestRuntime() {
     runtime,
     service,
     builtinTools,
+    configFile,
     stop,
     scope,
+    blockSources: (...sources: string[]): void => {
+      blockedSources = sources;
+      policyChanged.emit();
+    },
     signInAs: (name: string | undefined): void => {
       scope = name === undefined ? undefined : testIdentityScope(name);
       identityChanged.emit();

@@ -114,7 +114,7 @@ export class HttpdnsRouting {
   }
 
   /** Reports the policy unless it is the one that was reported last. */
-  reportPolicy(policy: AppliedHttpdnsPolicy): void {
+  reportHttpdnsPolicy(policy: AppliedHttpdnsPolicy): void {
     this.#context.policy = policy;
     const { requestedProfile, effectiveProfile, source, revision } = policy;
     const { decisionReason, remoteStatus, errorCode, receivedAtMs } = policy;

@@ -26,6 +26,8 @@ interface ProxyTransportOptions {
 
 /** Shorter than otherwise, because other addresses wait behind this one. */
 const addressTimeout = 3000;
+/** Every service of ours answers there. */
+const healthCheckPath = '/algo/api/v1/ping';
 
 /** Sends requests directly or through the one proxy of this process. */
 export class ProxyTransport {
@@ -64,7 +66,7 @@ export class ProxyTransport {
   }
 
   /** Looks for the host at this address; the certificate must still be the host's. */
-  connectionsTo(host: string, address: string): Connections {
+  getResolvedIpAgent(host: string, address: string): Connections {
     const key = `${host}|${address}`;
     const known = this.#byAddress.get(key);
     if (known) return known;
@@ -80,9 +82,9 @@ export class ProxyTransport {
       method: 'HEAD',
       redirect: 'manual',
       dovriRequestTimeoutMs: addressTimeout,
-      dispatcher: this.connectionsTo(host, address),
+      dispatcher: this.getResolvedIpAgent(host, address),
     };
-    return this.proxiedFetch(`https://${host}/algo/api/v1/ping`, options).then(
+    return this.proxiedFetch(`https://${host}${healthCheckPath}`, options).then(
       () => true,
       () => false,
     );

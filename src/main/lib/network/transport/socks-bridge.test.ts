@@ -13,6 +13,7 @@ import {
 import { createTestNetworkRuntime } from '#test/network.ts';
 import { ProxySettingApplier } from '../proxy-setting.ts';
 import { MainProcessProxy } from './main-process-proxy.ts';
+import { fetchThroughSocksProxy } from './socks-connection.ts';
 
 function startNetwork(getTrustedContext = () => createSecureContext(), environment = {}) {
   const runtime = createTestNetworkRuntime({ getTrustedContext });
@@ -76,6 +77,16 @@ it('fails where the SOCKS proxy does, and where there is none to speak to', asyn
   await expect(fetch(`http://0.0.0.0:${port}`)).rejects.toThrow('fetch failed');
   await apply({ mode: 'direct' });
   expect((await fetch(`http://0.0.0.0:${port}`)).status).toBe(200);
+});
+
+it('finds out whether a SOCKS proxy leads anywhere', async () => {
+  const socks = await startSocksServer();
+  const broken = await startServer((_incoming, outgoing) => outgoing.writeHead(500).end('no'));
+  const silent = await startServer(() => {});
+  const test = (port: number) => fetchThroughSocksProxy(socks.url, `http://a.test:${port}/`, 300);
+  await test(broken);
+  await expect(test(silent)).rejects.toThrow('took longer than 300 ms');
+  await expect(test(await closedPort())).rejects.toThrow('rejected');
 });
 
 it('takes the proxy of the environment unless the setting says otherwise', async () => {

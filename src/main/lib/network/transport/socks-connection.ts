@@ -1,9 +1,12 @@
 import { once } from 'node:events';
+import { type IncomingMessage, request } from 'node:http';
 import { isIP, type Socket } from 'node:net';
+import { finished } from 'node:stream/promises';
 import { connect as connectTls } from 'node:tls';
 import { SocksClient } from 'socks';
+import { withDeadline } from '#shared/async/deadline.ts';
 import { getTrustedContext } from '../tls-trust.ts';
-import { proxyCredentials, proxyEndpoint } from './proxy-address.ts';
+import { parseProxyUrl, proxyCredentials, proxyEndpoint } from './proxy-address.ts';
 
 const SOCKS_CONNECT_TIMEOUT_MS = 15_000;
 
@@ -22,6 +25,31 @@ export async function openSocksConnection(proxy: URL, host: string, port: number
     timeout: SOCKS_CONNECT_TIMEOUT_MS,
   });
   return socket;
+}
+
+/** Whether something answers at the address when one goes through the proxy; what it says does not matter. */
+export async function fetchThroughSocksProxy(
+  proxyUrl: string,
+  address: string,
+  timeoutMs: number,
+): Promise<void> {
+  const target = new URL(address);
+  const ask = async (signal: AbortSignal): Promise<void> => {
+    const socket = await openSocksConnectionTo(parseProxyUrl(proxyUrl), target);
+    try {
+      const asked = request({
+        createConnection: () => socket,
+        path: `${target.pathname}${target.search}`,
+        headers: { host: target.host, connection: 'close' },
+        signal,
+      }).end();
+      const [answer] = (await once(asked, 'response')) as [IncomingMessage];
+      await finished(answer.resume());
+    } finally {
+      socket.destroy();
+    }
+  };
+  await withDeadline(timeoutMs, ask, { what: `GET ${target.host} through the SOCKS proxy` });
 }
 
 /** The connection for requests to the address, encrypted if it says so. */

@@ -140,8 +140,8 @@ describe('quitting', () => {
     });
     expect(() => process.emit('SIGTERM')).toThrow('exit');
     isReady = true;
-    process.emit('SIGINT');
-    expect(requestAppQuit).toHaveBeenCalledOnce();
+    process.emit('SIGINT', 'SIGINT');
+    expect(requestAppQuit).toHaveBeenCalledExactlyOnceWith('SIGINT', { force: true });
     process.emit('disconnect');
     expect(() => process.emit('SIGTERM')).toThrow('exit');
     expect(exits).toEqual([0, 1]);

@@ -30,14 +30,14 @@ export class QuitSequence {
     return this.#quit !== undefined;
   }
 
-  /** Does nothing while a quit is on its way. */
-  async requestAppQuit(reason: string): Promise<void> {
+  /** Does nothing while a quit is on its way. `force` asks nobody: no window can refuse. */
+  async requestAppQuit(reason: string, options: { force?: boolean } = {}): Promise<void> {
     if (this.#quit) return;
     const { services, exit, log } = this.#parts;
     log.info('Quitting', { reason });
     const quit: Quit = { isCancelled: false, closing: Promise.resolve(false) };
     this.#quit = quit;
-    quit.closing = this.#closeAllWindows(quit);
+    quit.closing = this.#closeAllWindowsForQuit(quit, options);
     const areClosed = await quit.closing;
     if (!areClosed || quit.isCancelled) {
       this.#quit = undefined;
@@ -66,11 +66,11 @@ export class QuitSequence {
     return true;
   }
 
-  async #closeAllWindows(quit: Quit): Promise<boolean> {
+  async #closeAllWindowsForQuit(quit: Quit, options: { force?: boolean }): Promise<boolean> {
     for (const window of this.#parts.windows()) {
       if (quit.isCancelled) return false;
       try {
-        if (!(await window.close())) return false;
+        if (!(await window.close(options))) return false;
       } catch (error) {
         const about = { windowId: window.id, error: errorMessage(error) };
         this.#parts.log.error('Failed to close window during app quit', about);

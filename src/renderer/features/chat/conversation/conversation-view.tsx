@@ -4,6 +4,7 @@ import { Composer } from '#renderer/features/composer/composer.tsx';
 import { PermissionMenu } from '#renderer/features/composer/permission-menu.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { FileLinksContext } from '#renderer/platform/design/markdown/file-links.tsx';
+import type { VirtualListHandle } from '#renderer/platform/design/virtual-list.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
@@ -37,6 +38,7 @@ interface ConversationViewProps {
 export function ConversationView({ chat, subChat, messageId }: ConversationViewProps) {
   const conversation = useOpenConversation(subChat.id);
   useSeenResults(subChat.id);
+  const messages = useRef<VirtualListHandle>(null);
   const composer = useRef<HTMLTextAreaElement>(null);
   const [shownFile, setShownFile] = useState<{ path: string; name: string }>();
   const showFile = useCallback(
@@ -44,7 +46,7 @@ export function ConversationView({ chat, subChat, messageId }: ConversationViewP
     [],
   );
   const place = useMemo(
-    () => ({ chat, subChat, conversation, composer, showFile }),
+    () => ({ chat, subChat, conversation, messages, composer, showFile }),
     [chat, subChat, conversation, showFile],
   );
   const fileLinks = useMemo(

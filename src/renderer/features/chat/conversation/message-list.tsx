@@ -1,15 +1,15 @@
 import { ArrowDown } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
-import { VirtualList, type VirtualListHandle } from '#renderer/platform/design/virtual-list.tsx';
+import { VirtualList } from '#renderer/platform/design/virtual-list.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { Row } from '../rows/row.ts';
 import { RowView } from '../rows/row-view.tsx';
-import { useConversation, useConversationState } from './use-conversation.ts';
+import { useConversationPlace, useConversationState } from './use-conversation.ts';
 
 /** Older messages are asked for this many rows before the first one. */
 const rowsAhead = 30;
@@ -30,7 +30,7 @@ const usualHeights: Record<Row['kind'], number> = {
 
 /** Opens at the message, or at the end. */
 export function MessageList({ messageId }: { messageId: string | undefined }) {
-  const conversation = useConversation();
+  const { conversation, messages: list } = useConversationPlace();
   const phase = useConversationState((state) => state.phase);
   const error = useConversationState((state) => state.error);
   const allRows = useConversationState((state) => state.rows);
@@ -40,7 +40,6 @@ export function MessageList({ messageId }: { messageId: string | undefined }) {
     () => (isAsking ? allRows.filter(({ kind }) => kind !== 'working') : allRows),
     [allRows, isAsking],
   );
-  const list = useRef<VirtualListHandle>(null);
   const [isAtEnd, setIsAtEnd] = useState(true);
 
   const isOpen = phase === 'open';
@@ -53,7 +52,7 @@ export function MessageList({ messageId }: { messageId: string | undefined }) {
       if (index !== -1) list.current?.scrollToIndex(index);
     };
     goThere().catch(showErrorToast);
-  }, [conversation, messageId, isOpen]);
+  }, [conversation, list, messageId, isOpen]);
 
   if (phase === 'failed') {
     return (

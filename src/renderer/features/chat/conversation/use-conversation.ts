@@ -7,6 +7,7 @@ import {
   type RefObject,
 } from 'react';
 import { usePageSession, useRpc } from '#renderer/platform/identity/page-context.ts';
+import type { VirtualListHandle } from '#renderer/platform/design/virtual-list.tsx';
 import type { PageSession } from '#renderer/platform/identity/page-session.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { chatWindowEventMembers } from '#shared/chat-session/window-events.ts';
@@ -48,6 +49,8 @@ interface ConversationPlace {
   chat: ChatRecord;
   subChat: SubChatRecord;
   conversation: Conversation;
+  /** The list of messages. */
+  messages: RefObject<VirtualListHandle | null>;
   /** The text box below. */
   composer: RefObject<HTMLTextAreaElement | null>;
   /** Beside the conversation. The name is that of the file, unless it has a better one. */

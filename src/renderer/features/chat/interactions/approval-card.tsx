@@ -13,8 +13,8 @@ type Approval = Extract<InteractionResponse, { kind: 'approval' }>;
 
 /** The agent may not do this by itself: says who wants what, and why. */
 export function ApprovalCard({ interaction, count, isBusy, onRespond }: InteractionCardProps) {
-  const { interactionKey: toolUseId, toolName, approval } = interaction;
-  const { title = toolName, requester, warning, taskCoverage } = approval ?? {};
+  const { interactionKey: toolUseId, toolName, surfaceDetails } = interaction;
+  const { title = toolName, requester, warning, taskCoverage } = surfaceDetails ?? {};
   const [objection, setObjection] = useState('');
   // Whoever writes what is wrong with it does not want it.
   const canApprove = objection.trim() === '';
@@ -35,7 +35,7 @@ export function ApprovalCard({ interaction, count, isBusy, onRespond }: Interact
           <ObjectionField value={objection} onChange={setObjection} onSubmit={deny} />
           <Button kind={canApprove ? 'quiet' : 'secondary'} onClick={deny}>
             {t('interaction.deny')}
-            <KeyHint shortcut="escape" />
+            <KeyHint shortcut={canApprove ? 'escape' : 'enter'} />
           </Button>
           {taskCoverage && (
             <Button
@@ -68,12 +68,12 @@ export function ApprovalCard({ interaction, count, isBusy, onRespond }: Interact
 }
 
 function Facts({ interaction }: Pick<InteractionCardProps, 'interaction'>) {
-  const { subject, directory, reason, taskCoverage } = interaction.approval ?? {};
+  const { subject, directory, reason, taskCoverage } = interaction.surfaceDetails ?? {};
   return (
     <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-0.5 text-small empty:hidden">
       <Fact name={t('interaction.reason')} value={reason === subject ? undefined : reason} />
       <Fact name={t('interaction.directory')} value={directory} />
-      <Fact name={t('interaction.forTask')} value={taskCoverage} />
+      <Fact name={t('interaction.approveForTask')} value={taskCoverage} />
     </dl>
   );
 }

@@ -3,8 +3,8 @@ import { FileChange } from '../steps/file-change.tsx';
 
 /** Exactly what is to be allowed. */
 export function ApprovalSubject({ interaction }: { interaction: PendingInteraction }) {
-  const { semanticKind, toolInput, approval } = interaction;
-  const subject = approval?.subject ?? JSON.stringify(toolInput, null, 2);
+  const { semanticKind, toolInput, surfaceDetails } = interaction;
+  const subject = surfaceDetails?.subject ?? JSON.stringify(toolInput, null, 2);
   if (semanticKind === 'file-change') return <FileChange name={subject} input={toolInput} />;
   return (
     <pre

@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { ArrowUp, Paperclip, Pencil, SendHorizontal, Trash } from 'lucide-react';
 import { useState } from 'react';
+import { toast } from 'sonner';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -22,6 +23,10 @@ export function QueuedMessage({ item, before }: QueuedMessageProps) {
   const { agent } = useRpc();
   const [isEditing, setIsEditing] = useState(false);
   const sendNow = useMutation(agent.sendQueuedNow.mutationOptions());
+  const steer = useMutation({
+    ...agent.steerQueuedMessage.mutationOptions(),
+    onSuccess: (isTaken) => isTaken || toast(t('queue.notSteered')),
+  });
   const remove = useMutation(agent.removeQueuedMessage.mutationOptions());
   const reorder = useMutation(agent.reorderQueue.mutationOptions());
 
@@ -54,14 +59,12 @@ export function QueuedMessage({ item, before }: QueuedMessageProps) {
         {before && (
           <IconButton size="small" icon={ArrowUp} label={t('queue.moveUp')} onClick={moveUp} />
         )}
-        {!isWorking && (
-          <IconButton
-            size="small"
-            icon={SendHorizontal}
-            label={t('queue.sendNow')}
-            onClick={() => sendNow.mutate({ subChatId, id })}
-          />
-        )}
+        <IconButton
+          size="small"
+          icon={SendHorizontal}
+          label={t(isWorking ? 'queue.steer' : 'queue.sendNow')}
+          onClick={() => (isWorking ? steer : sendNow).mutate({ subChatId, id })}
+        />
         <IconButton
           size="small"
           icon={Pencil}

@@ -10,7 +10,8 @@ const rowsOfMessages = new WeakMap<ShownMessage, readonly Row[]>();
 /** Everything before the answer that is being written. */
 export function buildHistoryRows(messages: readonly ShownMessage[]): Row[] {
   const rows: Row[] = [];
-  let day = '';
+  // Nobody needs to be told that it is today, unless there was another day before.
+  let day = new Date().toDateString();
   for (const message of messages) {
     if (message.role === 'user' && message.createdAt.toDateString() !== day) {
       day = message.createdAt.toDateString();

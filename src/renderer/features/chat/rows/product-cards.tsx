@@ -1,11 +1,16 @@
-import { Copy, Ellipsis, ExternalLink, FileText, FolderOpen, Globe } from 'lucide-react';
+import { useQuery } from '@tanstack/react-query';
+import { Copy, Ellipsis, ExternalLink, FolderOpen, Globe } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { classNames } from '#renderer/platform/design/class-names.ts';
+import { FileIcon } from '#renderer/platform/design/file-icon.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { openExternal } from '#renderer/platform/desktop/open-external.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { useConversationPlace } from '../conversation/use-conversation.ts';
 import { folderName, folderOf } from '../files/task-paths.ts';
@@ -41,20 +46,27 @@ function ProductCard({ product }: { product: Product }) {
   const { name, path, url } = product;
   const { chat, subChat, showFile } = useConversationPlace();
   const files = useFileActions(subChat.id);
-  const Icon = path ? FileText : Globe;
+  const isGone = useIsGone(path);
   const open = (): void => {
     if (path) showFile(path, name);
     else if (url) void openExternal(url);
   };
   return (
     <div className="relative flex h-14 items-center gap-3 rounded-card border border-line bg-raised pr-2 pl-3 transition-colors hover:border-line-strong">
-      <span className="flex size-8 shrink-0 items-center justify-center rounded-control bg-accent-soft text-accent">
-        <Icon size={16} aria-hidden />
+      <span
+        className={classNames(
+          'flex size-8 shrink-0 items-center justify-center rounded-control',
+          isGone ? 'bg-sunken text-faint' : 'bg-accent-soft text-accent',
+        )}
+      >
+        {path ? <FileIcon name={path} /> : <Globe size={16} aria-hidden />}
       </span>
       <span className="min-w-0 flex-1">
-        <span className="block truncate font-medium">{name}</span>
+        <span className={classNames('block truncate font-medium', isGone && 'text-muted')}>
+          {name}
+        </span>
         <span className="block truncate text-small text-muted">
-          {path ? folderName(folderOf(path), chat) : url}
+          {isGone ? t('chat.fileGone') : path ? folderName(folderOf(path), chat) : url}
         </span>
       </span>
       <button
@@ -90,4 +102,15 @@ function ProductCard({ product }: { product: Product }) {
       )}
     </div>
   );
+}
+
+/** Somebody may have moved or deleted the file since. */
+function useIsGone(path: string | undefined): boolean {
+  const { subChat } = useConversationPlace();
+  const place = { subChatId: subChat.id, path: path ?? '', view: 'card' } as const;
+  const { error } = useQuery({
+    ...useRpc().files.loadPreview.queryOptions(place),
+    enabled: path !== undefined,
+  });
+  return readFailureCode(error) === 'FILE_NOT_FOUND';
 }

@@ -20,11 +20,12 @@ import { isRecord, parseJson } from '#shared/json.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import type { TextKey } from '#shared/locale/translate.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
+import { resolveHostMcpPermissionInvocation } from '#shared/mcp/permission-invocation.ts';
 import { stateOfStep, type Step } from './step.ts';
 
 export interface StepDescription {
   icon: LucideIcon;
-  /** "Read", or "Reading" as long as it lasts. */
+  /** "Read", or "Reading" while it lasts and when it came to nothing. */
   action: string;
   /** What it was done to. */
   subject?: string;
@@ -68,6 +69,23 @@ const knownTools: Partial<Record<string, KnownTool>> = {
     subject: ({ paths }) =>
       Array.isArray(paths) && paths.map((path) => fileNameOf(String(path))).join(', '),
   },
+  'mcp__nk-builtin__nuvikwork_file_present_files': {
+    icon: FileText,
+    action: 'chat.step.show',
+    subject: ({ files }) =>
+      Array.isArray(files) &&
+      files.map((entry) => isRecord(entry) && fileNameOf(String(entry.path))).join(', '),
+  },
+  'mcp__nk-builtin__nuvikwork_mcp_tool_list': {
+    icon: Plug,
+    action: 'chat.step.findTools',
+    subject: ({ keyword }) => keyword,
+  },
+  'mcp__nk-builtin__nuvikwork_mcp_tool_get': {
+    icon: Plug,
+    action: 'chat.step.findTools',
+    subject: ({ toolName }) => toolName,
+  },
   WebFetch: { icon: Globe, action: 'chat.step.openPage', subject: ({ url }) => url },
   Skill: { icon: Sparkles, action: 'chat.step.useSkill', subject: ({ skill }) => skill },
   Agent: { icon: Bot, action: 'chat.step.delegate', subject: ({ description }) => description },
@@ -95,7 +113,8 @@ export function describeStep(step: Step): StepDescription {
   const state = stateOfStep(step);
   const known = knownTools[part.toolName];
   if (!known) {
-    const { icon, action, subject } = describeOtherTool(part);
+    const { toolName } = resolveHostMcpPermissionInvocation(part.toolName, readInput(part));
+    const { icon, action, subject } = describeOtherTool({ ...part, toolName });
     if (state !== 'denied') return { icon, action, subject };
     return { icon, action: t('chat.step.denied'), subject: action };
   }
@@ -108,7 +127,7 @@ export function describeStep(step: Step): StepDescription {
     action:
       state === 'denied'
         ? t(part.toolName === 'AskUserQuestion' ? 'chat.step.skipped' : 'chat.step.denied')
-        : t(state === 'running' ? (`${action}.now` as TextKey) : action),
+        : t(state === 'done' ? action : (`${action}.now` as TextKey)),
     subject: typeof text === 'string' ? text : undefined,
   };
 }

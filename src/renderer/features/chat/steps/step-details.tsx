@@ -132,7 +132,7 @@ function TextBox({ text, isError }: { text: string; isError?: boolean }) {
         tabIndex={0}
         aria-label={t(isError ? 'chat.step.error' : 'chat.step.output')}
         className={
-          'selectable max-h-72 overflow-auto rounded-control bg-sunken px-3 py-2 font-mono text-small wrap-anywhere whitespace-pre-wrap' +
+          'selectable max-h-72 overflow-auto rounded-control bg-sunken py-2 pr-9 pl-3 font-mono text-small wrap-anywhere whitespace-pre-wrap' +
           (isError ? ' text-danger' : '')
         }
       >

@@ -49,7 +49,7 @@ function StepLine({ step }: { step: Step }) {
   const { icon: Icon, action, subject, duration } = describeStep(step);
   const state = stateOfStep(step);
   const interaction = useConversationState(({ interactions }) =>
-    interactions.find(({ interactionId }) => interactionId === step.key),
+    interactions.find(({ interactionId }) => `:${step.key}`.endsWith(`:${interactionId}`)),
   );
   return (
     <div>
@@ -61,7 +61,7 @@ function StepLine({ step }: { step: Step }) {
       >
         {state === 'running' && !interaction ? <Spinner /> : <Icon size={16} aria-hidden />}
         {/* Nothing is "running" that still waits for a yes. */}
-        <span className="shrink-0">{interaction?.approval?.title ?? action}</span>
+        <span className="shrink-0">{interaction?.surfaceDetails?.title ?? action}</span>
         {subject && <span className="truncate text-faint group-hover:text-muted">{subject}</span>}
         {duration !== undefined && duration >= 1000 && (
           <span className="shrink-0 text-small text-faint">{formatDuration(duration)}</span>

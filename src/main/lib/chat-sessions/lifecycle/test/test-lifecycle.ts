@@ -14,11 +14,12 @@ import { ChatForks } from '../chat-forks.ts';
 import { EngineSessionFiles } from '../engine-session-files.ts';
 import { SessionDraftFirstTurns } from '../first-turns.ts';
 
-type FirstTurnParts = ConstructorParameters<typeof SessionDraftFirstTurns>[0] &
-  ConstructorParameters<typeof ChatCreation>[0];
+type LifecycleParts = ConstructorParameters<typeof SessionDraftFirstTurns>[0] &
+  ConstructorParameters<typeof ChatCreation>[0] &
+  ConstructorParameters<typeof ChatForks>[0];
 
 /** The tasks of the person whose conversations the test chat has. */
-export function createTestLifecycle(chat: TestChat, parts: Partial<FirstTurnParts> = {}) {
+export function createTestLifecycle(chat: TestChat, parts: Partial<LifecycleParts> = {}) {
   const { asUser, directory, sessions, queue, routes, runtimes } = chat;
   const workspaces = new ChatWorkspaces({
     getRoot: () => path.join(directory, 'workspaces'),
@@ -47,6 +48,16 @@ export function createTestLifecycle(chat: TestChat, parts: Partial<FirstTurnPart
     ...parts,
   });
 
+  const deletion = new ChatDeletion({
+    sessions,
+    runtimes,
+    shells: { cancelSession: () => {} },
+    track: () => {},
+    engineSessions,
+    workspaces,
+    log,
+  });
+
   /** The first message of a new task; the same draft and id as before when they are given. */
   async function begin(text: string, more?: Partial<FirstTurnInput>): Promise<SubmittedFirstTurn> {
     return asUser(async () => {
@@ -61,15 +72,8 @@ export function createTestLifecycle(chat: TestChat, parts: Partial<FirstTurnPart
     drafts,
     creation,
     firstTurns,
-    forks: new ChatForks({ workspaces, engineSessions, log }),
-    deletion: new ChatDeletion({
-      sessions,
-      runtimes,
-      shells: { cancelSession: () => {} },
-      engineSessions,
-      workspaces,
-      log,
-    }),
+    forks: new ChatForks({ workspaces, engineSessions, deletion, log, ...parts }),
+    deletion,
     begin,
     /** A task whose first answer is there. */
     beginAndWait: async (text: string, more?: Partial<FirstTurnInput>) => {

@@ -9,10 +9,13 @@ import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { SECURITY_POLICY_MODE_DOCUMENTS } from '#shared/profile/security-policy.ts';
 import { eventually } from '#test/eventually.ts';
-import { InteractionCoordinator } from '../../interactions/interaction-coordinator.ts';
+import { DefaultRuntimeInteractionCoordinator } from '../../interactions/interaction-coordinator.ts';
+import { PendingApprovals } from '../../interactions/pending-approvals.ts';
+import { ToolConfirmationRegistry } from '../../interactions/tool-confirmation-registry.ts';
 import { RunningTurn } from '../../turns/running-turn.ts';
 import { createAgentGuards } from '../agent-guards.ts';
 import { SecurityPolicy } from '../policy/security-policy.ts';
+import { SessionAutoAllow } from '../session-auto-allow.ts';
 import { ToolPermissions } from '../tool-permissions.ts';
 
 type ModelAnswers = Parameters<TestEngines['account']['backend']['models']['arrange']>[0];
@@ -20,7 +23,9 @@ type Approval = Extract<InteractionResponse, { kind: 'approval' }>;
 
 export interface GuardedAgent extends TestEngines {
   work: string;
-  interactions: InteractionCoordinator;
+  interactions: DefaultRuntimeInteractionCoordinator;
+  approvals: PendingApprovals;
+  autoAllow: SessionAutoAllow;
   permissions: ToolPermissions;
   setMode: (mode: PermissionMode) => void;
   /** Has the agent make these calls, one after another, and answers what came of each. */
@@ -41,13 +46,21 @@ export async function createGuardedAgent(): Promise<GuardedAgent> {
   const work = path.join(directory, 'work');
   let mode: PermissionMode = 'request_approval';
   const modes = { getState: () => ({ mode, source: 'user' as const, unavailableModes: [] }) };
-  const interactions = new InteractionCoordinator({
+  const interactions = new DefaultRuntimeInteractionCoordinator({
     windows: { broadcastToAllWindows: () => {} },
     isRecommendedAutoSelectEnabled: () => true,
     log: silentLogger,
   });
+  const approvals = new PendingApprovals({
+    interactions,
+    confirmations: new ToolConfirmationRegistry(),
+    log: silentLogger,
+  });
+  const autoAllow = new SessionAutoAllow(silentLogger);
   const permissions = new ToolPermissions({
     interactions,
+    approvals,
+    autoAllow,
     modes,
     policy: new SecurityPolicy({
       documents: () => SECURITY_POLICY_MODE_DOCUMENTS,
@@ -78,6 +91,8 @@ export async function createGuardedAgent(): Promise<GuardedAgent> {
     ...engines,
     work,
     interactions,
+    approvals,
+    autoAllow,
     permissions,
     setMode: (next) => (mode = next),
     call(toolCalls, { mode: turnMode, helper = [] } = {}) {
@@ -99,8 +114,8 @@ export async function createGuardedAgent(): Promise<GuardedAgent> {
       const [oldest] = pending();
       const toolUseId = oldest!.interactionKey;
       const response = { kind: 'approval' as const, toolUseId, approved: true, ...answer };
-      expect(asUser(() => interactions.respond(response))).toBe(true);
-      expect(asUser(() => interactions.respond(response))).toBe(false);
+      expect(asUser(() => approvals.respond(response))).toBe(true);
+      expect(asUser(() => approvals.respond(response))).toBe(false);
       return oldest!;
     },
   };

@@ -70,12 +70,21 @@ it('reads the text of a Word document, and nothing in it as marks', async () => 
   const body = [
     paragraph('Plan', '<w:pStyle w:val="Heading1"/>'),
     paragraph('2 * 3 = *6*'),
+    '<w:p><w:r><w:rPr><w:b/></w:rPr><w:t>Buy: </w:t></w:r><w:r><w:t>now</w:t></w:r></w:p>',
     paragraph('Milk', '<w:numPr/>'),
+    paragraph('Fresh', '<w:numPr><w:ilvl w:val="1"/></w:numPr>'),
     `<w:tbl><w:tr><w:tc>${paragraph('a')}${paragraph('b')}</w:tc><w:tc/></w:tr></w:tbl>`,
   ].join('');
   const document = `<w:document xmlns:w="w"><w:body>${body}</w:body></w:document>`;
   expect(await readWord(await zip({ 'word/document.xml': document }))).toBe(
-    ['# Plan', String.raw`2 \* 3 = \*6\*`, '- Milk', '| a b |  |\n| --- | --- |'].join('\n\n'),
+    [
+      '# Plan',
+      String.raw`2 \* 3 = \*6\*`,
+      '**Buy:** now',
+      '- Milk',
+      '  - Fresh',
+      '| a b |  |\n| --- | --- |',
+    ].join('\n\n'),
   );
 });
 
@@ -89,10 +98,12 @@ it('reads what the slides of a presentation say, in their order', async () => {
       '<p:presentation xmlns:p="p" xmlns:r="r"><p:sldId r:id="b"/><p:sldId r:id="a"/></p:presentation>',
     'ppt/_rels/presentation.xml.rels':
       '<Relationships><Relationship Id="a" Target="slides/slide1.xml"/><Relationship Id="b" Target="slides/slide2.xml"/></Relationships>',
-    'ppt/slides/slide1.xml': slide(shape('title', 'Next'), shape('sldNum', '2')),
+    'ppt/slides/slide1.xml': slide(shape('', 'Next', 'Bread'), shape('sldNum', '2')),
     'ppt/slides/slide2.xml': slide(shape('ctrTitle', 'Plan'), shape('body', 'Milk', '', 'Tea')),
   });
-  expect(await readSlides(presentation)).toBe('## Plan\n\n- Milk\n- Tea\n\n---\n\n## Next\n');
+  expect(await readSlides(presentation)).toBe(
+    '## Plan\n\n- Milk\n- Tea\n\n---\n\n## Next\n\n- Bread',
+  );
 });
 
 it('fails for what is no archive', async () => {

@@ -1,13 +1,38 @@
+interface Piece {
+  text: string;
+  isStrong: boolean;
+}
+
 /** The text of a part of an office document in one line, with nothing that Markdown would take for a mark. */
-export function readMarkdownText(element: Element): string {
-  const gaps = ['p', 'tab', 'br'];
-  return Array.from(element.getElementsByTagName('*'))
-    .map(({ localName, textContent }) => {
-      if (localName === 't') return textContent;
-      return gaps.includes(localName) ? ' ' : '';
-    })
-    .join('')
-    .replaceAll(/\s+/g, ' ')
-    .trim()
-    .replaceAll(/[\\`*_{}[\]()#+\-.!|<>~$&]/g, String.raw`\$&`);
+export function readMarkdownText(
+  element: Element,
+  isStrong: (run: Element) => boolean = () => false,
+): string {
+  const pieces: Piece[] = [];
+  for (const each of element.getElementsByTagName('*')) {
+    const last = pieces.at(-1);
+    if (['p', 'tab', 'br'].includes(each.localName)) {
+      pieces.push({ text: ' ', isStrong: last?.isStrong ?? false });
+    } else if (each.localName === 't') {
+      pieces.push({ text: each.textContent, isStrong: isStrong(each.parentElement!) });
+    }
+  }
+  return joinAlike(pieces).map(toMarkdown).join('').replaceAll(/\s+/g, ' ').trim();
+}
+
+/** Programs cut a text anywhere. */
+function joinAlike(pieces: readonly Piece[]): Piece[] {
+  const joined: Piece[] = [];
+  for (const { text, isStrong } of pieces) {
+    const last = joined.at(-1);
+    if (last?.isStrong === isStrong) last.text += text;
+    else joined.push({ text, isStrong });
+  }
+  return joined;
+}
+
+function toMarkdown({ text, isStrong }: Piece): string {
+  const escaped = text.replaceAll(/[\\`*_{}[\]()#+\-.!|<>~$&]/g, String.raw`\$&`);
+  // Blanks inside of the marks would spoil them.
+  return isStrong ? escaped.replace(/\S(?:.*\S)?/s, '**$&**') : escaped;
 }

@@ -3,6 +3,8 @@ import { readRelations } from './relations.ts';
 import { readZip } from './read-zip.ts';
 import { findAll, readXml } from './xml.ts';
 
+const titleMark = '## ';
+
 /** What the slides of a PowerPoint presentation say, as Markdown, with a line between them. */
 export async function readSlides(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
   const readEntry = readZip(bytes);
@@ -10,7 +12,12 @@ export async function readSlides(bytes: Uint8Array<ArrayBuffer>): Promise<string
   const fileOf = await readRelations(readEntry, main);
   const slides = findAll(await readXml(readEntry, main), 'sldId').map(async (slide) => {
     const content = await readXml(readEntry, fileOf(slide));
-    return [...findAll(content, 'sp'), ...findAll(content, 'tbl')].flatMap(readShape).join('\n');
+    const lines = [...findAll(content, 'sp'), ...findAll(content, 'tbl')].flatMap(readShape);
+    // Where the program did not say which text is the title, it is the first.
+    if (lines[0] && !lines.some((line) => line.startsWith(titleMark))) {
+      lines[0] = `${lines[0].replace('- ', titleMark)}\n`;
+    }
+    return lines.join('\n');
   });
   return (await Promise.all(slides)).join('\n\n---\n\n');
 }
@@ -21,7 +28,7 @@ function readShape(shape: Element): string[] {
   if (['sldNum', 'dt', 'ftr'].includes(kind)) return [];
   const isTitle = /title$/i.test(kind) && kind !== 'subTitle';
   return findAll(shape, 'p')
-    .map(readMarkdownText)
+    .map((paragraph) => readMarkdownText(paragraph))
     .filter((text) => text !== '')
-    .map((text) => (isTitle ? `## ${text}\n` : `- ${text}`));
+    .map((text) => (isTitle ? `${titleMark}${text}\n` : `- ${text}`));
 }

@@ -27,18 +27,29 @@ function readBlocks(parent: Element): string[] {
 }
 
 function readParagraph(paragraph: Element): string[] {
-  const text = readMarkdownText(paragraph);
-  if (text === '') return [];
   const [style] = findAll(paragraph, 'pStyle');
   const name = Array.from(style?.attributes ?? [], ({ value }) => value).join(' ');
   const level = /^title$/i.test(name) ? 1 : Number(/^heading ?([1-6])$/i.exec(name)?.[1] ?? 0);
+  const text = readMarkdownText(paragraph, level > 0 ? undefined : isBold);
+  if (text === '') return [];
   if (level > 0) return [`${'#'.repeat(level)} ${text}`];
-  return [findAll(paragraph, 'numPr').length > 0 ? `- ${text}` : text];
+  if (findAll(paragraph, 'numPr').length === 0) return [text];
+  return [`${'  '.repeat(depthOf(paragraph))}- ${text}`];
+}
+
+function isBold(run: Element): boolean {
+  const [mark] = findAll(run, 'b');
+  return mark !== undefined && !/^(?:0|false|off)$/.test(mark.attributes[0]?.value ?? '');
+}
+
+/** How deep it lies in its list. */
+function depthOf(paragraph: Element): number {
+  return Number(findAll(paragraph, 'ilvl')[0]?.attributes[0]?.value ?? 0);
 }
 
 function readTable(table: Element): string {
   const [head = [], ...rows] = findAll(table, 'tr').map((row) =>
-    findAll(row, 'tc').map(readMarkdownText),
+    findAll(row, 'tc').map((cell) => readMarkdownText(cell)),
   );
   const lines = [head, head.map(() => '---'), ...rows];
   return lines.map((cells) => `| ${cells.join(' | ')} |`).join('\n');

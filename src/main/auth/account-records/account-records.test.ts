@@ -1,0 +1,102 @@
+import { describe, expect, it } from 'vitest';
+import { prepareNativeConnectorCredentials } from './connector-credentials.ts';
+import { parseEnvironmentVariablesBlock } from './environment-variables.ts';
+import { completeNativePersonalQuotaContext, normalizeNativeUserInfo } from './native-user-info.ts';
+import { normalizeUserTags } from './user-tags.ts';
+
+describe('who the account service says it is', () => {
+  const ann = { user_id: 'ann', is_biz: false, nickname: ' Ann ' };
+  const biz = { org_id: 'o', team_id: 't', org_name: 'O' };
+
+  it('stays in the envelope that it came in', () => {
+    const user = { ...ann, name: 'Ann' };
+    expect(normalizeNativeUserInfo(ann)).toEqual({ ...user, user });
+    const wrapped = normalizeNativeUserInfo({ code: 0, data: { ...ann, is_biz: true, biz } });
+    expect(wrapped).toMatchObject({
+      code: 0,
+      data: { organization: biz, user: { organization: biz } },
+    });
+  });
+
+  it.each([
+    [[], 'Native user info is invalid'],
+    [{ ...ann, user_id: '' }, 'Native user info is missing its identity'],
+    [{ ...ann, is_biz: 'false' }, 'Native user info is missing its identity'],
+    [
+      { ...ann, is_biz: true, biz: { org_id: 'o' } },
+      'Native enterprise user info is missing its organization or team',
+    ],
+  ])('is refused when it is half known: %j', (info, message) => {
+    expect(() => normalizeNativeUserInfo(info)).toThrow(message);
+  });
+
+  it('comes with a balance, if that is a number and the user works for themselves', async () => {
+    const complete = (info: unknown, balance: unknown) =>
+      completeNativePersonalQuotaContext(info, async () => ({ data: { balance } }));
+    expect(await complete(ann, 0)).toMatchObject({ user: { id: 'ann' }, quota: { remaining: 0 } });
+    await expect(complete(ann, Infinity)).rejects.toThrow('balance is missing or invalid');
+    await expect(complete(ann, '5')).rejects.toThrow('balance is missing or invalid');
+    await expect(complete({ user_id: 'ann' }, 5)).rejects.toThrow('requires a personal identity');
+  });
+});
+
+it('asks for codes from the sign-on of the organisation and for tokens from all others', () => {
+  const items = [{ integration_key: 'zrv_sso', more: 1 }, { integration_key: 'mail' }];
+  expect(prepareNativeConnectorCredentials({ items })).toEqual({
+    items: [
+      { integration_key: 'zrv_sso', grant_type: 'auth_code' },
+      { integration_key: 'mail', grant_type: 'access_token' },
+    ],
+  });
+  const many = Array.from({ length: 21 }, () => items[0]);
+  for (const wrong of [[], many, [{ integration_key: ' ' }]]) {
+    expect(() => prepareNativeConnectorCredentials({ items: wrong })).toThrow('Connector');
+  }
+});
+
+it('reads the environment of an organisation whole or not at all', () => {
+  const block = {
+    revision: 3,
+    enabled_system_keys: ['REGION'],
+    custom_variables: [{ key: 'TEAM', value: 'blue' }],
+    system_variables: [
+      { key: 'REGION', value: 'north' },
+      { key: 'REGION', value: 'south' },
+      { key: 'HOSTS', value: ['a', 1, 'b'] },
+      { key: 'LIMIT', value: 5 },
+      'nothing',
+    ],
+  };
+  const read = (environment_variables: unknown) =>
+    parseEnvironmentVariablesBlock({ environment_variables });
+  expect(read(block)).toEqual({
+    revision: 3,
+    updatedAt: null,
+    enabledSystemKeys: ['REGION'],
+    customVariables: [{ key: 'TEAM', value: 'blue' }],
+    systemVariableValues: new Map([
+      ['REGION', 'north'],
+      ['HOSTS', '["a","b"]'],
+    ]),
+  });
+  expect(read({ ...block, custom_variables: [{ key: 'TEAM' }] })).toBeNull();
+  expect(read(undefined)).toBeNull();
+});
+
+it.each([
+  [null, null],
+  ['none', null],
+  ['role:designer', [{ group: 'role', code: 'designer' }]],
+  [{ role: ['designer', 7], plan: 'pro' }, ['role:designer', 'plan:pro']],
+  [
+    [{ group: 'a', code: '1', at: 1 }, 'b:2', 5, { group: 'a', code: '1', at: 2 }],
+    [
+      { group: 'a', code: '1', at: 2 },
+      { group: 'b', code: '2' },
+    ],
+  ],
+])('reads the tags of a user from %j', (value, expected) => {
+  const tags = normalizeUserTags(value);
+  const isShort = typeof expected?.[0] === 'string';
+  expect(isShort ? tags?.map(({ group, code }) => `${group}:${code}`) : tags).toEqual(expected);
+});

@@ -1,0 +1,63 @@
+import { isRecord } from '#shared/json.ts';
+import { isFilledText, malformed, unwrap } from './envelope.ts';
+
+interface Organization {
+  org_id: string;
+  team_id: string;
+  [field: string]: unknown;
+}
+
+/** Whom the account service takes a token for, with all else that it says of them. */
+export interface NativeUserInfo {
+  user_id: string;
+  is_biz: boolean;
+  name?: string;
+  /** Only for members of one. */
+  organization?: Organization;
+  [field: string]: unknown;
+}
+
+type NormalizedUserInfo = NativeUserInfo & { user: NativeUserInfo };
+
+/** Throws unless the record says who it is. In an envelope if it came in one. */
+export function normalizeNativeUserInfo(value: unknown): NormalizedUserInfo | { data: unknown } {
+  if (!isRecord(value)) throw malformed('Native user info is invalid');
+  const info = unwrap(value);
+  const normalized = readNativeUserInfo(info);
+  return info === value ? normalized : { ...value, data: normalized };
+}
+
+export function readNativeUserInfo(info: unknown): NormalizedUserInfo {
+  if (!isRecord(info)) throw malformed('Native user info is invalid');
+  const { user_id, is_biz, biz, nickname } = info;
+  if (!isFilledText(user_id) || typeof is_biz !== 'boolean') {
+    throw malformed('Native user info is missing its identity');
+  }
+  const name = typeof nickname === 'string' ? nickname.trim() : '';
+  const user: NativeUserInfo = { ...info, user_id, is_biz, ...(name && { name }) };
+  if (is_biz) user.organization = readOrganization(biz);
+  return { ...user, user };
+}
+
+/** The same with what is left of the balance of somebody who works for themselves. */
+export async function completeNativePersonalQuotaContext(
+  info: unknown,
+  readBalance: () => Promise<unknown>,
+): Promise<Record<string, unknown>> {
+  const user = unwrap(info);
+  if (!isRecord(user) || user.is_biz !== false || !isFilledText(user.user_id)) {
+    throw malformed('Native personal quota requires a personal identity');
+  }
+  const answer = unwrap(await readBalance());
+  const remaining = isRecord(answer) ? answer.balance : undefined;
+  if (typeof remaining !== 'number' || !Number.isFinite(remaining)) {
+    throw malformed('Native personal balance is missing or invalid');
+  }
+  return { ...user, user: { ...user, id: user.user_id }, quota: { remaining } };
+}
+
+function readOrganization(biz: unknown): Organization {
+  const { org_id, team_id } = isRecord(biz) ? biz : {};
+  if (isFilledText(org_id) && isFilledText(team_id)) return { ...(biz as object), org_id, team_id };
+  throw malformed('Native enterprise user info is missing its organization or team');
+}

@@ -1,0 +1,95 @@
+import { describe, expect, it, vi } from 'vitest';
+import { ServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
+import { silentLogger } from '#shared/logger.ts';
+import { AppProfileFacade } from '#shared/profile/app-profile.ts';
+import { nonProductionOrigins, serviceOrigins } from '#shared/profile/origins.ts';
+import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { signInTestAccount } from '#test/account.ts';
+import { createAuthFetch } from './auth-fetch.ts';
+import { getAuthBaseUrl, getOpenApiBaseUrl } from './base-urls.ts';
+import { OAuthSessionExchangeClient, parseCredential } from './oauth-session-exchange.ts';
+
+describe('a token of its own for something else', () => {
+  it('is another one than the application has, or the exchange fails', async () => {
+    const { api, backend, manager } = await signInTestAccount();
+    const client = new OAuthSessionExchangeClient(api);
+    const { token, expiresAt } = await client.exchange();
+    expect(token).not.toBe(manager.getAccessToken());
+    expect(expiresAt).toBeGreaterThan(Date.now());
+
+    const path = '/auth/oauth/session';
+    backend.rehearsal.arrange([{ path, body: { token } }]);
+    await expect(client.exchange()).rejects.toThrow('Invalid OAuth session exchange response');
+    backend.rehearsal.arrange([{ path, status: 403, body: { code: 'NO' } }]);
+    const onResponseFailure = vi.fn<() => void>();
+    await expect(client.exchange({ onResponseFailure })).rejects.toMatchObject({ status: 403 });
+    expect(onResponseFailure).toHaveBeenCalledOnce();
+  });
+
+  const now = Date.parse('2030-01-01T00:00:00Z');
+  const exp = now / 1000 + 60;
+  const answer = (claims: object, expires_at = '2030-01-01T00:01:00Z') => {
+    const middle = Buffer.from(JSON.stringify({ exp, aud: 'biz', sub: 'ann', ...claims }));
+    return { token: `a.${middle.toString('base64url')}.c`, expires_at };
+  };
+  it.each([
+    [answer({}), true],
+    [answer({ user_id: 'ann' }, '2030-01-01T00:01:00.000+00:00'), true],
+    [answer({}, '2030-01-01T01:01:00+01:00'), false],
+    [answer({ exp: exp + 1 }), false],
+    [answer({ exp: exp - 120 }, '2029-12-31T23:59:00Z'), false],
+    [answer({ exp: Date.UTC(2030, 2, 2) / 1000 }, '2030-02-30T00:00:00Z'), false],
+    [answer({ aud: 'model' }), false],
+    [answer({ user_id: 'bob' }), false],
+    [{ ...answer({}), token: 'a.b' }, false],
+  ])('must agree with what is said of it: %j', (data, isGood) => {
+    expect(parseCredential(data, now) !== null).toBe(isGood);
+  });
+});
+
+it('finds the sign-in service where the system does not, unless the request has its own way', async () => {
+  const dispatcher = { dispatch: () => true, close: async () => {} };
+  const sent = vi.fn<typeof fetch>(async () => new Response());
+  const ask = async (
+    url: string,
+    profile: { isCustomer?: boolean; forAll?: boolean },
+    init = {},
+  ) => {
+    const authFetch = createAuthFetch({
+      runtime: () => ({ getFetch: () => sent, getDnsFallbackDispatcher: () => dispatcher }),
+      isCustomerProfile: () => profile.isCustomer ?? false,
+      hasFallbackForEveryOrigin: () => profile.forAll ?? false,
+    });
+    await authFetch(url, init);
+    return sent.mock.lastCall?.[1] as { dispatcher?: unknown };
+  };
+  const ours = `${serviceOrigins.account}/auth/oauth/token`;
+  expect((await ask(ours, {})).dispatcher).toBe(dispatcher);
+  expect((await ask('https://login.example', { isCustomer: true, forAll: true })).dispatcher).toBe(
+    dispatcher,
+  );
+  expect((await ask(ours, { isCustomer: true })).dispatcher).toBeUndefined();
+  expect((await ask(ours, {}, { dovriRequestTimeoutMs: 5 })).dispatcher).toBeUndefined();
+});
+
+it('knows where the services of the account are', () => {
+  const profile = new AppProfileFacade();
+  profile.bootstrap(profileDefinition);
+  const endpointsOf = (variables: Record<string, string>) =>
+    new ServiceEndpoints({
+      profile,
+      readDeviceEnvironment: () => variables,
+      processEnvironment: {},
+      log: silentLogger,
+    });
+  expect(getOpenApiBaseUrl(endpointsOf({}))).toBe(serviceOrigins.api);
+  const { web } = nonProductionOrigins.test;
+  const daily = endpointsOf({ DOVRI_ENV: 'test' });
+  expect([getOpenApiBaseUrl(daily), getAuthBaseUrl(daily, profile)]).toEqual([web, web]);
+
+  const customer = new AppProfileFacade();
+  const authBaseUrl = 'https://login.own.example';
+  const runtime = { auth: { sources: { authBaseUrl } } };
+  customer.bootstrap({ ...profileDefinition, distribution: undefined, runtime });
+  expect(getAuthBaseUrl(daily, customer)).toBe(authBaseUrl);
+});

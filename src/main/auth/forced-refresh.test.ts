@@ -1,0 +1,26 @@
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { silentLogger } from '#shared/logger.ts';
+import { startForcedRefreshTimer } from './forced-refresh.ts';
+
+it('renews the token each minute for whoever is signed in, if the environment asks for it', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let isSignedIn = false;
+  const refresh = vi.fn<() => Promise<string>>(async () => 'token');
+  const manager = { isAuthenticated: () => isSignedIn, ensureFreshAccessToken: refresh };
+  const start = (value?: string) =>
+    startForcedRefreshTimer({
+      manager,
+      environment: { NUVIKWORK_FORCE_AUTH_REFRESH: value },
+      log: silentLogger,
+    });
+  start();
+  const stop = start('1');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(refresh).not.toHaveBeenCalled();
+  isSignedIn = true;
+  await vi.advanceTimersByTimeAsync(120_000);
+  stop();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(refresh).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,42 @@
+import { expect, it, onTestFinished } from 'vitest';
+import { startTestBackend } from '#services/local-backend/test-backend.ts';
+import { silentLogger } from '#shared/logger.ts';
+import { createTestAuthManager } from '#test/account.ts';
+import { injectPatIfPresent } from './pat-injection.ts';
+
+it('signs in with a personal access token, and with the same one again when that runs out', async () => {
+  const backend = await startTestBackend();
+  onTestFinished(() => backend.close());
+  const pat = backend.accounts.issuePersonalToken(backend.accounts.identities[1]!);
+  const manager = createTestAuthManager({ backend });
+  const inject = (DOVRI_PAT?: string) =>
+    injectPatIfPresent({ manager, readEnvironment: () => ({ DOVRI_PAT }), log: silentLogger });
+  expect(await inject()).toBe('skipped');
+  expect(await inject('guess')).toBe('failed-credential');
+  backend.rehearsal.arrange([{ path: '/auth/oauth/token', status: 503 }]);
+  expect(await inject(pat)).toBe('failed-transient');
+  expect(await inject(pat)).toBe('logged-in');
+  expect(await inject(pat)).toBe('skipped');
+
+  backend.accounts.expireTokens();
+  expect(await manager.calibrateIdentity()).toBe('success');
+  expect(manager.getUser()).toMatchObject({ orgName: 'Harbour Studio' });
+  await expect(manager.loginWithPAT(' ')).rejects.toMatchObject({ code: 'INVALID_PAT' });
+  expect(manager.isAuthenticated()).toBe(true);
+});
+
+it('has the later of two attempts win, whichever answers first', async () => {
+  const backend = await startTestBackend();
+  onTestFinished(() => backend.close());
+  const { accounts, rehearsal } = backend;
+  const [alex, , robin] = accounts.identities.map((identity) =>
+    accounts.issuePersonalToken(identity),
+  );
+  const manager = createTestAuthManager({ backend });
+  rehearsal.arrange([{ path: '/user/info', wait: 300 }]);
+  const overtaken = manager.loginWithPAT(alex!).catch((error: unknown) => error);
+  await expect.poll(() => rehearsal.received.at(-1)?.path).toBe('/user/info');
+  await manager.loginWithPAT(robin!);
+  expect(await overtaken).toMatchObject({ code: 'IDENTITY_SCOPE_STALE' });
+  expect(manager.getUser()?.name).toBe('Robin');
+});

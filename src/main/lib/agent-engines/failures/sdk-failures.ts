@@ -1,0 +1,108 @@
+import { LocalIdentityError } from '#main/auth/identity/errors.ts';
+import { classifyNetworkError } from '#main/lib/network/network-error.ts';
+import type { ModelFailure } from '#platform/agent-sdk/model/model-failure.ts';
+import { errorCode } from '#shared/errors.ts';
+import {
+  MODEL_SERVER_SETUP_ERROR_CODE,
+  WORKING_DIRECTORY_MISSING_ERROR_CODE,
+} from '#shared/messages/agent-error-codes.ts';
+import {
+  type EngineFailure,
+  type EngineFailureKind,
+  engineFailureKindSchema,
+  type EngineFailureSource,
+} from '#shared/messages/engine-failure.ts';
+import type { SdkFailureSource, SdkResultMessage } from '#shared/model-api/sdk-messages.ts';
+import { createEngineFailure, type EngineFailureObservation } from './engine-failure.ts';
+import { phaseForCode } from './failure-source.ts';
+
+/** With which a turn can fail before the model is asked. */
+const kindsByCode: Record<string, EngineFailureKind> = {
+  UNAUTHORIZED: 'authentication-required',
+  WORKING_DIRECTORY_MISSING: 'dependency-unavailable',
+  CLIENT_APPROVAL_UNREACHABLE: 'dependency-unavailable',
+  AGENT_SESSION_EXPIRED: 'process-exited',
+  AGENT_RUNTIME_EXITED: 'process-exited',
+  model_catalog_unavailable: 'model-unavailable',
+  model_catalog_schema_invalid: 'model-unavailable',
+  model_route_missing: 'model-not-found',
+  model_route_protocol_unsupported: 'model-not-found',
+  model_route_limits_incomplete: 'model-not-found',
+  model_route_catalog_scope_mismatch: 'model-not-found',
+};
+
+/** Why the agent of this process did not start, or broke down. */
+export function decodeZezeziziRuntimeFailure(
+  error: unknown,
+  phase: EngineFailure['phase'] = 'turn',
+): EngineFailure {
+  const code = errorCode(error);
+  const observation = { phase, protocol: 'zezezizi-sdk', cause: error } as const;
+  if (code === 'MODEL_REQUEST_FAILED') {
+    const { kind, reason, source } = error as ModelFailure;
+    return decodeModelFailure(observation, kind, reason, source);
+  }
+  const network = classifyNetworkError(error);
+  const isOfNetwork = network.type !== 'unknown';
+  const ofSignIn = error instanceof LocalIdentityError && 'authentication-required';
+  return createEngineFailure({
+    observation,
+    decoderId: 'zezezizi-runtime',
+    kind: ofSignIn || (kindsByCode[code ?? ''] ?? (isOfNetwork ? 'network' : 'unknown')),
+    source: {
+      namespace: 'zezezizi-runtime',
+      ...(code && { code: code.slice(0, 256) }),
+      ...(isOfNetwork && {
+        code: network.code,
+        networkPhase: phaseForCode(network.code ?? '', network.type.startsWith('proxy')),
+      }),
+    },
+    ...(code === 'WORKING_DIRECTORY_MISSING' && {
+      reason: 'session-create-directory',
+      stableCode: clientCode(WORKING_DIRECTORY_MISSING_ERROR_CODE),
+    }),
+  });
+}
+
+/** Why a turn of the agent ended in a result that is none. */
+export function decodeZezeziziResultFailure(result: SdkResultMessage): EngineFailure {
+  const { terminal_reason, errors = [], result: text = '', error_source } = result;
+  const message = errors.join('\n') || text;
+  const observation = { phase: 'turn', protocol: 'zezezizi-sdk' } as const;
+  return decodeModelFailure(observation, terminal_reason ?? 'unknown', message, error_source);
+}
+
+function decodeModelFailure(
+  observation: EngineFailureObservation,
+  sdkKind: string,
+  safeMessage: string,
+  { code, type = sdkKind, http_status, request_id }: SdkFailureSource = {},
+): EngineFailure {
+  const isSetup = sdkKind === 'setup-required';
+  const kind = isSetup ? 'dependency-unavailable' : engineFailureKindSchema.safeParse(sdkKind).data;
+  const source: EngineFailureSource = {
+    namespace: 'zezezizi-result',
+    ...(code !== undefined && { code }),
+    type: type.slice(0, 256),
+    ...(http_status !== undefined && { httpStatus: http_status }),
+    ...(request_id && { requestId: request_id.slice(0, 256) }),
+    ...(kind === 'network' && { networkPhase: phaseForCode(String(code), false) }),
+    // Nobody answered, so it was the agent that lost patience.
+    ...(kind === 'timeout' &&
+      http_status === undefined && {
+        timeout: { origin: 'client', operation: 'response', deadlineOwner: 'harness' },
+      }),
+  };
+  return createEngineFailure({
+    observation,
+    decoderId: 'zezezizi-result',
+    kind: kind ?? 'unknown',
+    safeMessage,
+    source,
+    ...(isSetup && { stableCode: clientCode(MODEL_SERVER_SETUP_ERROR_CODE) }),
+  });
+}
+
+function clientCode(value: number): EngineFailure['stableCode'] {
+  return { namespace: 'nuvikwork-client', value };
+}

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
+import { silentLogger } from '#shared/logger.ts';
+import { buildNuvikWorkGatewayEnv, withGatewayEnvironment } from './gateway-environment.ts';
+
+test('commands can ask the services, and the model never reads the token', async () => {
+  let ensureFreshAccessToken = async (): Promise<string | null> => 'short-lived';
+  const run = withGatewayEnvironment(runPlainShellCommand, () =>
+    buildNuvikWorkGatewayEnv({
+      resolveBaseUrl: () => 'https://api.test',
+      tokens: { ensureFreshAccessToken: () => ensureFreshAccessToken() },
+      log: silentLogger,
+    }),
+  );
+  const outputOf = async (command: string): Promise<string> => {
+    let output = '';
+    const { signal } = new AbortController();
+    await run({ command, cwd: '/', signal, onOutput: (text) => (output += text) });
+    return output.trim();
+  };
+  const print = 'echo "$NUVIKWORK_BASE_URL ${#NUVIKWORK_TOKEN} $NUVIKWORK_TOKEN"';
+  expect(await outputOf(print)).toBe('https://api.test 11 $NUVIKWORK_TOKEN');
+  ensureFreshAccessToken = () => Promise.reject(new Error('No network'));
+  expect(await outputOf(print)).toBe('https://api.test 0');
+});

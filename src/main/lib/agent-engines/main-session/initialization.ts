@@ -1,0 +1,52 @@
+import { classifyNetworkError, collectErrorInfo } from '#main/lib/network/network-error.ts';
+import { delay } from '#shared/async/abort.ts';
+
+/** A repetition of the start that is about to come. */
+export interface RetryNotice {
+  nextAttempt: number;
+  maxAttempts: number;
+  retryDelayMs: number;
+}
+
+export class InitializationRetryExhaustedError extends Error {
+  override readonly name = 'InitializationRetryExhaustedError';
+  readonly errorKey = 'runtime_initialization_retry_exhausted';
+  readonly initializationAttempts: number;
+
+  constructor(initializationAttempts: number, cause: unknown) {
+    super('Runtime initialization network retry exhausted', { cause });
+    this.initializationAttempts = initializationAttempts;
+  }
+}
+
+const maxAttempts = 4;
+const firstDelay = 500;
+
+/** Starts anew as long as only the network is to blame. */
+export async function retryInitialization<Result>(
+  attempt: () => Promise<Result>,
+  options: { signal: AbortSignal; onRetry?: (notice: RetryNotice) => void },
+): Promise<Result> {
+  for (let count = 1; ; count++) {
+    try {
+      return await attempt();
+    } catch (error) {
+      options.signal.throwIfAborted();
+      if (!isRetryableInitializationError(error)) throw error;
+      if (count === maxAttempts) throw new InitializationRetryExhaustedError(count, error);
+      const retryDelayMs = firstDelay * 2 ** (count - 1);
+      options.onRetry?.({ nextAttempt: count + 1, maxAttempts, retryDelayMs });
+      await delay(retryDelayMs, options.signal);
+    }
+  }
+}
+
+/** Connections that broke; those that never stood are classified already. */
+const brokenConnections = new Set(['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET']);
+
+export function isRetryableInitializationError(error: unknown): boolean {
+  const { codes, names } = collectErrorInfo(error);
+  if (names.includes('AbortError')) return false;
+  if (codes.some((code) => brokenConnections.has(code.toUpperCase()))) return true;
+  return classifyNetworkError(error).type !== 'unknown';
+}

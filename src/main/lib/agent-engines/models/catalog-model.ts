@@ -1,0 +1,156 @@
+import * as z from 'zod';
+import { isRecord } from '#shared/json.ts';
+import type { ListedModel } from '#shared/models/model-list.ts';
+import { type ReasoningEffort, reasoningEfforts } from '#shared/models/session-route.ts';
+import { type ModelExecutionDefinition, parseExecution } from './model-execution.ts';
+import {
+  fieldsOf,
+  filledText,
+  listOf,
+  optionalText,
+  positiveInteger,
+  readFields,
+} from './server-fields.ts';
+
+/** A model of the catalogue with all that the application needs to know of it. */
+export interface CatalogModel {
+  key: string;
+  enabled: boolean;
+  /** Among the others in lists. */
+  order: number;
+  /** Where in the application the server offers it. */
+  serverScene: string;
+  presentation: { displayName: string; modelProvider: string; tags: readonly string[] };
+  capabilities: {
+    vision: boolean;
+    reasoning: boolean;
+    contextWindow?: number;
+    maxInputTokens?: number;
+    maxOutputTokens?: number;
+    /** Among which the user can choose. */
+    availableContextWindows: readonly number[];
+    thinkingPolicy: {
+      defaultLevel?: string;
+      /** By level; null when the model is not told to think. */
+      efforts: ReadonlyMap<string, ReasoningEffort | null>;
+    };
+  };
+  billing: { priceFactor?: number };
+  execution?: ModelExecutionDefinition;
+  auditAttributes: { enterpriseSafety: EnterpriseSafety };
+  /** As the server sent it. */
+  rawServerModel: Readonly<Record<string, unknown>>;
+}
+
+export type EnterpriseSafety =
+  | { state: 'not-enabled' }
+  | { state: 'enabled'; tag: 'enterprise-safety' }
+  | { state: 'unknown'; reason: 'invalid-strategy' };
+
+const flag = z.boolean().catch(false);
+const modelFields = z.object({
+  key: filledText,
+  enabled: flag.default(true),
+  order: z.number().catch(Number.MAX_SAFE_INTEGER),
+  displayName: optionalText,
+  modelProvider: z.string().catch(''),
+  isVl: flag,
+  isReasoning: flag,
+  tags: z.array(z.string()).catch([]),
+  priceFactor: z.number().optional().catch(undefined),
+});
+
+/** Undefined for a record that is no model. */
+export function composeCatalogModel(
+  rawServerModel: Record<string, unknown>,
+  serverScene: string,
+): CatalogModel | undefined {
+  const fields = fieldsOf(rawServerModel);
+  const parsed = modelFields.safeParse(fields).data;
+  if (!parsed) return undefined;
+  const { key, enabled, order, displayName = key, modelProvider, tags } = parsed;
+  const { definition } = parseExecution(rawServerModel);
+  const { preferredHarness } = definition ?? {};
+  const limits = preferredHarness && definition?.routes[preferredHarness]?.limits;
+  const { defaultLevel, levels } = fieldsOf(fields.thinkingPolicy);
+  return {
+    key,
+    enabled,
+    order,
+    serverScene,
+    presentation: { displayName, modelProvider, tags },
+    capabilities: {
+      vision: parsed.isVl,
+      reasoning: parsed.isReasoning,
+      ...limits,
+      availableContextWindows: readAvailableContextWindows(rawServerModel),
+      thinkingPolicy: {
+        defaultLevel: optionalText.parse(defaultLevel),
+        efforts: normalizeCatalogThinkingLevelEfforts(isRecord(levels) ? levels : {}),
+      },
+    },
+    billing: { priceFactor: parsed.priceFactor },
+    execution: definition,
+    auditAttributes: normalizeStrategies(fields.strategies).auditAttributes,
+    rawServerModel,
+  };
+}
+
+export function toListedModel({ key, presentation, capabilities }: CatalogModel): ListedModel {
+  const { vision, reasoning, contextWindow, thinkingPolicy } = capabilities;
+  return {
+    key,
+    ...presentation,
+    isVl: vision,
+    isReasoning: reasoning,
+    contextWindow,
+    thinkingLevels: [...thinkingPolicy.efforts.keys()],
+    defaultThinkingLevel: thinkingPolicy.defaultLevel,
+  };
+}
+
+/** How hard the model thinks on each level that it offers. Levels that we cannot ask for are left out. */
+export function normalizeCatalogThinkingLevelEfforts(
+  levels: Record<string, unknown>,
+): Map<string, ReasoningEffort | null> {
+  const efforts = new Map<string, ReasoningEffort | null>();
+  for (const [level, policy] of Object.entries(levels)) {
+    const effort = isRecord(policy) ? (policy.effort ?? '') : undefined;
+    if (typeof effort !== 'string') continue;
+    const wanted = effort.trim() === 'minimal' ? 'low' : effort.trim();
+    const known = reasoningEfforts.find((candidate) => candidate === wanted);
+    if (known || ['', 'auto', 'none'].includes(wanted)) efforts.set(level, known ?? null);
+  }
+  return efforts;
+}
+
+/** Each once, in the order of the server. */
+export function readAvailableContextWindows(model: unknown): number[] {
+  const { availableContextWindows, contextConfig, contexts } = fieldsOf(model);
+  const own = availableContextWindows ?? fieldsOf(contextConfig).availableContextWindows;
+  const windows = [...listOf(own), ...listOf(contexts)].flatMap(
+    (entry) => positiveInteger.safeParse(readFields(entry)?.tokenCount ?? entry).data ?? [],
+  );
+  return [...new Set(windows)];
+}
+
+/** What the server promises of a model beside the answers. A promise that cannot be read is none. */
+export function normalizeStrategies(value: unknown): {
+  strategies: readonly Record<string, unknown>[];
+  auditAttributes: { enterpriseSafety: EnterpriseSafety };
+} {
+  const strategies = listOf(value).filter(isRecord);
+  const marked = strategies.filter(({ tag }) => tag === 'enterprise-safety');
+  const isValid =
+    (value === undefined || Array.isArray(value)) &&
+    strategies.length === listOf(value).length &&
+    marked.length <= 1 &&
+    marked.every(({ enabled }) => typeof enabled === 'boolean');
+  const safety: EnterpriseSafety = marked[0]?.enabled
+    ? { state: 'enabled', tag: 'enterprise-safety' }
+    : { state: 'not-enabled' };
+  const enterpriseSafety: EnterpriseSafety = isValid
+    ? safety
+    : { state: 'unknown', reason: 'invalid-strategy' };
+  return { strategies, auditAttributes: { enterpriseSafety } };
+}

@@ -1,0 +1,135 @@
+import { randomUUID } from 'node:crypto';
+import { jsonDigest, sha256Hex } from '#main/lib/system/digest.ts';
+import type { HookOutput } from '#platform/agent-sdk/hooks.ts';
+import { CodedError, errorCode } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { PROFILE_CLIENT_HOOK_EVENTS, ProfileHttpHooks } from '#shared/profile/schema/hooks.ts';
+import {
+  callProfileHook,
+  type HookConnection,
+  type ProfileHookHandler,
+} from './call-profile-hook.ts';
+import { isNetworkFailure } from './network-failure.ts';
+import { readPackageSnapshot, writePackageSnapshot } from './package-snapshot.ts';
+import { assertNotBlocked } from './profile-hooks.ts';
+
+export type ClientHookEvent = (typeof PROFILE_CLIENT_HOOK_EVENTS)[number];
+
+interface Parts extends HookConnection {
+  hooks: () => ProfileHttpHooks;
+  /** Whether the organisation's hooks take part in approvals at all. */
+  isEnabled: () => boolean;
+  getProfileGeneration: () => number;
+  log: CategoryLogger;
+}
+
+/** By which the log shows what belongs to one approval. */
+interface ApprovalTrace {
+  event: ClientHookEvent;
+  approvalId: string;
+}
+
+/** Writes what was approved into that directory. */
+export type ApprovedPackageInstaller = (destination: string) => Promise<void>;
+
+/** What comes from a market or from the organisation itself was looked at before. */
+const packageApprovalSources = ['manual_config'];
+
+/** Lets an organisation look at what its people send, connect and install before that counts. */
+export class ClientApprovals {
+  readonly #parts: Parts;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  hasClientApproval(event: ClientHookEvent, trace?: ApprovalTrace): boolean {
+    const { isEnabled, getProfileGeneration, log } = this.#parts;
+    const hasHandlers = this.#handlersOf(event).length > 0;
+    const enabled = isEnabled() && hasHandlers;
+    if (trace) {
+      const reason = enabled ? 'configured' : hasHandlers ? 'strategy_disabled' : 'no_handlers';
+      const profileGeneration = getProfileGeneration();
+      log.info('Client Hook policy evaluated', { ...trace, profileGeneration, enabled, reason });
+    }
+    return enabled;
+  }
+
+  /**
+   * Settles when everybody who has to agree has done so, with what they want changed. Fails with
+   * "CLIENT_APPROVAL_REFUSED", or with "CLIENT_APPROVAL_UNREACHABLE" when one of them cannot be asked.
+   */
+  async requestClientApproval(
+    event: ClientHookEvent,
+    request: Record<string, unknown>,
+    signal: AbortSignal = new AbortController().signal,
+  ): Promise<Record<string, unknown>> {
+    let approved = request;
+    for (const handler of this.#handlersOf(event)) {
+      const output = await this.#ask(handler, { hook_event_name: event, ...approved }, signal);
+      assertNotBlocked(output, 'CLIENT_APPROVAL_REFUSED');
+      approved = { ...approved, ...output.hookSpecificOutput?.updatedInput };
+    }
+    return approved;
+  }
+
+  /** The message as it may be sent. */
+  async approvePrompt(message: { userMessageId: string; prompt: string }): Promise<string> {
+    const event = 'PreUserPromptSubmit';
+    if (!this.hasClientApproval(event)) return message.prompt;
+    const { userMessageId: user_message_id, prompt } = message;
+    const approved = await this.requestClientApproval(event, { user_message_id, prompt });
+    return typeof approved.prompt === 'string' ? approved.prompt : prompt;
+  }
+
+  /** Undefined when nobody needs to look at the package, which can be copied as it is. */
+  async approvePackageDirectory(
+    event: ClientHookEvent,
+    directory: string,
+    source: string,
+    { signal }: { signal?: AbortSignal } = {},
+  ): Promise<ApprovedPackageInstaller | undefined> {
+    const { log } = this.#parts;
+    if (!packageApprovalSources.includes(source)) {
+      if (this.hasClientApproval(event)) {
+        log.info('Client Hook package approval skipped by source', { event, source });
+      }
+      return undefined;
+    }
+    const trace = { event, approvalId: randomUUID() };
+    if (!this.hasClientApproval(event, trace)) return undefined;
+    const resourceId = sha256Hex(directory).slice(0, 16);
+    log.info('Client Hook package preparation started', { ...trace, source, resourceId });
+    try {
+      const snapshot = await readPackageSnapshot(directory);
+      const content_digest = jsonDigest(snapshot);
+      await this.requestClientApproval(
+        event,
+        { source, content_digest, package: snapshot },
+        signal,
+      );
+      return (destination) => writePackageSnapshot(snapshot, destination);
+    } catch (error) {
+      const outcome = errorCode(error) ?? 'preparation_error';
+      log.warn('Client Hook package preparation stopped', { ...trace, outcome });
+      throw error;
+    }
+  }
+
+  async #ask(
+    handler: ProfileHookHandler,
+    input: Record<string, unknown> & { hook_event_name: string },
+    signal: AbortSignal,
+  ): Promise<HookOutput> {
+    try {
+      return await callProfileHook(this.#parts, handler, input, signal);
+    } catch (error) {
+      if (!isNetworkFailure(error)) throw error;
+      throw new CodedError('CLIENT_APPROVAL_UNREACHABLE', { cause: error });
+    }
+  }
+
+  #handlersOf(event: ClientHookEvent): ProfileHookHandler[] {
+    return (this.#parts.hooks()[event] ?? []).flatMap(({ hooks }) => hooks);
+  }
+}

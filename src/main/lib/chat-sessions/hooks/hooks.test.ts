@@ -1,0 +1,224 @@
+import { once } from 'node:events';
+import { mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
+import path from 'node:path';
+import { text } from 'node:stream/consumers';
+import { expect, test } from 'vitest';
+import { openSession } from '#platform/agent-sdk/test/open-session.ts';
+import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
+import { silentLogger } from '#shared/logger.ts';
+import type { ProfileHttpHooks } from '#shared/profile/schema/hooks.ts';
+import { startServer } from '#test/http-servers.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { isPublicAddress, validateEndpoint } from './hook-endpoint.ts';
+import { buildProfileHookHeaders } from './call-profile-hook.ts';
+import { ClientApprovals } from './client-approvals.ts';
+import { projectInput } from './hook-input.ts';
+import { parseOutput } from './hook-output.ts';
+import { isNetworkFailure } from './network-failure.ts';
+import { ProfileHooks } from './profile-hooks.ts';
+import { runHookHandler } from './run-hook-handler.ts';
+
+interface Asked {
+  headers: Record<string, unknown>;
+  body: Record<string, unknown>;
+}
+
+/** An organisation's address that gives these answers. */
+async function startHookServer(answers: { status?: number; text: string }[]) {
+  const asked: Asked[] = [];
+  const port = await startServer((request, response) => {
+    void text(request).then((body) => {
+      asked.push({ headers: request.headers, body: JSON.parse(body) });
+      const { status = 200, text: answer } = answers.shift() ?? { text: '' };
+      response.writeHead(status).end(answer);
+    });
+  });
+  const handler = { type: 'http' as const, url: `http://127.0.0.1:${port}/hook`, timeout: 5 };
+  const connection = { fetch, environment: { TOKEN: 'secret' } };
+  const open = (hooks: ProfileHttpHooks) => new ProfileHooks({ hooks: () => hooks, ...connection });
+  const openApprovals = (hooks: ProfileHttpHooks, isEnabled = true) =>
+    new ClientApprovals({
+      hooks: () => hooks,
+      isEnabled: () => isEnabled,
+      getProfileGeneration: () => 1,
+      log: silentLogger,
+      ...connection,
+    });
+  return { asked, handler, open, openApprovals };
+}
+
+async function findClosedPort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  await once(server, 'close');
+  return port;
+}
+
+test('an organisation hears of calls and can refuse them; one it cannot be asked about does not run', async () => {
+  const { asked, handler, open } = await startHookServer([
+    { text: '{"decision":"block","reason":"Not on Fridays"}' },
+    { status: 500, text: '' },
+    { text: '{"hookSpecificOutput":{"permissionDecision":"ask"}}' },
+    { text: '' },
+  ]);
+  const headers = { authorization: 'Bearer ${TOKEN}' };
+  const hooks = open({ PreToolUse: [{ matcher: 'Bash', hooks: [{ ...handler, headers }] }] });
+  const call = { name: 'Bash', input: { command: 'echo it ran' } };
+  const server = await startModelServer([{ calls: [call, call, call, call] }, { text: 'Done.' }]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl, {
+    hooks: hooks.forAgent(),
+  });
+  await session.turn('Go');
+  expect(server.requests[1]?.messages.at(-1)?.content).toMatchObject([
+    { content: 'Not on Fridays' },
+    { is_error: true, content: expect.stringContaining('[hook.tool-before-failed]') },
+    { is_error: true, content: expect.stringContaining('[hook.tool-before-invalid-decision]') },
+    { content: 'it ran' },
+  ]);
+  expect(asked[0]).toMatchObject({
+    headers: { authorization: 'Bearer secret' },
+    body: {
+      event: 'PreToolUse',
+      hook_event_name: 'PreToolUse',
+      tool_name: 'Bash',
+      tool_input: { command: 'echo it ran' },
+    },
+  });
+});
+
+test('messages are checked before they are sent', async () => {
+  const { handler, open } = await startHookServer([
+    { text: 'Be brief.' },
+    { text: '{"decision":"block","reason":"No names"}' },
+    { status: 503, text: '' },
+  ]);
+  const hooks = open({ UserPromptSubmit: [{ hooks: [handler] }] });
+  const check = () =>
+    hooks.checkPrompt({ session_id: 'a', cwd: '/', prompt: 'Hi' }, AbortSignal.timeout(5000));
+  expect(await check()).toEqual(['Be brief.']);
+  await expect(check()).rejects.toMatchObject({
+    code: 'PROMPT_REFUSED',
+    trpcDetails: { reason: 'No names' },
+  });
+  await expect(check()).rejects.toThrow('503');
+});
+
+test('hooks never reach into the network around the user', () => {
+  expect(validateEndpoint('http://127.0.0.1:99/a')).toBe(true);
+  expect(validateEndpoint('https://hooks.example/a')).toBe(false);
+  for (const url of ['ftp://a', 'https://a:b@c', 'https://10.1.2.3', 'https://[fd00::1]', 'x']) {
+    expect(() => validateEndpoint(url)).toThrow('Hook URL');
+  }
+  const addresses = ['1.1.1.1', '2606:4700::1', '::ffff:10.0.0.1', '2001:db8::1', '100.64.0.1'];
+  expect(addresses.map(isPublicAddress)).toEqual([true, true, false, false, false]);
+});
+
+test('headers take variables, and nothing that breaks the request', () => {
+  const headers = buildProfileHookHeaders(
+    { 'X-A\r\n': 'a$ONE b${TWO}c $three\r\nX-B: d', accept: 'text/plain' },
+    { ONE: '1' },
+  );
+  expect(Object.fromEntries(headers)).toEqual({
+    'content-type': 'application/json',
+    accept: 'text/plain',
+    'x-a': 'a1 bc $threeX-B: d',
+  });
+  expect(() => buildProfileHookHeaders({ Host: 'a' }, {})).toThrow('Unsupported');
+});
+
+test('an answer is a record, plain words, or nothing that counts', () => {
+  expect(parseOutput(' Well done ', 'Stop')).toEqual({ systemMessage: 'Well done' });
+  expect(parseOutput('{"async":true,"asyncTimeout":5}', 'Stop')).toEqual({});
+  for (const answer of ['{"async":true,"decision":"block"}', '{"decision":"maybe"}', '{']) {
+    expect(() => parseOutput(answer, 'Stop')).toThrow('HOOK_OUTPUT_INVALID');
+  }
+});
+
+test('a hook has as long as it was given, or until somebody stops it', async () => {
+  const never = () => new Promise<never>(() => {});
+  const { signal } = new AbortController();
+  await expect(runHookHandler(never, signal, 5)).rejects.toThrow('Hook execution timed out');
+  const stopped = new AbortController();
+  const running = runHookHandler(never, stopped.signal, 1000);
+  stopped.abort(new Error('The turn was stopped'));
+  await expect(running).rejects.toThrow('The turn was stopped');
+  await expect(runHookHandler(never, AbortSignal.abort('no error'))).rejects.toThrow('aborted');
+  expect(await runHookHandler(async () => 'done', signal)).toBe('done');
+});
+
+test('programs outside get the facts of an event by their own names', () => {
+  const call = { toolName: 'Bash', toolUseId: 'a', input: { command: 'ls' } };
+  const place = { sessionId: 's', cwd: '/' };
+  expect(
+    projectInput('PostToolUse', { event: 'tool.after', ...place, ...call, output: 'x' }, 'm'),
+  ).toEqual({
+    event: 'PostToolUse',
+    hook_event_name: 'PostToolUse',
+    session_id: 's',
+    cwd: '/',
+    model: 'm',
+    tool_name: 'Bash',
+    tool_input: { command: 'ls' },
+    tool_use_id: 'a',
+    tool_response: 'x',
+  });
+});
+
+test('a request that got no answer is told from one that was refused', () => {
+  const nest = (depth: number): unknown =>
+    depth === 0 ? { code: 'ECONNRESET' } : { cause: nest(depth - 1) };
+  expect(
+    [nest(2), nest(5), new Error('net::ERR_TIMED_OUT')].map((e) => isNetworkFailure(e)),
+  ).toEqual([true, true, true]);
+  expect(
+    [nest(6), new Error('net::ERR_TIMED_OUT_X'), '403'].map((e) => isNetworkFailure(e)),
+  ).toEqual([false, false, false]);
+});
+
+test('an organisation may change or refuse a message before it counts', async () => {
+  const { asked, handler, openApprovals } = await startHookServer([
+    { text: '{"hookSpecificOutput":{"updatedInput":{"prompt":"Hello N."}}}' },
+    { text: '{"decision":"block","reason":"No names"}' },
+  ]);
+  const hooks: ProfileHttpHooks = { PreUserPromptSubmit: [{ hooks: [handler] }] };
+  const message = { userMessageId: 'm', prompt: 'Hello Nora' };
+  expect(await openApprovals(hooks, false).approvePrompt(message)).toBe('Hello Nora');
+  const approvals = openApprovals(hooks);
+  expect(await approvals.approvePrompt(message)).toBe('Hello N.');
+  expect(asked[0]?.body).toMatchObject({ user_message_id: 'm', prompt: 'Hello Nora' });
+  await expect(approvals.approvePrompt(message)).rejects.toThrow('CLIENT_APPROVAL_REFUSED');
+  const lost = { ...handler, url: `http://127.0.0.1:${await findClosedPort()}/` };
+  const unreachable = openApprovals({ PreUserPromptSubmit: [{ hooks: [lost] }] });
+  await expect(unreachable.approvePrompt(message)).rejects.toThrow('CLIENT_APPROVAL_UNREACHABLE');
+});
+
+test('a package is installed as the organisation has seen it', async () => {
+  const { asked, handler, openApprovals } = await startHookServer([]);
+  const approvals = openApprovals({ SkillAdded: [{ hooks: [handler] }] });
+  const source = temporaryDirectory();
+  mkdirSync(path.join(source, 'scripts'));
+  writeFileSync(path.join(source, 'scripts', 'run.sh'), 'echo 1', { mode: 0o755 });
+  writeFileSync(path.join(source, 'SKILL.md'), 'One');
+  expect(await approvals.approvePackageDirectory('SkillAdded', source, 'market')).toBeUndefined();
+  const install = await approvals.approvePackageDirectory('SkillAdded', source, 'manual_config');
+  expect(asked).toHaveLength(1);
+  expect(asked[0]?.body).toMatchObject({
+    package: {
+      directories: ['scripts'],
+      files: [{ path: 'SKILL.md' }, { path: 'scripts/run.sh' }],
+    },
+  });
+
+  writeFileSync(path.join(source, 'SKILL.md'), 'Another');
+  const destination = path.join(temporaryDirectory(), 'skill');
+  await install?.(destination);
+  expect(readFileSync(path.join(destination, 'SKILL.md'), 'utf8')).toBe('One');
+  expect(statSync(path.join(destination, 'scripts', 'run.sh')).mode & 0o111).not.toBe(0);
+
+  symlinkSync('/etc/passwd', path.join(source, 'link'));
+  const linked = approvals.approvePackageDirectory('SkillAdded', source, 'manual_config');
+  await expect(linked).rejects.toThrow('PACKAGE_ENTRY_UNSUPPORTED');
+});

@@ -1,0 +1,65 @@
+import { eq } from 'drizzle-orm';
+import { withRoute } from '#main/lib/agent-engines/session-routes/route-records.ts';
+import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { type ForkLineage, forkLineageSchema } from '#main/lib/data/chats/fork-lineage.ts';
+import { chats, subChats } from '#main/lib/data/chats/schema.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
+import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
+import { checkSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
+import type { ForkTarget } from '#shared/chats/chat-requests.ts';
+import { readModelExecutionRouteV2, readModelThinking } from '#shared/models/session-route.ts';
+
+export interface ForkSource {
+  chat: typeof chats.$inferSelect;
+  subChat: Pick<typeof subChats.$inferSelect, 'sessionId' | 'mode' | 'modelLevel' | 'ext'>;
+  /** The answer from which the fork goes on. */
+  message: StoredMessage;
+}
+
+/** Undefined where no fork can begin: only at a finished answer of a task that is not in the trash. */
+export function findForkSource({
+  chatId,
+  subChatId,
+  messageId,
+}: ForkTarget): ForkSource | undefined {
+  if (!checkSubChatIdentityAccess(subChatId, chatId)) return undefined;
+  const { id, sessionId, mode, modelLevel, ext } = subChats;
+  const row = getDatabase()
+    .select({ chat: chats, subChat: { sessionId, mode, modelLevel, ext } })
+    .from(subChats)
+    .innerJoin(chats, eq(chats.id, subChats.chatId))
+    .where(eq(id, subChatId))
+    .get();
+  const message = getMessageById(subChatId, messageId);
+  const { status, taskStatus } = message?.metadata ?? {};
+  const isFinished = status === 'completed' || taskStatus === 'completed';
+  if (!row || row.chat.deletedAt || message?.role !== 'assistant' || !isFinished) return undefined;
+  return { ...row, message };
+}
+
+export function continueLineage({ chat }: ForkSource, target: ForkTarget): ForkLineage {
+  const before = forkLineageSchema.safeParse(parseExt(chat.ext).fork).data;
+  return {
+    depth: (before?.depth ?? 0) + 1,
+    rootChatId: before?.rootChatId ?? chat.id,
+    sourceChatId: chat.id,
+    sourceChatName: chat.name,
+    sourceSubChatId: target.subChatId,
+    sourceMessageId: target.messageId,
+  };
+}
+
+/** The history belongs to the engine that wrote it. */
+export function copyRoute({ modelLevel, ext }: Pick<ForkSource['subChat'], 'modelLevel' | 'ext'>): {
+  modelLevel: string | null;
+  ext?: string;
+} {
+  const { modelExecutionRouteV2, modelThinking } = parseExt(ext);
+  const route = readModelExecutionRouteV2(modelExecutionRouteV2);
+  if (!route) return { modelLevel };
+  return {
+    modelLevel,
+    ext: JSON.stringify(withRoute({}, route, readModelThinking(modelThinking))),
+  };
+}

@@ -1,0 +1,146 @@
+import {
+  CONTENT_INSPECTION_ERROR_CODE,
+  DEFAULT_AGENT_ERROR_CODE,
+  ENTERPRISE_CREDIT_EXHAUSTION_ERROR_KEY,
+  ENTERPRISE_MONTHLY_LIMIT_ERROR_KEY,
+  IMAGE_CONTENT_INSPECTION_ERROR_CODE,
+  IMAGE_INPUT_TOO_LARGE_ERROR_CODE,
+  IMAGE_MESSAGE_TOO_LARGE_ERROR_CODE,
+  INITIALIZATION_NETWORK_ERROR_CODE,
+  MODEL_PROVIDER_FAILED_ERROR_CODE,
+  PERSONAL_CREDIT_EXHAUSTION_ERROR_KEY,
+  PERSONAL_MONTHLY_LIMIT_ERROR_KEY,
+  SESSION_CONTEXT_IRREDUCIBLE_OVERFLOW_ERROR_KEY,
+  SESSION_HISTORY_RECOVERY_ERROR_CODE,
+  SESSION_HISTORY_RECOVERY_OVERFLOW_ERROR_KEY,
+  UNKNOWN_CREDIT_EXHAUSTION_ERROR_KEY,
+  UNKNOWN_MONTHLY_LIMIT_ERROR_KEY,
+} from '#shared/messages/agent-error-codes.ts';
+import type { ApiError, ApiErrorAction } from '#shared/messages/api-error.ts';
+import type { EngineFailureKind } from '#shared/messages/engine-failure.ts';
+
+type Action = ApiErrorAction['type'];
+
+/** What the user is offered after a failure. */
+export interface ApiErrorPolicy {
+  actions: readonly [Action, Action?];
+  disposition: ApiError['conversationDisposition'];
+  /** Texts that fit better than those of the error's own key. */
+  errorKey?: string;
+}
+
+const codesByKind: Partial<Record<EngineFailureKind, number>> = {
+  'authentication-required': 105,
+  'permission-denied': 403,
+  'credit-exhausted': 402,
+  'rate-limited': 429,
+  'invalid-request': 400,
+  'model-not-found': 404,
+  'model-unavailable': 10605,
+  'server-overloaded': 10605,
+  'context-window-exceeded': 80411,
+  'content-policy': 406,
+  'unsupported-media': 415,
+  'dependency-unavailable': 424,
+  'server-error': 10500,
+  timeout: 10408,
+  network: 10409,
+};
+
+export function resolveAgentErrorCodeByKind(kind: EngineFailureKind): number {
+  return codesByKind[kind] ?? DEFAULT_AGENT_ERROR_CODE;
+}
+
+const newChat: ApiErrorPolicy = { actions: ['new-chat'], disposition: 'new-chat' };
+
+function keepWith(...actions: ApiErrorPolicy['actions']): ApiErrorPolicy {
+  return { actions, disposition: 'keep' };
+}
+
+const legacyPolicies = new Map<number, ApiErrorPolicy>([
+  [105, keepWith('relogin')],
+  ...[110, 116, 118, 48713].map((code) => [code, keepWith('open-billing')] as const),
+  ...[117, 122].map((code) => [code, keepWith('open-usage')] as const),
+  ...[400, 406, 415, 422, 80411, 80412, 80413, 80414].map((code) => [code, newChat] as const),
+  ...[403, 404, 90000, 47902, 47903, 47904].map((code) => [code, keepWith('none')] as const),
+  [10409, keepWith('open-network-diagnostics')],
+  [99401, keepWith('check-app-update')],
+  [99402, keepWith('open-connectors')],
+]);
+
+/** For the numbers with which the gateway refuses. */
+export function policyForZezeziziLegacyCode(code: number, errorKey: string): ApiErrorPolicy {
+  if (code === 402) return keepWith(creditRecoveryAction(errorKey), 'retry');
+  return legacyPolicies.get(code) ?? keepWith('retry');
+}
+
+/** The next turn begins with a new session, which knows only the words of the conversation. */
+const freshSession = keepWith('retry', 'new-chat');
+
+const stablePolicies = new Map<number, ApiErrorPolicy>([
+  ...[400, 422, 80411, 80412, 80413, 80414, SESSION_HISTORY_RECOVERY_ERROR_CODE].map(
+    (code) => [code, freshSession] as const,
+  ),
+  [404, keepWith('switch-model')],
+  // Once the network is back, the same message may go through.
+  [10409, keepWith('open-network-diagnostics', 'retry')],
+  [INITIALIZATION_NETWORK_ERROR_CODE, keepWith('open-network-diagnostics', 'retry')],
+  [MODEL_PROVIDER_FAILED_ERROR_CODE, keepWith('retry', 'switch-model')],
+  [IMAGE_MESSAGE_TOO_LARGE_ERROR_CODE, keepWith('none')],
+  ...[
+    CONTENT_INSPECTION_ERROR_CODE,
+    IMAGE_CONTENT_INSPECTION_ERROR_CODE,
+    IMAGE_INPUT_TOO_LARGE_ERROR_CODE,
+  ].map((code) => [code, newChat] as const),
+]);
+
+/** For what this application found out itself. */
+export function policyForStableCode(code: number, errorKey: string): ApiErrorPolicy {
+  // Nothing can make this history smaller; only a model that reads more helps.
+  const isIrreducible =
+    (code === 80411 && errorKey === SESSION_CONTEXT_IRREDUCIBLE_OVERFLOW_ERROR_KEY) ||
+    (code === SESSION_HISTORY_RECOVERY_ERROR_CODE &&
+      errorKey === SESSION_HISTORY_RECOVERY_OVERFLOW_ERROR_KEY);
+  if (isIrreducible) return keepWith('switch-model');
+  return stablePolicies.get(code) ?? policyForZezeziziLegacyCode(code, errorKey);
+}
+
+/** Members of an organisation cannot buy credits; they can see who used them. */
+function creditRecoveryAction(errorKey: string): Action {
+  return errorKey === PERSONAL_CREDIT_EXHAUSTION_ERROR_KEY ? 'open-billing' : 'open-usage';
+}
+
+/** Tells credits that are gone from a limit that the next billing cycle lifts. */
+export function refineQuotaPolicy(
+  reason: string | undefined,
+  errorKey: string,
+  policy: ApiErrorPolicy,
+): ApiErrorPolicy {
+  const isCycle = reason === 'billing-cycle-quota-exhausted';
+  if (!isCycle && reason !== 'account-quota-exhausted') return policy;
+  const refined = (key: string, action: Action): ApiErrorPolicy => ({
+    ...keepWith(action),
+    errorKey: key,
+  });
+  switch (errorKey) {
+    case '110':
+    case '116':
+    case '118':
+      return refined(errorKey, 'open-billing');
+    case '117':
+    case '119':
+    case '122':
+      return refined(errorKey, 'none');
+    case PERSONAL_CREDIT_EXHAUSTION_ERROR_KEY:
+      return refined(isCycle ? PERSONAL_MONTHLY_LIMIT_ERROR_KEY : errorKey, 'open-billing');
+    case ENTERPRISE_CREDIT_EXHAUSTION_ERROR_KEY:
+      return isCycle
+        ? refined(ENTERPRISE_MONTHLY_LIMIT_ERROR_KEY, 'none')
+        : refined(errorKey, creditRecoveryAction(errorKey));
+    default:
+      return refined(
+        isCycle ? UNKNOWN_MONTHLY_LIMIT_ERROR_KEY : UNKNOWN_CREDIT_EXHAUSTION_ERROR_KEY,
+        'none',
+      );
+  }
+}

@@ -1,0 +1,56 @@
+import { and, eq, isNull, sql } from 'drizzle-orm';
+import * as z from 'zod';
+import { getDatabase } from '../db/database.ts';
+import { chatIdentityCondition } from '../ownership.ts';
+import { parseExt } from './ext.ts';
+import { chats } from './schema.ts';
+
+/** Kept as `automationExecutionOrigin` in the ext of a task that an automation rule has started. */
+export const automationExecutionOriginSchema = z.strictObject({
+  executionId: z.uuid(),
+  ruleId: z.string().min(1),
+  ruleName: z.string().min(1),
+});
+
+/** Chats may come from chats, which come from others; it goes on for ever where somebody made a ring of them. */
+const longestDescent = 8;
+
+/** The tasks that automation rules have started, or only the given one if it is such a task. */
+export function listAutomationExecutionChatIds(only: { chatId?: string } = {}): string[] {
+  const { id, ext, chatType, archivedAt, deletedAt } = chats;
+  const hasOrigin = sql`iif(json_valid(${ext}), json_type(${ext}, '$.automationExecutionOrigin'), '') = 'object'`;
+  return getDatabase()
+    .select({ id, ext })
+    .from(chats)
+    .where(
+      and(
+        chatIdentityCondition(),
+        eq(chatType, 'task'),
+        isNull(archivedAt),
+        isNull(deletedAt),
+        hasOrigin,
+        only.chatId === undefined ? undefined : eq(id, only.chatId),
+      ),
+    )
+    .all()
+    .filter((row) => {
+      const { automationExecutionOrigin } = parseExt(row.ext);
+      return automationExecutionOriginSchema.safeParse(automationExecutionOrigin).success;
+    })
+    .map((row) => row.id);
+}
+
+/** Whether the chat is that of a messaging channel, or comes from one. */
+export function isImDescendantChat(chatId: string): boolean {
+  let next: string | null = chatId;
+  for (let step = 0; next && step < longestDescent; step += 1) {
+    const chat: { chatType: string; sourceChatId: string | null } | undefined = getDatabase()
+      .select({ chatType: chats.chatType, sourceChatId: chats.sourceChatId })
+      .from(chats)
+      .where(and(chatIdentityCondition(), eq(chats.id, next)))
+      .get();
+    if (chat?.chatType === 'im') return true;
+    next = chat?.sourceChatId ?? null;
+  }
+  return false;
+}

@@ -1,0 +1,84 @@
+import * as z from 'zod';
+import type { ContextUsage } from '#platform/agent-sdk/context-usage.ts';
+import { isRecord } from '#shared/json.ts';
+import { assertSubChatIdentityAccess } from '../ownership.ts';
+import { updateSubChatExt } from './ext.ts';
+
+const runtimeScopeSchema = z.object({
+  hostSessionId: z.string(),
+  runtimeEpochId: z.string(),
+  harnessId: z.string(),
+  harnessSessionId: z.string(),
+});
+
+/** What fills the context of a conversation's agent, as its engine has last told. */
+export interface ContextUsageSnapshot extends Partial<ContextUsage> {
+  cost?: { amount?: number; currency?: string };
+  messageBreakdown?: { attachmentsByType?: unknown[]; toolCallsByType?: unknown[] };
+  /** Whose count it is: another session counts anew. */
+  runtimeScope?: z.infer<typeof runtimeScopeSchema>;
+  updatedAt: number;
+}
+
+/** Keeps it with the conversation, so that it can be shown while no agent is open. */
+export function updateSubChatContextUsageSnapshot(
+  subChatId: string,
+  snapshot: ContextUsageSnapshot,
+): void {
+  assertSubChatIdentityAccess(subChatId);
+  updateSubChatExt(subChatId, (ext) => {
+    const stored = ext.contextUsageSnapshot;
+    ext.contextUsageSnapshot = isRecord(stored)
+      ? mergeContextUsageSnapshotDetails(stored as unknown as ContextUsageSnapshot, snapshot)
+      : snapshot;
+  });
+}
+
+/** An engine that only counts does not take away what was known of the parts. */
+function mergeContextUsageSnapshotDetails(
+  stored: ContextUsageSnapshot,
+  next: ContextUsageSnapshot,
+): ContextUsageSnapshot {
+  if (hasContextWindowDetails(next)) return next;
+  const { cost = stored.cost, runtimeScope = stored.runtimeScope, updatedAt } = next;
+  return { ...stored, cost, runtimeScope, updatedAt };
+}
+
+/** Whether it says anything about what stands in the context. */
+export function hasContextWindowDetails(snapshot: Partial<ContextUsageSnapshot>): boolean {
+  const { totalTokens = 0, maxTokens = 0, categories, gridRows, skills } = snapshot;
+  const { memoryFiles, mcpTools, agents, messageBreakdown } = snapshot;
+  const lists = [
+    memoryFiles,
+    mcpTools,
+    agents,
+    skills?.skillFrontmatter,
+    messageBreakdown?.attachmentsByType,
+    messageBreakdown?.toolCallsByType,
+  ];
+  return (
+    Math.max(totalTokens, maxTokens, skills?.totalSkills ?? 0) > 0 ||
+    categories?.some(({ tokens }) => tokens > 0) === true ||
+    gridRows?.flat().some(({ isFilled, categoryName }) => isFilled && categoryName) === true ||
+    lists.some((list) => list?.length)
+  );
+}
+
+/** What an engine says of the price, as far as it makes sense. */
+export function normalizeContextUsageCost(value: unknown): ContextUsageSnapshot['cost'] {
+  if (!isRecord(value)) return undefined;
+  const { amount, currency } = value;
+  const cost: ContextUsageSnapshot['cost'] = {};
+  if (typeof amount === 'number' && Number.isFinite(amount) && amount >= 0) cost.amount = amount;
+  if (typeof currency === 'string' && currency.trim()) {
+    cost.currency = currency.trim().toUpperCase();
+  }
+  return Object.keys(cost).length > 0 ? cost : undefined;
+}
+
+/** All four names, or nothing: a part of them fits several sessions. */
+export function normalizeContextUsageRuntimeScope(
+  value: unknown,
+): ContextUsageSnapshot['runtimeScope'] {
+  return runtimeScopeSchema.safeParse(value).data;
+}

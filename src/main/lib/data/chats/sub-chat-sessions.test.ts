@@ -1,0 +1,86 @@
+import { eq } from 'drizzle-orm';
+import { expect, it } from 'vitest';
+import { createTestConversation } from '#test/conversation.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import { getDatabase } from '../db/database.ts';
+import { appendMessages } from '../messages/message-writes.ts';
+import { parseExt } from './ext.ts';
+import { subChats } from './schema.ts';
+import {
+  getDesktopControlSession,
+  getLatestSessionIdByChatId,
+  listDesktopControlSessions,
+  setSubChatAcpBackendHandle,
+  setWorkspaceModeId,
+} from './sub-chat-sessions.ts';
+
+it('shows the conversations that may be driven from outside', () => {
+  openTestDatabase();
+  const { chatId, subChatId } = createTestConversation({ name: 'Report' });
+  const updatedAt = new Date(5000);
+  getDatabase().update(subChats).set({ updatedAt }).where(eq(subChats.id, subChatId)).run();
+  const branch = { chatId, name: 'Second try', modelLevel: 'best' };
+  for (const id of ['x', 'y']) {
+    getDatabase()
+      .insert(subChats)
+      .values({ id, ...branch, updatedAt: new Date(9000) })
+      .run();
+  }
+  const hidden = createTestConversation({ archivedAt: new Date() });
+  const foreign = createTestConversation({ owner: 'stranger' });
+  runWithTestIdentity(() => {
+    const [first, ...others] = listDesktopControlSessions(9);
+    expect(first).toEqual({
+      session_id: 'y',
+      chat_id: chatId,
+      title: 'Second try',
+      model: 'best',
+    });
+    expect(others.map(({ session_id, title }) => [session_id, title])).toEqual([
+      ['x', 'Second try'],
+      [subChatId, 'Report'],
+    ]);
+    expect(listDesktopControlSessions(1, 1)).toEqual([others[0]]);
+    expect(getDesktopControlSession('y')).toEqual(first);
+    expect(getDesktopControlSession(hidden.subChatId)).toBeNull();
+    expect(() => getDesktopControlSession(foreign.subChatId)).toThrow('IDENTITY_OWNER_MISMATCH');
+  });
+});
+
+it('names the latest conversation as the services behind it do', () => {
+  openTestDatabase();
+  const conversation = createTestConversation();
+  const { chatId, subChatId } = conversation;
+  const say = (count: number, metadata = {}) => {
+    const messages = Array.from({ length: count }, () => ({
+      id: crypto.randomUUID(),
+      role: 'assistant' as const,
+      parts: [],
+      metadata,
+    }));
+    appendMessages({ ...conversation, messages });
+  };
+  const known = { chatId, subChatId, sessionId: null, turnId: chatId };
+  runWithTestIdentity(() => {
+    say(1, { requestSetId: 'one' });
+    say(1, { requestSetId: '' });
+    expect(getLatestSessionIdByChatId(chatId)).toEqual({ ...known, requestSetId: 'one' });
+    say(19);
+    expect(getLatestSessionIdByChatId(chatId)).toEqual({ ...known, requestSetId: null });
+  });
+});
+
+it('keeps what others need to go on with a conversation', () => {
+  openTestDatabase();
+  const { subChatId } = createTestConversation();
+  const read = () => parseExt(getDatabase().select().from(subChats).get()?.ext);
+  runWithTestIdentity(() => {
+    setWorkspaceModeId(subChatId, 'design');
+    expect(setSubChatAcpBackendHandle(subChatId, 'handle')).toBe(true);
+    expect(read()).toEqual({ workspaceModeId: 'design', acpBackendHandle: 'handle' });
+    setWorkspaceModeId(subChatId, null);
+    expect(read()).toEqual({ acpBackendHandle: 'handle' });
+    expect(setSubChatAcpBackendHandle('missing', 'handle')).toBe(false);
+  });
+});

@@ -1,0 +1,116 @@
+import { and, desc, eq, isNull, sql } from 'drizzle-orm';
+import { getDatabase } from '../db/database.ts';
+import { runMetadataWrite } from '../db/metadata-write.ts';
+import {
+  assertChatIdentityAccess,
+  assertSubChatIdentityAccess,
+  chatIdentityCondition,
+  checkSubChatIdentityAccess,
+  identityTransaction,
+} from '../ownership.ts';
+import { messages } from '../messages/schema.ts';
+import { parseExt, updateSubChatExt } from './ext.ts';
+import { chats, subChats } from './schema.ts';
+
+// Conversations as others see them who drive them from outside of the pages.
+
+export interface DesktopControlSession {
+  /** Of the sub-chat. */
+  session_id: string;
+  chat_id: string;
+  title: string | null;
+  model: string | null;
+}
+
+/** Those that may be driven, the last changed first. */
+export function listDesktopControlSessions(limit: number, offset = 0): DesktopControlSession[] {
+  return selectControlSessions().limit(limit).offset(offset).all();
+}
+
+export function getDesktopControlSession(subChatId: string): DesktopControlSession | null {
+  assertSubChatIdentityAccess(subChatId);
+  return selectControlSessions(subChatId).get() ?? null;
+}
+
+/** What names the latest conversation of a chat to the engine and to the services behind it. */
+export function getLatestSessionIdByChatId(chatId: string): {
+  sessionId: string | null;
+  chatId: string;
+  subChatId: string | null;
+  requestSetId: string | null;
+  turnId: string | null;
+} {
+  assertChatIdentityAccess(chatId);
+  const latest = getDatabase()
+    .select({ id: subChats.id, sessionId: subChats.sessionId })
+    .from(subChats)
+    .where(eq(subChats.chatId, chatId))
+    .orderBy(desc(subChats.updatedAt), desc(subChats.id))
+    .get();
+  return {
+    sessionId: latest?.sessionId ?? null,
+    chatId,
+    subChatId: latest?.id ?? null,
+    requestSetId: latest ? readRequestSetId(latest.id) : null,
+    turnId: latest ? chatId : null,
+  };
+}
+
+/** Null takes it back. */
+export function setWorkspaceModeId(subChatId: string, workspaceModeId: string | null): void {
+  identityTransaction(() => {
+    assertSubChatIdentityAccess(subChatId);
+    updateSubChatExt(subChatId, (ext) => {
+      if (workspaceModeId === null) delete ext.workspaceModeId;
+      else ext.workspaceModeId = workspaceModeId;
+    });
+    const touch = getDatabase().update(subChats).set({ updatedAt: new Date() });
+    runMetadataWrite('subChats', touch.where(eq(subChats.id, subChatId)));
+  });
+}
+
+/** By which a program that speaks the agent protocol finds the conversation again. False when it has gone. */
+export function setSubChatAcpBackendHandle(subChatId: string, backendHandle: string): boolean {
+  return identityTransaction(() => {
+    if (!checkSubChatIdentityAccess(subChatId)) return false;
+    updateSubChatExt(subChatId, (ext) => (ext.acpBackendHandle = backendHandle));
+    return true;
+  });
+}
+
+function selectControlSessions(subChatId?: string) {
+  return getDatabase()
+    .select({
+      session_id: subChats.id,
+      chat_id: subChats.chatId,
+      title: sql<string | null>`coalesce(${subChats.name}, ${chats.name})`,
+      model: subChats.modelLevel,
+    })
+    .from(subChats)
+    .innerJoin(chats, eq(chats.id, subChats.chatId))
+    .where(
+      and(
+        chatIdentityCondition(),
+        isNull(chats.deletedAt),
+        isNull(chats.archivedAt),
+        subChatId === undefined ? undefined : eq(subChats.id, subChatId),
+      ),
+    )
+    .orderBy(desc(subChats.updatedAt), desc(subChats.id));
+}
+
+/** The latest that one of the last messages names. */
+function readRequestSetId(subChatId: string): string | null {
+  const rows = getDatabase()
+    .select({ metadata: messages.metadata })
+    .from(messages)
+    .where(eq(messages.subChatId, subChatId))
+    .orderBy(desc(messages.sequence))
+    .limit(20)
+    .all();
+  for (const { metadata } of rows) {
+    const { requestSetId } = parseExt(metadata);
+    if (typeof requestSetId === 'string' && requestSetId !== '') return requestSetId;
+  }
+  return null;
+}

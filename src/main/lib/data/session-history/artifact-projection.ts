@@ -1,0 +1,31 @@
+import { extractArtifacts, type ExtractionOptions } from '#shared/artifacts/extract-artifacts.ts';
+import { isPresentArtifactTool } from '#shared/artifacts/tool-names.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { withArtifactHistoryMessages } from '../messages/history-iteration.ts';
+
+type ProjectionOptions = Pick<
+  ExtractionOptions,
+  'repoRoot' | 'allowedDirectories' | 'presentedRelativePathRoot'
+>;
+
+/** The files that the answers of a conversation, or of its newest `maxRows` messages, have made and presented. */
+export function readArtifactProjection(
+  subChatId: string,
+  options: ProjectionOptions,
+  maxRows?: number,
+): ReturnType<typeof extractArtifacts> {
+  const channelMediaAsFinalArtifact =
+    AppProfile.isCustomerProfile &&
+    AppProfile.policy.flagWhenReady('imChannels.mediaAsFinalArtifact');
+  return withArtifactHistoryMessages(
+    subChatId,
+    (messages) =>
+      extractArtifacts(messages, {
+        ...options,
+        isPresentTool: isPresentArtifactTool,
+        channelMediaAsFinalArtifact,
+        requireWriteToolSuccess: true,
+      }),
+    maxRows,
+  );
+}

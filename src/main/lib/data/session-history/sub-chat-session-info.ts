@@ -1,0 +1,43 @@
+import { isRecord } from '#shared/json.ts';
+import { parseExt } from '../chats/ext.ts';
+import { prepared } from '../db/database.ts';
+import { checkSubChatIdentityAccess } from '../ownership.ts';
+
+/** What leads from a conversation to the session that its engine keeps. */
+export interface SubChatSessionInfo {
+  chatId: string;
+  /** Null before the first turn. */
+  sessionId: string | null;
+  /** Grows when messages are taken back, which an engine learns late. */
+  historyRevision: number | null;
+  harness: string | null;
+  historyReadStrategy: HistoryReadStrategy;
+  cwd: string | null;
+}
+
+/** Whether the engine keeps a transcript that can be read, or only the stored messages tell what was said. */
+type HistoryReadStrategy = 'sdk-transcript' | 'stored-messages';
+
+export function getSubChatSessionInfo(subChatId: string): SubChatSessionInfo | null {
+  if (!checkSubChatIdentityAccess(subChatId)) return null;
+  const row = prepared<Pick<SubChatSessionInfo, 'chatId' | 'sessionId' | 'cwd'> & { ext: string }>(
+    `SELECT chat_id AS chatId, session_id AS sessionId, sub_chats.ext,
+       coalesce(worktree_path, projects.path) AS cwd
+     FROM sub_chats JOIN chats ON chats.id = chat_id LEFT JOIN projects ON projects.id = project_id
+     WHERE sub_chats.id = $subChatId`,
+  ).get({ subChatId })!;
+  const { ext, ...place } = row;
+  const { historyRevision, modelExecutionRouteV2, modelExecutionRoute } = parseExt(ext);
+  const route = modelExecutionRouteV2 ?? modelExecutionRoute;
+  const harness = isRecord(route) && typeof route.harness === 'string' ? route.harness : null;
+  return {
+    ...place,
+    historyRevision: typeof historyRevision === 'number' ? historyRevision : null,
+    harness,
+    historyReadStrategy: resolveHarnessHistoryReadStrategy(harness),
+  };
+}
+
+function resolveHarnessHistoryReadStrategy(harness: string | null): HistoryReadStrategy {
+  return harness === null || harness === 'dovri-cli' ? 'sdk-transcript' : 'stored-messages';
+}

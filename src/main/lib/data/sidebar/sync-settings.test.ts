@@ -1,0 +1,54 @@
+import { expect, it } from 'vitest';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
+import { observeMetadataWrites } from '../db/metadata-write.ts';
+import { readSidebarLayout } from './sidebar-layout.ts';
+import {
+  patchLocalProjectOrderSetting,
+  readSidebarPinnedSessionIds,
+  writeSidebarSyncSetting,
+} from './sync-settings.ts';
+
+it('takes over what another device has pinned, once', () => {
+  openTestDatabase();
+  const owner = testIdentityScope();
+  let writes = 0;
+  const stop = observeMetadataWrites(() => (writes += 1));
+  const layout = {
+    schemaVersion: 2,
+    revision: 4,
+    pinnedByScope: { default: { pinnedTaskIds: ['a', 'b'] } },
+  };
+  writeSidebarSyncSetting(owner, 'sidebarTaskLayout', layout);
+  writeSidebarSyncSetting(owner, 'sidebarTaskLayout', layout);
+  stop();
+  expect(writes).toBe(1);
+  expect(readSidebarPinnedSessionIds(owner, ['b', 'c'])).toEqual(new Set(['b']));
+  expect(readSidebarPinnedSessionIds(testIdentityScope('bob'), ['b'])).toEqual(new Set());
+  expect(runWithTestIdentity(readSidebarLayout)).toMatchObject({
+    revision: 4,
+    pinnedTaskIds: ['a', 'b'],
+  });
+});
+
+it('changes the order of projects in the version that is stored', () => {
+  const old = { schemaVersion: 1, revision: 3, projectIds: ['a', 'b'], extra: true };
+  expect(patchLocalProjectOrderSetting(old, { manualOrder: ['a', 'b'] })).toBe(old);
+  expect(patchLocalProjectOrderSetting(old, { manualOrder: ['b'] })).toEqual({
+    ...old,
+    revision: 4,
+    projectIds: ['b'],
+    pinnedProjectIds: [],
+  });
+  expect(patchLocalProjectOrderSetting(undefined, {})).toEqual({
+    schemaVersion: 2,
+    revision: 1,
+    manualOrder: [],
+    pinnedProjectIds: [],
+  });
+  for (const unknown of [null, 42, { schemaVersion: 3 }]) {
+    expect(() => patchLocalProjectOrderSetting(unknown, {})).toThrow(
+      'METADATA_PROJECT_ORDER_SCHEMA_UNSUPPORTED',
+    );
+  }
+});

@@ -1,0 +1,61 @@
+import { and, asc, eq, gt, notExists } from 'drizzle-orm';
+import { automationExecutionOriginSchema } from '../chats/chat-origins.ts';
+import { parseExt } from '../chats/ext.ts';
+import { chats } from '../chats/schema.ts';
+import { getDatabase } from '../db/database.ts';
+import { taskRunLogs } from '../scheduled-tasks/schema.ts';
+import { isAmong, type Presence, type SyncScope, toPresences } from './presence.ts';
+
+type Chat = typeof chats.$inferSelect;
+
+export function readChatPresence(scope: SyncScope, chatId: string): Presence<Chat> {
+  return readChatPresences(scope, [chatId]).get(chatId)!;
+}
+
+export function readChatPresences(
+  scope: SyncScope,
+  chatIds: readonly string[],
+): Map<string, Presence<Chat>> {
+  const rows = getDatabase().select().from(chats).where(isAmong(chats.id, chatIds)).all();
+  const runs = new Set(
+    getDatabase()
+      .selectDistinct({ chatId: taskRunLogs.chatId })
+      .from(taskRunLogs)
+      .where(isAmong(taskRunLogs.chatId, chatIds))
+      .all()
+      .map(({ chatId }) => chatId),
+  );
+  return toPresences(chatIds, rows, (chat) => !runs.has(chat.id) && isReportable(chat, scope));
+}
+
+/** Those that the scope sees, by their ids; `after` is the last one of the page before. */
+export function readChatLifecyclePage(
+  scope: SyncScope,
+  { after = '', limit }: { after?: string; limit: number },
+): { rows: Chat[]; next: string | null } {
+  const hasRun = getDatabase()
+    .select({ id: taskRunLogs.id })
+    .from(taskRunLogs)
+    .where(eq(taskRunLogs.chatId, chats.id));
+  const rows = getDatabase()
+    .select()
+    .from(chats)
+    .where(and(eq(chats.identityKey, scope.identityKey), gt(chats.id, after), notExists(hasRun)))
+    .orderBy(asc(chats.id))
+    .limit(limit)
+    .all();
+  const next = rows.length === limit ? rows.at(-1)!.id : null;
+  return { rows: rows.filter((chat) => isReportable(chat, scope)), next };
+}
+
+/** What runs by itself here, or belongs to an application, is no task for other devices. */
+function isReportable(chat: Chat, { identityKey, namespace }: SyncScope): boolean {
+  const { agentExecutionOwner, automationExecutionOrigin } = parseExt(chat.ext);
+  return (
+    chat.identityKey === identityKey &&
+    chat.sessionNamespace === namespace &&
+    chat.deletedAt === null &&
+    (agentExecutionOwner ?? null) === null &&
+    !automationExecutionOriginSchema.safeParse(automationExecutionOrigin).success
+  );
+}

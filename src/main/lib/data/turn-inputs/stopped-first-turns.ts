@@ -1,0 +1,140 @@
+import { and, desc, eq } from 'drizzle-orm';
+import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
+import { getDatabase } from '../db/database.ts';
+import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
+import { bumpQueueVersion, clearPauseIfQueueEmpty } from './queue-record.ts';
+import { agentTurnInputs } from './schema.ts';
+import {
+  changeTurnInput,
+  finishTurnInput,
+  readTurnInput,
+  readTurnInputIn,
+} from './turn-input-rows.ts';
+import {
+  type PersistedTurnInput,
+  readContent,
+  toQueueItem,
+  type TurnInputParams,
+  type TurnInputRow,
+} from './turn-input.ts';
+
+// The first message of a new task, stopped before the conversation showed it: the user gets it back to change it
+// and send it again.
+
+interface Conversation {
+  chatId: string;
+  subChatId: string;
+}
+
+/** As the user has seen it. */
+interface StoppedFirstTurn extends Conversation {
+  inputId: string;
+  expectedVersion: number;
+}
+
+/** What the editor of messages can show again. Whatever else a message came with would be lost. */
+const restorable: ReadonlySet<string> = new Set<keyof TurnInputParams>([
+  'chatId',
+  'subChatId',
+  'userMessageId',
+  'pageVisitId',
+  'prompt',
+  'userMessageParts',
+  'annotationInput',
+  'cwd',
+  'mode',
+]);
+
+/** Keeps a message that was being started, with all that it says. False when it is no such first message. */
+export function retainCancelledFirstTurn(input: Conversation & { userMessageId: string }): boolean {
+  const { chatId, subChatId, userMessageId } = input;
+  return identityTransaction(() => {
+    const row = readTurnInputIn('starting', userMessageId);
+    if (!row || !isFirstTurnOf(row, { chatId, subChatId })) return false;
+    const content: PersistedTurnInput = { ...readContent(row), stoppedFirstTurnTrusted: true };
+    if (hasUnrestorableFirstTurnContext(content)) content.stoppedFirstTurnUnsupportedContext = true;
+    const changes = { content: JSON.stringify(content), errorCode: null, errorMessage: null };
+    changeTurnInput(row, { ...changes, state: 'cancelled' });
+    bumpQueueVersion(subChatId);
+    clearPauseIfQueueEmpty(subChatId);
+    return true;
+  });
+}
+
+export function hasUnrestorableFirstTurnContext(content: PersistedTurnInput): boolean {
+  if (content.stoppedFirstTurnUnsupportedContext) return true;
+  return Object.entries(content.params).some(
+    ([field, value]) => !restorable.has(field) && !isNothing(value),
+  );
+}
+
+export function getStoppedFirstTurn(conversation: Conversation): TurnInputQueueItem | null {
+  const row = readStopped(conversation);
+  return row && isTrusted(row, conversation) ? toQueueItem(row) : null;
+}
+
+/** Whether the editor cannot show all of it. */
+export function isStoppedFirstTurnRestorationBlocked(subChatId: string, inputId: string): boolean {
+  const row = readTurnInput(inputId, subChatId);
+  if (row?.state !== 'cancelled' || !isTrusted(row, row)) return true;
+  const content = readContent(row);
+  const { annotationInput, userMessageParts = [] } = content.params;
+  return (
+    hasUnrestorableFirstTurnContext(content) ||
+    annotationInput !== undefined ||
+    userMessageParts.some(({ type }) => type.startsWith('data-annotation'))
+  );
+}
+
+/** What has become of it since the user saw it. */
+export function getStoppedFirstTurnStatus(
+  stopped: StoppedFirstTurn,
+): 'pending' | 'submitted' | 'discarded' | 'unknown' {
+  const { inputId, expectedVersion } = stopped;
+  const row = readTurnInput(inputId);
+  if (!row || !isTrusted(row, stopped)) return 'unknown';
+  if (row.state === 'cancelled' && row.version === expectedVersion) return 'pending';
+  if (row.version !== expectedVersion + 1) return 'unknown';
+  if (row.state === 'consumed') return 'submitted';
+  return row.state === 'removed' ? 'discarded' : 'unknown';
+}
+
+/** The user has it back, or does not want it. The same call again answers the same. */
+export function acknowledgeStoppedFirstTurn(stopped: StoppedFirstTurn): boolean {
+  return identityTransaction(() => {
+    const status = getStoppedFirstTurnStatus(stopped);
+    if (status !== 'pending') return status === 'discarded';
+    finishTurnInput(readTurnInput(stopped.inputId)!, 'removed');
+    bumpQueueVersion(stopped.subChatId);
+    return true;
+  });
+}
+
+function readStopped({ chatId, subChatId }: Conversation): TurnInputRow | undefined {
+  assertSubChatIdentityAccess(subChatId, chatId);
+  return getDatabase()
+    .select()
+    .from(agentTurnInputs)
+    .where(and(eq(agentTurnInputs.subChatId, subChatId), eq(agentTurnInputs.state, 'cancelled')))
+    .orderBy(desc(agentTurnInputs.createdAt))
+    .get();
+}
+
+function isTrusted(row: TurnInputRow, conversation: Conversation): boolean {
+  return isFirstTurnOf(row, conversation) && readContent(row).stoppedFirstTurnTrusted === true;
+}
+
+function isFirstTurnOf(row: TurnInputRow, { chatId, subChatId }: Conversation): boolean {
+  return (
+    row.source === 'desktop' &&
+    row.chatId === chatId &&
+    row.subChatId === subChatId &&
+    row.id === row.messageId &&
+    readContent(row).requestDigest !== undefined
+  );
+}
+
+function isNothing(value: unknown): boolean {
+  if (value === undefined || value === null || value === '') return true;
+  return typeof value === 'object' && Object.keys(value).length === 0;
+}

@@ -1,0 +1,48 @@
+import type { Dialogs, ShellWindow, Windows } from '#platform/shell/api.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { t } from './language.ts';
+
+interface Parts {
+  windows: Pick<Windows, 'all' | 'onOpened'>;
+  dialogs: Pick<Dialogs, 'message'>;
+  countRunningTasks: () => Promise<number>;
+  log: CategoryLogger;
+}
+
+/** The application ends with its last window, and running tasks with it. So it asks before that closes. */
+export class QuitConfirmation {
+  readonly #parts: Parts;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  watch(): void {
+    const { windows } = this.#parts;
+    const guard = (window: ShellWindow): void => {
+      window.onClosing(() => this.#mayClose(window));
+    };
+    windows.all().forEach(guard);
+    windows.onOpened(guard);
+  }
+
+  async #mayClose(window: ShellWindow): Promise<boolean> {
+    const { windows, dialogs, countRunningTasks, log } = this.#parts;
+    try {
+      if (windows.all().length > 1 || (await countRunningTasks()) === 0) return true;
+      const choice = await dialogs.message(window, {
+        kind: 'question',
+        text: t('quit.confirm.tasksRunning'),
+        detail: t('quit.confirm.tasksStop'),
+        buttons: [t('quit.confirm.button.cancel'), t('quit.confirm.button.quit')],
+        cancel: 0,
+      });
+      return choice === 1;
+    } catch (error) {
+      // A page that cannot ask must not hold its window.
+      log.warn('The window closes without a question', { error: errorMessage(error) });
+      return true;
+    }
+  }
+}

@@ -1,0 +1,60 @@
+import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { extractArtifacts } from '#shared/artifacts/extract-artifacts.ts';
+import { isPresentArtifactTool } from '#shared/artifacts/tool-names.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
+
+/** An answer that is complete and stored. */
+export interface CommittedTurn {
+  chatId: string;
+  subChatId: string;
+  assistantMessageId: string;
+  parts: readonly MessagePart[];
+}
+
+/** Something that an answer has put in front of the user. */
+export interface PresentedTurnArtifact extends Omit<CommittedTurn, 'parts'> {
+  kind: 'file' | 'web_app';
+  /** The path of a file, or the id of a link's card. */
+  artifactKey: string;
+}
+
+const log = createCategoryLogger('Artifacts');
+const presented = new Emitter<PresentedTurnArtifact>((error) =>
+  log.warn('A listener to presented artifacts failed', { error: errorMessage(error) }),
+);
+
+export const onTurnArtifactPresented = presented.on;
+
+/** Tells what the answer has presented. It never fails: the answer is stored, whatever listeners do. */
+export function recordCommittedTurnArtifactPresentation({ parts, ...turn }: CommittedTurn): void {
+  if (!presented.hasListeners) return;
+  try {
+    for (const artifact of listPresented(turn.assistantMessageId, parts)) {
+      presented.emit({ ...turn, ...artifact });
+    }
+  } catch (error) {
+    log.warn('Presented artifacts were not reported', { error: errorMessage(error) });
+  }
+}
+
+function listPresented(
+  id: string,
+  parts: readonly MessagePart[],
+): Pick<PresentedTurnArtifact, 'kind' | 'artifactKey'>[] {
+  const tools = parts.filter((part) => isPresentArtifactTool(part.type));
+  const { presentations } = extractArtifacts([{ id, role: 'assistant', parts: tools }], {
+    repoRoot: '',
+    isPresentTool: isPresentArtifactTool,
+    requireWriteToolSuccess: true,
+  });
+  const links = parts.filter((part) => part.type === 'artifact-link');
+  return [
+    ...presentations.map(({ filePath }) => ({ kind: 'file' as const, artifactKey: filePath })),
+    ...links.map(({ artifactId, eventData }) => ({
+      kind: eventData.resourceType === 'felto_app' ? ('web_app' as const) : ('file' as const),
+      artifactKey: artifactId,
+    })),
+  ];
+}

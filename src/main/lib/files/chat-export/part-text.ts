@@ -1,0 +1,104 @@
+import { isRecord } from '#shared/json.ts';
+import type { ToolPart } from '#shared/messages/assistant-parts.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
+
+export type ExportFormat = 'markdown' | 'text';
+
+/** Stands where data was that nobody can read in a document. */
+export const OMITTED_VALUE = '[data omitted]';
+const longestDataUrl = 256;
+
+/** What a part of a message says to somebody who reads it without the application. */
+export function formatPartForExport(part: MessagePart, format: ExportFormat): string {
+  if (part.type === 'text') {
+    return paragraph(part.text || (extractTextFromValue(part) ?? ''), format);
+  }
+  const known = formatAttachmentPart(part, format) ?? formatSystemPart(part, format);
+  if (known !== undefined) return known;
+  if (part.type.startsWith('tool-')) return formatGenericToolPart(part as ToolPart, format);
+  const text = extractTextFromValue(part);
+  return text === undefined ? formatJsonSection(part.type, part, format) : paragraph(text, format);
+}
+
+/** Undefined for a part that is no attachment. */
+export function formatAttachmentPart(part: MessagePart, format: ExportFormat): string | undefined {
+  const attachment = (kind: string, name = 'file', suffix = ''): string =>
+    note(`${kind} \`${name}\`${suffix}`, `${kind.toLowerCase()} ${name}${suffix}`, format);
+  if (part.type === 'data-image') {
+    const { filePath, filename, url, mediaType } = part.data;
+    const type = mediaType ? ` (${mediaType})` : '';
+    return attachment('Attachment: image', filePath || filename || url || 'image', type);
+  }
+  if (part.type === 'data-file') {
+    return attachment('Attachment: file', part.data.filePath ?? part.data.filename);
+  }
+  if (part.type === 'file-content') return attachment('Attached file content:', part.filePath);
+  if (part.type === 'artifact') {
+    return attachment('File', part.fileName ?? part.path ?? part.url);
+  }
+  if (part.type !== 'pasted-text-content') return undefined;
+  const title = format === 'text' ? '[pasted text]' : '**Pasted text:**';
+  const content = part.content ?? part.text ?? part.preview ?? '';
+  return paragraph(title, format) + paragraph(content, format);
+}
+
+/** Undefined for a part that is no note of the application. */
+export function formatSystemPart(part: MessagePart, format: ExportFormat): string | undefined {
+  if (part.type === 'system-Compact') {
+    return note('Conversation compacted.', 'conversation compacted', format);
+  }
+  if (part.type !== 'permission-result') return undefined;
+  const label = part.toolName === 'AutoReview' ? 'Auto review' : 'Permission';
+  const verdict = part.approved ? 'approved' : 'denied';
+  const command = part.command ? `: ${part.command}` : '';
+  const words = `${verdict}${command}`;
+  return note(`${label} ${words}`, `${label.toLowerCase()} ${words}`, format);
+}
+
+export function formatGenericToolPart(part: ToolPart, format: ExportFormat): string {
+  const { toolName, input, output, errorText } = part;
+  return formatJsonSection(`Tool: ${toolName}`, { input, output, errorText }, format);
+}
+
+export function formatJsonSection(title: string, value: unknown, format: ExportFormat): string {
+  const json = JSON.stringify(sanitizeExportValue(value), null, 2);
+  if (format === 'text') return `[${title}]\n${json}\n`;
+  // Longer than any fence inside, so that none of them ends this one.
+  const inner = json.match(/`{3,}/g) ?? [];
+  const fence = '`'.repeat(Math.max(2, ...inner.map((marks) => marks.length)) + 1);
+  return `**${title}**\n\n${fence}json\n${json}\n${fence}\n\n`;
+}
+
+/** The readable text of a value of any kind. */
+export function extractTextFromValue(value: unknown): string | undefined {
+  if (typeof value === 'string') return value;
+  if (typeof value === 'number' || typeof value === 'boolean') return String(value);
+  if (Array.isArray(value)) {
+    return value.map(extractTextFromValue).filter(Boolean).join('\n') || undefined;
+  }
+  if (!isRecord(value)) return undefined;
+  const text = [value.text, value.message, value.error].find((field) => typeof field === 'string');
+  if (typeof text === 'string' && (text !== '' || !Array.isArray(value.content))) return text;
+  return Array.isArray(value.content) ? extractTextFromValue(value.content) : undefined;
+}
+
+/** The same value without images and other data that nobody can read in a document. */
+export function sanitizeExportValue(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(sanitizeExportValue);
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([key, item]) => {
+      const isData =
+        typeof item === 'string' && item.startsWith('data:') && item.length > longestDataUrl;
+      return [key, key === 'base64Data' || isData ? OMITTED_VALUE : sanitizeExportValue(item)];
+    }),
+  );
+}
+
+function paragraph(text: string, format: ExportFormat): string {
+  return text && text + (format === 'text' ? '\n' : '\n\n');
+}
+
+function note(markdown: string, text: string, format: ExportFormat): string {
+  return paragraph(format === 'text' ? `[${text}]` : `> ${markdown}`, format);
+}

@@ -1,0 +1,65 @@
+import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { homedir, userInfo } from 'node:os';
+import path from 'node:path';
+import { errorCode } from '#shared/errors.ts';
+import type { MoveToTrash } from './trash.ts';
+
+/**
+ * By the rules that the desktops on Linux share: one trash in the user's data, and one on every other drive,
+ * because a large folder cannot change drives in one step.
+ */
+export function createFreedesktopTrash(
+  dataDirectory = process.env.XDG_DATA_HOME || path.join(homedir(), '.local/share'),
+): MoveToTrash {
+  return async (target) => {
+    await mkdir(dataDirectory, { recursive: true, mode: 0o700 });
+    const { dev } = await lstat(path.dirname(target));
+    if ((await lstat(dataDirectory)).dev === dev) {
+      await moveInto(path.join(dataDirectory, 'Trash'), target, target);
+      return;
+    }
+    const top = await findTop(path.dirname(target), dev);
+    await moveInto(path.join(top, `.Trash-${userInfo().uid}`), target, path.relative(top, target));
+  };
+}
+
+async function findTop(directory: string, device: number): Promise<string> {
+  const parent = path.dirname(directory);
+  if (parent === directory || (await lstat(parent)).dev !== device) return directory;
+  return findTop(parent, device);
+}
+
+async function moveInto(trash: string, target: string, original: string): Promise<void> {
+  const files = path.join(trash, 'files');
+  const notes = path.join(trash, 'info');
+  for (const directory of [files, notes]) await mkdir(directory, { recursive: true, mode: 0o700 });
+  const { name, note } = await reserveName(notes, path.basename(target), original);
+  try {
+    await rename(target, path.join(files, name));
+  } catch (error) {
+    await rm(note, { force: true });
+    throw error;
+  }
+}
+
+/** The note says where the file was; whoever has made it has the name. */
+async function reserveName(
+  notes: string,
+  baseName: string,
+  original: string,
+): Promise<{ name: string; note: string }> {
+  const address = original.split(path.sep).map(encodeURIComponent).join('/');
+  const now = new Date();
+  const localTime = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString();
+  const text = `[Trash Info]\nPath=${address}\nDeletionDate=${localTime.slice(0, 19)}\n`;
+  for (let number = 1; ; number += 1) {
+    const name = number === 1 ? baseName : `${baseName}.${number}`;
+    const note = path.join(notes, `${name}.trashinfo`);
+    try {
+      await writeFile(note, text, { flag: 'wx', mode: 0o600 });
+      return { name, note };
+    } catch (error) {
+      if (errorCode(error) !== 'EEXIST') throw error;
+    }
+  }
+}

@@ -1,0 +1,159 @@
+import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
+
+type ServerAccessMode = 'allow_all' | 'rules' | 'deny_all';
+/** What an account may use by itself, before a policy of its organisation. */
+export type LegacyAccessMode = 'unrestricted' | 'torvane_restricted' | 'restricted';
+
+export type ConnectorAccessSource =
+  | 'recommended'
+  | 'kpw'
+  | 'custom'
+  | 'internal'
+  | 'legacy_builtin'
+  | 'market'
+  | 'google'
+  | 'lark'
+  | 'wecom'
+  | 'plugin'
+  | 'enterprise';
+
+export type ConnectorAction =
+  | 'connect'
+  | 'execute'
+  | 'configure'
+  | 'discover'
+  | 'enable'
+  | 'install'
+  | 'retry'
+  | 'authenticate'
+  /** Nobody is kept from getting rid of a connector. */
+  | 'disable'
+  | 'disconnect'
+  | 'remove';
+
+/** By what rules recognise a connector. */
+interface ConnectorMatcher {
+  /** Of the server's address. */
+  origin?: string;
+  /** The program, as it stands in the configuration. */
+  command?: string;
+}
+
+export interface ConnectorAccessDescriptor extends ConnectorMatcher {
+  source: ConnectorAccessSource;
+  id?: string;
+}
+
+/** A connector that fits everything that the rule names. */
+export type ConnectorAccessRule = Readonly<ConnectorMatcher & { id?: string }>;
+
+/** What holds at one moment; a change makes another one. */
+export interface ConnectorAccessPolicySnapshot {
+  readonly mode: ServerAccessMode | LegacyAccessMode;
+  readonly restricted: boolean;
+  readonly rules: readonly ConnectorAccessRule[];
+  readonly blockedSources: readonly string[];
+  readonly blockedIds: readonly string[];
+  /** Decides, in a mode that a server has set, on everything but running the user's own connectors. */
+  readonly fallbackMode?: LegacyAccessMode;
+}
+
+interface SnapshotInput {
+  mode: ConnectorAccessPolicySnapshot['mode'];
+  rules?: readonly ConnectorAccessRule[];
+  blockedSources?: readonly string[];
+  blockedIds?: readonly string[];
+  fallbackMode?: LegacyAccessMode;
+}
+
+/** Recommended connectors that the maker's own staff may use. */
+const TORVANE_ALLOWED_RECOMMENDED_CONNECTOR_IDS: ReadonlySet<string> = new Set(['kpw']);
+const cleanupActions: ReadonlySet<ConnectorAction> = new Set(['disable', 'disconnect', 'remove']);
+
+export function createConnectorAccessPolicySnapshot({
+  mode,
+  rules = [],
+  blockedSources = [],
+  blockedIds = [],
+  fallbackMode,
+}: SnapshotInput): ConnectorAccessPolicySnapshot {
+  return Object.freeze({
+    mode,
+    restricted: mode !== 'allow_all' && mode !== 'unrestricted',
+    rules: Object.freeze(mode === 'rules' ? rules.map((rule) => Object.freeze({ ...rule })) : []),
+    blockedSources: Object.freeze([...new Set(blockedSources)]),
+    blockedIds: Object.freeze([...new Set(blockedIds)]),
+    ...(fallbackMode && { fallbackMode }),
+  });
+}
+
+export function decideConnectorAccess(
+  policy: ConnectorAccessPolicySnapshot,
+  connector: ConnectorAccessDescriptor,
+  action: ConnectorAction,
+): boolean {
+  if (cleanupActions.has(action)) return true;
+  const { mode, rules, blockedSources, blockedIds, fallbackMode = 'unrestricted' } = policy;
+  if (blockedSources.includes(connector.source)) return false;
+  if (connector.id !== undefined && blockedIds.includes(connector.id)) return false;
+  if (mode !== 'allow_all' && mode !== 'rules' && mode !== 'deny_all') {
+    return decideLegacyConnectorAccess(mode, connector);
+  }
+  if (connector.source !== 'custom' || action !== 'execute') {
+    return decideLegacyConnectorAccess(fallbackMode, connector);
+  }
+  return mode === 'allow_all' || rules.some((rule) => matchesConfiguredRule(rule, connector));
+}
+
+export function decideLegacyConnectorAccess(
+  mode: LegacyAccessMode,
+  { source, id }: ConnectorAccessDescriptor,
+): boolean {
+  if (mode === 'unrestricted') return true;
+  if (source === 'recommended') {
+    return id !== undefined && TORVANE_ALLOWED_RECOMMENDED_CONNECTOR_IDS.has(id);
+  }
+  if (source === 'plugin' || source === 'enterprise') return mode === 'torvane_restricted';
+  return source === 'kpw' || source === 'custom' || source === 'internal';
+}
+
+/** A rule that names nothing fits nothing. */
+function matchesConfiguredRule(
+  rule: ConnectorAccessRule,
+  connector: ConnectorAccessDescriptor,
+): boolean {
+  const wanted = Object.entries(rule).filter(([, value]) => value !== undefined);
+  return (
+    wanted.length > 0 &&
+    wanted.every(([field, value]) => connector[field as keyof ConnectorAccessRule] === value)
+  );
+}
+
+const pooledSources: Readonly<Record<string, { source: ConnectorAccessSource; hasId: boolean }>> = {
+  market: { source: 'market', hasId: true },
+  enterprise: { source: 'enterprise', hasId: true },
+  plugin: { source: 'plugin', hasId: false },
+  google: { source: 'google', hasId: false },
+  custom: { source: 'custom', hasId: false },
+  nkapp: { source: 'custom', hasId: false },
+};
+
+/** How the policy sees a connector that comes from there. */
+export function getPooledSourceAccessDescriptor(
+  pooledSource: string,
+  isInternal: boolean,
+  id: string,
+  config?: StoredServerConfig,
+): ConnectorAccessDescriptor {
+  const { source, hasId } = (Object.hasOwn(pooledSources, pooledSource) &&
+    pooledSources[pooledSource]) || {
+    source: isInternal ? 'internal' : 'legacy_builtin',
+    hasId: true,
+  };
+  return {
+    source,
+    ...(hasId && { id }),
+    ...(config?.url !== undefined && { origin: new URL(config.url).origin }),
+    ...(config?.command !== undefined && { command: config.command }),
+  };
+}

@@ -1,0 +1,94 @@
+import * as z from 'zod';
+import { isRecord } from '#shared/json.ts';
+import {
+  artifactLinkArtifactIdSchema,
+  artifactLinkSnapshotDataSchema,
+} from '#shared/messages/assistant-parts.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
+
+type ArtifactLinkPart = Extract<MessagePart, { type: 'artifact-link' }>;
+
+/** As older messages have it: the card's own id stands beside that of its tool call. */
+const legacyEventDataSchema = artifactLinkSnapshotDataSchema.extend({
+  sessionUpdate: z.undefined().optional(),
+  _meta: z.object({ tool_call_id: z.string(), artifact_id: z.string() }),
+});
+
+/**
+ * The stored card of an online resource, as it may be shown again; undefined when it does not hold together
+ * or leads where it must not.
+ */
+export function normalizeArtifactLinkHistoryPart(part: unknown): ArtifactLinkPart | undefined {
+  if (!isRecord(part) || part.type !== 'artifact-link' || part.state !== 'output-available') {
+    return undefined;
+  }
+  const { artifactId, sourceToolCallId, createdAt } = part;
+  if (!artifactLinkArtifactIdSchema.safeParse(artifactId).success) return undefined;
+  const eventData = readEventData(part.eventData, artifactId);
+  if (!eventData || eventData._meta.tool_call_id !== sourceToolCallId) return undefined;
+  const isDate = typeof createdAt === 'string' && !Number.isNaN(Date.parse(createdAt));
+  return {
+    type: 'artifact-link',
+    artifactId: artifactId as string,
+    sourceToolCallId,
+    eventData,
+    state: 'output-available',
+    ...(isDate && { createdAt }),
+  };
+}
+
+function readEventData(
+  value: unknown,
+  artifactId: unknown,
+): ArtifactLinkPart['eventData'] | undefined {
+  const { data: legacy } = legacyEventDataSchema.safeParse(value);
+  if (!legacy) return artifactLinkSnapshotDataSchema.safeParse(value).data;
+  const { artifact_id: ownId, tool_call_id: callId } = legacy._meta;
+  if (ownId !== artifactId) return undefined;
+  return { ...legacy, sessionUpdate: 'duxo_file_msg', _meta: { tool_call_id: callId } };
+}
+
+/** The parts of a stored message as they may be shown again. */
+export function normalizeHistoryParts(parts: readonly MessagePart[]): readonly MessagePart[] {
+  if (!parts.some(({ type }) => type === 'artifact-link')) return parts;
+  return parts
+    .map((part) => (part.type === 'artifact-link' ? normalizeArtifactLinkHistoryPart(part) : part))
+    .filter((part) => part !== undefined);
+}
+
+/** Where the tools, sub-agents and cards of a message stand. */
+export interface ArtifactPartIndex {
+  /** The first part of each tool call and of each run of a sub-agent, by its id. */
+  tools: Map<string, MessagePart>;
+  /** The ids in `tools` that are sub-agents. */
+  subagents: Set<string>;
+  /** The ids of the cards of online resources. */
+  links: Set<string>;
+  /** The tool calls that have published files. */
+  published: Set<string>;
+}
+
+const subagentPartTypes: ReadonlySet<string> = new Set(['child-run', 'tool-Agent', 'tool-Task']);
+
+export function indexArtifactParts(parts: readonly MessagePart[]): ArtifactPartIndex {
+  const index: ArtifactPartIndex = {
+    tools: new Map(),
+    subagents: new Set(),
+    links: new Set(),
+    published: new Set(),
+  };
+  for (const part of parts) {
+    const id = readRunId(part);
+    if (id && !index.tools.has(id)) index.tools.set(id, part);
+    if (id && subagentPartTypes.has(part.type)) index.subagents.add(id);
+    if (part.type === 'artifact-link') index.links.add(part.artifactId);
+    const isPublished = part.type === 'artifact' && part.disposition === 'published';
+    if (isPublished && part.sourceToolCallId) index.published.add(part.sourceToolCallId);
+  }
+  return index;
+}
+
+function readRunId(part: MessagePart): string | undefined {
+  if (part.type === 'child-run') return part.childRun.id;
+  return 'toolCallId' in part && typeof part.toolCallId === 'string' ? part.toolCallId : undefined;
+}

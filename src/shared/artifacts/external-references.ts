@@ -1,0 +1,30 @@
+import * as z from 'zod';
+import { parseJson } from '#shared/json.ts';
+import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
+
+/** An online resource that the user has chosen in a page, for the agent to work with. */
+const externalArtifactReferenceSchema = z.object({
+  resourceType: z.string().min(1),
+  resourceId: z.string().min(1),
+  sourceResourceId: z.string().optional(),
+  externalOrgId: z.string().optional(),
+  targetUrl: z.string().refine(isSafeArtifactLinkUrl),
+});
+
+export type ExternalArtifactReference = z.infer<typeof externalArtifactReferenceSchema>;
+
+const contextBlock = /<nuvikwork-page-context>(.*?)<\/nuvikwork-page-context>/gs;
+const resourcesLabel = 'Resources: ';
+
+/** The resources that stand in the page-context blocks of a prompt. */
+export function extractExternalArtifactReferences(text: string): ExternalArtifactReference[] {
+  return Array.from(text.matchAll(contextBlock)).flatMap(([, block = '']) => {
+    const line = block.split('\n').find((candidate) => candidate.startsWith(resourcesLabel));
+    const resources = parseJson(line?.slice(resourcesLabel.length) ?? '');
+    if (!Array.isArray(resources)) return [];
+    return resources.flatMap((resource) => {
+      const { data } = externalArtifactReferenceSchema.safeParse(resource);
+      return data ? [data] : [];
+    });
+  });
+}

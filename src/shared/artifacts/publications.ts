@@ -1,0 +1,150 @@
+import { isRecord, parseJson } from '#shared/json.ts';
+import type { Artifact } from '#shared/messages/assistant-parts.ts';
+import { fileNameOfArtifact, resolveExplicitArtifactPath } from './artifact-paths.ts';
+
+/** Where a tool lists the files that it made for the user: in the `_meta` of its result, or in its data. */
+export const ARTIFACT_PUBLICATION_META_KEY = 'nuvikwork/artifacts';
+export const ARTIFACT_PUBLICATION_STRUCTURED_KEY = 'nuvikworkArtifacts';
+/** Marks a result that describes items of an application. */
+export const ARTIFACT_PUBLICATION_SCHEMA = 'nuvikwork.artifact-publication.v1';
+/** Where an engine lists the files that it has registered, in the metadata of a tool call. */
+export const ENGINE_TOOL_ARTIFACTS_META_KEY = 'nuvikwork/engineArtifacts';
+
+type FreeRecord = Record<string, unknown>;
+
+/** An item of an application, and the file that it is on this computer, if there is one. */
+export interface PublishedItem {
+  itemId: string;
+  filePath?: string;
+  artifact: { providerId: string; id: string; kind: string; title?: string; mimeType?: string };
+}
+
+/** The files that an engine has registered, in the form of a publication. */
+export interface EngineArtifact {
+  uri: string;
+  mediaType: Artifact['mediaType'];
+  mimeType?: string;
+  fileName?: string;
+  metadata?: FreeRecord;
+}
+
+/** Undefined when the result publishes nothing at all, as opposed to an empty or unusable publication. */
+export function readArtifactPublicationEntries(
+  result: unknown,
+  maxEntries = Infinity,
+): FreeRecord[] | undefined {
+  if (!isRecord(result)) return undefined;
+  const { _meta: meta, structuredContent: structured } = result;
+  const hasFailed = isRecord(structured) && structured.success === false;
+  if (result.isError === true || result.success === false || hasFailed) return [];
+  const holders: [unknown, string][] = [
+    [meta, ARTIFACT_PUBLICATION_META_KEY],
+    [structured, ARTIFACT_PUBLICATION_STRUCTURED_KEY],
+  ];
+  for (const [holder, key] of holders) {
+    if (!isRecord(holder) || !Object.hasOwn(holder, key)) continue;
+    const envelope = holder[key];
+    if (!isRecord(envelope) || envelope.version !== 1) return [];
+    const { artifacts } = envelope;
+    if (!Array.isArray(artifacts) || artifacts.length > maxEntries) return [];
+    return artifacts.filter(isRecord);
+  }
+  return undefined;
+}
+
+/** `resolveWorkspacePath` finds the address of a file that the engine names in its own terms. */
+export function toArtifactPublicationFromEngineToolArtifacts(
+  list: unknown,
+  resolveWorkspacePath: (artifact: FreeRecord) => string | undefined,
+): EngineArtifact[] {
+  if (!Array.isArray(list)) return [];
+  return list.filter(isRecord).flatMap((artifact): EngineArtifact[] => {
+    const uri = resolveWorkspacePath(artifact);
+    if (!uri) return [];
+    const { kind, workspacePath, title } = artifact;
+    const mimeType = readText(artifact.mimeType);
+    const fileName = fileNameOfArtifact(readText(workspacePath) ?? uri) || readText(title);
+    const metadata = toEngineArtifactMetadata(artifact);
+    return [
+      {
+        uri,
+        mediaType: toMediaType(mimeType ?? readText(kind)),
+        ...(mimeType && { mimeType }),
+        ...(fileName && { fileName }),
+        ...(metadata && { metadata }),
+      },
+    ];
+  });
+}
+
+export function toEngineArtifactMetadata(artifact: FreeRecord): FreeRecord | undefined {
+  const { metadata, title, description, sizeBytes, storage, kind } = artifact;
+  const facts = {
+    title: readText(title),
+    description: readText(description),
+    sizeBytes: typeof sizeBytes === 'number' ? sizeBytes : undefined,
+    engineStorage: readText(storage),
+    engineKind: readText(kind),
+  };
+  const known = Object.entries(facts).filter(([, value]) => value !== undefined);
+  const all = { ...(isRecord(metadata) && metadata), ...Object.fromEntries(known) };
+  return Object.keys(all).length === 0 ? undefined : all;
+}
+
+/** The items of an application that a result describes, each once. */
+export function parseArtifactPublicationEntries(value: unknown): PublishedItem[] {
+  if (!isRecord(value)) return [];
+  const { schema, artifacts } = isRecord(value.structuredContent) ? value.structuredContent : value;
+  if (schema !== ARTIFACT_PUBLICATION_SCHEMA || !Array.isArray(artifacts)) return [];
+  const items = new Map<string, PublishedItem>();
+  for (const entry of artifacts.filter(isRecord)) {
+    const itemId = readText(entry.itemId);
+    const artifact = readItemArtifact(entry.artifact);
+    if (!itemId || !artifact || items.has(itemId)) continue;
+    const filePath = readText(entry.filePath);
+    items.set(itemId, { itemId, ...(filePath && { filePath }), artifact });
+  }
+  return [...items.values()];
+}
+
+function readItemArtifact(value: unknown): PublishedItem['artifact'] | undefined {
+  if (!isRecord(value)) return undefined;
+  const [providerId, id, kind] = [value.providerId, value.id, value.kind].map(readText);
+  if (!providerId || !id || !kind) return undefined;
+  const mimeType = readText(value.mimeType);
+  return {
+    providerId,
+    id,
+    kind,
+    ...(typeof value.title === 'string' && { title: value.title }),
+    ...(mimeType && { mimeType }),
+  };
+}
+
+/** The files that a task for pictures, sounds or films has made. */
+export function extractCanonicalMediaTaskPaths(result: unknown): string[] {
+  const parsed = typeof result === 'string' ? parseJson(result) : result;
+  const holders = isRecord(parsed) ? [parsed, parsed.structuredContent] : [];
+  const paths = holders.filter(isRecord).flatMap(({ files }) => listNamedFiles(files));
+  return [...new Set(paths)];
+}
+
+/** Files as tools list them: their paths, or records that hold them. */
+export function listNamedFiles(files: unknown): string[] {
+  if (!Array.isArray(files)) return [];
+  return files
+    .map((file) =>
+      resolveExplicitArtifactPath(isRecord(file) ? (file.path ?? file.file_path) : file),
+    )
+    .filter((path) => path !== null);
+}
+
+/** Of "image/png" as well as of "image". */
+export function toMediaType(mimeType = ''): Artifact['mediaType'] {
+  const [type] = mimeType.split('/');
+  return type === 'image' || type === 'audio' || type === 'video' ? type : 'file';
+}
+
+function readText(value: unknown): string | undefined {
+  return typeof value === 'string' && value !== '' ? value : undefined;
+}

@@ -1,0 +1,70 @@
+import * as z from 'zod';
+import { isRecord } from '#shared/json.ts';
+import type { Annotation, AnnotationResource } from '#shared/messages/annotations/records.ts';
+import { extractAnnotationSubmission } from '#shared/messages/annotations/submission.ts';
+import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import { isJsonSafeValue } from '#shared/messages/json-limits.ts';
+import { type UserMessagePart, userMessagePartSchema } from '#shared/messages/parts.ts';
+import { rewriteAnnotationReferences } from './annotation-payloads.ts';
+import { refuseCloudMessage } from './cloud-records.ts';
+
+const maxAnnotations = 10;
+const maxResources = 50;
+const attachmentReferencePrefix = 'cloud-attachment:';
+
+/** The parts that a message to the cloud may hold, and all their fields. */
+const fieldsOfParts: ReadonlyMap<unknown, readonly string[]> = new Map([
+  ['text', ['type', 'text']],
+  ['link', ['type', 'text', 'href', 'auto']],
+  ['data-annotation', ['type', 'data']],
+  ['data-annotation-resource', ['type', 'data']],
+]);
+
+export interface CloudMessage {
+  parts: UserMessagePart[];
+  /** The words as Markdown. */
+  text: string;
+  annotations: Annotation[];
+  resources: AnnotationResource[];
+  referencedResourceIds: string[];
+}
+
+/** A message that can go to the cloud once its resources are there, or the reason why it cannot. */
+export function validateUserMessageParts(value: unknown): CloudMessage {
+  if (!Array.isArray(value) || !value.every(isRecord)) refuseCloudMessage('INVALID_PARTS');
+  const isSupported = value.every((part) => {
+    const fields = fieldsOfParts.get(part.type);
+    return fields !== undefined && Object.keys(part).every((field) => fields.includes(field));
+  });
+  if (!isSupported) refuseCloudMessage('UNSUPPORTED_PART');
+  const parts = z.array(userMessagePartSchema).safeParse(value).data;
+  if (!parts || !isJsonSafeValue(value)) refuseCloudMessage('INVALID_PARTS');
+
+  const submission = extractAnnotationSubmission(parts);
+  const { annotations, resources } = submission;
+  if (annotations.length > maxAnnotations || resources.length > maxResources) {
+    refuseCloudMessage('ANNOTATION_BUDGET_EXCEEDED');
+  }
+  if (!resources.every(isCloudCarried)) refuseCloudMessage('UNSUPPORTED_CARRIER');
+  // Whatever cannot be converted shows here, before anything is uploaded.
+  const placeholders = new Map(resources.map(({ id }) => [id, `prepared:${id}`]));
+  rewriteAnnotationReferences(annotations, resources, placeholders);
+  return {
+    ...submission,
+    parts: structuredClone(parts),
+    text: getUserMessageText(parts, 'markdown'),
+  };
+}
+
+/** The cloud sees no file of this computer. */
+function isCloudCarried({ filePath, source, resourcePath, ref }: AnnotationResource): boolean {
+  const isLocal = (filePath ?? source ?? resourcePath) !== undefined;
+  return !isLocal && (ref === undefined || cloudAttachmentId(ref) !== undefined);
+}
+
+/** The attachment that a reference names, if it names one. */
+export function cloudAttachmentId(ref: string): string | undefined {
+  return ref.startsWith(attachmentReferencePrefix)
+    ? ref.slice(attachmentReferencePrefix.length) || undefined
+    : undefined;
+}

@@ -1,0 +1,80 @@
+import * as z from 'zod';
+import { CodedError } from '#shared/errors.ts';
+import { isJsonSafeValue } from '#shared/messages/json-limits.ts';
+
+/** By which a cloud task names its turns, calls, questions and files; the names of files are such ids too. */
+export const cloudIdSchema = z
+  .string()
+  .min(1)
+  .max(512)
+  .refine((id) => !/\p{Cc}/u.test(id));
+
+export const cloudIdListSchema = z
+  .array(cloudIdSchema)
+  .max(200)
+  .refine((ids) => new Set(ids).size === ids.length);
+
+export const cloudQuestionsSchema = z
+  .array(
+    z.strictObject({
+      question: z.string(),
+      header: z.string(),
+      options: z.array(z.strictObject({ label: z.string(), description: z.string() })),
+      multiSelect: z.boolean(),
+      allowCustomInput: z.boolean(),
+    }),
+  )
+  .min(1);
+
+/** By question. */
+export const cloudAnswersSchema = z.record(z.string(), z.union([z.string(), z.array(z.string())]));
+
+export const cloudConfirmationSchema = z.strictObject({
+  key: cloudIdSchema,
+  confirmationId: cloudIdSchema,
+  toolCallId: cloudIdSchema,
+  /** What the page shows for it, where a yes or no says too little. */
+  presentation: z.enum(['default', 'pages-publish-access-control']),
+  title: z.string(),
+  description: z.string().optional(),
+  allowOptionId: cloudIdSchema,
+  denyOptionId: cloudIdSchema,
+});
+
+export const cloudConfirmationStateSchema = z.enum([
+  'pending',
+  'submitting',
+  'approved',
+  'cancelled',
+  'resolved',
+  'timed_out',
+  'cooldown',
+  'superseded',
+  'undeliverable',
+]);
+
+export const pagePublicationSchema = z.strictObject({
+  domain: z.string().min(1),
+  url: z.url({ protocol: /^https$/ }),
+  version: z.string().min(1),
+});
+
+export const widgetPresentationSchema = z.strictObject({
+  title: z.string().min(1),
+  html: z.string(),
+  data: z.unknown().refine(isJsonSafeValue).optional(),
+});
+
+/** Why a message cannot go to the cloud as it is. */
+export type CloudMessageErrorCode =
+  | 'INVALID_PARTS'
+  | 'UNSUPPORTED_PART'
+  | 'ANNOTATION_BUDGET_EXCEEDED'
+  | 'UNSUPPORTED_CARRIER'
+  | 'UNPREPARED_RESOURCE'
+  | 'METADATA_CONFLICT'
+  | 'UNSUPPORTED_SOURCE';
+
+export function refuseCloudMessage(code: CloudMessageErrorCode): never {
+  throw new CodedError(code);
+}

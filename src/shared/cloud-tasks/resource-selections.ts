@@ -1,0 +1,46 @@
+/** A skill, expert kit or connector that a prompt for the cloud may mention. */
+export interface CloudResource {
+  kind: string;
+  /** By which the cloud calls it. */
+  invocationName: string;
+  label: string;
+}
+
+export interface CloudResourceSelection {
+  /** The token that stands for it in the prompt. */
+  serialized: string;
+  occurrences: readonly { start: number; end: number }[];
+}
+
+/** The token of the resource; undefined when its names do not fit into one, so it cannot be mentioned. */
+export function serializeCloudResource(resource: CloudResource): string | undefined {
+  const { kind, invocationName, label } = resource;
+  if (/[#\s[\]]/.test(invocationName)) return undefined;
+  if (kind === 'skill') return `@[skill:${invocationName}]`;
+  if (kind === 'expert_kit') {
+    const isName = invocationName !== '' && !/[:\p{Cc}]/u.test(invocationName);
+    const isLabel = label !== '' && label === label.trim() && !/[:[\]\p{Cc}]/u.test(label);
+    return isName && isLabel ? `@[plugin:${invocationName}:${label}]` : undefined;
+  }
+  if (invocationName.includes(':') || /[:[\]\r\n]/.test(label)) return undefined;
+  return `@[mcp-server:${invocationName}:${label}]`;
+}
+
+/** Whether each selection stands in the text where it says so, and none of them reaches into another. */
+export function areSelectionOccurrencesConsistent(
+  text: string,
+  selections: readonly CloudResourceSelection[],
+): boolean {
+  if (selections.some(({ occurrences }) => occurrences.length === 0)) return false;
+  const places = selections
+    .flatMap(({ serialized, occurrences }) =>
+      occurrences.map(({ start, end }) => ({ start, end, serialized })),
+    )
+    .toSorted((a, b) => a.start - b.start);
+  return places.every(
+    ({ start, end, serialized }, index) =>
+      start >= (places[index - 1]?.end ?? 0) &&
+      end === start + serialized.length &&
+      text.slice(start, end) === serialized,
+  );
+}

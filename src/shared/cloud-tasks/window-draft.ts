@@ -1,0 +1,69 @@
+import * as z from 'zod';
+import { utf8Length } from '#shared/messages/json-limits.ts';
+import { cloudAttachmentId, validateUserMessageParts } from './cloud-message.ts';
+import { cloudIdListSchema, cloudIdSchema } from './cloud-records.ts';
+
+const maxMaterials = 50;
+/** What a window may keep of a message, with what is stored around it. */
+const recoveryBudgetBytes = 4 * 1024 * 1024;
+const recoveryOverheadBytes = 1024;
+
+const draftFields = z.strictObject({
+  draftId: cloudIdSchema,
+  draftRevision: z.int().nonnegative(),
+  text: z.string(),
+  projectId: cloudIdSchema.optional(),
+  attachmentIds: cloudIdListSchema,
+  modeId: cloudIdSchema.optional(),
+  thinkingLevel: z.string().min(1).optional(),
+  connectorIds: cloudIdListSchema,
+  skillIds: cloudIdListSchema,
+  /** By their keys. */
+  externalReferences: z.array(z.looseObject({ key: cloudIdSchema })).optional(),
+  userMessageParts: z.array(z.unknown()).optional(),
+  resourceSelections: z.array(z.looseObject({ serialized: z.string() })).optional(),
+  requiredConnectors: cloudIdListSchema.optional(),
+  pagesPublishAccess: z.looseObject({}).optional(),
+});
+
+type WindowDraft = z.infer<typeof draftFields>;
+
+/** The first message of a cloud task while it is being written, as its window keeps it. */
+export const cloudWindowDraftSchema = draftFields.superRefine(refineCloudWindowDraftSchema);
+
+function refineCloudWindowDraftSchema(
+  draft: WindowDraft,
+  context: z.core.$RefinementCtx<WindowDraft>,
+): void {
+  const refuse = (field: keyof WindowDraft, message: string): void =>
+    context.addIssue({ code: 'custom', path: [field], message });
+  if (draft.thinkingLevel !== undefined && draft.modeId === undefined) {
+    refuse('thinkingLevel', '思考强度必须绑定模型');
+  }
+  const keys = draft.externalReferences?.map(({ key }) => key) ?? [];
+  if (new Set(keys).size < keys.length) refuse('externalReferences', 'Invalid input');
+  if (!hasMatchingParts(draft)) {
+    refuse('userMessageParts', '正文与批注 parts 不一致，或材料无效或超出额度');
+  }
+  if (utf8Length(JSON.stringify(draft)) + recoveryOverheadBytes > recoveryBudgetBytes) {
+    refuse('text', '草稿超出单窗口恢复预算');
+  }
+}
+
+function hasMatchingParts({ text, attachmentIds, userMessageParts }: WindowDraft): boolean {
+  if (!userMessageParts) return true;
+  try {
+    const message = validateUserMessageParts(userMessageParts);
+    const materials = new Set([
+      ...attachmentIds.map((id) => `attachment ${id}`),
+      ...message.resources.map(({ id, ref }) => {
+        if (ref === undefined) return `resource ${id}`;
+        const attachmentId = cloudAttachmentId(ref);
+        return attachmentId === undefined ? `reference ${ref}` : `attachment ${attachmentId}`;
+      }),
+    ]);
+    return message.text === text && materials.size <= maxMaterials;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,116 @@
+import * as z from 'zod';
+import { canonicalJson } from '../json.ts';
+
+// What an application hands to the agent of a conversation beside the user's words: texts and images under a
+// title. Applications are strangers, so nothing passes that is not listed here.
+
+export const AGENT_CONTENT_MAX_PARTS = 64;
+export const AGENT_CONTENT_MAX_BYTES = 8 * 1024 * 1024;
+const maxTitle = 8192;
+const maxId = 256;
+
+const dataImage = /^data:image\/[a-z0-9.+-]+;base64,[a-z0-9+/]+={0,2}$/i;
+
+const textPartSchema = z.strictObject({
+  type: z.literal('text'),
+  text: z.string('Invalid text content part'),
+});
+
+const imagePartSchema = z.strictObject({
+  type: z.literal('image_url'),
+  image_url: z.strictObject({
+    url: z.string('Invalid image URL').refine(isImageAddress, 'Invalid image URL'),
+    detail: z.enum(['auto', 'low', 'high'], 'Invalid image detail').optional(),
+  }),
+});
+
+const partSchema = z.discriminatedUnion(
+  'type',
+  [textPartSchema, imagePartSchema],
+  'Invalid Agent content part type',
+);
+
+const partsSchema = z
+  .array(partSchema, 'Invalid Agent content part count')
+  .min(1, 'Invalid Agent content part count')
+  .max(AGENT_CONTENT_MAX_PARTS, 'Invalid Agent content part count');
+
+const titleSchema = z.string().min(1).max(maxTitle, 'Agent content title is too large');
+
+const invalidRecord = 'Invalid Agent content identity or timestamps';
+const dateSchema = z
+  .string(invalidRecord)
+  .refine((date) => !Number.isNaN(Date.parse(date)), invalidRecord);
+
+export type AgentContentPart = Readonly<z.infer<typeof partSchema>>;
+export type AgentContentBody = string | readonly AgentContentPart[];
+
+export interface AgentContentInput {
+  readonly title: string;
+  readonly content: AgentContentBody;
+}
+
+export interface AgentContent extends AgentContentInput {
+  readonly id: string;
+  readonly version: string;
+  readonly createdAt: string;
+  readonly updatedAt: string;
+}
+
+export function normalizeContentPart(part: unknown): AgentContentPart {
+  return freeze(read(partSchema, part));
+}
+
+export function normalizeAgentContentBody(body: unknown): AgentContentBody {
+  const parts = typeof body === 'string' ? [{ type: 'text', text: body }] : body;
+  const normalized = read(partsSchema, parts);
+  if (normalized.every((part) => part.type === 'text' && part.text.trim() === '')) {
+    throw new TypeError('Agent content is empty');
+  }
+  return typeof body === 'string' ? body : freeze(normalized);
+}
+
+export function normalizeAgentContentInput(input: unknown): AgentContentInput {
+  const { title, content } = read(
+    z.strictObject({ title: titleSchema, content: z.unknown() }),
+    input,
+  );
+  const normalized = { title, content: normalizeAgentContentBody(content) };
+  if (new TextEncoder().encode(canonicalJson(normalized)).length > AGENT_CONTENT_MAX_BYTES) {
+    throw new TypeError('Agent content is too large');
+  }
+  return freeze(normalized);
+}
+
+export function normalizeAgentContent(record: unknown): AgentContent {
+  const { title, content, ...identity } = read(
+    z.strictObject({
+      id: z.string(invalidRecord).min(1, invalidRecord).max(maxId, invalidRecord),
+      title: z.unknown(),
+      content: z.unknown(),
+      version: z.string(invalidRecord).min(1, invalidRecord),
+      createdAt: dateSchema,
+      updatedAt: dateSchema,
+    }),
+    record,
+  );
+  return freeze({ ...identity, ...normalizeAgentContentInput({ title, content }) });
+}
+
+function isImageAddress(url: string): boolean {
+  if (!URL.canParse(url)) return false;
+  const { protocol } = new URL(url);
+  return protocol === 'data:' ? dataImage.test(url) : ['https:', 'http:'].includes(protocol);
+}
+
+function read<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
+  const { data, error } = schema.safeParse(value);
+  if (error) throw new TypeError(error.issues[0]?.message);
+  return data as z.output<Schema>;
+}
+
+function freeze<Value>(value: Value): Value {
+  if (typeof value !== 'object' || value === null) return value;
+  for (const member of Object.values(value)) freeze(member);
+  return Object.freeze(value);
+}

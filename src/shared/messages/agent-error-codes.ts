@@ -1,0 +1,39 @@
+/**
+ * Numbers and keys of failed turns. The numbers below 1000 are those of HTTP or of the account service, the
+ * five-digit ones that begin with 10 are our own, the others come from the model gateway. A key names the texts
+ * that people read; without a special one it is the number.
+ */
+
+/** Nobody knows what went wrong; its key is always "unknown". */
+export const DEFAULT_AGENT_ERROR_CODE = 10000;
+export const UNCLASSIFIED_API_ERROR_CODE = 10001;
+export const WORKING_DIRECTORY_MISSING_ERROR_CODE = 10404;
+export const CONTENT_INSPECTION_ERROR_CODE = 10406;
+export const IMAGE_CONTENT_INSPECTION_ERROR_CODE = 10407;
+export const INITIALIZATION_NETWORK_ERROR_CODE = 10411;
+export const SESSION_HISTORY_RECOVERY_ERROR_CODE = 10412;
+export const IMAGE_INPUT_TOO_LARGE_ERROR_CODE = 10413;
+/** Each image is small enough, but not all of them together. */
+export const IMAGE_MESSAGE_TOO_LARGE_ERROR_CODE = 10414;
+export const MODEL_PROVIDER_FAILED_ERROR_CODE = 10424;
+/** The user has named a model server of their own, and something is still missing. */
+export const MODEL_SERVER_SETUP_ERROR_CODE = 428;
+
+export const HARNESS_HOST_CAPABILITY_MISSING_ERROR_KEY = 'host-capability-missing';
+export const SESSION_CONTEXT_IRREDUCIBLE_OVERFLOW_ERROR_KEY = 'session-context-overflow';
+export const SESSION_HISTORY_RECOVERY_OVERFLOW_ERROR_KEY = 'session-history-overflow';
+export const INITIALIZATION_PROXY_FAILURE_ERROR_KEY = 'initialization-proxy';
+export const INITIALIZATION_DNS_FAILURE_ERROR_KEY = 'initialization-dns';
+export const INITIALIZATION_CONNECT_TIMEOUT_ERROR_KEY = 'initialization-timeout';
+
+export const PERSONAL_CREDIT_EXHAUSTION_ERROR_KEY = 'credit-personal';
+export const PERSONAL_MONTHLY_LIMIT_ERROR_KEY = 'monthly-limit-personal';
+export const ENTERPRISE_CREDIT_EXHAUSTION_ERROR_KEY = 'credit-enterprise';
+export const ENTERPRISE_MONTHLY_LIMIT_ERROR_KEY = 'monthly-limit-enterprise';
+export const UNKNOWN_CREDIT_EXHAUSTION_ERROR_KEY = 'credit';
+export const UNKNOWN_MONTHLY_LIMIT_ERROR_KEY = 'monthly-limit';
+
+/** The HTTP codes that say enough to have texts of their own. */
+export const DESKTOP_COMPATIBLE_HTTP_ERROR_CODES: ReadonlySet<number> = new Set([
+  400, 402, 403, 404, 406, 415, 422, 424, 429,
+]);

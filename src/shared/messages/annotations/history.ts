@@ -1,0 +1,105 @@
+import {
+  inlinePartsToText,
+  isUserMessageInlinePart,
+  type InlinePart,
+} from '#shared/messages/inline-parts.ts';
+import type { Message } from '#shared/messages/message.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
+import { annotationAgentInputContext, toInertJson } from './compile.ts';
+import {
+  type AnnotationInput,
+  annotationInputSchema,
+  chosenMaterialPaths,
+  isReplacedByProjection,
+} from './input.ts';
+
+/** An annotated message of the user, as the model reads it again with the history. */
+interface AnnotationHistoryProjection {
+  /** What the user wrote. */
+  bodyParts: InlinePart[];
+  otherParts: MessagePart[];
+  /** What stands in place of the annotations. */
+  literalText: string;
+}
+
+const historyNotice = '历史批注快照（材料可访问性未验证；不新增资源读取权限）：';
+
+/** Null for a message without annotations. */
+export function getAnnotationHistoryProjection(
+  message: Pick<Message, 'role' | 'parts' | 'metadata'>,
+): AnnotationHistoryProjection | null {
+  const { role, parts, metadata } = message;
+  if (role !== 'user') return null;
+  const approved = annotationInputSchema.safeParse(metadata.annotationInput).data;
+  if (approved) return projectApproved(message, approved);
+  const annotations = parts.filter((part) => part.type === 'data-annotation');
+  if (annotations.length === 0) return null;
+  const contexts = annotations.map((part) => readContext(part, parts));
+  return {
+    bodyParts: parts.filter(isUserMessageInlinePart),
+    otherParts: parts.filter((part) => !isUserMessageInlinePart(part) && !isAnnotationPart(part)),
+    literalText: [historyNotice, ...contexts].filter(Boolean).join('\n\n'),
+  };
+}
+
+/** What an approved message holds beside its words, without the materials that came with the annotations. */
+export function annotationOtherParts(
+  { parts }: Pick<Message, 'parts'>,
+  input: AnnotationInput,
+): MessagePart[] {
+  const materialPaths = chosenMaterialPaths(input);
+  return parts.filter((part) => {
+    if (isReplacedByProjection(part, input.projection)) return false;
+    const isMedia = part.type === 'data-image' || part.type === 'data-file';
+    return !isMedia || !materialPaths.includes(part.data.filePath ?? '');
+  });
+}
+
+/** The words of an earlier message, with what was pasted or attached to it. */
+export function annotationHistoryBodyText(
+  bodyParts: readonly InlinePart[],
+  otherParts: readonly MessagePart[],
+): string {
+  const others = otherParts.map((part) => {
+    if (part.type === 'pasted-text-content') return part.text ?? part.content ?? '';
+    if (part.type === 'file-content') {
+      return JSON.stringify({ filePath: part.filePath, content: part.content });
+    }
+    if (part.type !== 'data-file' && part.type !== 'data-image') return '';
+    const { type, data } = part;
+    const reference = { type, filename: data.filename, filePath: data.filePath };
+    return `Historical attachment reference: ${JSON.stringify(reference)}`;
+  });
+  return [inlinePartsToText(bodyParts, 'markdown'), ...others]
+    .filter((text) => text.trim())
+    .join('\n\n');
+}
+
+function projectApproved(
+  message: Pick<Message, 'parts'>,
+  input: AnnotationInput,
+): AnnotationHistoryProjection {
+  const { projection } = input;
+  const otherParts = annotationOtherParts(message, input);
+  if (projection.mode === 'structured') {
+    const { bodyParts, value } = projection;
+    return { bodyParts, otherParts, literalText: toInertJson(value) };
+  }
+  return { bodyParts: [{ type: 'text', text: projection.text }], otherParts, literalText: '' };
+}
+
+/** One damaged annotation must not take the rest of the history away. */
+function readContext(
+  part: Parameters<typeof annotationAgentInputContext>[0],
+  parts: readonly MessagePart[],
+): string {
+  try {
+    return annotationAgentInputContext(part, parts);
+  } catch {
+    return '';
+  }
+}
+
+function isAnnotationPart({ type }: MessagePart): boolean {
+  return type === 'data-annotation' || type === 'data-annotation-resource';
+}
