@@ -76,4 +76,11 @@ export const startupTasks: StartupTask[] = [
       return getHttpdnsAccountPolicyKeeper().applyHTTPDNSAccountPolicy(getNetworkRuntime());
     },
   },
+  {
+    name: 'tracking',
+    async start() {
+      const { startTracking } = await import('./lib/observability/tracking-service.ts');
+      return startTracking();
+    },
+  },
 ];

@@ -1,8 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import type { AsyncDispose } from '#shared/async/disposable.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import { createCategoryLogger } from './logger.ts';
 import {
   type DeliveryGuard,
   getActiveTrackingTransport,
+  initTrackingTransport,
   type TrackingEvent,
   type TrackingTransport,
 } from './tracking-transport.ts';
@@ -55,3 +58,13 @@ export class TrackingService {
 }
 
 export const trackingService = new TrackingService({ transport: getActiveTrackingTransport });
+
+/** Goes over to another transport when the profile names one. */
+export function startTracking(): AsyncDispose {
+  initTrackingTransport();
+  const stop = AppProfile.onRuntimeChange(() => initTrackingTransport());
+  return async () => {
+    stop();
+    await trackingService.shutdown();
+  };
+}
