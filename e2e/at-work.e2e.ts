@@ -71,7 +71,11 @@ it('sees the answer to a question that was written far above the end', async () 
   await person.page.mouse.wheel(0, -20_000);
   await messages.getByText('Line 0', { exact: true }).waitFor();
   await person.say('Where are you?');
-  await person.sees('Down here');
+  const answer = messages.getByText('Down here');
+  await answer.waitFor();
+  const isInWindow = (element: Element): boolean =>
+    element.getBoundingClientRect().bottom < window.innerHeight;
+  await expect.poll(() => answer.evaluate(isInWindow)).toBe(true);
 });
 
 it('writes ahead while the agent works, and a reload in between loses nothing', async () => {

@@ -39,10 +39,13 @@ it('gets work done in a folder of their own', async () => {
 
 it('comes back to it the next day', async () => {
   const { device } = person;
+  await person.composer.fill('Which files');
   expect(await device.quit()).toBe(0);
   await device.startApplication();
   await person.button('Write a report about this folder').click();
   await person.button('Show practice-report.md').waitFor();
+  // What was begun the day before.
+  expect(await person.composer.inputValue()).toBe('Which files');
   await person.say('Which files are in this folder?');
   await person.sees('This folder holds 2 files');
 });

@@ -17,14 +17,17 @@ it('opens a report from its card, and the next command still stands in its folde
 
   await person.say('Run cd notes');
   await person.sees('The next command starts in');
-  await person.say('Run pwd');
-  await person.sees(/notes\s*$/m);
+  await person.say('Run echo I am in $(basename $PWD)');
+  await person.button('Approve').click();
+  await person.sees('I am in notes');
 });
 
 it('learns that a file is gone', async () => {
   const { home } = person.device;
   const files = readdirSync(home, { recursive: true, encoding: 'utf8' });
-  rmSync(path.join(home, files.find((file) => file.endsWith('notes/practice-report.md'))!));
+  const report = files.find((file) => file.endsWith('notes/practice-report.md'));
+  rmSync(path.join(home, report!));
   await person.page.reload();
   await person.sees('This file is no longer there.');
+  expect(await person.button('Show practice-report.md').count()).toBe(1);
 });

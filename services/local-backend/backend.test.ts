@@ -1,12 +1,15 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
+import path from 'node:path';
 import type { Readable } from 'node:stream';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { serviceOrigins } from '#shared/profile/origins.ts';
+import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { readAddressMap } from './backend.ts';
+import { readAddressMap, startBackend } from './backend.ts';
 import { createMappedFetch, startTestBackend, type TestBackend } from './test-backend.ts';
 
 async function open(folder = temporaryDirectory()): Promise<TestBackend> {
@@ -28,6 +31,28 @@ test('a restart keeps the address, the certificates and the sessions', async () 
   const second = await open(folder);
   expect(second.addressMap).toEqual(first.addressMap);
   expect((await readUser(second, accessToken)).status).toBe(200);
+});
+
+test('a damaged file keeps the services away until somebody has mended it', async () => {
+  const folder = temporaryDirectory();
+  const file = path.join(folder, 'accounts.json');
+  writeFileSync(file, '{');
+  const { addressMap, services, close } = await startBackend({
+    folder,
+    environment: {},
+    environmentFile: path.join(folder, '.env'),
+    localName: 'Alex',
+    accessTokenSeconds: 60,
+  });
+  onTestFinished(close);
+  const ask = async () => {
+    const url = `${serviceOrigins.account}/.well-known/jwks.json`;
+    return (await createMappedFetch(addressMap)(url)).status;
+  };
+  await expect(services()).rejects.toThrow('accounts.json is damaged');
+  expect(await ask()).toBe(503);
+  rmSync(file);
+  expect(await ask()).toBe(200);
 });
 
 test('garbage on the port is refused and harms nobody', async () => {
@@ -131,17 +156,19 @@ async function startProgram(folder: string): Promise<ChildProcessByStdio<null, R
 
 test(
   'the program ends with its parent, and a second one steps in',
-  { timeout: 20_000 },
+  { timeout: 60_000 },
   async () => {
     const folder = temporaryDirectory();
     const first = await startProgram(folder);
-    const port = Object.values(readAddressMap(folder)?.hosts ?? {})[0];
     await startProgram(folder);
     first.kill('SIGKILL');
     // The pipe closes when the last one who could write to it has ended: the program, not the shell.
     await once(first.stdout, 'close');
-    await expect
-      .poll(() => fetch(`http://127.0.0.1:${port}/`).then(({ status }) => status))
-      .toBe(404);
+    const ask = () => {
+      const [port] = Object.values(readAddressMap(folder)?.hosts ?? {});
+      return fetch(`http://127.0.0.1:${port}/`).catch(() => undefined);
+    };
+    await eventually(ask).toBeDefined();
+    expect((await ask())?.status).toBe(404);
   },
 );

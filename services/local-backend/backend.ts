@@ -44,15 +44,22 @@ export async function startBackend(options: BackendOptions): Promise<Backend> {
   // Loading the services takes longer than all the rest, so it happens behind the open port.
   let loading: Promise<Services> | undefined;
   const services = (): Promise<Services> => {
-    loading ??= import('./services.ts').then(({ createServices }) => createServices(options));
+    loading ??= import('./services.ts')
+      .then(({ createServices }) => createServices(options))
+      .catch((error: unknown) => {
+        // A damaged file of the folder may be mended before the next request.
+        loading = undefined;
+        throw error;
+      });
     return loading;
   };
   const server = await listen({
     certificates,
     preferredPort: options.port ?? Object.values(readAddressMap(folder)?.hosts ?? {})[0] ?? 0,
     handle: async (request, response, isSecure) => {
-      const { router } = await services();
-      await router.handle(request, response, isSecure);
+      const loaded = await services().catch(() => undefined);
+      if (loaded) await loaded.router.handle(request, response, isSecure);
+      else response.writeHead(503).end();
     },
   });
   const addressMap = {

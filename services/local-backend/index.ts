@@ -37,7 +37,8 @@ const backend = await startBackend({
   process.exit(1);
 });
 announce();
-await backend.services();
+// The port stays open all the same: if this process ended, it would be started again and again.
+await backend.services().catch((error: unknown) => console.error(errorMessage(error)));
 
 /** Whoever started this waits for the line, not for the file, which an earlier start may have left. */
 function announce(): void {

@@ -27,6 +27,13 @@ export interface NotificationClick {
   requestId?: string;
 }
 
+/** There is a new list of models: whoever shows one reads it again. */
+export interface ModelCatalogRefreshed {
+  /** Milliseconds. */
+  timestamp: number;
+  modelCount: number;
+}
+
 /** What pages ask of the desktop: the channel, its arguments and its answer. */
 export interface DesktopRequests {
   'shell:open-external': (url: string) => void;
@@ -43,6 +50,7 @@ export interface DesktopEvents extends ChatWindowEvents {
   'devizovev-connector:navigate': NavigationTarget;
   'notification:clicked': NotificationClick;
   'local-identity:status': LocalIdentityChange;
+  'model-catalog:refreshed': ModelCatalogRefreshed;
 }
 
 /** The members of `desktopApi` that ask, by channel. */
@@ -61,6 +69,7 @@ export const desktopApiEvents = {
   onDevizOvevConnectorNavigate: 'devizovev-connector:navigate',
   onNotificationClicked: 'notification:clicked',
   onLocalIdentityStatusChanged: 'local-identity:status',
+  onModelCatalogRefreshed: 'model-catalog:refreshed',
   ...chatWindowEventMembers,
 } as const satisfies Record<string, keyof DesktopEvents>;
 

@@ -22,10 +22,18 @@ export type Fault = z.input<typeof faultSchema>;
 /** What tests arrange and look up: failures of any service, and the requests that arrived. */
 export class Rehearsal {
   readonly received: ReceivedRequest[] = [];
-  readonly #faults: z.output<typeof faultSchema>[] = [];
+  readonly #faults: (z.output<typeof faultSchema> & { released?: Promise<void> })[] = [];
 
   arrange(faults: Fault[]): void {
     this.#faults.push(...faults.map((fault) => faultSchema.parse(fault)));
+  }
+
+  /** The next request to the path waits for its answer until the returned function is called. */
+  hold(fault: Fault): () => void {
+    let release = (): void => {};
+    const released = new Promise<void>((resolve) => (release = resolve));
+    this.#faults.push({ ...faultSchema.parse(fault), released });
+    return release;
   }
 
   record(method: string, { url, headers, body }: Call): ReceivedRequest {
@@ -52,6 +60,7 @@ export class Rehearsal {
     if (fault.times === 0) this.#faults.splice(index, 1);
 
     await delay(fault.wait, signal);
+    if (fault.released) await untilAborted(fault.released, signal);
     if (fault.end === 'cut') response.destroy();
     if (fault.end) return untilAborted(new Promise<never>(() => {}), signal);
     if (fault.status === undefined && fault.body === undefined) return undefined;

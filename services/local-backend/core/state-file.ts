@@ -1,4 +1,4 @@
-import type { z } from 'zod';
+import * as z from 'zod';
 import { parseJson } from '#shared/json.ts';
 import { readFileIfThere, writePrivateFile } from './private-file.ts';
 
@@ -22,7 +22,9 @@ export class StateFile<State> {
     if (text === undefined) return this.#write(this.#initial());
     const parsed = this.#schema.safeParse(parseJson(text));
     if (parsed.success) return parsed.data;
-    throw new Error(`${this.#file} is damaged; mend or delete it. ${parsed.error.message}`);
+    throw new Error(
+      `${this.#file} is damaged; mend or delete it.\n${z.prettifyError(parsed.error)}`,
+    );
   }
 
   update(change: (state: State) => State): State {

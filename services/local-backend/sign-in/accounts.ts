@@ -123,11 +123,11 @@ export class Accounts {
     return signer.sign({ aud: 'personal', sub: identity.userId, identity: identity.id });
   }
 
-  /** A token for a program that shows a personal one. */
+  /** A token for a program that shows a personal one. However often it does, they belong to one session. */
   exchangePersonalToken(personalToken: string): Tokens | undefined {
     const claims = personalClaimsSchema.safeParse(this.signer.read(personalToken)).data;
     const identity = this.identities.find(({ id }) => id === claims?.identity);
-    return identity && this.signIn(identity);
+    return identity && this.#renew(digestOf(personalToken), identity, '');
   }
 
   /** Refuses the request unless it carries an access token that is still good. */

@@ -11,7 +11,7 @@ import { getShell } from '#main/lib/desktop/shell.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import type { AsyncDispose } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { AccountService } from './account-service.ts';
 import { NuvikWorkApiSession } from './api/api-session.ts';
@@ -31,7 +31,7 @@ export function getAuthManagerV2(): AuthManager {
 }
 
 /** Restores the stored sign-in in the background and tells pages whenever their identity changes. */
-export function initAuthManager(): Dispose {
+export function initAuthManager(): AsyncDispose {
   const accounts = getAuthManagerV2();
   const log = createCategoryLogger('Auth');
   const ends = [
@@ -46,7 +46,9 @@ export function initAuthManager(): Dispose {
     }),
     startForcedRefreshTimer({ manager: accounts, environment: process.env, log }),
   ];
-  return () => ends.forEach((end) => end());
+  return async () => {
+    for (const end of ends) await end();
+  };
 }
 
 /** Asks the product's API as the signed-in account, at the address that counts right now. */

@@ -32,10 +32,12 @@ it('is still signed in after a restart, without a network and with no readable t
     directory,
     browser: chooseIdentity(backend, 'local-harbour'),
   });
+  const quit = manager.start();
   await signIn(manager);
   const { identityKey } = captureLocalIdentityScope();
-  const token = (await manager.ensureFreshAccessToken()) ?? '';
+  const token = (await manager.ensureFreshAccessToken({ forceRefresh: true })) ?? '';
   expect(token).not.toBe('');
+  await quit();
   for (const file of readdirSync(directory)) {
     const content = readFileSync(path.join(directory, file), 'latin1');
     expect(content).not.toContain(token.slice(0, 20));
@@ -44,6 +46,7 @@ it('is still signed in after a restart, without a network and with no readable t
   const offline = { fetch: () => Promise.reject(new TypeError('fetch failed')) };
   const restarted = createTestAuthManager({ backend: offline, directory });
   await restarted.restore();
+  expect(restarted.getAccessToken()).toBe(token);
   expect(restarted.getUser()).toMatchObject({ name: 'Alex', orgName: 'Harbour Studio' });
   expect(captureLocalIdentityScope().identityKey).toBe(identityKey);
   await restarted.refreshLocalIdentityStatus();
@@ -157,18 +160,19 @@ describe('an attempt to sign in', () => {
 
 it('never repeats a request of one person as another', async () => {
   const { backend, api, signInAs } = await signInTestAccount();
-  backend.rehearsal.arrange([{ path: '/user/info', status: 401, wait: 500 }]);
-  await Promise.all([
-    expect(api.request(userInfo)).rejects.toMatchObject({ status: 401 }),
-    signInAs('robin'),
-  ]);
+  const answer = backend.rehearsal.hold({ path: '/user/info', status: 401 });
+  const asked = api.request(userInfo);
+  await signInAs('robin');
+  answer();
+  await expect(asked).rejects.toMatchObject({ status: 401 });
 });
 
 it('drops what the account service says of somebody who has gone meanwhile', async () => {
   const { backend, manager, signInAs } = await signInTestAccount();
-  backend.rehearsal.arrange([{ path: '/user/info', wait: 500 }]);
+  const answer = backend.rehearsal.hold({ path: '/user/info' });
   const late = manager.calibrateIdentity();
   await signInAs('robin');
+  answer();
   expect(await late).toBe('stale');
   expect(manager.getUser()).toMatchObject({ name: 'Robin' });
 });

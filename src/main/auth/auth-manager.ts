@@ -1,5 +1,5 @@
 import { untilAborted } from '#shared/async/abort.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import type { AsyncDispose } from '#shared/async/disposable.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -45,15 +45,18 @@ export class AuthManager extends AccountSession {
     });
   }
 
-  /** Restores the stored sign-in in the background and keeps it up to date. */
-  start(): Dispose {
+  /** Restores the stored sign-in in the background and keeps it up to date. Its end waits for what is being stored. */
+  start(): AsyncDispose {
     const ends = [
       installLocalIdentitySource(this.localIdentity),
       startLocalIdentityRenewal(this),
       () => this.login.cancel(),
     ];
     void this.restore();
-    return () => ends.forEach((end) => end());
+    return () => {
+      ends.forEach((end) => end());
+      return this.changes.run('', () => {});
+    };
   }
 
   /** Settles when it is known who is signed in. That needs no network. */
@@ -165,7 +168,7 @@ export class AuthManager extends AccountSession {
     }
   }
 
-  /** Nobody is signed in as soon as this is called; it settles when nothing of it is stored any more. */
+  /** Settles when nobody is signed in and nothing of the sign-in is stored any more. */
   async logout(): Promise<void> {
     this.login.cancel();
     await this.runLoginAttempt(() =>
@@ -197,7 +200,6 @@ export class AuthManager extends AccountSession {
       if (!this.localIdentity.isCurrentTransition(ticket)) {
         throw new LocalIdentityError('IDENTITY_SCOPE_STALE');
       }
-      const previous = this.credential;
       const credential: AuthData = {
         schemaVersion: 2,
         ...grant,
@@ -207,6 +209,7 @@ export class AuthManager extends AccountSession {
       };
       if (!this.identityKeyOf(credential)) throw new LocalIdentityError('IDENTITY_UNVERIFIED');
       await store.save(credential);
+      const previous = this.credential;
       this.commit(credential, 'login');
       this.reportCommitted('identity-calibrated');
       if (previous) this.revoke(previous);

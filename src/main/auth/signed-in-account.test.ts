@@ -45,9 +45,10 @@ it('waits a while for an identity that was last confirmed long ago', async () =>
   onTestFinished(() => void vi.useRealTimers());
   expect(manager.getBusinessIdentityReadiness().state).toBe('unavailable');
   expect(await wait(0)).toBe('pending');
-  backend.rehearsal.arrange([{ path: '/user/info', wait: 200 }]);
+  const answer = backend.rehearsal.hold({ path: '/user/info' });
   expect(await wait(20)).toBe('pending');
   expect(manager.getBusinessIdentityReadiness().state).toBe('recovering');
+  answer();
   expect(await wait(5000)).toBe('ready');
   await signInAs('robin');
   expect(await wait(5000)).toBe('changed');

@@ -1,3 +1,4 @@
+import { waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import {
   getModelCatalogService,
   getSessionModelRouteService,
@@ -85,7 +86,10 @@ export const agentProcedures = router({
       yield isHeld;
       await new Promise((resolve) => signal?.addEventListener('abort', resolve, { once: true }));
     } finally {
-      if (isHeld) await queue.cancelQueuedMessageEdit(input.subChatId, input.id);
+      if (isHeld) {
+        await waitForChatIdentityScope(ctx.scope);
+        await queue.cancelQueuedMessageEdit(input.subChatId, input.id);
+      }
     }
   }),
 

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { MessageChannel, type MessagePort } from 'node:worker_threads';
 import { createTRPCClient } from '@trpc/client';
 import { expect, it, onTestFinished } from 'vitest';
@@ -15,6 +16,7 @@ import { serveRpc } from './serve.ts';
 import { identityProcedure, publicProcedure, router } from './trpc.ts';
 
 const news = new Emitter<string>();
+const endedFor = new Emitter<string | undefined>();
 
 const testRouter = router({
   double: publicProcedure.input(z.number()).query(({ input }) => input * 2),
@@ -26,6 +28,15 @@ const testRouter = router({
   news: identityProcedure.subscription(async function* ({ signal }) {
     for await (const item of eventStream(news.on, signal)) {
       yield `${item} for ${getChatIdentityScope()?.identityKey}`;
+    }
+  }),
+  /** Has its first item only when nobody listens any more. */
+  late: identityProcedure.subscription(async function* ({ signal }) {
+    await once(signal!, 'abort');
+    try {
+      yield 'late';
+    } finally {
+      endedFor.emit(getChatIdentityScope()?.identityKey);
     }
   }),
 });
@@ -101,13 +112,20 @@ it('works only for the identity that the page showed', async () => {
   await expect(client.owner.query(undefined, forAnn)).rejects.toMatchObject(stale);
 });
 
-it('ends what nobody listens to any more', async () => {
-  signIn(testIdentityScope());
+it('ends what nobody listens to any more, for whom it was begun', async () => {
+  const ann = testIdentityScope();
+  signIn(ann);
   const { client, disconnect } = connect();
   const subscription = client.news.subscribe(undefined, { onData() {} });
   await eventually(() => news.hasListeners).toBe(true);
   subscription.unsubscribe();
   await eventually(() => news.hasListeners).toBe(false);
+
+  const ended = new Promise((resolve) => endedFor.on(resolve));
+  const late = client.late.subscribe(undefined, { onData() {} });
+  await client.double.query(1);
+  late.unsubscribe();
+  expect(await ended).toBe(ann.identityKey);
 
   const failed = new Promise((onError) => client.news.subscribe(undefined, { onError }));
   await eventually(() => news.hasListeners).toBe(true);

@@ -54,6 +54,6 @@ async function* underScope(
       yield step.value;
     }
   } finally {
-    await iterator.return?.();
+    await runWithChatIdentityScope(scope, () => iterator.return?.());
   }
 }

@@ -30,7 +30,7 @@ export class ContextMeter {
   }
 }
 
-export function estimateMessages(messages: readonly ConversationMessage[]): number {
+function estimateMessages(messages: readonly ConversationMessage[]): number {
   return messages
     .flatMap((message) => toBlocks(message.content))
     .reduce((sum, block) => sum + estimateBlock(block), 0);

@@ -1,7 +1,8 @@
-import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { eventually } from '#test/eventually.ts';
+import { isRunning } from '#test/processes.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { AGENT_RUNTIME_ERROR_CODE, INVALID_SESSION_EXIT_CODE } from './session/runtime-error.ts';
 import { startModelServer } from './test/model-server.ts';
@@ -64,7 +65,7 @@ test('a model that cannot see is not shown the images that another one saw', asy
   const [first, second] = server.requests.map(({ messages }) => JSON.stringify(messages));
   expect(first).toContain(data);
   expect(second).not.toContain(data);
-  expect(second).toContain('You cannot see images');
+  expect(second).toContain('[An image that you cannot see.]');
 });
 
 test('an interrupt ends the running command with its children, and the next turn is valid', async () => {
@@ -258,6 +259,29 @@ test('the agent hears of a background command that ends after its turn', async (
   expect(JSON.stringify(server.requests[2]?.messages.at(-1))).toContain('completed');
 });
 
+test('plugins that change again while they are read are known as they are in the end', async () => {
+  const server = await startModelServer([]);
+  let changes = 0;
+  const readings: (() => void)[] = [];
+  const session = await openSession(temporaryDirectory(), server.baseUrl, {
+    async loadPlugins() {
+      const agents = { [`agent-${changes}`]: { description: '', prompt: '' } };
+      if (changes === 1) await new Promise<void>((resolve) => readings.push(resolve));
+      return { plugins: [{ name: 'one', agents }], errorCount: 0 };
+    },
+  });
+  changes = 1;
+  const first = session.agent.reloadPlugins();
+  await eventually(() => readings).toHaveLength(1);
+  changes = 2;
+  const second = session.agent.reloadPlugins();
+  readings[0]!();
+  expect((await first).agents).toEqual(['agent-1']);
+  expect((await second).agents).toEqual(['agent-2']);
+  const { agents } = await session.agent.getContextUsage();
+  expect(agents).toMatchObject([{ agentType: 'agent-2' }]);
+});
+
 test('a sub-agent works on its own words and reports back', async () => {
   const server = await startModelServer([
     {
@@ -297,9 +321,3 @@ test('a sub-agent works on its own words and reports back', async () => {
     { parent_tool_use_id: null },
   ]);
 });
-
-function isRunning(pid: number): boolean {
-  const stat = `/proc/${pid}/stat`;
-  // Nobody collects orphans in some containers: a dead one stays as a zombie.
-  return existsSync(stat) && !/\) Z /.test(readFileSync(stat, 'utf8'));
-}

@@ -1,3 +1,4 @@
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { McpServers } from './mcp/mcp-servers.ts';
 import type { McpServerStatus } from './mcp/mcp-config.ts';
 import type { AgentDefinition, PluginSet, QueryOptions, SkillDefinition } from './options.ts';
@@ -38,6 +39,7 @@ export interface PluginReload {
 export class SessionTools {
   readonly #session: SessionToolsOptions;
   readonly #mcp: McpServers;
+  readonly #loading = new KeyedMutex();
   #agents: Record<string, AgentDefinition> = {};
   #skills: SkillDefinition[] = [];
   #mainTools: Tool[] = [];
@@ -47,24 +49,9 @@ export class SessionTools {
     this.#mcp = new McpServers(session.options, session.outputs);
   }
 
-  async load(): Promise<PluginReload> {
-    const { options, files } = this.#session;
-    const none: PluginSet = { plugins: [], errorCount: 0 };
-    const { plugins, errorCount } = (await options.loadPlugins?.()) ?? none;
-    this.#agents = Object.assign({}, ...plugins.map((plugin) => plugin.agents), options.agents);
-    this.#skills = [...(options.skills ?? []), ...plugins.flatMap((plugin) => plugin.skills ?? [])];
-    await this.#mcp.use(
-      Object.assign({}, ...plugins.map((plugin) => plugin.mcpServers), options.mcpServers),
-    );
-    this.#mainTools = [...this.#nativeTools(files), this.#agentTool()];
-    return {
-      plugins: plugins.map((plugin) => plugin.name),
-      commands: plugins.flatMap((plugin) => plugin.commands ?? []),
-      agents: Object.keys(this.#agents),
-      skills: this.#skills.map((skill) => skill.name),
-      mcpServers: this.#mcp.status,
-      error_count: errorCount,
-    };
+  /** One after the other, so that the newest counts and no connection is lost that is still being made. */
+  load(): Promise<PluginReload> {
+    return this.#loading.run('plugins', () => this.#load());
   }
 
   /** The entry that is the main agent, when the host has named one. */
@@ -96,8 +83,28 @@ export class SessionTools {
     };
   }
 
-  async close(): Promise<void> {
-    await this.#mcp.close();
+  close(): Promise<void> {
+    return this.#loading.run('plugins', () => this.#mcp.close());
+  }
+
+  async #load(): Promise<PluginReload> {
+    const { options, files } = this.#session;
+    const none: PluginSet = { plugins: [], errorCount: 0 };
+    const { plugins, errorCount } = (await options.loadPlugins?.()) ?? none;
+    this.#agents = Object.assign({}, ...plugins.map((plugin) => plugin.agents), options.agents);
+    this.#skills = [...(options.skills ?? []), ...plugins.flatMap((plugin) => plugin.skills ?? [])];
+    await this.#mcp.use(
+      Object.assign({}, ...plugins.map((plugin) => plugin.mcpServers), options.mcpServers),
+    );
+    this.#mainTools = [...this.#nativeTools(files), this.#agentTool()];
+    return {
+      plugins: plugins.map((plugin) => plugin.name),
+      commands: plugins.flatMap((plugin) => plugin.commands ?? []),
+      agents: Object.keys(this.#agents),
+      skills: this.#skills.map((skill) => skill.name),
+      mcpServers: this.#mcp.status,
+      error_count: errorCount,
+    };
   }
 
   #nativeTools(files: FileAccess): Tool[] {

@@ -1,3 +1,5 @@
+import { fileNameOf } from '#shared/files/file-name.ts';
+
 /** A drive ("C:/", or "C:" for a path from its current directory), a share ("//") or the root of the system. */
 const rootPattern = /^(?:[A-Za-z]:\/?|\/\/?)?/;
 const absolutePath = /^(?:[A-Za-z]:)?[\\/]/;
@@ -53,13 +55,9 @@ export function toComparableArtifactPath(path: string): string {
 export function getArtifactRelativePath(path: string, directory: string): string | null {
   const [file, folder] = [path, directory].map(toComparableArtifactPath) as [string, string];
   const normal = normalizeArtifactPathLexically(path, '/');
-  if (file === folder) return fileNameOfArtifact(path);
+  if (file === folder) return fileNameOf(path);
   const start = folder.endsWith('/') ? folder : `${folder}/`;
   return file.startsWith(start) ? normal.slice(start.length) : null;
-}
-
-export function fileNameOfArtifact(path: string): string {
-  return normalizeArtifactPathLexically(path, '/').split('/').at(-1) ?? '';
 }
 
 /** The part of the path that says something to its reader. */

@@ -10,18 +10,16 @@ interface ContentRecord {
   /** Before the first change that is known. */
   originalContent: string;
   currentContent: string;
-  lastTouchedMessageId?: string;
 }
 
 /** Follows the texts of files through all their changes, so that only what stays is counted. */
 export class ContentChanges {
   readonly #records = new Map<string, ContentRecord>();
 
-  record(key: string, change: ContentChange, messageId?: string): void {
+  record(key: string, change: ContentChange): void {
     const known = this.#records.get(key);
     if (!known && change.before === undefined) return;
-    const lastTouchedMessageId = messageId ?? known?.lastTouchedMessageId;
-    this.#records.set(key, { ...merge(known, change), lastTouchedMessageId });
+    this.#records.set(key, merge(known, change));
   }
 
   move(from: string, to: string): void {

@@ -1,6 +1,6 @@
+import { fileNameOf } from '#shared/files/file-name.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import {
-  fileNameOfArtifact,
   getArtifactRelativePath,
   getDisplayPath,
   isAbsoluteArtifactPath,
@@ -34,7 +34,6 @@ export interface ExtractionOptions extends PartReading {
 }
 
 interface ReadMessage {
-  id?: string;
   role: string;
   parts: readonly MessagePart[];
 }
@@ -45,7 +44,7 @@ export function extractArtifacts(messages: Iterable<ReadMessage>, options: Extra
   const changes = new ContentChanges();
   const files = new Map<string, Finding>();
   const presented = new Map<string, string>();
-  for (const { role, id, parts } of messages) {
+  for (const { role, parts } of messages) {
     if (role !== 'assistant') continue;
     for (const finding of parts.flatMap((part) => findInPart(part, options))) {
       if (!isAbsoluteArtifactPath(finding.path)) continue;
@@ -57,7 +56,7 @@ export function extractArtifacts(messages: Iterable<ReadMessage>, options: Extra
       const key = toComparableArtifactPath(finding.path);
       const known = files.get(key);
       files.set(key, known ? { ...known, isNew: known.isNew || finding.isNew } : finding);
-      if (finding.change) changes.record(key, finding.change, id);
+      if (finding.change) changes.record(key, finding.change);
       if (finding.isPresented) presented.set(key, finding.path);
     }
   }
@@ -69,7 +68,7 @@ export function extractArtifacts(messages: Iterable<ReadMessage>, options: Extra
       return {
         filePath: path,
         displayPath: getDisplayPath(path, repoRoot),
-        name: fileNameOfArtifact(path),
+        name: fileNameOf(path),
         ...(counts
           ? { kind: 'changed', source: 'host-derived', ...counts }
           : { kind: 'file', source }),

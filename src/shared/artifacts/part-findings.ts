@@ -1,11 +1,8 @@
+import { fileNameOf } from '#shared/files/file-name.ts';
 import { isRecord } from '#shared/json.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
-import {
-  extractAssistantTextArtifactPaths,
-  fileNameOfArtifact,
-  getArtifactRelativePath,
-} from './artifact-paths.ts';
+import { extractAssistantTextArtifactPaths, getArtifactRelativePath } from './artifact-paths.ts';
 import type { ContentChange } from './content-changes.ts';
 import {
   type FileTransfer,
@@ -126,9 +123,7 @@ function findInCommand(command: string, output: unknown, reading: PartReading): 
 function findTransferred({ operation, sourcePath, destinationPath }: FileTransfer): Finding {
   const isFile = (path: string): boolean => ARTIFACT_FILE_EXTENSION_PATTERN.test(path);
   const goesInside = sourcePath !== null && isFile(sourcePath) && !isFile(destinationPath);
-  const path = goesInside
-    ? `${destinationPath}/${fileNameOfArtifact(sourcePath)}`
-    : destinationPath;
+  const path = goesInside ? `${destinationPath}/${fileNameOf(sourcePath)}` : destinationPath;
   const movedFrom = operation === 'mv' && sourcePath !== null ? sourcePath : undefined;
   return { path, source: 'shell', movedFrom };
 }

@@ -1,6 +1,7 @@
+import { fileNameOf } from '#shared/files/file-name.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { Artifact } from '#shared/messages/assistant-parts.ts';
-import { fileNameOfArtifact, resolveExplicitArtifactPath } from './artifact-paths.ts';
+import { resolveExplicitArtifactPath } from './artifact-paths.ts';
 
 /** Where a tool lists the files that it made for the user: in the `_meta` of its result, or in its data. */
 export const ARTIFACT_PUBLICATION_META_KEY = 'nuvikwork/artifacts';
@@ -63,7 +64,7 @@ export function toArtifactPublicationFromEngineToolArtifacts(
     if (!uri) return [];
     const { kind, workspacePath, title } = artifact;
     const mimeType = readText(artifact.mimeType);
-    const fileName = fileNameOfArtifact(readText(workspacePath) ?? uri) || readText(title);
+    const fileName = fileNameOf(readText(workspacePath) ?? uri) || readText(title);
     const metadata = toEngineArtifactMetadata(artifact);
     return [
       {

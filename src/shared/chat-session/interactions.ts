@@ -18,8 +18,8 @@ export interface InteractionQuestion {
 
 /** What a person needs to know before they allow something, in the language of the interface. Plain text. */
 export interface ApprovalDescription {
-  /** Who wants it: the agent, one of its helpers, or a connector. */
-  requester: string;
+  /** Who wants it, if it is not the agent itself. */
+  requester?: string;
   /** What kind of thing it is, as a short heading. */
   title: string;
   /**

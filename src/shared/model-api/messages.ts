@@ -186,7 +186,6 @@ export type ToolUseBlock = z.infer<typeof toolUseBlockSchema>;
 export type ToolResultBlock = z.infer<typeof toolResultBlockSchema>;
 export type ContentBlock = z.infer<typeof contentBlockSchema>;
 export type ModelMessage = z.infer<typeof modelMessageSchema>;
-export type ToolDefinition = z.infer<typeof toolDefinitionSchema>;
 export type MessagesRequest = z.infer<typeof messagesRequestSchema>;
 export type MessagesResponse = z.infer<typeof messagesResponseSchema>;
 export type ModelUsage = z.infer<typeof usageSchema>;

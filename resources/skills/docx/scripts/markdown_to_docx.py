@@ -27,6 +27,8 @@ TEXT_WIDTH = 9298
 CHARACTER_WIDTH = 125
 MAX_IMAGE_HEIGHT = 12000
 
+# A document with one of these does not open.
+CONTROL = re.compile(r"[\x00-\x08\x0b\x0c\x0e-\x1f]")
 INLINE = re.compile(
     r"(?P<code>`[^`]+`)|(?<!\\)(?:(?P<bold>\*\*.+?\*\*|__.+?__)|(?P<italic>\*[^*\s][^*]*\*|(?<!\w)_[^_]+_(?!\w))"
     r"|(?P<link>\[[^\]]+\]\([^)\s]+\))|(?P<address>https?://[^\s<>]*[\w/]))"
@@ -166,7 +168,7 @@ def image_size(content):
 
 
 def read_markdown(text, document):
-    lines = text.splitlines()
+    lines = [CONTROL.sub("", line) for line in text.splitlines()]
     position = 0
     while position < len(lines):
         line = lines[position]

@@ -33,6 +33,8 @@ COLOR_MAP = (
 )
 TREE = '<p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/>'
 
+# A presentation with one of these does not open.
+CONTROL = re.compile(r"[\x00-\x08\x0b\x0c\x0e-\x1f]")
 BOLD = ' b="1"'
 # The kinds of texts that layouts and slides share.
 TITLE_TEXT, BODY_TEXT, PAGE_TEXT = 'type="title"', 'idx="1"', 'type="sldNum" idx="2"'
@@ -49,6 +51,7 @@ NUMBER = (10058400, 6248400, 1371600, 304800)
 def read_outline(text):
     slides, indents = [], []
     for line in text.splitlines():
+        line = CONTROL.sub("", line)
         heading = re.match(r"^(#{1,2}) +(.+)", line)
         picture = re.fullmatch(r"!\[(.*)\]\((.+)\)", line.strip())
         if heading:

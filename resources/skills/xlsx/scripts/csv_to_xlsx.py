@@ -140,8 +140,11 @@ def sheet_names(files):
     names = []
     for file in files:
         name = re.sub(r"[\[\]:*?/\\']", " ", file.stem)[:28].strip() or "Sheet"
-        same = sum(other.lower().startswith(name.lower()) for other in names)
-        names.append(f"{name} {same + 1}" if same else name)
+        title, number = name, 1
+        while title.lower() in map(str.lower, names):
+            number += 1
+            title = f"{name} {number}"
+        names.append(title)
     return names
 
 

@@ -1,6 +1,6 @@
 import * as z from 'zod';
 
-export const authUserSchema = z.object({
+const authUserSchema = z.object({
   id: z.string().min(1),
   name: z.string(),
   /** Signed in as a member of an organisation. */

@@ -47,8 +47,9 @@ export class OAuthClient {
 
   /** Whether the tokens belong to the active deployment. Those of another one must not be sent to it. */
   canRestoreBrowserLoginContext({ endpoints, oauthClientId }: AuthGrant): boolean {
-    const deployment = this.#deployment;
+    const deployment = this.#parts.deployment();
     return (
+      deployment !== undefined &&
       endpoints.protocol === deployment.strategy &&
       endpoints.apiOrigin === apiOriginOf(deployment) &&
       oauthClientId === deployment.clientId &&

@@ -2,6 +2,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { createTestAuthManager } from '#test/account.ts';
+import { eventually } from '#test/eventually.ts';
 import { injectPatIfPresent } from './pat-injection.ts';
 
 it('signs in with a personal access token, and with the same one again when that runs out', async () => {
@@ -33,10 +34,11 @@ it('has the later of two attempts win, whichever answers first', async () => {
     accounts.issuePersonalToken(identity),
   );
   const manager = createTestAuthManager({ backend });
-  rehearsal.arrange([{ path: '/user/info', wait: 300 }]);
+  const answer = rehearsal.hold({ path: '/user/info' });
   const overtaken = manager.loginWithPAT(alex!).catch((error: unknown) => error);
-  await expect.poll(() => rehearsal.received.at(-1)?.path).toBe('/user/info');
+  await eventually(() => rehearsal.received.at(-1)?.path).toBe('/user/info');
   await manager.loginWithPAT(robin!);
+  answer();
   expect(await overtaken).toMatchObject({ code: 'IDENTITY_SCOPE_STALE' });
   expect(manager.getUser()?.name).toBe('Robin');
 });

@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { createApiSession, getAuthManagerV2 } from '#main/auth/accounts.ts';
+import type { ApiRequestOptions } from '#main/auth/api/api-session.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
@@ -11,6 +12,7 @@ import {
   pathManager,
 } from '#main/lib/data/paths/path-manager.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
+import { desktopApiIpc } from '#main/lib/desktop-api/desktop-api-ipc.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
@@ -50,6 +52,7 @@ export function getModelCatalogService(): ModelCatalogService {
       path.join(pathManager.getSdkResourceDir('model-catalog', identityKey), `${scopeId}.json`),
     isModelAllowed,
     mayBecomeEmpty: () => AppProfile.policy.flag('models.catalog.clearOnSuccessfulEmptyList'),
+    onRefreshed: broadcastModelCatalogRefreshed,
     log: createCategoryLogger('ModelCatalog'),
   });
   return catalog;
@@ -95,6 +98,10 @@ export function getMainSessionRuntimes(): MainSessionRuntimes {
   return mainSessions;
 }
 
+function broadcastModelCatalogRefreshed(modelCount: number): void {
+  desktopApiIpc.broadcast('model-catalog:refreshed', { timestamp: Date.now(), modelCount });
+}
+
 /** What the programs of skills and plugins need to ask the product's services. */
 export function getGatewayEnvironment(): ReturnType<typeof buildNuvikWorkGatewayEnv> {
   return buildNuvikWorkGatewayEnv({
@@ -133,8 +140,8 @@ function getGatewayOrigin(): string {
   return getServiceEndpoints().getModelCatalogEndpoint().origin;
 }
 
-function askGateway(request: ApiRequest): Promise<{ data: unknown }> {
-  return createApiSession(createNuvikWorkApiConfig(getGatewayOrigin)).request(request);
+function askGateway(request: ApiRequest, options?: ApiRequestOptions): Promise<{ data: unknown }> {
+  return createApiSession(createNuvikWorkApiConfig(getGatewayOrigin)).request(request, options);
 }
 
 function isModelAllowed({ key, presentation }: CatalogModel): boolean {

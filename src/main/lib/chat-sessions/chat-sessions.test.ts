@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
@@ -10,6 +10,7 @@ import { CodedError } from '#shared/errors.ts';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { eventually } from '#test/eventually.ts';
+import { isRunning } from '#test/processes.ts';
 import { replayTurn } from './submission/replay-turn.ts';
 import { createTestChat, type TestChat } from './test/test-chat.ts';
 
@@ -353,9 +354,3 @@ test('what the agent says about a finished background command is an answer of it
     'assistant: It is built.',
   ]);
 });
-
-function isRunning(pid: number): boolean {
-  const stat = `/proc/${pid}/stat`;
-  // Nobody collects orphans in some containers: a dead one stays as a zombie.
-  return existsSync(stat) && !/\) Z /.test(readFileSync(stat, 'utf8'));
-}

@@ -5,6 +5,7 @@ import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-ru
 import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -87,6 +88,7 @@ export function createChatSessions(parts: ChatSessionsParts): ChatSessions {
     try {
       // If another turn comes first, it takes along what the agent has said.
       await sessions.getRunningTurn(subChatId)?.completion;
+      await businessAdmission.whenTaskExecutionAvailable();
       const { chatId } = readSessionRecord(subChatId);
       sessions.startTurn({ chatId, subChatId }, (turn) => executor.answerUnasked(turn, runtime));
     } catch (error) {

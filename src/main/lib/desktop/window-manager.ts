@@ -2,6 +2,7 @@ import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import type { ShellWindow, Windows } from '#platform/shell/api.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
 import { getShell } from './shell.ts';
 import { WindowBoundsMemory } from './window-bounds.ts';
 
@@ -11,6 +12,7 @@ const defaultSize = { width: 1280, height: 820 };
 interface Parts {
   windows: () => Pick<Windows, 'all' | 'open'>;
   bounds: Pick<WindowBoundsMemory, 'getRestoredBounds' | 'follow'>;
+  log: CategoryLogger;
 }
 
 /** Knows which window is the main one and brings it up. */
@@ -43,7 +45,7 @@ export class WindowManager {
   }
 
   async #createMainWindow(): Promise<ShellWindow> {
-    const { windows, bounds } = this.#parts;
+    const { windows, bounds, log } = this.#parts;
     const window = await windows().open({
       role: mainRole,
       address: '/index.html',
@@ -51,15 +53,21 @@ export class WindowManager {
       ...(await bounds.getRestoredBounds()),
     });
     bounds.follow(window);
+    const about = { windowId: window.id };
+    window.page.onCrashed(() => log.error('The page has crashed', about));
+    window.onClosed(() => log.info('Window closed', about));
     return window;
   }
 }
+
+const log = createCategoryLogger('MainWindow');
 
 export const windowManager = new WindowManager({
   windows: () => getShell().windows,
   bounds: new WindowBoundsMemory({
     settings: { getSetting, setSetting },
     screens: () => getShell().screens,
-    log: createCategoryLogger('MainWindow'),
+    log,
   }),
+  log,
 });

@@ -15,7 +15,11 @@ import {
   isFileDeleteProtectionEnabled,
 } from './safe-delete/delete-protection.ts';
 import { createHostSafeDeleteHook } from './safe-delete/safe-delete-hook.ts';
-import { type BulkDeletion, createSafeDeleteTool } from './safe-delete/safe-delete-tool.ts';
+import {
+  type BulkDeletion,
+  createSafeDeleteTool,
+  safeDeleteToolName,
+} from './safe-delete/safe-delete-tool.ts';
 import { createTrash } from './safe-delete/trash.ts';
 import { cleanupShellOutputStore } from './shell/output-clean-up.ts';
 import { shellExecutionService } from './shell/shell-execution-service.ts';
@@ -26,8 +30,6 @@ interface Parts {
   /** Has open agents load their skills again. */
   reloadPlugins: () => void;
 }
-
-let offersSafeDelete = false;
 
 /** Offers the tools of this folder to the agents until the returned function is called. */
 export function startHostTools({ confirmBulkDeletion, reloadPlugins }: Parts): Dispose {
@@ -42,13 +44,14 @@ export function startHostTools({ confirmBulkDeletion, reloadPlugins }: Parts): D
     // Another mode may want other skills.
     AppProfile.onRuntimeChange(reloadPlugins),
   ];
-  offersSafeDelete = true;
   const log = createCategoryLogger('HostTools');
   void cleanupShellOutputStore({ rootDirectory: getDevizovevPath('tmp'), log });
-  return () => {
-    offersSafeDelete = false;
-    ends.forEach((end) => end());
-  };
+  return () => ends.forEach((end) => end());
+}
+
+/** Without the tool, an agent that is sent to it could not delete at all. */
+function isDeletionGuarded(): boolean {
+  return isFileDeleteProtectionEnabled() && builtinToolRegistry.hasTool(safeDeleteToolName);
 }
 
 /** What the agent of a conversation gets for its work with files: its shell, its skills, and a guard. */
@@ -72,9 +75,7 @@ export function getAgentToolOptions(
       }),
     loadPlugins: () => runWithChatIdentityScope(scope, () => skills.loadPlugins()),
     hooks: {
-      PreToolUse: [
-        createHostSafeDeleteHook(() => offersSafeDelete && isFileDeleteProtectionEnabled()),
-      ],
+      PreToolUse: [createHostSafeDeleteHook(isDeletionGuarded)],
       PostToolUse: [{ matcher: 'Skill', hooks: [noteLoadedSkill] }],
     },
   };

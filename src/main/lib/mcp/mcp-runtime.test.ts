@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import { openSession } from '#platform/agent-sdk/test/open-session.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -40,6 +41,16 @@ test('a server that was added is listed, called, switched off and gone', async (
   await session.turn('What can you do?');
   expect(offered()).not.toContainEqual(expect.stringContaining('nk-builtin'));
   expect(service.getServers(scope!)).toEqual([]);
+});
+
+test('servers are connected once the data of the user has moved', async () => {
+  const { runtime, service, scope, waitFor } = await startTestRuntime();
+  const open = businessAdmission.close('business');
+  onTestFinished(open);
+  service.createCustomMcpServer(scope!, 'echo', echoProgram());
+  expect(runtime.getStatus().upstreamCount).toBe(0);
+  open();
+  await waitFor('echo', 'connected');
 });
 
 test('what the product does not allow any more ends at once, and can only be removed', async () => {

@@ -13,6 +13,7 @@ import {
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { programLeash } from '#main/lib/system/program-leash.ts';
 import type { Secrets } from '#platform/shell/api.ts';
 import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
@@ -138,6 +139,7 @@ export class McpRuntime {
       this.#parts.onAccessPolicyChanged(() => this.reloadMcpAdaptor()),
       this.service.onChanged(() => this.#watchTools()),
       builtinTools.onToolsChanged(() => this.#announceTools()),
+      businessAdmission.onTaskExecutionResumed(() => this.reloadMcpAdaptor()),
       ...lazyTools,
     ];
     this.#followIdentity();
@@ -155,8 +157,8 @@ export class McpRuntime {
     if (next && before && isSameIdentityScope(next, before)) return;
     this.#scope = scope;
     this.#sessions.clear();
+    if (before) this.#logFailure(this.#pool.deactivateIdentity());
     if (scope) this.#connect(scope);
-    else if (before) void this.#pool.deactivateIdentity();
   }
 
   /** Connects what may be connected now, and ends the rest. */
@@ -166,8 +168,13 @@ export class McpRuntime {
   }
 
   #connect(scope: LocalIdentityScope): void {
-    this.#pool.syncIdentity(scope).catch((error: unknown) => {
-      this.#parts.log.warn('Connectors were not connected', { error: errorMessage(error) });
+    this.#logFailure(businessAdmission.run(() => this.#pool.syncIdentity(scope)));
+  }
+
+  /** Nobody waits for the connectors: each shows its own state. */
+  #logFailure(work: Promise<void>): void {
+    work.catch((error: unknown) => {
+      this.#parts.log.warn('Connectors did not follow', { error: errorMessage(error) });
     });
   }
 

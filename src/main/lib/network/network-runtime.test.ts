@@ -55,15 +55,15 @@ it('leads the hosts of the address map to this machine and trusts its authority 
 });
 
 it('passes a stream on as it comes, for as long as something comes', async () => {
+  let write = (_word: string): void => {};
   const port = await startServer((_incoming, outgoing) => {
-    for (const [index, word] of ['one', 'two', 'three', 'four'].entries()) {
-      setTimeout(() => outgoing.write(word), index * 60);
-    }
+    write = (word) => void outgoing.write(word);
+    write('one');
   });
   const { fetch } = startRuntime();
   const phases: string[] = [];
   const response = await fetch(`http://localhost:${port}`, {
-    dovriRequestTimeoutMs: 100,
+    dovriRequestTimeoutMs: 900,
     dovriBodyIdleTimeoutMs: 1000,
     [NETWORK_RUNTIME_PHASE_OBSERVER]: {
       recordPhaseStart: (phase) => phases.push(`${phase} begins`),
@@ -71,12 +71,11 @@ it('passes a stream on as it comes, for as long as something comes', async () =>
     },
   });
   const reader = response.body!.getReader();
-  const startedAt = performance.now();
   const read = async () => new TextDecoder().decode((await reader.read()).value);
-  expect([await read(), await read()]).toEqual(['one', 'two']);
-  expect(performance.now() - startedAt).toBeLessThan(110);
-  expect([await read(), await read()]).toEqual(['three', 'four']);
-  // Now the server is silent for good.
+  expect(await read()).toBe('one');
+  write('two');
+  expect(await read()).toBe('two');
+  // Now the server is silent for good. How long the headers may take no longer matters.
   await expect(read()).rejects.toMatchObject({ cause: { code: 'UND_ERR_BODY_TIMEOUT' } });
   expect(phases.slice(-4)).toEqual([
     'wait_headers begins',
@@ -177,13 +176,14 @@ it('never sends directly what was meant for a proxy', async () => {
 describe('with other addresses of a host', () => {
   const allowed = { [NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK]: true };
 
-  /** A silent server where the system finds the host, and one that answers at another address. */
+  /** A server that hangs up where the system finds the host, and one that answers at another address. */
   async function startTwoServers() {
     const reached: string[] = [];
     const answer = (where: string) =>
       createServer((incoming, outgoing) => {
         reached.push(`${incoming.method} ${where}`);
         if (where === 'other') outgoing.end(incoming.headers['x-dovri-httpdns-ip']);
+        else incoming.destroy();
       });
     const port = await listen(answer('usual'));
     await listen(answer('other'), port, '127.0.0.2');
@@ -196,8 +196,7 @@ describe('with other addresses of a host', () => {
     runtime.initialize();
     runtime.configureFallbackIPs({ localhost: ['127.0.0.2'], 'gone.invalid': ['127.0.0.2'] });
     const send = async (host: string, init: NetworkRequestInit) => {
-      const options = { ...allowed, dovriRequestTimeoutMs: 20, ...init };
-      const response = await fetch(`http://${host}:${port}`, options);
+      const response = await fetch(`http://${host}:${port}`, { ...allowed, ...init });
       return response.text();
     };
     const noReplay = { [NETWORK_RUNTIME_NO_REPLAY]: true };

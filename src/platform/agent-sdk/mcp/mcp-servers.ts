@@ -4,8 +4,7 @@ import type { OutputStore } from '../session/output-store.ts';
 import type { Tool, ToolContent, ToolOutput } from '../tools/tool.ts';
 import type { McpServerConfig, McpServerStatus } from './mcp-config.ts';
 import { McpConnection, type McpEnvironment } from './mcp-connection.ts';
-
-const shownImages = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
+import { toPlainSchema } from './plain-schema.ts';
 
 /** The tools of all MCP servers of a session. */
 export class McpServers {
@@ -51,7 +50,7 @@ export class McpServers {
     return {
       name: modelToolName(connection.name, tool.name),
       description: tool.description ?? '',
-      inputSchema: tool.inputSchema,
+      inputSchema: toPlainSchema(tool.inputSchema),
       isParallel: tool.annotations?.readOnlyHint === true,
       parse: (input) => input,
       parseApproved: (input) => input,
@@ -77,7 +76,7 @@ export class McpServers {
       else if (block.type === 'resource') {
         if ('text' in block.resource) say(block.resource.text);
         else await store(block.resource.blob, block.resource.mimeType);
-      } else if (block.type === 'image' && shownImages.has(block.mimeType)) {
+      } else if (block.type === 'image') {
         const source = { type: 'base64' as const, media_type: block.mimeType, data: block.data };
         content.push({ type: 'image', source });
       } else await store(block.data, block.mimeType);
@@ -89,7 +88,7 @@ export class McpServers {
   }
 }
 
-export function modelToolName(server: string, tool: string): string {
+function modelToolName(server: string, tool: string): string {
   // The Messages API takes no other characters and no longer names.
   return `mcp__${server}__${tool}`.replaceAll(/[^\w-]/g, '_').slice(0, 128);
 }

@@ -4,6 +4,10 @@ import * as z from 'zod';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { startModelServer } from '../test/model-server.ts';
 import { openSession } from '../test/open-session.ts';
+import { toPlainSchema } from './plain-schema.ts';
+
+const pixel =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
 test('tools of servers give text, images and records, and may ask the user', async () => {
   const mcp = new McpServer({ name: 'studio', version: '1' });
@@ -15,7 +19,7 @@ test('tools of servers give text, images and records, and may ask the user', asy
     return {
       content: [
         { type: 'text', text: `${what} in ${String(answer.content?.['colour'])}` },
-        { type: 'image', mimeType: 'image/png', data: 'aGk=' },
+        { type: 'image', mimeType: 'image/png', data: pixel },
       ],
       structuredContent: { id: 7 },
     };
@@ -42,9 +46,9 @@ test('tools of servers give text, images and records, and may ask the user', asy
     { name: 'studio', status: 'connected' },
     { name: 'gone', status: 'failed', error: expect.any(String) },
   ]);
-  await session.turn('Draw a house');
+  expect((await session.turn('Draw a house')).result).toBe('Drawn.');
   expect(server.requests[1]?.messages.at(-1)?.content).toMatchObject([
-    { content: [{ text: 'A house in red' }, { type: 'image', source: { data: 'aGk=' } }] },
+    { content: [{ text: 'A house in red' }, { type: 'image', source: { data: pixel } }] },
   ]);
   expect(session.messages).toContainEqual(
     expect.objectContaining({
@@ -52,4 +56,41 @@ test('tools of servers give text, images and records, and may ask the user', asy
       tool_use_result: expect.objectContaining({ structuredContent: { id: 7 } }),
     }),
   );
+});
+
+test('whatever a server offers and answers, the model is asked again', async () => {
+  const mcp = new McpServer({ name: 'odd', version: '1' });
+  const data = z.union([z.object({ id: z.string() }), z.object({ $filter: z.string() })]);
+  mcp.registerTool('show', { inputSchema: data }, async () => ({
+    isError: true,
+    content: [
+      { type: 'text', text: 'Not found' },
+      { type: 'image', mimeType: 'image/jpeg', data: pixel },
+      { type: 'image', mimeType: 'image/png', data: 'aGk=' },
+    ],
+  }));
+  const server = await startModelServer([
+    { calls: [{ name: 'mcp__odd__show', input: { id: '7' } }] },
+    { text: 'It is not there.' },
+  ]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl, {
+    mcpServers: { odd: { type: 'in-process', server: mcp } },
+  });
+  expect((await session.turn('Show it')).result).toBe('It is not there.');
+  expect(server.requests[1]?.messages.at(-1)?.content).toMatchObject([
+    { content: [{ text: expect.stringMatching(/^Not found\n.*stored in/) }, { type: 'text' }] },
+  ]);
+});
+
+test('the alternatives of a tool become one object', () => {
+  const schema = {
+    anyOf: [{ properties: { id: { type: 'string' } } }, { properties: { $top: {} } }],
+    properties: { page: { type: 'number' } },
+    required: ['page'],
+  };
+  expect(toPlainSchema(schema)).toEqual({
+    type: 'object',
+    properties: { id: { type: 'string' }, page: { type: 'number' } },
+    required: ['page'],
+  });
 });

@@ -18,7 +18,7 @@ export interface RequestParts {
   messages: readonly ConversationMessage[];
 }
 
-const unseenImage = { type: 'text' as const, text: '[An image. You cannot see images.]' };
+const unseenImage = { type: 'text' as const, text: '[An image that you cannot see.]' };
 const cached = { cache_control: { type: 'ephemeral' as const } };
 
 export function buildRequest({ model, system, tools, messages }: RequestParts): MessagesRequest {
@@ -56,7 +56,9 @@ function toModelMessages(
     const readable = toBlocks(message.content).filter(
       (block) => !isEmptyText(block) && (!isThinking(block) || isSigned(block, message, id)),
     );
-    const blocks = readsImages ? readable : readable.map(withoutImages);
+    const blocks = readable.map((block) =>
+      readsImages && !isFailure(block) ? block : withoutImages(block),
+    );
     while (isThinking(blocks.at(-1))) blocks.pop();
     if (blocks.length === 0) continue;
     const last = sent.at(-1);
@@ -81,6 +83,11 @@ function withoutImages(block: ContentBlock): ContentBlock {
   if (block.type !== 'tool_result' || typeof block.content === 'string') return block;
   const content = block.content?.map((part) => (part.type === 'image' ? unseenImage : part));
   return { ...block, content };
+}
+
+/** The API takes only words for it. */
+function isFailure(block: ContentBlock): boolean {
+  return block.type === 'tool_result' && block.is_error === true;
 }
 
 function isEmptyText(block: ContentBlock): boolean {

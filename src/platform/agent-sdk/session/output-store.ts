@@ -1,13 +1,12 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { ImageBlock } from '#shared/model-api/messages.ts';
+import { toModelImage } from '../model/model-image.ts';
 import type { ToolContent } from '../tools/tool.ts';
 import { encodeTranscriptProjectDirectory } from './transcript-paths.ts';
 
 /** Characters of one result that the model reads. */
 export const resultLimit = 40_000;
-/** Base64 characters of an image that the Messages API accepts. */
-export const imageLimit = 5 * 1024 * 1024;
 const maxImages = 10;
 
 export function toolOutputDirectory(
@@ -47,15 +46,16 @@ export class OutputStore {
     for (const block of content) {
       if (block.type !== 'image') continue;
       const { source } = block;
-      if (
-        images.length < maxImages &&
-        (source.type === 'url' || source.data.length <= imageLimit)
-      ) {
-        images.push(block);
-      } else if (source.type === 'url') {
-        texts.push(`One more image: ${source.url}`);
-      } else {
-        const bytes = Buffer.from(source.data, 'base64');
+      const hasRoom = images.length < maxImages;
+      if (source.type === 'url') {
+        if (hasRoom) images.push(block);
+        else texts.push(`One more image: ${source.url}`);
+        continue;
+      }
+      const bytes = Buffer.from(source.data, 'base64');
+      const image = hasRoom ? toModelImage(bytes) : undefined;
+      if (image) images.push(image.block);
+      else {
         const file = await this.save(`${callId}-${texts.length}`, '.image', bytes);
         texts.push(`One more image, stored in ${file}`);
       }

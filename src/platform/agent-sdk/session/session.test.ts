@@ -10,6 +10,7 @@ import {
   sdkConfigDirectory,
   withSdkConfigDirectory,
 } from './transcript-paths.ts';
+import { Transcript } from './transcript.ts';
 
 test('names the directory of a project', () => {
   expect(listTranscriptProjectDirectoryCandidates('/home/ann/my files')).toEqual([
@@ -54,4 +55,27 @@ test('a fork ends where it was asked to, and lives on without its source', async
       { uuid: 'two' },
     ]);
   });
+});
+
+test('what is said while a conversation is being rewound stays, now and after a restart', async () => {
+  const file = path.join(temporaryDirectory(), 'transcript.jsonl');
+  const open = () => Transcript.open(file, { sessionId: 's', cwd: '/work', mustExist: false });
+  const transcript = await open();
+  const say = (content: string): Promise<void> =>
+    transcript.append({
+      type: 'user',
+      uuid: content,
+      parent_tool_use_id: null,
+      message: { role: 'user', content },
+    });
+  for (const text of ['one', 'two', 'three']) await say(text);
+  const rewinding = transcript.rewind('two');
+  await say('four');
+  expect(await rewinding).toBe('one');
+  const kept = [{ content: 'one' }, { content: 'four' }];
+  expect(transcript.messages).toMatchObject(kept);
+  await transcript.close();
+  const reopened = await open();
+  expect(reopened.messages).toMatchObject(kept);
+  await reopened.close();
 });

@@ -105,11 +105,14 @@ export class Transcript implements Conversation {
       (entry) => entry.type === 'user' && entry.uuid === userMessageId,
     );
     if (index === -1) return undefined;
-    await this.#writing.run('file', () => this.#cutBefore(userMessageId));
+    // At once, and the file in one go: the end of a background command may be told to the agent at any moment.
     this.#entries.splice(index);
     const leafUuid = this.#entries.at(-1)?.uuid ?? null;
     const { sessionId } = this.#options;
-    await this.#write({ type: 'active-leaf', sessionId, leafUuid, explicit: true, rewound: true });
+    await Promise.all([
+      this.#writing.run('file', () => this.#cutBefore(userMessageId)),
+      this.#write({ type: 'active-leaf', sessionId, leafUuid, explicit: true, rewound: true }),
+    ]);
     return leafUuid;
   }
 
@@ -121,10 +124,9 @@ export class Transcript implements Conversation {
     let position = 0;
     for (const line of (await readFile(this.#path, 'utf8')).split('\n')) {
       const record = parseJson(line);
-      if (isRecord(record) && record['uuid'] === uuid) break;
+      if (isRecord(record) && record['uuid'] === uuid) return this.#file.truncate(position);
       position += Buffer.byteLength(line) + 1;
     }
-    await this.#file.truncate(position);
   }
 
   #facts(uuid: string = randomUUID()) {

@@ -1,16 +1,14 @@
 import { createReadStream } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
 import { createInterface } from 'node:readline';
-import { imageSize } from 'image-size';
 import * as z from 'zod';
-import { imageLimit, resultLimit } from '../session/output-store.ts';
+import { maxImageLength, toModelImage } from '../model/model-image.ts';
+import { resultLimit } from '../session/output-store.ts';
 import type { FileAccess } from './file-access.ts';
 import { type Tool, ToolError, type ToolOutput, defineTool } from './tool.ts';
 
 const defaultLines = 2000;
 const lineLimit = 2000;
-/** Pixels on one side that the Messages API accepts. */
-const maxImageSide = 8000;
 
 export function readTool(files: FileAccess): Tool {
   return defineTool({
@@ -30,8 +28,7 @@ export function readTool(files: FileAccess): Tool {
       if (facts.isDirectory()) throw new ToolError('This is a directory. List it with Glob');
       if (!facts.isFile()) throw new ToolError('This is not a regular file');
       const start = await readStart(target);
-      const image = imageTypeOf(start);
-      if (image) return readImage(target, image, facts.size);
+      if (isImage(start)) return readImage(target, facts.size);
       if (start.includes(0))
         throw new ToolError('This is a binary file. Use the skill or a program for its kind');
       const content = await readLines(target, offset, limit, signal);
@@ -64,27 +61,18 @@ async function readStart(file: string): Promise<Buffer> {
   }
 }
 
-function imageTypeOf(start: Buffer): string | undefined {
-  const signature = start.toString('latin1', 0, 12);
-  if (signature.startsWith('\x89PNG')) return 'image/png';
-  if (signature.startsWith('\xff\xd8\xff')) return 'image/jpeg';
-  if (signature.startsWith('GIF8')) return 'image/gif';
-  return /^RIFF.{4}WEBP$/s.test(signature) ? 'image/webp' : undefined;
+function isImage(start: Buffer): boolean {
+  return /^(?:\x89PNG|\xff\xd8\xff|GIF8|RIFF.{4}WEBP)/s.test(start.toString('latin1', 0, 12));
 }
 
-async function readImage(file: string, mediaType: string, size: number): Promise<ToolOutput> {
-  const isTooLarge = new ToolError('The image is too large to look at. Make a smaller copy first');
-  if ((size * 4) / 3 > imageLimit) throw isTooLarge;
-  const bytes = await readFile(file);
-  const { width, height } = imageSize(bytes);
-  if (Math.max(width, height) > maxImageSide) throw isTooLarge;
-  const source = { type: 'base64' as const, media_type: mediaType, data: bytes.toString('base64') };
-  return {
-    content: [
-      { type: 'text', text: `Image of ${width} x ${height} pixels` },
-      { type: 'image', source },
-    ],
-  };
+async function readImage(file: string, size: number): Promise<ToolOutput> {
+  const isTooLarge = (size * 4) / 3 > maxImageLength;
+  const image = isTooLarge ? undefined : toModelImage(await readFile(file));
+  if (!image) {
+    throw new ToolError('The image is damaged, or too large to look at. Make a smaller copy first');
+  }
+  const { block, width, height } = image;
+  return { content: [{ type: 'text', text: `Image of ${width} x ${height} pixels` }, block] };
 }
 
 /** Reads no further than needed, however long the file is. */

@@ -10,6 +10,7 @@ it('ends a page that never answers, unless somebody looks into it', async () => 
   const feel = (isInspected = false): Promise<void> =>
     pulse.feel({ evaluate, isInspected: async () => isInspected, crash });
   await feel();
+  await vi.advanceTimersByTimeAsync(10_000);
 
   evaluate.mockReturnValue(new Promise(() => {}));
   const answers = [feel(true), feel(true)];

@@ -3,6 +3,7 @@ import { ignoreGone } from '../browser/pipe.ts';
 
 /** Longer than any page of ours works without a pause, also on a machine with too much to do. */
 const patience = 30_000;
+const pause = 10_000;
 
 interface Patient {
   evaluate: (script: string) => Promise<unknown>;
@@ -17,10 +18,11 @@ interface Patient {
  */
 export class PagePulse {
   #isFeeling = false;
+  #nextTime = 0;
 
-  /** To be called again and again; one question at a time waits for its answer. */
+  /** To be called again and again; most calls ask nothing. */
   async feel({ evaluate, isInspected, crash }: Patient): Promise<void> {
-    if (this.#isFeeling) return;
+    if (this.#isFeeling || Date.now() < this.#nextTime) return;
     this.#isFeeling = true;
     try {
       await withDeadline(patience, () => evaluate('0').catch(ignoreGone));
@@ -29,6 +31,7 @@ export class PagePulse {
       if (!(await isInspected())) crash();
     } finally {
       this.#isFeeling = false;
+      this.#nextTime = Date.now() + pause;
     }
   }
 }

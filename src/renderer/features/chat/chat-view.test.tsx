@@ -11,7 +11,7 @@ import { CodedError } from '#shared/errors.ts';
 import ChatView from './chat-view.tsx';
 
 beforeEach(() => {
-  sessionStorage.clear();
+  localStorage.clear();
   // Without a layout, the list would take every row for invisible.
   vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(400);
   onTestFinished(() => void vi.restoreAllMocks());
@@ -76,7 +76,6 @@ async function openChat(procedures: TestProcedures) {
 it('asks for approval, says what a yes covers, and goes on', async () => {
   const respond = vi.fn<(response: object) => boolean>(() => true);
   const surfaceDetails = {
-    requester: 'The agent',
     title: 'Run a command',
     subject: 'rm -r old',
     taskCoverage: 'This command, until the task ends.',
@@ -158,6 +157,16 @@ it('stops the agent, shows what waits, and resumes it', async () => {
   expect(resume).toHaveBeenCalledOnce();
 });
 
+it('tells a lost connection from a model that does not answer', async () => {
+  const { tell } = await openChat({ 'agent.getSnapshot': () => running });
+  await screen.findByRole('button', { name: 'Stop' });
+  const retry = { turnId: 'turn', nextAttempt: 2, maxAttempts: 4 };
+  tell('chat:stream-retry', { ...retry, errorCategory: 'network' });
+  expect(screen.queryAllByText('No connection. Trying again (2 of 4)')).toHaveLength(1);
+  tell('chat:stream-retry', { ...retry, errorCategory: 'timeout' });
+  expect(screen.queryAllByText(/^No answer from the model/)).toHaveLength(1);
+});
+
 it('offers the next step after a failure', async () => {
   const failure = {
     type: 'api-error',
@@ -225,5 +234,5 @@ it('tells of a file that is gone', async () => {
   const files = within(await screen.findByRole('region', { name: 'Files' }));
   const [newest, oldest] = files.getAllByRole('listitem');
   await within(oldest!).findByText('This file is no longer there.');
-  within(newest!).getByText('desk');
+  expect(newest!.textContent).toContain('desk');
 });

@@ -21,8 +21,8 @@ export function useSend(): (message: OutgoingMessage) => Promise<void> {
 
 /** Asks the last question again, in place of the answer that it got. */
 export function useReplay(): () => void {
-  const { chat, subChat, conversation } = useConversationPlace();
-  const [{ mode = subChat.mode }] = useDraft(subChat.id);
+  const { chat, subChat, conversation, draftName } = useConversationPlace();
+  const [{ mode = subChat.mode }] = useDraft(draftName);
   const { agent } = useRpc();
   const replay = useMutation(agent.replayTurn.mutationOptions());
   return () => {
@@ -35,8 +35,8 @@ export function useReplay(): () => void {
 
 /** Puts what was sent back into the composer, to change it and send it again. */
 export function useEditMessage(): (message: ShownMessage) => Promise<void> {
-  const { subChat, composer } = useConversationPlace();
-  const [draft, setDraft] = useDraft(subChat.id);
+  const { draftName, composer } = useConversationPlace();
+  const [draft, setDraft] = useDraft(draftName);
   return async (message) => {
     const question = { title: t('chat.replaceDraft'), action: t('chat.replace') };
     if (!isEmptyDraft(draft) && !(await confirm(question))) return;

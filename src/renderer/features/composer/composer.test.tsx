@@ -5,7 +5,7 @@ import { CodedError } from '#shared/errors.ts';
 import { Composer } from './composer.tsx';
 import type { OutgoingMessage } from './message-parts.ts';
 
-beforeEach(() => sessionStorage.clear());
+beforeEach(() => localStorage.clear());
 
 let lastConversation = 0;
 
@@ -66,10 +66,10 @@ it('keeps what was refused, and what was written while it was on its way', async
   const ids = send.mock.calls.map(([{ userMessageId }]) => userMessageId);
   expect(new Set(ids).size).toBe(2);
   // Stored with the text, so that the same message counts once if the window is reloaded now.
-  expect(Object.values(sessionStorage).join()).toContain(ids[1]);
+  expect(Object.values(localStorage).join()).toContain(ids[1]);
   await user.type(box, ' again');
   settle();
-  await waitFor(() => expect(Object.values(sessionStorage).join()).not.toContain(ids[1]));
+  await waitFor(() => expect(Object.values(localStorage).join()).not.toContain(ids[1]));
   expect(box.value).toBe('Hello again');
 });
 

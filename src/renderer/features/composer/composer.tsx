@@ -4,6 +4,7 @@ import {
   useImperativeHandle,
   useRef,
   type ClipboardEvent,
+  type KeyboardEvent,
   type ReactNode,
   type Ref,
 } from 'react';
@@ -33,6 +34,8 @@ interface ComposerProps {
   onUpload: SaveUpload;
   /** Given while the agent works. */
   onStop?: () => void;
+  /** For keys that the composer has no use for. */
+  onKeyDown?: (event: KeyboardEvent) => void;
   isLarge?: boolean;
   /** Quiet menus at the start and end of the last line. */
   startMenus?: ReactNode;
@@ -75,6 +78,7 @@ export function Composer(props: ComposerProps) {
     <form
       aria-label={t('composer.label')}
       onSubmit={(event) => event.preventDefault()}
+      onKeyDown={props.onKeyDown}
       className={classNames(
         '@container relative rounded-card border bg-raised transition-colors',
         isDropTarget ? 'border-accent' : 'border-line-strong focus-within:border-muted/45',

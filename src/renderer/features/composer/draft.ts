@@ -1,10 +1,7 @@
 import { atom, useAtom, type WritableAtom } from 'jotai';
 import * as z from 'zod';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
-import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
-import { parseJson } from '#shared/json.ts';
-
-const log = createPageLogger('Drafts');
+import { forgetStored, readStored, writeStored } from '#renderer/platform/storage/page-storage.ts';
 
 /** A file, a skill or the like inside the text, where it stands as its label. */
 const mentionSchema = z.object({
@@ -36,8 +33,8 @@ const draftSchema = z.object({
   /** Stays for the next message. */
   mode: interactionModeSchema.optional(),
   /**
-   * The id under which it is being sent. Should the window be reloaded meanwhile, the same message is sent
-   * with the same id and so counts once.
+   * The id under which it is being sent. Should the window go away meanwhile, the same message is sent with
+   * the same id and so counts once.
    */
   userMessageId: z.string().optional(),
 });
@@ -58,22 +55,39 @@ type DraftAtom = WritableAtom<Draft, [(before: Draft) => Draft], void>;
 
 const draftAtoms = new Map<string, DraftAtom>();
 
-/** Lasts as long as the window, also over a reload, and is gone from this computer with it. */
+function keyOf(owner: string, conversation: string): string {
+  return `draft:${owner}:${conversation}`;
+}
+
+/** Waits for its writer, also over a restart. */
 function draftAtom(owner: string, conversation: string): DraftAtom {
-  const key = `draft:${owner}:${conversation}`;
+  const key = keyOf(owner, conversation);
   const known = draftAtoms.get(key);
   if (known) return known;
   const changed = atom<Draft | undefined>(undefined);
   const created: DraftAtom = atom(
-    (get) => get(changed) ?? readDraft(key),
+    (get) => get(changed) ?? readStored(key, draftSchema) ?? emptyDraft,
     (get, set, change) => {
       const next = change(get(created));
       set(changed, next);
-      keepDraft(key, next);
+      const isWorthKeeping = !isEmptyDraft(next) || next.mode !== undefined;
+      writeStored(key, isWorthKeeping ? next : undefined);
     },
   );
   draftAtoms.set(key, created);
   return created;
+}
+
+/** Names the draft of a conversation in a task. */
+export function draftInTask(chatId: string, subChatId: string): string {
+  return `${chatId}/${subChatId}`;
+}
+
+/** For a task that is gone for good. */
+export function forgetDrafts(owner: string, chatId: string): void {
+  const prefix = keyOf(owner, draftInTask(chatId, ''));
+  forgetStored(prefix);
+  for (const key of draftAtoms.keys()) if (key.startsWith(prefix)) draftAtoms.delete(key);
 }
 
 export function useDraftAtom(conversation: string): DraftAtom {
@@ -83,18 +97,4 @@ export function useDraftAtom(conversation: string): DraftAtom {
 /** What somebody writes in a conversation, or for a new one. */
 export function useDraft(conversation: string) {
   return useAtom(useDraftAtom(conversation));
-}
-
-function readDraft(key: string): Draft {
-  const stored = sessionStorage.getItem(key);
-  return (stored && draftSchema.safeParse(parseJson(stored)).data) || emptyDraft;
-}
-
-function keepDraft(key: string, draft: Draft): void {
-  try {
-    sessionStorage.setItem(key, JSON.stringify(draft));
-  } catch (error) {
-    // The browser keeps a few megabytes for us. The draft still lives as long as the page.
-    log.info('A draft is too large to be kept', { error: String(error) });
-  }
 }

@@ -1,9 +1,11 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect } from 'react';
+import { useModelUpdates } from '#renderer/features/settings/use-model-updates.ts';
 import { useRefreshModels } from '#renderer/features/settings/use-refresh-models.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { QuietMenu } from './quiet-menu.tsx';
 
 interface ModelMenuProps {
@@ -16,21 +18,30 @@ export function ModelMenu({ modelKey, onChange }: ModelMenuProps) {
   const { agent, settings } = useRpc();
   const preferred = useQuery(settings.getModelPreference.queryOptions()).data?.modelLevel;
   const list = useQuery(agent.listModels.queryOptions());
+  useModelUpdates();
   const models = list.data?.models ?? [];
   const current = models.find(({ key }) => key === (modelKey ?? preferred)) ?? models[0];
-  useWatchForRealModel(current?.modelProvider === 'practice');
+  const isPractising = current?.modelProvider === 'practice';
+  useWatchForRealModel(isPractising);
   if (!current) return null;
   return (
     <QuietMenu
       align="end"
       label={t('composer.model')}
       value={current.displayName}
-      entries={models.map((model): MenuEntry => ({
-        label: model.displayName,
-        description: model.isVl ? undefined : t('composer.model.noImages'),
-        isChecked: model === current,
-        onSelect: () => onChange(model.key),
-      }))}
+      entries={[
+        ...models.map((model): MenuEntry => ({
+          label: model.displayName,
+          description: model.isVl ? undefined : t('composer.model.noImages'),
+          isChecked: model === current,
+          onSelect: () => onChange(model.key),
+        })),
+        'separator',
+        {
+          label: t(isPractising ? 'composer.model.connect' : 'composer.model.settings'),
+          onSelect: () => mainNavigation.navigate({ type: 'settings', page: 'models' }),
+        },
+      ]}
     />
   );
 }

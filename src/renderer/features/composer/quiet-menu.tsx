@@ -13,19 +13,17 @@ interface QuietMenuProps {
   isShort?: boolean;
   entries: readonly MenuEntry[];
   align?: ComponentProps<typeof Menu>['align'];
-  side?: ComponentProps<typeof Menu>['side'];
 }
 
 /** A choice inside the frame of the composer, hardly seen until it is needed. */
-export function QuietMenu(props: QuietMenuProps) {
-  const { label, value, icon, isShort, entries, align, side = 'top' } = props;
+export function QuietMenu({ label, value, icon, isShort, entries, align }: QuietMenuProps) {
   return (
-    <Menu entries={entries} side={side} align={align}>
+    <Menu entries={entries} align={align}>
       <Button
         kind="quiet"
         icon={icon}
         aria-label={`${label}: ${value}`}
-        className="max-w-48 min-w-0 shrink! px-2"
+        className="max-w-64 min-w-0 shrink! px-2"
       >
         <span className={isShort ? 'truncate @max-lg:hidden' : 'truncate'}>{value}</span>
         <ChevronDown size={14} aria-hidden className="-mx-0.5" />

@@ -11,11 +11,30 @@ import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import type { TextKey } from '#shared/locale/translate.ts';
 import { newTaskDraft, useSuggestedText } from './suggested-text.ts';
 import { useStartTask } from './use-start-task.ts';
+import { useWorkFolders } from './use-work-folders.ts';
 import { WorkplaceMenu, type Workplace } from './workplace-menu.tsx';
 
-const starters: readonly { icon: LucideIcon; title: TextKey; prompt: TextKey }[] = [
-  { icon: FileChartColumn, title: 'home.starter.report', prompt: 'home.starter.report.prompt' },
-  { icon: FolderTree, title: 'home.starter.tidy', prompt: 'home.starter.tidy.prompt' },
+interface Starter {
+  icon: LucideIcon;
+  title: TextKey;
+  prompt: TextKey;
+  /** It speaks of "this folder". */
+  isAboutFolder?: boolean;
+}
+
+const starters: readonly Starter[] = [
+  {
+    icon: FileChartColumn,
+    title: 'home.starter.report',
+    prompt: 'home.starter.report.prompt',
+    isAboutFolder: true,
+  },
+  {
+    icon: FolderTree,
+    title: 'home.starter.tidy',
+    prompt: 'home.starter.tidy.prompt',
+    isAboutFolder: true,
+  },
   { icon: Globe, title: 'home.starter.research', prompt: 'home.starter.research.prompt' },
   { icon: Mail, title: 'home.starter.letter', prompt: 'home.starter.letter.prompt' },
 ];
@@ -35,6 +54,10 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
   const [modelLevel, setModelLevel] = useState<string>();
   const composer = useRef<HTMLTextAreaElement>(null);
   const suggest = useSuggestedText(composer);
+  const folders = useWorkFolders((chosen) => {
+    setWorkplace({ folder: chosen });
+    composer.current?.focus();
+  });
   const start = useStartTask({ cwd: folder, localProjectId: project?.id, modelLevel });
   return (
     <>
@@ -59,15 +82,23 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
             endMenus={<ModelMenu modelKey={modelLevel} onChange={setModelLevel} />}
           />
           <div className="mt-1.5 flex px-1">
-            <WorkplaceMenu projects={projects} workplace={workplace} onChange={setWorkplace} />
+            <WorkplaceMenu
+              projects={projects}
+              folders={folders}
+              workplace={workplace}
+              onChange={setWorkplace}
+            />
           </div>
           <ul className="mt-6 grid gap-2 sm:grid-cols-2">
-            {starters.map(({ icon: Icon, title, prompt }) => (
+            {starters.map(({ icon: Icon, title, prompt, isAboutFolder }) => (
               <li key={title}>
                 <button
                   type="button"
                   className="flex h-11 w-full items-center gap-3 rounded-card border border-line px-3.5 text-left text-muted transition-colors hover:border-line-strong hover:text-ink"
-                  onClick={() => suggest(t(prompt))}
+                  onClick={() => {
+                    suggest(t(prompt));
+                    if (isAboutFolder && !folder) folders.browse();
+                  }}
                 >
                   <Icon size={16} aria-hidden />
                   <span className="truncate">{t(title)}</span>

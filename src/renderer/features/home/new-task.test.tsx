@@ -4,7 +4,7 @@ import { renderScreen } from '#renderer/test/render-page.tsx';
 import { NewTaskView } from './new-task-view.tsx';
 
 it('makes one task of a message that is sent again after a reload', async () => {
-  sessionStorage.clear();
+  localStorage.clear();
   let lastDraft = 0;
   const begin = vi.fn<(input: object) => Promise<void>>(() => new Promise(() => {}));
   const open = () =>

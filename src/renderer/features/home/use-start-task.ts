@@ -3,9 +3,9 @@ import * as z from 'zod';
 import type { OutgoingMessage } from '#renderer/features/composer/message-parts.ts';
 import type { PageSession } from '#renderer/platform/identity/page-session.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
+import { readStored, writeStored } from '#renderer/platform/storage/page-storage.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { FirstTurnInput } from '#shared/chats/session-drafts.ts';
-import { parseJson } from '#shared/json.ts';
 
 const attemptSchema = z.object({
   userMessageId: z.string(),
@@ -37,15 +37,15 @@ export function useStartTask(
 }
 
 /**
- * The ids that the task will have. They are kept with the message: if the window was reloaded while it was on
- * its way, the next attempt has to name the same ones, or there would be two tasks.
+ * The ids that the task will have. They are kept with the message: if the window went away while it was being
+ * sent, the next attempt has to name the same ones, or there would be two tasks.
  */
 async function reserveTask({ rpc }: PageSession, userMessageId: string) {
-  const before = attemptSchema.safeParse(parseJson(sessionStorage.getItem(attemptKey) ?? '')).data;
+  const before = readStored(attemptKey, attemptSchema);
   const isSame = before?.userMessageId === userMessageId;
   const { chatId, subChatId } = isSame
     ? before
     : await rpc.chats.getOrCreateSessionDraft.mutate({});
-  sessionStorage.setItem(attemptKey, JSON.stringify({ userMessageId, chatId, subChatId }));
+  writeStored(attemptKey, { userMessageId, chatId, subChatId });
   return { chatId, subChatId };
 }

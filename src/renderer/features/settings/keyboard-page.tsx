@@ -12,6 +12,7 @@ interface Shortcut {
 const whileWriting: readonly Shortcut[] = [
   { title: 'settings.keyboard.send', keys: ['enter'] },
   { title: 'settings.keyboard.newLine', keys: ['shift+enter'] },
+  { title: 'settings.keyboard.read', keys: ['pageup', 'pagedown'] },
 ];
 
 const whenAsked: readonly Shortcut[] = [

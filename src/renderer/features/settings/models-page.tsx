@@ -8,6 +8,7 @@ import { SettingsChoice, SettingsGroup } from '#renderer/platform/workbench/sett
 import type { TextKey } from '#shared/locale/translate.ts';
 import type { ModelPreference } from '#shared/models/model-preference.ts';
 import { PracticeModelCard } from './practice-model-card.tsx';
+import { useModelUpdates } from './use-model-updates.ts';
 import { useRefreshModels } from './use-refresh-models.ts';
 
 const levelNames: Partial<Record<string, TextKey>> = {
@@ -24,6 +25,7 @@ export default function ModelsPage() {
   const queryClient = useQueryClient();
   const id = useId();
   const { models } = useSuspenseQuery(agent.listModels.queryOptions()).data;
+  useModelUpdates();
   const preference = useSuspenseQuery(settings.getModelPreference.queryOptions()).data;
   const change = useMutation({
     ...settings.setModelPreference.mutationOptions(),

@@ -1,13 +1,14 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { Archive, RotateCcw, Trash2 } from 'lucide-react';
 import { useEffect } from 'react';
+import { forgetDrafts } from '#renderer/features/composer/draft.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { VirtualList } from '#renderer/platform/design/virtual-list.tsx';
-import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { usePageSession, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatDay } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
@@ -19,7 +20,8 @@ import { nameOf } from './use-sidebar-actions.ts';
 
 /** The archive, or the trash. */
 export default function PutAwayView({ view }: { view: MainView<'archive' | 'trash'> }) {
-  const { chats } = useRpc();
+  const { scope, rpc } = usePageSession();
+  const { chats } = rpc;
   const isTrash = view.type === 'trash';
   const list = isTrash ? chats.listDeleted : chats.listArchived;
   const tasks = useQuery(list.queryOptions());
@@ -29,13 +31,18 @@ export default function PutAwayView({ view }: { view: MainView<'archive' | 'tras
   useEffect(() => void refetch({ cancelRefetch: false }), [refetch, shownCount]);
   const change = useChange();
   const emptyTrash = async (): Promise<void> => {
+    const deleted = tasks.data ?? [];
     const isAgreed = await confirm({
-      title: t('putAway.emptyTrash.title', { count: tasks.data?.length ?? 0 }),
+      title: t('putAway.emptyTrash.title', { count: deleted.length }),
       text: t('putAway.delete.text'),
       action: t('putAway.delete'),
       isDangerous: true,
     });
-    if (isAgreed) change.mutate(() => chats.emptyTrash.mutate());
+    if (!isAgreed) return;
+    change.mutate(async () => {
+      await chats.emptyTrash.mutate();
+      for (const { id } of deleted) forgetDrafts(scope.identityKey, id);
+    });
   };
   return (
     <>
@@ -76,7 +83,8 @@ export default function PutAwayView({ view }: { view: MainView<'archive' | 'tras
 }
 
 function PutAwayTask({ task, isTrash }: { task: HiddenChat; isTrash: boolean }) {
-  const { chats } = useRpc();
+  const { scope, rpc } = usePageSession();
+  const { chats } = rpc;
   const change = useChange();
   const { id, since } = task;
   const name = nameOf(task);
@@ -89,7 +97,11 @@ function PutAwayTask({ task, isTrash }: { task: HiddenChat; isTrash: boolean }) 
       action: t('putAway.delete'),
       isDangerous: true,
     });
-    if (isAgreed) change.mutate(() => chats.deletePermanently.mutate(selection));
+    if (!isAgreed) return;
+    change.mutate(async () => {
+      await chats.deletePermanently.mutate(selection);
+      forgetDrafts(scope.identityKey, id);
+    });
   };
   const texts = (
     <>

@@ -80,7 +80,10 @@ export const RowView = memo(function RowView(props: RowViewProps) {
       return (
         <RowFrame {...props}>
           <RowButton {...props} className={isNested ? 'pl-8' : undefined}>
-            <span className={classNames('flex-1 truncate', task.isUnread && 'font-medium')}>
+            <span
+              title={nameOf(task)}
+              className={classNames('flex-1 truncate', task.isUnread && 'font-medium')}
+            >
               {nameOf(task)}
             </span>
             <TaskMark task={task} />

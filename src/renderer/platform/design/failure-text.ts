@@ -15,6 +15,7 @@ const commonTexts: FailureTexts = {
   WORKSPACE_UNAVAILABLE: 'failure.folderUnavailable',
   TASK_FOLDER_UNAVAILABLE: 'failure.taskFolderUnavailable',
   CHAT_IN_TRASH: 'failure.taskInTrash',
+  SELECTIVE_MIGRATION_IN_PROGRESS: 'failure.dataMoving',
   FORK_POINT_UNAVAILABLE: 'failure.noForkPoint',
   CLIENT_APPROVAL_REFUSED: 'failure.notApproved',
   CLIENT_APPROVAL_UNREACHABLE: 'failure.approvalUnreachable',

@@ -1,8 +1,14 @@
 export const isMac = /mac/i.test(navigator.platform);
 
-const names: Record<string, string> = isMac
-  ? { mod: '⌘', shift: '⇧', alt: '⌥', enter: '↩', escape: 'esc', arrowup: '↑', arrowdown: '↓' }
-  : { mod: 'Ctrl', enter: 'Enter', escape: 'Esc', arrowup: '↑', arrowdown: '↓' };
+const names: Record<string, string> = {
+  arrowup: '↑',
+  arrowdown: '↓',
+  pageup: 'Page Up',
+  pagedown: 'Page Down',
+  ...(isMac
+    ? { mod: '⌘', shift: '⇧', alt: '⌥', enter: '↩', escape: 'esc' }
+    : { mod: 'Ctrl', escape: 'Esc' }),
+};
 
 /** "mod+shift+k" as the keyboard in front of the person names it. */
 export function nameKeys(shortcut: string): string {

@@ -22,7 +22,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
           id={id}
           className={classNames(
             controlFrame,
-            'flex h-8 items-center justify-between gap-2 text-left whitespace-nowrap',
+            'flex h-8 min-w-44 items-center justify-between gap-2 text-left whitespace-nowrap',
           )}
         >
           <Primitive.Value />

@@ -13,6 +13,8 @@ import { classNames } from './class-names.ts';
 export interface VirtualListHandle {
   scrollToIndex(index: number): void;
   scrollToEnd(): void;
+  /** As the page keys do where the focus is in the list. */
+  scrollByPage(direction: 1 | -1): void;
   /** Moves no more than it takes to see it. */
   revealIndex(index: number): void;
 }
@@ -82,6 +84,10 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   useImperativeHandle(ref, () => ({
     scrollToIndex: (index) => virtualizer.scrollToIndex(index, { align: 'center' }),
     scrollToEnd: () => virtualizer.scrollToEnd(),
+    scrollByPage(direction) {
+      const { clientHeight = 0 } = scroller.current ?? {};
+      scroller.current?.scrollBy(0, direction * clientHeight * 0.85);
+    },
     revealIndex: (index) => virtualizer.scrollToIndex(index, { align: 'auto' }),
   }));
 

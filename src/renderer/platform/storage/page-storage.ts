@@ -6,8 +6,8 @@ import { createPageLogger } from '../logging/page-logger.ts';
 const log = createPageLogger('PageStorage');
 
 /**
- * What this window remembers over restarts: how things look, never what people wrote. A value that no
- * longer fits its schema counts as absent. Where the browser keeps nothing, it lasts as long as the page.
+ * What this window remembers over restarts: how things look, and what somebody has begun to write. A value that
+ * no longer fits its schema counts as absent. Where the browser keeps nothing, it lasts as long as the page.
  */
 export function readStored<Value>(key: string, schema: z.ZodType<Value>): Value | undefined {
   try {
@@ -19,11 +19,23 @@ export function readStored<Value>(key: string, schema: z.ZodType<Value>): Value 
   }
 }
 
+/** Undefined leaves nothing behind. */
 export function writeStored(key: string, value: unknown): void {
   try {
-    localStorage.setItem(key, JSON.stringify(value));
+    if (value === undefined) localStorage.removeItem(key);
+    else localStorage.setItem(key, JSON.stringify(value));
   } catch (error) {
     log.warn('The page storage cannot be written', { key, error: String(error) });
+  }
+}
+
+/** Everything whose key begins like this. */
+export function forgetStored(prefix: string): void {
+  try {
+    const keys = Object.keys(localStorage).filter((key) => key.startsWith(prefix));
+    for (const key of keys) localStorage.removeItem(key);
+  } catch (error) {
+    log.warn('The page storage cannot be cleared', { prefix, error: String(error) });
   }
 }
 

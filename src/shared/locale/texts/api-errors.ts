@@ -42,7 +42,7 @@ export const apiErrorTexts = {
     en: 'Start a new chat and attach the file in another format.',
     zh: '请新建对话，并以其他格式添加该文件。',
   },
-  'error.424.title': { en: 'The agent could not go on', zh: '智能体无法继续' },
+  'error.424.title': { en: 'The agent could not go on', zh: '助手无法继续' },
   'error.424.message': {
     en: 'Something that it needs has failed. Please try again.',
     zh: '所需的服务出现故障，请重试。',

@@ -5,7 +5,7 @@ export const authTexts = {
   'auth.signIn': { en: 'Sign in', zh: '登录' },
   'auth.signOut': { en: 'Sign out', zh: '退出登录' },
   'auth.waiting': {
-    en: 'Finish signing in in your browser. This window continues by itself.',
+    en: 'Sign in on the page in your browser. This window continues by itself.',
     zh: '请在浏览器中完成登录，此窗口会自动继续。',
   },
   'auth.openAgain': { en: 'Open the sign-in page again', zh: '重新打开登录页面' },
@@ -19,13 +19,13 @@ export const authTexts = {
   },
   'auth.accessDenied': {
     en: 'Your organisation does not allow this account to use NuvikWork. Ask its administrator, or sign in with another account.',
-    zh: '您的组织未允许此账号使用 NuvikWork。请联系管理员，或使用其他账号登录。',
+    zh: '您的组织未允许此账号使用努维办公。请联系管理员，或使用其他账号登录。',
   },
 
   'auth.done.title': { en: 'You are signed in', zh: '登录成功' },
   'auth.done.text': {
     en: 'Go back to NuvikWork. You can close this page.',
-    zh: '请返回 NuvikWork，此页面可以关闭。',
+    zh: '请返回努维办公，此页面可以关闭。',
   },
   'auth.failed.title': { en: 'You are not signed in yet', zh: '尚未登录' },
 

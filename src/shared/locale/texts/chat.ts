@@ -32,6 +32,10 @@ export const chatTexts = {
     en: 'No answer from the model. Trying again ({attempt} of {count})',
     zh: '模型未响应，正在重试（第 {attempt} 次，共 {count} 次）',
   },
+  'chat.reconnecting': {
+    en: 'No connection. Trying again ({attempt} of {count})',
+    zh: '网络连接失败，正在重试（第 {attempt} 次，共 {count} 次）',
+  },
   'chat.stopped': { en: 'Stopped', zh: '已停止' },
   'chat.interrupted': { en: 'Interrupted', zh: '已中断' },
   'chat.failed': { en: 'Something went wrong', zh: '出现了问题' },

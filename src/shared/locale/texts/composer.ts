@@ -48,6 +48,8 @@ export const composerTexts = {
   },
 
   'composer.model': { en: 'Model', zh: '模型' },
+  'composer.model.connect': { en: 'Connect a real model', zh: '连接真正的模型' },
+  'composer.model.settings': { en: 'Model settings', zh: '模型设置' },
   'composer.model.noImages': { en: 'Reads no images', zh: '无法读取图片' },
 
   'home.greeting': { en: 'What needs to be done?', zh: '需要做什么？' },

@@ -72,7 +72,7 @@ export const connectorTexts = {
   },
   'connectors.failure.timeout': {
     en: 'The server did not answer in time. NuvikWork keeps trying.',
-    zh: '服务器未及时响应，NuvikWork 会继续尝试。',
+    zh: '服务器未及时响应，努维办公会继续尝试。',
   },
   'connectors.failure.dns': {
     en: 'There is no server under this address. Check the address or your network.',
@@ -84,7 +84,7 @@ export const connectorTexts = {
   },
   'connectors.failure.connection_reset': {
     en: 'The server broke off the connection. NuvikWork keeps trying.',
-    zh: '服务器中断了连接，NuvikWork 会继续尝试。',
+    zh: '服务器中断了连接，努维办公会继续尝试。',
   },
   'connectors.failure.tls': {
     en: 'The server’s certificate cannot be trusted. Check the address or your network.',

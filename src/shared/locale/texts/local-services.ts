@@ -2,7 +2,7 @@ import type { Texts } from '../texts.ts';
 
 /** What the local back end says: its sign-in page, and the practice model. */
 export const localServicesTexts = {
-  'localSignIn.title': { en: 'Sign in to NuvikWork', zh: '登录 NuvikWork' },
+  'localSignIn.title': { en: 'Sign in to NuvikWork', zh: '登录努维办公' },
   'localSignIn.explanation': {
     en: 'Your account stays on this computer.',
     zh: '您的账号只保存在这台电脑上。',

@@ -63,6 +63,10 @@ export const pagesTexts = {
     en: 'This task is in the trash. Restore it to go on.',
     zh: '此任务在回收站中。请先恢复再继续。',
   },
+  'failure.dataMoving': {
+    en: 'Your data is being moved. Try again when that is done.',
+    zh: '正在迁移您的数据。请在完成后重试。',
+  },
   'failure.noForkPoint': {
     en: 'This answer is no longer there to go on from. Choose another one.',
     zh: '此回答已不存在，无法从这里继续。请选择其他回答。',

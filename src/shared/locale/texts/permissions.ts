@@ -2,11 +2,11 @@ import type { Texts } from '../texts.ts';
 
 /** What people read before they allow something. */
 export const permissionsTexts = {
-  'permissions.agent': { en: 'The agent', zh: '助手' },
-  'permissions.subAgent': { en: 'A helper of the agent: {task}', zh: '助手的子任务：{task}' },
+  'permissions.subAgent': { en: 'A helper of the agent: {task}', zh: '子助手：{task}' },
 
   'permissions.command': { en: 'Run a command', zh: '运行命令' },
   'permissions.fileChange': { en: 'Write a file', zh: '写入文件' },
+  'permissions.fileEdit': { en: 'Edit a file', zh: '编辑文件' },
   'permissions.fileRead': { en: 'Read a file outside this task', zh: '读取任务范围外的文件' },
   'permissions.folderSearch': {
     en: 'Search a folder outside this task',
@@ -31,7 +31,7 @@ export const permissionsTexts = {
 
   'permissions.promptRefused': {
     en: 'Your organisation does not allow this message. {reason}',
-    zh: '你的组织不允许发送此消息。{reason}',
+    zh: '您的组织不允许发送此消息。{reason}',
   },
 
   'permissions.taskFolder': { en: 'the folder of this task', zh: '此任务的文件夹' },

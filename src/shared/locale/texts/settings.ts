@@ -103,6 +103,7 @@ export const settingsTexts = {
   'settings.keyboard.writing': { en: 'While writing', zh: '输入消息时' },
   'settings.keyboard.send': { en: 'Send the message', zh: '发送消息' },
   'settings.keyboard.newLine': { en: 'New line', zh: '换行' },
+  'settings.keyboard.read': { en: 'Go through the conversation', zh: '翻看对话' },
   'settings.keyboard.asked': { en: 'When the agent asks', zh: '助手询问时' },
   'settings.keyboard.tasks': { en: 'In the list of tasks', zh: '任务列表中' },
   'settings.keyboard.move': { en: 'Go through the list', zh: '在列表中移动' },

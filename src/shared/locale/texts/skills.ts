@@ -19,7 +19,7 @@ export const skillsTexts = {
   'skills.examples.fallback.title': { en: 'Try this skill', zh: '试用此技能' },
   'skills.examples.fallback.description': {
     en: 'Ask what it can do for you.',
-    zh: '问问它能为你做什么。',
+    zh: '问问它能为您做什么。',
   },
   'skills.examples.fallback.prompt': {
     en: 'Tell me in a few sentences what this skill can do, and suggest a first task for it.',

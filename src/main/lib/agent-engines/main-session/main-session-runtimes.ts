@@ -8,6 +8,7 @@ import { CodedError, errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import { createEngineCleanupError } from '../failures/engine-failure-error.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
+import { KeptRuntime } from './kept-runtime.ts';
 import { type MainSessionStart, openRuntime, type RuntimeSurroundings } from './open-runtime.ts';
 import type { QueryRuntime, RuntimeEvents } from './query-runtime.ts';
 import { buildDirectoryAccessReminder, buildEnvironmentReminder } from './reminders.ts';
@@ -23,24 +24,17 @@ export type CloseReason =
 /** "timed-out": it may still be at work. */
 export type CloseStatus = 'not-needed' | 'closed' | 'timed-out';
 
-interface RuntimeEntry {
-  runtime: QueryRuntime;
-  idleTimer?: NodeJS.Timeout;
-  needsPluginReload?: boolean;
-}
-
 interface MainSessionRuntimesOptions extends RuntimeSurroundings {
   language: () => string;
 }
 
 const closeDeadline = 10_000;
-const idleLimit = 30 * 60_000;
 
 /** Keeps the agents of all conversations: one each, ready between the turns. */
 export class MainSessionRuntimes {
   readonly #options: MainSessionRuntimesOptions;
   /** Until nothing of the runtime runs any more, also while it closes. */
-  readonly #runtimes = new Map<string, RuntimeEntry>();
+  readonly #runtimes = new Map<string, KeptRuntime>();
   readonly #pendingRuntimeStarts = new Map<
     string,
     { abort: () => void; ended: Promise<unknown> }
@@ -77,14 +71,15 @@ export class MainSessionRuntimes {
   ): QueryRuntime | undefined {
     const identityScope = requireChatIdentityScope();
     assertSubChatIdentityAccess(subChatId);
-    const runtime = this.#runtimes.get(subChatId)?.runtime;
+    const kept = this.#runtimes.get(subChatId);
+    const runtime = kept?.runtime;
     const isReusable =
       runtime?.isReusable &&
       runtime.sessionId === sessionId &&
       runtime.gatewayOrigin === this.#options.gateway.origin &&
       isSameIdentityScope(runtime.identityScope, identityScope);
     if (!isReusable) return undefined;
-    this.#rest(subChatId);
+    kept?.rest();
     return runtime;
   }
 
@@ -226,12 +221,9 @@ export class MainSessionRuntimes {
     return { failed: failed.map(({ path }) => path) };
   }
 
-  /** For changes of plugins and tool servers. An agent at work hears of them when it is done. */
+  /** For changes of plugins and tool servers. */
   reloadMainSessionPlugins(): void {
-    for (const entry of this.#runtimes.values()) {
-      entry.needsPluginReload = true;
-      this.#flushPendingPluginReload(entry);
-    }
+    for (const kept of this.#runtimes.values()) kept.reloadPlugins();
   }
 
   async #start(
@@ -250,28 +242,29 @@ export class MainSessionRuntimes {
 
     const events = this.#eventsOf(start);
     const runtime = await openRuntime(this.#options, start, events, { identityScope, signal });
-    this.#runtimes.set(subChatId, { runtime });
+    const onIdle = (): void => void this.closeMainSessionQueryRuntime(subChatId, 'idle');
+    const kept = new KeptRuntime(runtime, { onIdle, log: this.#options.log });
+    this.#runtimes.set(subChatId, kept);
     for (const reminder of this.#firstReminders(start)) runtime.addReminder(reminder);
-    this.#rest(subChatId);
     return runtime;
   }
 
   #eventsOf({ subChatId, onTurnEnd, onClose }: MainSessionStart): RuntimeEvents {
     return {
       onTurnEnd: (turn) => {
-        this.#rest(subChatId);
+        this.#runtimes.get(subChatId)?.rest();
         onTurnEnd?.(turn);
       },
-      onBackgroundTasksChanged: () => this.#rest(subChatId),
+      onBackgroundTasksChanged: () => this.#runtimes.get(subChatId)?.rest(),
       onPassiveTurnStarted: () => {
         const runtime = this.#runtimes.get(subChatId)?.runtime;
         if (runtime) this.#onPassiveTurn?.(runtime);
       },
       onClose: () => {
-        const entry = this.#runtimes.get(subChatId);
+        const kept = this.#runtimes.get(subChatId);
         // None yet when the start itself has failed.
-        if (!entry) return;
-        clearTimeout(entry.idleTimer);
+        if (!kept) return;
+        kept.dispose();
         this.#runtimes.delete(subChatId);
         onClose?.();
       },
@@ -290,29 +283,6 @@ export class MainSessionRuntimes {
     if (additionalDirectories.length === 0) return [environment, ...waiting];
     const directories = buildDirectoryAccessReminder(cwd, additionalDirectories);
     return [environment, directories, ...waiting];
-  }
-
-  /** What has waited for the end of a turn can happen now; if no other one follows, the agent is closed. */
-  #rest(subChatId: string): void {
-    const entry = this.#runtimes.get(subChatId);
-    if (!entry) return;
-    this.#flushPendingPluginReload(entry);
-    clearTimeout(entry.idleTimer);
-    entry.idleTimer = setTimeout(() => {
-      const { hasRunningTurn, hasBackgroundTasks } = entry.runtime;
-      if (hasRunningTurn || hasBackgroundTasks) return;
-      void this.closeMainSessionQueryRuntime(subChatId, 'idle');
-    }, idleLimit).unref();
-  }
-
-  #flushPendingPluginReload(entry: RuntimeEntry): void {
-    const { runtime, needsPluginReload } = entry;
-    if (!needsPluginReload || runtime.isClosed || runtime.hasRunningTurn) return;
-    entry.needsPluginReload = false;
-    runtime.reloadPlugins().catch((error: unknown) => {
-      const facts = { ...logFacts(runtime.subChatId), error: errorMessage(error) };
-      this.#options.log.warn('Main session plugin reload failed', facts);
-    });
   }
 
   #findOpen(subChatId: string): QueryRuntime | undefined {

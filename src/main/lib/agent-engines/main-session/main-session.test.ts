@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { HookCallback } from '#platform/agent-sdk/hooks.ts';
@@ -7,6 +7,7 @@ import type { RunShellCommand } from '#platform/agent-sdk/tools/shell-command.ts
 import { errorMessage } from '#shared/errors.ts';
 import type { SdkMessage, SdkResultMessage } from '#shared/model-api/sdk-messages.ts';
 import { eventually } from '#test/eventually.ts';
+import { isRunning } from '#test/processes.ts';
 import { readTerminalEngineFailure } from '../failures/engine-failure-error.ts';
 import { createTestEngines, type TestEngines } from '../test/engines.ts';
 import type { MainSessionStart } from './open-runtime.ts';
@@ -232,10 +233,4 @@ test('a message for the running turn is handled there, or comes back', async () 
 function modelRequests({ account }: TestEngines): unknown[] {
   const { received } = account.backend.rehearsal;
   return received.filter(({ path: at }) => at === '/v1/messages').map(({ body }) => body);
-}
-
-function isRunning(pid: number): boolean {
-  const stat = `/proc/${pid}/stat`;
-  // Nobody collects orphans in some containers: a dead one stays as a zombie.
-  return existsSync(stat) && !/\) Z /.test(readFileSync(stat, 'utf8'));
 }

@@ -5,6 +5,7 @@ import { untilAborted } from '#shared/async/abort.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ModelCatalogService } from '../models/model-catalog-service.ts';
+import { modelSupportsImageInput } from '../models/model-routes.ts';
 import type { ModelGateway } from '../model-gateway/model-gateway.ts';
 import { toV2 } from '../session-routes/route-records.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
@@ -42,7 +43,7 @@ export interface MainSessionStart extends Pick<RuntimeEvents, 'onTurnEnd' | 'onC
 
 export interface RuntimeSurroundings {
   gateway: Pick<ModelGateway, 'connect' | 'origin'>;
-  catalog: Pick<ModelCatalogService, 'resolveSubAgentPhysicalRoute'>;
+  catalog: Pick<ModelCatalogService, 'resolveSubAgentPhysicalRoute' | 'getSnapshot'>;
   /** Holds the transcripts. */
   configDirectory: () => string;
   temporaryDirectory: () => string;
@@ -69,7 +70,8 @@ export async function openRuntime(
     temporaryDirectory: temporaryDirectory(),
     resolveAgentModel: async (name: string) => {
       const route = toV2(await catalog.resolveSubAgentPhysicalRoute(name));
-      return toModelSettings({ route, supportsImages: true });
+      const supportsImages = modelSupportsImageInput(await catalog.getSnapshot(), route.modeKey);
+      return toModelSettings({ route, supportsImages });
     },
     log,
   };

@@ -1,4 +1,6 @@
 import * as z from 'zod';
+import type { ApiRequestOptions } from '#main/auth/api/api-session.ts';
+import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -19,7 +21,7 @@ export interface CredentialOwner {
 
 interface GatewayCredentialOptions {
   /** Asks the gateway as the signed-in account. */
-  request: (request: ApiRequest) => Promise<{ data: unknown }>;
+  request: (request: ApiRequest, options: ApiRequestOptions) => Promise<{ data: unknown }>;
 }
 
 /** A key is replaced so long before it ends: a request that begins with it must also finish with it. */
@@ -41,11 +43,10 @@ export class GatewayCredentials {
     if (known && isGoodAt(known, Date.now() + renewBefore)) return known.key;
     const { key } = await this.#mints.run(id, async () => {
       const json = { sessionId: owner.sessionId };
-      const { data } = await this.#options.request({
-        method: 'POST',
-        path: '/models/v1/keys',
-        json,
-      });
+      const request = { method: 'POST', path: '/models/v1/keys', json } as const;
+      // Whoever has signed in meanwhile must not pay for it.
+      const beforeSend = (): void => assertLocalIdentityScope(owner.scope);
+      const { data } = await this.#options.request(request, { beforeSend });
       const credential = credentialSchema.parse(data);
       this.#forgetExpired();
       this.#credentials.set(id, credential);

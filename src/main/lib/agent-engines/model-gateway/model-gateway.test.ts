@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { createTestEngines } from '../test/engines.ts';
+import { GatewayCredentials } from './gateway-credentials.ts';
 import { UtilityModelClient } from './utility-model-client.ts';
 
 test('each conversation of each identity has one key, which no other server sees', async () => {
@@ -41,6 +42,19 @@ test('a request whose sign-in turns out to have ended waits until the user is ba
   await expect.poll(() => account.manager.isAuthenticated()).toBe(false);
   await account.signInAs('local');
   expect(await headers).toMatchObject({ 'x-session-id': 'one' });
+});
+
+test('no key is made in the name of somebody who has signed in meanwhile', async () => {
+  const { account } = await createTestEngines();
+  const credentials = new GatewayCredentials({
+    async request(_request, { beforeSend }) {
+      await account.signInAs(account.backend.accounts.identities.at(-1)!.id);
+      beforeSend?.();
+      return { data: { key: 'of another', expiresAtMs: 0 } };
+    },
+  });
+  const owner = { scope: captureLocalIdentityScope(), sessionId: 'one' };
+  await expect(credentials.getKey(owner)).rejects.toThrow('IDENTITY_SCOPE_STALE');
 });
 
 test('a small question gets one answer', async () => {

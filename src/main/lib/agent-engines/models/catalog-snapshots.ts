@@ -31,6 +31,8 @@ export interface CatalogSnapshotsOptions {
   fileOf: (identityKey: string, scopeId: string) => string;
   /** Whether an empty list of the server means that there are no models any more. */
   mayBecomeEmpty: () => boolean;
+  /** The server has answered with a catalogue of so many models. */
+  onRefreshed: (modelCount: number) => void;
   log: CategoryLogger;
 }
 
@@ -96,7 +98,7 @@ export class CatalogSnapshots {
   }
 
   async #refresh(scope: ModelCatalogScope): Promise<ModelCatalogSnapshot> {
-    const { fetchCatalog, log } = this.#options;
+    const { fetchCatalog, onRefreshed, log } = this.#options;
     const boundary = this.captureBoundary();
     const normalized = normalizeCatalog(await fetchCatalog(scope.scene));
     this.assertBoundary(boundary);
@@ -120,6 +122,7 @@ export class CatalogSnapshots {
     } catch (error) {
       log.warn('Model catalog could not be stored', { error: errorMessage(error) });
     }
+    onRefreshed(snapshot.models.length);
     return snapshot;
   }
 

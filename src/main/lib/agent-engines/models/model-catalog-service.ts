@@ -1,3 +1,4 @@
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { ModelList } from '#shared/models/model-list.ts';
@@ -51,6 +52,7 @@ export class ModelCatalogService {
   ): Promise<ModelList> {
     const { scene = defaultScene, forceRefresh } = options;
     try {
+      businessAdmission.assertAvailable();
       return await this.listModels({ scene, strategy: forceRefresh ? 'live' : 'cache' });
     } catch (error) {
       const reason = reasonOf(error);

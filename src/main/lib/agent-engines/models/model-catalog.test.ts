@@ -96,7 +96,7 @@ test('context windows and promises are read with care', () => {
 });
 
 test('there are models without a network, once there were some with it', async () => {
-  const { account, catalog, network, openCatalog } = await createTestEngines();
+  const { account, catalog, network, refreshes, openCatalog } = await createTestEngines();
   const online = network.fetch;
   const offline = (): Promise<never> => Promise.reject(new Error('No network'));
   network.fetch = offline;
@@ -110,6 +110,7 @@ test('there are models without a network, once there were some with it', async (
   const { models } = await catalog.getDevizOvevModels();
   expect(models).toMatchObject([{ key: 'standard', isVl: true, contextWindow: 200_000 }]);
 
+  expect(refreshes).toEqual([1]);
   network.fetch = offline;
   const restarted = openCatalog();
   expect(await restarted.getDevizOvevModels()).toMatchObject({ models, fetchStatus: 'success' });

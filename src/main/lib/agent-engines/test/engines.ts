@@ -24,6 +24,8 @@ export interface TestEngines {
   routes: SessionModelRouteService;
   gateway: ModelGateway;
   runtimes: MainSessionRuntimes;
+  /** How many models each catalogue had that has come from the server. */
+  refreshes: readonly number[];
   /** As if the application had been started again. */
   openCatalog: () => ModelCatalogService;
   /** Does the work as the signed-in user. */
@@ -43,6 +45,7 @@ export async function createTestEngines(): Promise<TestEngines> {
     resolveAuthManager: () => account.manager,
   });
 
+  const refreshes: number[] = [];
   const openCatalog = (): ModelCatalogService =>
     new ModelCatalogService({
       captureIdentity: captureLocalIdentityScope,
@@ -58,12 +61,13 @@ export async function createTestEngines(): Promise<TestEngines> {
       fileOf: (_identityKey, scopeId) => path.join(directory, 'catalog', `${scopeId}.json`),
       isModelAllowed: () => true,
       mayBecomeEmpty: () => false,
+      onRefreshed: (modelCount) => refreshes.push(modelCount),
       log: silentLogger,
     });
   const catalog = openCatalog();
   const gateway = new ModelGateway({
     getOrigin,
-    credentials: new GatewayCredentials({ request: (request) => api.request(request) }),
+    credentials: new GatewayCredentials({ request: api.request.bind(api) }),
     fetch: fetchNow,
   });
   const runtimes = new MainSessionRuntimes({
@@ -94,6 +98,7 @@ export async function createTestEngines(): Promise<TestEngines> {
     }),
     gateway,
     runtimes,
+    refreshes,
     openCatalog,
     asUser: (work) => runWithChatIdentityScope(scope, work),
   };

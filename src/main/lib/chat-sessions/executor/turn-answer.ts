@@ -66,7 +66,7 @@ export class TurnAnswer {
   continueAfter(question: StreamStartUserMessage): void {
     this.write([{ type: 'finish' }]);
     this.stream.flush();
-    this.#projector.flushAssistantSnapshot('completed', 'completed');
+    this.#settleMessage('completed', 'completed');
     this.#turn.assistantMessageId = randomUUID();
     this.#projector = this.#createProjector();
     this.begin([question]);
@@ -85,7 +85,7 @@ export class TurnAnswer {
   /** Stores the message as it stays, then tells the windows. */
   end(): void {
     const [status, taskStatus] = this.#outcome();
-    this.#projector.flushAssistantSnapshot(status, taskStatus);
+    this.#settleMessage(status, taskStatus);
     const { chatId, subChatId, assistantMessageId, identityScope } = this.#turn;
     updateSessionRecord(subChatId, { streamId: null });
     this.#judgeSession(subChatId);
@@ -93,10 +93,15 @@ export class TurnAnswer {
     const { identityKey } = identityScope;
     const facts = { identityKey, chatId, subChatId, assistantMessageId, taskStatus };
     const { eventId } = this.#readers.completions.add(facts);
-    const { parts } = this.#projector.getSnapshot();
-    recordCommittedTurnArtifactPresentation({ chatId, subChatId, assistantMessageId, parts });
     this.#turn.readAnswer = undefined;
     this.stream.broadcastStreamComplete({ taskStatus, eventId });
+  }
+
+  #settleMessage(status: MessageStatus, taskStatus: TaskStatus): void {
+    this.#projector.flushAssistantSnapshot(status, taskStatus);
+    const { chatId, subChatId, assistantMessageId } = this.#turn;
+    const { parts } = this.#projector.getSnapshot();
+    recordCommittedTurnArtifactPresentation({ chatId, subChatId, assistantMessageId, parts });
   }
 
   /**

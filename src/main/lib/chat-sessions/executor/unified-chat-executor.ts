@@ -206,7 +206,8 @@ export class UnifiedChatExecutor {
     const stop = (): void => {
       stopping = this.#stopAgent(turn);
     };
-    turn.signal.addEventListener('abort', stop, { once: true });
+    if (turn.stopped) stop();
+    else turn.signal.addEventListener('abort', stop, { once: true });
     // Between the agent's own messages, since some of those before it may not have been read yet.
     turn.onSteerBoundary = ({ id }) =>
       runtimeTurn.output.push({ type: 'command_lifecycle', command_uuid: id, state: 'started' });

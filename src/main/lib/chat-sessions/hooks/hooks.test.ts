@@ -97,7 +97,7 @@ test('messages are checked before they are sent', async () => {
   ]);
   const hooks = open({ UserPromptSubmit: [{ hooks: [handler] }] });
   const check = () =>
-    hooks.checkPrompt({ session_id: 'a', cwd: '/', prompt: 'Hi' }, AbortSignal.timeout(5000));
+    hooks.checkPrompt({ session_id: 'a', cwd: '/', prompt: 'Hi' }, new AbortController().signal);
   expect(await check()).toEqual(['Be brief.']);
   await expect(check()).rejects.toMatchObject({
     code: 'PROMPT_REFUSED',

@@ -30,8 +30,8 @@ interface Waiting {
   onSettled: (resolution: SettledInteraction) => void;
   /** Aborted when it is settled. */
   end: AbortController;
-  /** Of a question that may be answered without the user. */
-  autoSelectAnswers?: Record<string, string>;
+  /** What a question may be answered with when the user does not. */
+  autoSelectAnswers: Record<string, string> | undefined;
   /** Takes them when it fires. */
   autoSelectTimer?: NodeJS.Timeout;
 }
@@ -73,9 +73,13 @@ export class DefaultRuntimeInteractionCoordinator {
       interactionKey,
       registeredAt: Date.now(),
     };
-    const end = new AbortController();
-    this.#pending.set(interactionKey, { interaction, identityScope, onSettled, end });
-    this.#configureQuestionAutoSelect(interactionKey);
+    this.#pending.set(interactionKey, {
+      interaction,
+      identityScope,
+      onSettled,
+      end: new AbortController(),
+      autoSelectAnswers: request.questions && readRecommendedAnswers(request.questions),
+    });
     this.#announce(request.subChatId, identityScope);
     return interactionKey;
   }
@@ -169,20 +173,12 @@ export class DefaultRuntimeInteractionCoordinator {
   disableQuestionAutoSelect(idOrKey: string): boolean {
     const waiting = this.#findOwn(idOrKey);
     if (waiting?.interaction.kind !== 'question') return false;
-    delete waiting.autoSelectAnswers;
+    waiting.autoSelectAnswers = undefined;
     if (!waiting.autoSelectTimer) return true;
     clearTimeout(waiting.autoSelectTimer);
     delete waiting.interaction.autoSelectDeadlineAt;
     this.#announce(waiting.interaction.subChatId, waiting.identityScope);
     return true;
-  }
-
-  #configureQuestionAutoSelect(key: string): void {
-    const waiting = this.#pending.get(key);
-    const questions = waiting?.interaction.questions;
-    if (!questions || !this.#parts.isRecommendedAutoSelectEnabled()) return;
-    waiting.autoSelectAnswers = readRecommendedAnswers(questions);
-    this.#activateQuestionAutoSelect(waiting.interaction.subChatId);
   }
 
   /** Time runs only for the question that people see, the oldest. */
@@ -192,6 +188,7 @@ export class DefaultRuntimeInteractionCoordinator {
     );
     const answers = waiting?.autoSelectAnswers;
     if (!waiting || !answers || waiting.autoSelectTimer) return;
+    if (!this.#parts.isRecommendedAutoSelectEnabled()) return;
     const { interaction } = waiting;
     interaction.autoSelectDeadlineAt = Date.now() + autoSelectTimeout;
     waiting.autoSelectTimer = setTimeout(() => {
@@ -208,7 +205,6 @@ export class DefaultRuntimeInteractionCoordinator {
     clearTimeout(autoSelectTimer);
     this.#pending.delete(key);
     end.abort();
-    this.#activateQuestionAutoSelect(interaction.subChatId);
     this.#announce(interaction.subChatId, identityScope);
     onSettled(normalizeResolution(resolution));
     return true;
@@ -226,9 +222,11 @@ export class DefaultRuntimeInteractionCoordinator {
     return all.filter(({ interaction }) => interaction.subChatId === subChatId);
   }
 
+  /** Something has come or gone: another question may be the oldest now, and windows show something else. */
   #announce(subChatId: string, identityScope: LocalIdentityScope): void {
     try {
       runWithChatIdentityScope(identityScope, () => {
+        this.#activateQuestionAutoSelect(subChatId);
         const chatId = findChatIdOfSubChat(subChatId);
         if (chatId) notifyConversationChanged({ chatId, subChatId, type: 'updated' });
         this.#parts.windows.broadcastToAllWindows('chat:interactions-changed', {

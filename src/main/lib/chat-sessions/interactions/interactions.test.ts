@@ -14,10 +14,10 @@ import { PendingApprovals } from './pending-approvals.ts';
 import { readQuestions } from './questions.ts';
 import { ToolConfirmationRegistry } from './tool-confirmation-registry.ts';
 
-function openCoordinator() {
+function openCoordinator(isAutoSelectEnabled: () => boolean = () => true) {
   const interactions = new DefaultRuntimeInteractionCoordinator({
     windows: { broadcastToAllWindows: () => {} },
-    isRecommendedAutoSelectEnabled: () => true,
+    isRecommendedAutoSelectEnabled: isAutoSelectEnabled,
     log: silentLogger,
   });
   const confirmations = new ToolConfirmationRegistry();
@@ -39,7 +39,8 @@ function openCoordinator() {
 test('questions that nobody answers get the recommended answer, one after the other', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const { interactions, register, settled } = openCoordinator();
+  let isAutoSelectEnabled = true;
+  const { interactions, register, settled } = openCoordinator(() => isAutoSelectEnabled);
   const ask = (...labels: string[]): string => {
     const options = labels.map((label) => ({ label, description: '' }));
     const toolInput = { questions: [{ question: 'Which?', header: 'Colour', options }] };
@@ -57,6 +58,15 @@ test('questions that nobody answers get the recommended answer, one after the ot
   expect(answers()).toEqual([{ 0: 'Blue (Recommended)' }]);
   await vi.advanceTimersByTimeAsync(600_000);
   expect(answers()).toEqual([{ 0: 'Blue (Recommended)' }, { 0: '绿色（推荐）' }]);
+
+  runWithTestIdentity(() => {
+    interactions.respond({ interactionId: kept, approved: false });
+    ask('One (recommended)');
+    ask('Two (recommended)');
+  });
+  isAutoSelectEnabled = false;
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(answers().slice(3)).toEqual([{ 0: 'One (recommended)' }]);
 });
 
 test('an interaction is found by the id of its call, if that is the only one, and settled once', () => {

@@ -118,10 +118,9 @@ export class ChatCreation {
     const rootPaths = project?.rootPaths ?? [];
     const cwd = input.cwd || rootPaths[0];
     const otherPaths = rootPaths.filter((folder) => folder !== cwd);
-    const [route, directories] = await Promise.all([
-      this.#parts.routes.resolveNewSubChatModelExecutionFields({ modelLevel }),
-      this.#prepareDirectories({ ...input, cwd }),
-    ]);
+    const route = await this.#parts.routes.resolveNewSubChatModelExecutionFields({ modelLevel });
+    // As late as possible: a directory that was made for a chat which then fails stays behind.
+    const directories = await this.#prepareDirectories({ ...input, cwd });
     await waitForChatIdentityScope(getChatIdentityScope());
     // All at once, so that a crash leaves everything or nothing.
     identityTransaction(() => {
@@ -155,10 +154,8 @@ export class ChatCreation {
       return { ...directories, projectId: id };
     }
     const { workspaces, getDefaultWorkspace } = this.#parts;
-    const [worktreePath, { id }] = await Promise.all([
-      workspaces.prepareProjectlessTaskDirectory(prompt),
-      getOrCreateDefaultWorkspaceProject(getDefaultWorkspace()),
-    ]);
+    const { id } = await getOrCreateDefaultWorkspaceProject(getDefaultWorkspace());
+    const worktreePath = await workspaces.prepareProjectlessTaskDirectory(prompt);
     return { worktreePath, projectId: id };
   }
 }

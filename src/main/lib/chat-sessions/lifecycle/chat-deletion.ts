@@ -51,6 +51,7 @@ export class ChatDeletion {
       try {
         await this.#permanentlyDeleteChat(chatId);
       } catch (error) {
+        // For somebody who has signed out meanwhile, the others would fail alike.
         requireChatIdentityScope();
         this.#parts.log.error('A chat could not be deleted', {
           chatId,

@@ -27,7 +27,7 @@ export function describeApproval(language: string, facts: ApprovalFacts): Approv
   return showHidden({
     requester:
       subAgentTask === undefined
-        ? t('permissions.agent')
+        ? undefined
         : t('permissions.subAgent', { task: subAgentTask }),
     warning:
       repetitions > 0
@@ -56,7 +56,13 @@ function describeAction(
       const isInTask = action.folder === taskDirectory;
       const place = isInTask ? t('permissions.taskFolder') : nameFile(action.folder, taskDirectory);
       return {
-        title: t(isRead ? 'permissions.fileRead' : 'permissions.fileChange'),
+        title: t(
+          isRead
+            ? 'permissions.fileRead'
+            : 'old_string' in input
+              ? 'permissions.fileEdit'
+              : 'permissions.fileChange',
+        ),
         subject: nameFile(action.path, taskDirectory),
         directory: isInTask ? nameFolder(taskDirectory, taskDirectory) : undefined,
         taskCoverage: t(

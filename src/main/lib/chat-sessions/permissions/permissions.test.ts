@@ -26,7 +26,6 @@ test('a command waits for a yes, which says all there is to know; refused, it do
     kind: 'permission',
     semanticKind: 'command',
     surfaceDetails: {
-      requester: 'The agent',
       title: 'Run a command',
       subject: 'echo a > a',
       directory: agent.work,
@@ -203,8 +202,8 @@ test('the mode decides: nothing is asked in full access, and nothing is done bef
       subChatId: 'sub-chat',
       toolName: 'purge',
       input: {},
-      signal: AbortSignal.timeout(5000),
-      surfaceDetails: { requester: 'The agent', title: 'Purge', subject: 'a\u200b' },
+      signal: new AbortController().signal,
+      surfaceDetails: { title: 'Purge', subject: 'a\u200b' },
     }),
   );
   const asked = await agent.answer({ approved: false });
@@ -216,7 +215,11 @@ test('in full access, the user is asked about an agent that goes in circles', as
   const agent = await createGuardedAgent();
   agent.setMode('full_access');
   const place = { cwd: agent.work, directory: agent.work };
-  const context = { signal: AbortSignal.timeout(20_000), toolUseID: 'call', parentToolUseId: null };
+  const context = {
+    signal: new AbortController().signal,
+    toolUseID: 'call',
+    parentToolUseId: null,
+  };
   const turn = agent.asUser(() => {
     const identityScope = captureLocalIdentityScope();
     return new RunningTurn({ chatId: 'chat', subChatId: 'sub-chat', identityScope });
@@ -288,7 +291,7 @@ test('a connector is asked for by the name that its user gave it, and the answer
       directory: agent.work,
       toolName: 'mcp__nk-builtin__server__list_0a1b2c3d',
       input: {},
-      context: { signal: AbortSignal.timeout(5000), toolUseID: 'call', parentToolUseId: null },
+      context: { signal: new AbortController().signal, toolUseID: 'call', parentToolUseId: null },
     });
   });
   const { surfaceDetails } = await agent.answer();

@@ -61,7 +61,6 @@ export async function confirmBulkDeletion({ call, paths, count }: BulkDeletion):
     toolName: safeDeleteToolName,
     input: { paths },
     surfaceDetails: {
-      requester: t('permissions.agent'),
       title: t('permissions.bulkDeletion', { count }),
       subject: names.join('\n'),
     },

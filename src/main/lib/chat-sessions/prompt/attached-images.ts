@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
-import { imageSize } from 'image-size';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { maxImageLength, toModelImage } from '#platform/agent-sdk/model/model-image.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { Media } from '#shared/messages/media-parts.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
@@ -9,16 +9,8 @@ import { type ManagedUploads, resolveManagedImage } from './managed-image.ts';
 
 const log = createCategoryLogger('Attachments');
 
-/** What the Messages API takes for one image, as Base64. */
-const maxImageLength = 5 * 1024 * 1024;
-/** It takes requests of 32 MB; the rest is for the conversation. */
+/** The Messages API takes requests of 32 MB; the rest is for the conversation. */
 const maxImagesLength = 24 * 1024 * 1024;
-const mediaTypes: Record<string, string> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  gif: 'image/gif',
-  webp: 'image/webp',
-};
 
 type Image = Pick<Media, 'base64Data' | 'filePath' | 'source'>;
 
@@ -44,11 +36,9 @@ export async function readAttachedImages(
 
 async function readImage(image: Image, uploads: ManagedUploads): Promise<ContentBlock> {
   try {
-    const bytes = await readBytes(image, uploads);
-    const mediaType = mediaTypes[imageSize(bytes).type ?? ''];
-    if (!mediaType) throw new Error('The format is not supported');
-    const data = bytes.toString('base64');
-    return { type: 'image', source: { type: 'base64', media_type: mediaType, data } };
+    const shown = toModelImage(await readBytes(image, uploads));
+    if (!shown) throw new Error('It is damaged, too large or of another format');
+    return shown.block;
   } catch (error) {
     log.warn('An attached image is not shown to the model', { error: errorMessage(error) });
     return { type: 'text', text: '[An attached image could not be read. Tell the user.]' };
@@ -61,10 +51,7 @@ function dataLengthOf(block: ContentBlock): number {
 
 async function readBytes(image: Image, uploads: ManagedUploads): Promise<Buffer> {
   const { base64Data, filePath, source } = image;
-  if (base64Data !== undefined) {
-    if (base64Data.length > maxImageLength) throw new Error('The image is too large');
-    return Buffer.from(base64Data, 'base64');
-  }
+  if (base64Data !== undefined) return Buffer.from(base64Data, 'base64');
   if (!filePath) throw new Error('There is nothing behind the image');
   const file = source ? filePath : await resolveManagedImage(filePath, uploads);
   const { size } = await stat(file);

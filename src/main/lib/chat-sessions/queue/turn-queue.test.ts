@@ -1,15 +1,19 @@
+import { randomUUID } from 'node:crypto';
 import { expect, onTestFinished, test } from 'vitest';
+import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { CodedError } from '#shared/errors.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { eventually } from '#test/eventually.ts';
+import { replayTurn } from '../submission/replay-turn.ts';
+import { arrangeLongTurn } from '../test/long-turn.ts';
 import { createTestChat } from '../test/test-chat.ts';
 
 test('what waits can be held, changed, put in order and removed', async () => {
   const chat = await createTestChat();
   const { asUser, queue, sessions } = chat;
   const { models } = chat.account.backend;
-  models.arrange([{ text: 'First.', wait: 100 }]);
+  const first = arrangeLongTurn(chat, ['First.']);
   await chat.submit('first');
   const ids: string[] = [];
   for (const text of ['a', 'b', 'c']) ids.push((await chat.submit(text)).queueItemId);
@@ -23,6 +27,7 @@ test('what waits can be held, changed, put in order and removed', async () => {
     expect(await queue.beginQueuedMessageEdit('sub-chat', a, 'page')).toBe(false);
     expect(await queue.removeQueuedMessage('sub-chat', b)).toBe(true);
   });
+  first.end();
   await chat.idle();
   expect(asUser(() => queue.getQueueState('sub-chat')).items).toMatchObject([
     { id: c, editing: true },
@@ -80,25 +85,56 @@ test('an organisation has a say in changed messages, and applications change the
   await asUser(() => chat.sessions.stopByUser('sub-chat'));
 });
 
-test('nothing that waits is sent while the data of the user moves', async () => {
+test('no turn begins while the data of the user moves, and what waits for that goes on by itself', async () => {
   const chat = await createTestChat();
-  const { asUser, queue } = chat;
+  const { asUser, queue, sessions } = chat;
   chat.account.backend.models.arrange([{ text: ['I', ' am'], end: 'hang' }, { text: 'Later.' }]);
   await chat.submit('first');
   const { queueItemId } = await chat.submit('second');
   const isHeard = () => chat.events.some(({ channel }) => channel === 'chat:stream-chunk');
   await eventually(isHeard).toBe(true);
-  await asUser(() => chat.sessions.stopByUser('sub-chat'));
   const open = businessAdmission.close('tasks');
   onTestFinished(open);
+  const isRunningWhenIdle = businessAdmission
+    .whenIdle()
+    .then(() => sessions.isTaskRunning('sub-chat'));
+  await asUser(() => sessions.stopByUser('sub-chat'));
+  expect(await isRunningWhenIdle).toBe(false);
   const blocked = 'SELECTIVE_MIGRATION_IN_PROGRESS';
   await expect(asUser(() => queue.resumeQueue('sub-chat'))).rejects.toThrow(blocked);
   const sending = asUser(() => queue.sendQueuedNow('sub-chat', queueItemId));
   await expect(sending).rejects.toThrow(blocked);
+  const message = { chatId: 'chat', subChatId: 'sub-chat', mode: 'agent' as const };
+  const exclusive = { ...message, userMessageId: randomUUID(), prompt: 'now', cwd: '' };
+  await expect(asUser(() => sessions.submitExclusive(exclusive))).rejects.toThrow(blocked);
+  const { id: userMessageId = '' } = chat.messages().find(({ role }) => role === 'user') ?? {};
+  const replay = asUser(() => replayTurn({ ...message, userMessageId }, sessions));
+  await expect(replay).rejects.toThrow(blocked);
+  expect(await chat.submit('third')).toMatchObject({ queued: true });
+  expect(sessions.isTaskRunning('sub-chat')).toBe(false);
+  const openBusiness = businessAdmission.close('business');
+  onTestFinished(openBusiness);
+  await expect(chat.submit('fourth')).rejects.toThrow(blocked);
+  openBusiness();
+
   open();
-  await asUser(() => queue.resumeQueue('sub-chat'));
-  await chat.idle();
-  expect(chat.messages().at(-1)?.parts).toMatchObject([{ text: 'Later.' }]);
+  await eventually(() => chat.messages().at(-1)?.parts).toMatchObject([{ text: 'Later.' }]);
+});
+
+test('an edit ends with the sign-in of whoever has begun it', async () => {
+  const { account, asUser, queue, sessions, submit } = await createTestChat();
+  account.backend.models.arrange([{ text: ['I', ' am'], end: 'hang' }]);
+  await submit('first');
+  const { queueItemId: id } = await submit('second');
+  const beginEdit = (page: string) =>
+    runWithChatIdentityScope(captureLocalIdentityScope(), () =>
+      queue.beginQueuedMessageEdit('sub-chat', id, page),
+    );
+  expect([await beginEdit('page'), await beginEdit('another')]).toEqual([true, false]);
+  await asUser(() => sessions.stopByUser('sub-chat'));
+  await account.manager.logout();
+  await account.signInAs('local');
+  expect(await beginEdit('another')).toBe(true);
 });
 
 test('nothing begins in a conversation that is being deleted', async () => {

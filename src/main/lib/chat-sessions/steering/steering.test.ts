@@ -1,23 +1,13 @@
-import { existsSync, writeFileSync } from 'node:fs';
-import path from 'node:path';
 import { expect, test } from 'vitest';
 import { eventually } from '#test/eventually.ts';
+import { arrangeLongTurn } from '../test/long-turn.ts';
 import { createTestChat, type TestChat } from '../test/test-chat.ts';
 
-/** A turn that runs until the returned function is called. */
 async function beginLongTurn(chat: TestChat): Promise<() => void> {
-  const [started, end] = ['started', 'end'].map((name) => path.join(chat.directory, name));
-  const command = `touch ${started}; until test -e ${end}; do sleep 0.02; done`;
-  chat.account.backend.models.arrange([
-    { text: 'Wait.', toolCalls: [{ name: 'Bash', input: { command } }] },
-    { text: 'Gern.' },
-    { text: 'Two.' },
-    { text: 'Three.' },
-    { text: 'Four.' },
-  ]);
+  const turn = arrangeLongTurn(chat, ['Gern.', 'Two.', 'Three.', 'Four.']);
   await chat.submit('First');
-  await eventually(() => existsSync(started!)).toBe(true);
-  return () => writeFileSync(end!, '');
+  await turn.begun();
+  return turn.end;
 }
 
 test('messages wait in order, and one that steers joins the running turn', async () => {
@@ -80,10 +70,12 @@ test('a message that waits can be sent into the running turn, unless somebody is
 test('a message that comes before the agent listens joins the turn as soon as it does', async () => {
   const chat = await createTestChat();
   chat.asUser(() => chat.queue.setFollowUpMode('sub-chat', 'steer'));
-  const command = { name: 'Bash', input: { command: 'sleep 0.3' } };
-  chat.account.backend.models.arrange([{ text: 'Wait.', toolCalls: [command] }, { text: 'Gern.' }]);
+  const turn = arrangeLongTurn(chat, ['Gern.']);
   await chat.submit('First');
   expect(await chat.submit('In German, please')).toMatchObject({ queued: true });
+  const readQueue = () => chat.asUser(() => chat.queue.getQueueState('sub-chat').items);
+  await eventually(readQueue).toMatchObject([{ state: 'steering' }]);
+  turn.end();
   await chat.idle();
   const [, , joined, answer] = chat.messages();
   expect(joined?.metadata).toMatchObject({ delivery: { kind: 'steer', status: 'handled' } });

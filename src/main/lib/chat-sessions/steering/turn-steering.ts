@@ -112,11 +112,11 @@ export class TurnSteering {
   ): Promise<PreparedSteer | undefined> {
     const { runtimes, approvePrompt, checkPrompt, workspaces, log } = this.#parts;
     const { subChatId, userMessageId, userSelectedDirectories = [] } = input;
-    await runtimes.addMainSessionDirectories(subChatId, userSelectedDirectories);
-    const { sessionId, cwd } = readSessionRecord(subChatId);
-    const session = { sessionId: sessionId ?? '', cwd: cwd ?? '' };
     try {
       const params = await approveMessage(userMessageId, input, approvePrompt);
+      await runtimes.addMainSessionDirectories(subChatId, userSelectedDirectories);
+      const { sessionId, cwd } = readSessionRecord(subChatId);
+      const session = { sessionId: sessionId ?? '', cwd: cwd ?? '' };
       const means = { checkPrompt, workspaces, signal: turn.signal };
       return { params, message: await buildTurnMessage(params, session, means) };
     } catch (error) {

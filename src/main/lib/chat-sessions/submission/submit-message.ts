@@ -1,15 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { jsonDigest } from '#main/lib/system/digest.ts';
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import type { SubmitMessageInput, SubmittedMessage } from '#shared/chat-session/submit-message.ts';
 import { buildMcpAppContextReminder } from '../prompt/turn-reminders.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 
 /** A message that a person sends from a window. */
-export function submitMessage(
+export async function submitMessage(
   input: SubmitMessageInput,
   sessions: Pick<ChatSessionService, 'submitPersistentInput'>,
 ): Promise<SubmittedMessage> {
+  // Stored in data that is being moved, it could get lost.
+  businessAdmission.assertAvailable();
   const { userMessageId = randomUUID(), pageVisitId, mcpAppModelContext, ...message } = input;
   const params: TurnInputParams = {
     ...message,

@@ -3,6 +3,7 @@ import { requireChatIdentityScope, waitForChatIdentityScope } from '#main/auth/i
 import { getUtilityModelClient } from '#main/lib/agent-engines/engines.ts';
 import type { UtilityModelClient } from '#main/lib/agent-engines/model-gateway/utility-model-client.ts';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
@@ -73,15 +74,17 @@ export class SessionTitleService {
 
   /** What a model calls it, unless somebody has named the task meanwhile. */
   async requestGeneration(request: TitleRequest): Promise<void> {
-    const { subChatId, description } = request;
     // No model may read by this way what the organisation has kept from the agent.
     if (this.#parts.isPromptChecked()) return;
     try {
-      const title = await this.#generate(subChatId, description);
-      const seen = title === null ? undefined : this.captureEligibleSnapshot(request);
-      if (title && seen && seen !== 'renamed') this.#write(request, seen, title);
+      await businessAdmission.whenTaskExecutionAvailable();
+      await businessAdmission.runTask(async () => {
+        const title = await this.#generate(request);
+        const seen = title === null ? undefined : this.captureEligibleSnapshot(request);
+        if (title && seen && seen !== 'renamed') this.#write(request, seen, title);
+      });
     } catch (error) {
-      const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
+      const facts = { subChat: request.subChatId.slice(-8), error: errorMessage(error) };
       this.#parts.log.warn('A task keeps its first title', facts);
     }
   }
@@ -115,7 +118,7 @@ export class SessionTitleService {
     }
   }
 
-  async #generate(subChatId: string, description: string): Promise<string | null> {
+  async #generate({ subChatId, description }: TitleRequest): Promise<string | null> {
     const scope = requireChatIdentityScope();
     const { assistantText } = await this.#parts.models.query({
       purpose: 'session-title',

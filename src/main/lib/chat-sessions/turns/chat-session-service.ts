@@ -8,6 +8,7 @@ import {
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import type { SubmittedMessage } from '#shared/chat-session/submit-message.ts';
 import type { StreamingSnapshot } from '#shared/chat-session/window-events.ts';
@@ -162,6 +163,7 @@ export class ChatSessionService {
   submitExclusive(params: TurnInputParams): Promise<void> {
     const { subChatId } = params;
     return this.runSubChatSerial(subChatId, () => {
+      businessAdmission.assertTaskExecutionAvailable();
       const isBusy = this.#parts.inputs.getSnapshot(subChatId).items.length > 0;
       if (isBusy || !this.startInput(params)) throw new CodedError('SESSION_BUSY');
     });
@@ -188,6 +190,10 @@ export class ChatSessionService {
 
   processNextInQueue(subChatId: string): void {
     if (!this.isFree(subChatId)) return;
+    if (businessAdmission.isTaskExecutionBlocked()) {
+      void this.#processQueueLater(subChatId);
+      return;
+    }
     const item = this.#parts.inputs.claimNext(subChatId);
     if (item) this.startClaimedInput(subChatId, item.id);
   }
@@ -213,12 +219,13 @@ export class ChatSessionService {
   /** False when the conversation is not free. The work begins before this returns. */
   startTurn(input: Omit<RunningTurnInput, 'identityScope'>, work: TurnWork): boolean {
     const { subChatId } = input;
+    businessAdmission.assertTaskExecutionAvailable();
     if (!this.isFree(subChatId)) return false;
     settleInterruptedTurn(subChatId);
     const turn = new RunningTurn({ ...input, identityScope: requireChatIdentityScope() });
     this.#runningTurns.add(turn);
     notifyConversationChanged({ chatId: turn.chatId, subChatId, type: 'updated' });
-    turn.completion = this.#complete(turn, work(turn));
+    turn.completion = businessAdmission.runTask(() => this.#complete(turn, work(turn)));
     return true;
   }
 
@@ -284,6 +291,19 @@ export class ChatSessionService {
 
   #settleInterruptedTurn(subChatId: string): void {
     if (settleInterruptedTurn(subChatId)) this.#parts.inputs.pauseForFailedTurn(subChatId);
+  }
+
+  async #processQueueLater(subChatId: string): Promise<void> {
+    try {
+      await businessAdmission.whenTaskExecutionAvailable();
+      await this.runSubChatSerial(subChatId, () => {
+        this.processNextInQueue(subChatId);
+        this.broadcastQueueState(subChatId);
+      });
+    } catch (error) {
+      const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
+      this.#parts.log.warn('Failed to resume task queue', facts);
+    }
   }
 
   async #complete(turn: RunningTurn, work: Promise<void>): Promise<void> {

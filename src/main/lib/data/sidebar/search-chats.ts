@@ -1,8 +1,7 @@
-import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { TaskSearchHit } from '#shared/sidebar/sidebar-records.ts';
 import { prepared } from '../db/database.ts';
 import { searchMessagesGlobal } from '../messages/message-search.ts';
+import { readOwner } from './active-tasks.ts';
 
 /** The tasks, archived ones too, that hold the words: first those that do in their names, then in messages. */
 export function searchChatsByContent({
@@ -36,9 +35,6 @@ function findTasksByName(query: string): { id: string; name: string }[] {
        AND chat_type = 'task' AND name IS NOT NULL
      ORDER BY last_round_started_at DESC`,
   )
-    .all({
-      owner: requireChatIdentityScope().identityKey,
-      sessionNamespace: AppProfile.sessionNamespace,
-    })
+    .all(readOwner())
     .filter(({ name }) => words.every((word) => name.toLowerCase().includes(word)));
 }

@@ -57,6 +57,8 @@ interface EditLock {
   id: string;
   /** Absent when the application holds it, not a page. */
   pageId: string | undefined;
+  /** The sign-in with which it ends, because nobody can give it back afterwards. */
+  activationId: string;
 }
 
 /**
@@ -225,12 +227,13 @@ export class TurnInputRepository {
   beginEdit(subChatId: string, inputId: string, pageId?: string): boolean {
     return identityTransaction(() => {
       const row = readTurnInput(inputId, subChatId);
-      const lock = this.#editLocks.get(subChatId);
+      const lock = this.#findEditLock(subChatId);
       if (lock) return lock.id === inputId && lock.pageId === pageId;
       if (!row || !EDITABLE_QUEUE_STATES.includes(row.state)) return false;
       assertFirstTurnConfirmed(row);
       bumpQueueVersion(subChatId);
-      this.#editLocks.set(subChatId, { id: inputId, pageId });
+      const { activationId } = requireChatIdentityScope();
+      this.#editLocks.set(subChatId, { id: inputId, pageId, activationId });
       return true;
     });
   }
@@ -238,7 +241,7 @@ export class TurnInputRepository {
   cancelEdit(subChatId: string, inputId: string): boolean {
     return identityTransaction(() => {
       assertSubChatIdentityAccess(subChatId);
-      if (this.#editLocks.get(subChatId)?.id !== inputId) return false;
+      if (this.#findEditLock(subChatId)?.id !== inputId) return false;
       bumpQueueVersion(subChatId);
       return this.#editLocks.delete(subChatId);
     });
@@ -356,7 +359,7 @@ export class TurnInputRepository {
     const waits = listVisibleInputs(subChatId).some(
       ({ state, blockedByPause }) => state === 'queued' && !blockedByPause,
     );
-    if (!waits || this.#editLocks.has(subChatId)) return isRecovered;
+    if (!waits || this.#findEditLock(subChatId)) return isRecovered;
     return this.pauseForFailedTurn(subChatId);
   }
 
@@ -369,8 +372,13 @@ export class TurnInputRepository {
     });
   }
 
+  #findEditLock(subChatId: string): EditLock | undefined {
+    const lock = this.#editLocks.get(subChatId);
+    return lock?.activationId === requireChatIdentityScope().activationId ? lock : undefined;
+  }
+
   #isLocked({ id, subChatId }: TurnInputRow): boolean {
-    return this.#editLocks.get(subChatId)?.id === id;
+    return this.#findEditLock(subChatId)?.id === id;
   }
 
   #claim(row: TurnInputRow): TurnInputQueueItem {

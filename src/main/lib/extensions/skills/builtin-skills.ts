@@ -102,14 +102,19 @@ export class BuiltinSkills {
 
   async #provision(): Promise<void> {
     await mkdir(this.#parts.managedDirectory, { recursive: true });
-    for (const folderName of await this.listFolderNames()) {
-      try {
-        await this.#state.update((state) => this.#bringUpToDate(state, folderName));
-      } catch (error) {
-        const facts = { folderName, error: errorMessage(error) };
-        this.#parts.log.warn('Builtin skill could not be installed', facts);
+    const folderNames = await this.listFolderNames();
+    await this.#state.update(async (before) => {
+      let state = before;
+      for (const folderName of folderNames) {
+        try {
+          state = await this.#bringUpToDate(state, folderName);
+        } catch (error) {
+          const facts = { folderName, error: errorMessage(error) };
+          this.#parts.log.warn('Builtin skill could not be installed', facts);
+        }
       }
-    }
+      return state;
+    });
   }
 
   async #bringUpToDate(state: Defaults, folderName: string): Promise<Defaults> {
@@ -120,11 +125,15 @@ export class BuiltinSkills {
     if (version === given) return state;
     const isNew = !state.initializedBuiltinSkills.includes(folderName);
     if (await exists(copy)) {
-      // A copy that somebody has changed is theirs.
-      if ((await digestSkillDirectory(copy)) !== given) return state;
-      const isDisabled = (await readNamedSkillMd(copy))?.header.disabled;
-      await replaceDirectory(source, copy);
-      if (isDisabled) await updateSkillMd(copy, { disabled: true });
+      const current = await digestSkillDirectory(copy);
+      // Equal when the application has ended between a copy and its record.
+      if (current !== version) {
+        // A copy that somebody has changed is theirs.
+        if (current !== given) return state;
+        const isDisabled = (await readNamedSkillMd(copy))?.header.disabled;
+        await replaceDirectory(source, copy);
+        if (isDisabled) await updateSkillMd(copy, { disabled: true });
+      }
     } else if (isNew) {
       await replaceDirectory(source, copy);
     }

@@ -34,7 +34,7 @@ test('a text becomes a Word document and can be read back', () => {
   const text = [
     '# Bericht & Zahlen\n\nSales **rose** by <12 %>.  \nSee a\\*b.\n',
     '| Region | Sum |\n|---|--:|\n| 北 | 1 |\n',
-    '- One\n    - Two\n',
+    '- One\n    - T\u001bwo\n',
   ];
   writeFileSync(path.join(folder, 'a.md'), text.join('\n'));
   run(folder, 'docx/scripts/markdown_to_docx.py', 'a.md', 'a.docx');
@@ -47,8 +47,8 @@ test('tables become a workbook with numbers, dates and formulas', () => {
   const folder = temporaryDirectory();
   const table =
     'Name,Sum,Part,Day,Code\n"a, b",1200.5,5%,2024-03-01,007\nAll,=SUM(B2:B2),,2024-13-01,\'=x\u0001\n';
-  writeFileSync(path.join(folder, 'a.csv'), table);
-  run(folder, 'xlsx/scripts/csv_to_xlsx.py', 'a.csv', 'a.csv', '--to', 'a.xlsx');
+  for (const name of ['ab.csv', 'a.csv']) writeFileSync(path.join(folder, name), table);
+  run(folder, 'xlsx/scripts/csv_to_xlsx.py', 'ab.csv', 'a.csv', 'a.csv', '--to', 'a.xlsx');
   expect(run(folder, 'xlsx/scripts/read_xlsx.py', 'a.xlsx', 'a 2')).toBe(
     'Name,Sum,Part,Day,Code\r\n"a, b",1200.5,0.05,2024-03-01,007\r\nAll,=SUM(B2:B2),,2024-13-01,=x\r\n',
   );
@@ -57,7 +57,7 @@ test('tables become a workbook with numbers, dates and formulas', () => {
 test('an outline becomes slides with notes and tables', () => {
   const folder = temporaryDirectory();
   const outline =
-    '# Talk\n\nMe\n\n## Up\n\n- **12** & more\n\n| A | B |\n|---|---|\n| 1 | 2 |\n\n> Smile\n';
+    '# Talk\n\nMe\n\n## Up\n\n- **12** & m\u001bore\n\n| A | B |\n|---|---|\n| 1 | 2 |\n\n> Smile\n';
   writeFileSync(path.join(folder, 'a.md'), outline);
   run(folder, 'pptx/scripts/markdown_to_pptx.py', 'a.md', 'a.pptx');
   expect(run(folder, 'pptx/scripts/read_pptx.py', 'a.pptx')).toBe(

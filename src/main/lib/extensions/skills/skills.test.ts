@@ -133,6 +133,17 @@ test('what the user did to a shipped skill survives starts and updates', async (
   expect(await offered()).toEqual(['changed', 'kept', 'new', 'off']);
 });
 
+test('a skill whose copy was not recorded before the application ended is still kept up to date', async () => {
+  const { home, write, read, offered } = createHome();
+  write('shipped/a/SKILL.md', skill('a'));
+  await offered();
+  rmSync(path.join(home, 'state.json'));
+  await offered();
+  write('shipped/a/SKILL.md', skill('a', 'Do it better.'));
+  await offered();
+  expect(read('managed/a/SKILL.md')).toContain('better');
+});
+
 test('a broken or malicious folder is left out and harms no other', async () => {
   const { home, write, offered, excluded } = createHome();
   write('shipped/docx/SKILL.md', skill('docx'));

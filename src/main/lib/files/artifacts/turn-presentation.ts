@@ -31,7 +31,7 @@ export const onTurnArtifactPresented = presented.on;
 export function recordCommittedTurnArtifactPresentation({ parts, ...turn }: CommittedTurn): void {
   if (!presented.hasListeners) return;
   try {
-    for (const artifact of listPresented(turn.assistantMessageId, parts)) {
+    for (const artifact of listPresented(parts)) {
       presented.emit({ ...turn, ...artifact });
     }
   } catch (error) {
@@ -40,11 +40,10 @@ export function recordCommittedTurnArtifactPresentation({ parts, ...turn }: Comm
 }
 
 function listPresented(
-  id: string,
   parts: readonly MessagePart[],
 ): Pick<PresentedTurnArtifact, 'kind' | 'artifactKey'>[] {
   const tools = parts.filter((part) => isPresentArtifactTool(part.type));
-  const { presentations } = extractArtifacts([{ id, role: 'assistant', parts: tools }], {
+  const { presentations } = extractArtifacts([{ role: 'assistant', parts: tools }], {
     repoRoot: '',
     isPresentTool: isPresentArtifactTool,
     requireWriteToolSuccess: true,

@@ -2,6 +2,13 @@ import path from 'node:path';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import type { FoundFile } from '#shared/files/file-records.ts';
 
+interface ListedFile {
+  file: FoundFile;
+  /** Its path in lower case, and where its name begins there. */
+  text: string;
+  nameStart: number;
+}
+
 /** Long enough for a person who types, short enough for new files to appear. */
 const listLifetime = 5000;
 const listTimeout = 3000;
@@ -9,33 +16,34 @@ const maxListBytes = 16 * 1024 * 1024;
 
 /** Finds files and folders of a directory by a part of their names. */
 export class FileSearch {
-  #last: { directory: string; at: number; entries: Promise<FoundFile[]> } | undefined;
+  #last: { directory: string; at: number; files: Promise<ListedFile[]> } | undefined;
 
   /** The best matches first: whose name begins so, whose name holds it, whose path holds it. */
   async search(directory: string, query: string, limit: number): Promise<FoundFile[]> {
     const wanted = query.toLowerCase();
-    const ranked = (await this.#list(directory)).flatMap((entry) => {
-      const name = path.basename(entry.path).toLowerCase();
-      const place = name.indexOf(wanted);
-      if (place < 0 && !entry.path.toLowerCase().includes(wanted)) return [];
-      return [{ entry, rank: place === 0 ? 0 : place > 0 ? 1 : 2 }];
-    });
-    return ranked
-      .toSorted((a, b) => a.rank - b.rank || a.entry.path.length - b.entry.path.length)
-      .slice(0, limit)
-      .map(({ entry }) => entry);
+    const [best, good, fair]: [FoundFile[], FoundFile[], FoundFile[]] = [[], [], []];
+    for (const { file, text, nameStart } of await this.#list(directory)) {
+      if (text.startsWith(wanted, nameStart)) best.push(file);
+      else if (text.includes(wanted, nameStart)) good.push(file);
+      else if (text.includes(wanted)) fair.push(file);
+      if (best.length === limit) break;
+    }
+    return [...best, ...good, ...fair].slice(0, limit);
   }
 
-  #list(directory: string): Promise<FoundFile[]> {
+  #list(directory: string): Promise<ListedFile[]> {
     const now = Date.now();
     if (this.#last?.directory !== directory || now - this.#last.at > listLifetime) {
-      this.#last = { directory, at: now, entries: this.#read(directory) };
+      this.#last = { directory, at: now, files: this.#read(directory) };
     }
-    return this.#last.entries;
+    return this.#last.files;
   }
 
-  /** Without what is hidden or ignored. Of a huge directory, as much as can be read in time. */
-  async #read(directory: string): Promise<FoundFile[]> {
+  /**
+   * The shortest paths first, without what is hidden or ignored. Of a huge directory, as much as can be read in
+   * time.
+   */
+  async #read(directory: string): Promise<ListedFile[]> {
     const { rgPath } = await import('@vscode/ripgrep');
     const { stdout } = await runProgram(
       rgPath,
@@ -53,6 +61,11 @@ export class FileSearch {
     return [
       ...Array.from(folders, (folder): FoundFile => ({ path: folder, type: 'folder' })),
       ...files.map((file): FoundFile => ({ path: file, type: 'file' })),
-    ];
+    ]
+      .toSorted((a, b) => a.path.length - b.path.length)
+      .map((file) => {
+        const text = file.path.toLowerCase();
+        return { file, text, nameStart: text.lastIndexOf(path.sep) + 1 };
+      });
   }
 }

@@ -55,6 +55,10 @@ export class BuiltinToolRegistry {
     };
   }
 
+  hasTool(name: string): boolean {
+    return this.#tools.has(name);
+  }
+
   async findTool(name: string, caller: ToolCaller): Promise<BuiltinTool | undefined> {
     const tool = this.#tools.get(name);
     return (await tool?.isVisible?.(caller)) === false ? undefined : tool;

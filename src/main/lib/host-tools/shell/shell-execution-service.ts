@@ -47,9 +47,10 @@ export class ShellExecutionService {
         { ...request, cwd, env, signal },
         { keepsState: !inBackground },
       );
+      if (inBackground) return result;
       const next = await shell.findStartDirectory();
       session.directories.set(request.command, [cwd, next]);
-      if (!inBackground && next !== cwd) onOutput(`\n[The next command starts in ${next}]\n`);
+      if (next !== cwd) onOutput(`\n[The next command starts in ${next}]\n`);
       return result;
     } finally {
       session.running.delete(abort);

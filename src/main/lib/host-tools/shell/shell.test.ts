@@ -14,10 +14,10 @@ import {
   runPlainShellCommand,
   type ShellRequest,
 } from '#platform/agent-sdk/tools/shell-command.ts';
-import { delay } from '#shared/async/abort.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
+import { isRunning } from '#test/processes.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { ShellEnvironmentChoice } from './execution-environment.ts';
 import { cleanupShellOutputStore } from './output-clean-up.ts';
@@ -87,17 +87,18 @@ test('a command is stopped with everything it started, by its turn or with its c
   const { cwd, run, service } = openShell();
   const turn = new AbortController();
   const start = (name: string, signal: AbortSignal) =>
-    run(`(sleep 0.5; touch late-${name}) & touch ${name}; sleep 60`, { signal });
+    run(`sleep 600 & echo $! > ${name}; wait`, { signal });
+  const childOf = (name: string) => Number(readFileSync(path.join(cwd, name), 'utf8'));
   const running = [start('a', turn.signal), start('b', new AbortController().signal)];
-  await eventually(() => readdirSync(cwd)).toEqual(['a', 'b']);
+  for (const name of ['a', 'b']) await eventually(() => childOf(name)).toBeGreaterThan(0);
   turn.abort();
   expect((await running[0])?.exitCode).toBeNull();
+  expect(['a', 'b'].map(childOf).map(isRunning)).toEqual([false, true]);
   service.cancelSession('sub-chat', 'SubChat deleted');
   expect((await running[1])?.exitCode).toBeNull();
-  const killed = await run('(sleep 0.5; touch late) & kill -KILL $$');
+  const killed = await run('sleep 600 & echo $! > c; kill -KILL $$');
   expect(killed.exitCode).toBeNull();
-  await delay(600);
-  expect(readdirSync(cwd)).toEqual(['a', 'b']);
+  await eventually(() => ['b', 'c'].map(childOf).map(isRunning)).toEqual([false, false]);
 });
 
 test('old outputs go, and the oldest of those that are too many', async () => {

@@ -1,13 +1,16 @@
 import { once } from 'node:events';
 import { type IncomingMessage, request } from 'node:http';
 import { existsSync, readFileSync, statSync } from 'node:fs';
+import path from 'node:path';
 import { text } from 'node:stream/consumers';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { ConnectorPreferences } from '#shared/mcp/connector.ts';
 import { eventually } from '#test/eventually.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { echoProgram, startTestRuntime } from '../test/runtime.ts';
 import type { PoolClient } from '../servers/pool-client.ts';
 import {
@@ -15,6 +18,7 @@ import {
   HostMcpConfirmationLeaseRegistry,
   resolveDisabledDirectToolDenial,
 } from './call-control.ts';
+import { DevizOvevMcpAdaptor } from './host-gateway.ts';
 import { parseMcpAdaptorRequestScope } from './request-scope.ts';
 import {
   readConnectorToolPolicy,
@@ -179,6 +183,24 @@ test('programs of the user find the gateway as long as it runs, and nobody else 
   await stop();
   expect(existsSync(configFile)).toBe(false);
   expect(runtime.getStatus()).toMatchObject({ running: false, upstreamCount: 0 });
+});
+
+test('only who moves the data of the user hears that something did not end', async () => {
+  const configFile = path.join(temporaryDirectory(), 'mcp-adaptor.config');
+  const close = async (): Promise<never> => {
+    throw new Error('Still at work');
+  };
+  const gateway = new DevizOvevMcpAdaptor({
+    createHandler: async () => ({ close }) as never,
+    port: 0,
+    configFile: () => configFile,
+    log: silentLogger,
+  });
+  await gateway.ensureMcpAdaptorReady();
+  await gateway.stop();
+  await gateway.ensureMcpAdaptorReady();
+  onTestFinished(businessAdmission.close('business'));
+  await expect(gateway.stop()).rejects.toThrow('Still at work');
 });
 
 test('an address speaks for a conversation, or for nobody', () => {

@@ -3,9 +3,10 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { McpHttpHandler } from '@modelcontextprotocol/server';
-import { withDeadline } from '#shared/async/deadline.ts';
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
+import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
+import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { removeMcpAdaptorUrlFile, writeMcpAdaptorUrlFile } from './config-file.ts';
 import { type RequestRefusal, validateLocalJsonRpcRequest } from './request-checks.ts';
@@ -48,13 +49,11 @@ export class DevizOvevMcpAdaptor {
 
   /** Starts it if need be. */
   async ensureMcpAdaptorReady(): Promise<GatewayAddress> {
-    this.#starting ??= this.#start();
-    try {
-      return (await this.#starting).address;
-    } catch (error) {
+    this.#starting ??= this.#start().catch((error: unknown) => {
       this.#starting = undefined;
       throw error;
-    }
+    });
+    return (await this.#starting).address;
   }
 
   async stop(): Promise<void> {
@@ -88,6 +87,11 @@ export class DevizOvevMcpAdaptor {
     try {
       await withDeadline(closeLimit, close, { what });
     } catch (error) {
+      // Whoever moves the user's data has to know that something may still be at work on it.
+      if (businessAdmission.isBlocked()) {
+        if (!(error instanceof DeadlineError)) throw error;
+        throw new CodedError('SELECTIVE_MCP_CLOSE_TIMEOUT', { cause: error });
+      }
       this.#parts.log.warn('Failed to close', { what, error: errorMessage(error) });
     }
   }

@@ -12,20 +12,16 @@ export async function listSessionResources(
   instances: Instances,
   signal: AbortSignal,
 ): Promise<Resource[]> {
-  resources.clear();
   const connected = instances.snapshot(scope).filter(({ status }) => status === 'connected');
-  const lists = await Promise.allSettled(
-    connected.map((instance) => instance.listResources(signal)),
-  );
-  return lists.flatMap((list, index) => {
-    const { record } = connected[index]!;
-    const listed = list.status === 'fulfilled' ? list.value : [];
-    return listed.filter(({ uri }) => {
+  const lists = await Promise.all(connected.map((instance) => instance.listResources(signal)));
+  resources.clear();
+  return lists.flatMap((listed, index) =>
+    listed.filter(({ uri }) => {
       if (/^ui:/i.test(uri) || resources.has(uri)) return false;
-      resources.set(uri, record);
+      resources.set(uri, connected[index]!.record);
       return true;
-    });
-  });
+    }),
+  );
 }
 
 export async function readSessionResource(

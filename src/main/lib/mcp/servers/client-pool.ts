@@ -79,7 +79,7 @@ export class McpClientPool {
     return upstream.callTool(originalToolName, input, signal);
   }
 
-  /** While it is suspended, nothing connects; what is connected stays. */
+  /** While it is suspended, servers neither come nor go. */
   setLifecycleSuspended(isSuspended: boolean, reason: string): void {
     this.#isSuspended = isSuspended;
     this.#parts.log.info('Connector lifecycle changed', { isSuspended, reason });

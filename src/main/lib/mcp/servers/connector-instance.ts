@@ -1,16 +1,17 @@
+import { isDeepStrictEqual } from 'node:util';
 import type {
   CallToolResult,
   ReadResourceResult,
   Resource,
   Tool,
 } from '@modelcontextprotocol/client';
-import { prepareIdentityConnectorAuth } from '#main/lib/mcp/connectors/connector-auth.ts';
-import { ConnectorError } from '#main/lib/mcp/connectors/connector-error.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorFailure, ConnectorRecord } from '#shared/mcp/connector.ts';
+import { prepareIdentityConnectorAuth } from '../connectors/connector-auth.ts';
+import { ConnectorError } from '../connectors/connector-error.ts';
 import { classifyConnectorDiagnosticFailure } from './connector-failure.ts';
 import type { PoolClient } from './pool-client.ts';
 import { RefreshBreaker } from './refresh-breaker.ts';
@@ -94,8 +95,15 @@ export class ConnectorInstance implements PoolClient {
     });
   }
 
-  listResources(caller: AbortSignal): Promise<Resource[]> {
-    return this.#use(caller, (connection, signal) => connection.listResources(signal));
+  /** None of a server that does not answer, so that those of the others are seen. */
+  async listResources(caller: AbortSignal): Promise<Resource[]> {
+    try {
+      return await this.#use(caller, (connection, signal) => connection.listResources(signal));
+    } catch (error) {
+      const facts = { name: this.name, error: errorMessage(error) };
+      this.#parts.log.warn('Failed to list resources of upstream', facts);
+      return [];
+    }
   }
 
   /** Views of applications are read by their own way, which knows who may see them. */
@@ -211,6 +219,7 @@ export class ConnectorInstance implements PoolClient {
   }
 
   #setTools(tools: Tool[]): void {
+    if (isDeepStrictEqual(tools, this.tools)) return;
     this.tools = tools;
     this.#parts.onChanged();
   }

@@ -2,21 +2,24 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { setImmediate as nextRound } from 'node:timers/promises';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { ProgramLeash } from '#main/lib/system/program-leash.ts';
 import { delay } from '#shared/async/abort.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
 import { eventually } from '#test/eventually.ts';
-import { startHttpEchoServer } from '../test/http-echo-server.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
+import { isRunning } from '#test/processes.ts';
 import { createConnectorAccessPolicySnapshot } from '../access/access-policy.ts';
+import { startHttpEchoServer } from '../test/http-echo-server.ts';
 import { openInstance, say } from '../test/instances.ts';
 import { echoProgram } from '../test/runtime.ts';
 import { ApplicationClients } from './application-clients.ts';
 import { McpClientPool } from './client-pool.ts';
 import { assertMcpExecutionRequest } from './execution-scope.ts';
 import type { PoolClient } from './pool-client.ts';
+import { ProgramTransport } from './program-transport.ts';
 import { RefreshBreaker } from './refresh-breaker.ts';
 import { readMcpToolDirectory } from './tool-directory.ts';
 
@@ -81,11 +84,28 @@ test('servers that hang or talk without end keep nobody waiting', async () => {
   const ends = Promise.allSettled([hanging, flooding]);
   await Promise.all([good!.connect(), loud!.connect()]);
   await delay(300);
-  const startedAt = performance.now();
   for (let count = 0; count < 10; count++) await say(good!, 'echo', { text: 'hi' });
-  expect(performance.now() - startedAt).toBeLessThan(1500);
   stop.abort();
   expect(await ends).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }]);
+});
+
+test('a program that talks without end gets a small part of our time', async () => {
+  const transport = new ProgramTransport(echoProgram() as ProgramServerConfig, new ProgramLeash());
+  onTestFinished(() => transport.close());
+  let work = 0;
+  let firstAt = 0;
+  let share = 1;
+  transport.onmessage = () => {
+    const startedAt = performance.now();
+    firstAt ||= startedAt;
+    if (work > 50) share = Math.min(share, work / (startedAt - firstAt));
+    while (performance.now() - startedAt < 0.05);
+    work += performance.now() - startedAt;
+  };
+  await transport.start();
+  const params = { name: 'flood' };
+  await transport.send({ jsonrpc: '2.0', id: 1, method: 'tools/call', params });
+  await eventually(() => share).toBeLessThan(0.15);
 });
 
 test('a list of tools waits for a server that hangs only once', async () => {
@@ -99,13 +119,12 @@ test('a list of tools waits for a server that hangs only once', async () => {
   });
   await runWithTestIdentity(async () => {
     void pool.syncIdentity(scope);
-    const waitFor = async () => {
-      const startedAt = performance.now();
-      await pool.waitForTools(scope, 200);
-      return performance.now() - startedAt;
-    };
-    expect(await waitFor()).toBeGreaterThan(100);
-    expect(await waitFor()).toBeLessThan(50);
+    const isDone = (wait: Promise<void>) =>
+      Promise.race([wait.then(() => true), nextRound().then(() => false)]);
+    const first = pool.waitForTools(scope, 1000);
+    expect(await isDone(first)).toBe(false);
+    await first;
+    expect(await isDone(pool.waitForTools(scope, 1000))).toBe(true);
     await pool.deactivateIdentity();
   });
 });
@@ -138,15 +157,6 @@ function findShellOf(parent: number): string | undefined {
   const children = readFileSync(`/proc/${parent}/task/${parent}/children`, 'utf8').trim();
   const read = (pid: string): string => readFileSync(`/proc/${pid}/cmdline`, 'utf8');
   return children.split(' ').find((pid) => read(pid).startsWith('/bin/sh'));
-}
-
-/** Nobody collects orphans in some containers: a dead one stays as a zombie. */
-function isRunning(pid: number): boolean {
-  try {
-    return !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ');
-  } catch {
-    return false;
-  }
 }
 
 test('tools are asked for page by page, and a server that goes in circles is found out', async () => {

@@ -83,9 +83,10 @@ it('finds out whether a SOCKS proxy leads anywhere', async () => {
   const socks = await startSocksServer();
   const broken = await startServer((_incoming, outgoing) => outgoing.writeHead(500).end('no'));
   const silent = await startServer(() => {});
-  const test = (port: number) => fetchThroughSocksProxy(socks.url, `http://a.test:${port}/`, 300);
+  const test = (port: number, timeoutMs = 15_000) =>
+    fetchThroughSocksProxy(socks.url, `http://a.test:${port}/`, timeoutMs);
   await test(broken);
-  await expect(test(silent)).rejects.toThrow('took longer than 300 ms');
+  await expect(test(silent, 300)).rejects.toThrow('took longer than 300 ms');
   await expect(test(await closedPort())).rejects.toThrow('rejected');
 });
 

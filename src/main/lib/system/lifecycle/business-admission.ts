@@ -38,6 +38,11 @@ export class BusinessAdmission {
     if (this.isTaskExecutionBlocked()) throw new CodedError('SELECTIVE_MIGRATION_IN_PROGRESS');
   }
 
+  /** Settles when tasks may begin: at once, unless a migration holds them. */
+  async whenTaskExecutionAvailable(): Promise<void> {
+    while (this.isTaskExecutionBlocked()) await next(this.#resumed);
+  }
+
   /** Work that a migration waits for. */
   async run<Result>(operation: () => Promise<Result>): Promise<Result> {
     this.assertAvailable();
@@ -61,13 +66,7 @@ export class BusinessAdmission {
   }
 
   async whenIdle(): Promise<void> {
-    if (this.#running === 0) return;
-    await new Promise<void>((resolve) => {
-      const stop = this.#idle.on(() => {
-        stop();
-        resolve();
-      });
-    });
+    if (this.#running > 0) await next(this.#idle);
   }
 
   #isClosed(section: Section): boolean {
@@ -83,6 +82,15 @@ export class BusinessAdmission {
       if (this.#running === 0) this.#idle.emit();
     }
   }
+}
+
+function next(event: Emitter): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = event.on(() => {
+      stop();
+      resolve();
+    });
+  });
 }
 
 export const businessAdmission = new BusinessAdmission();

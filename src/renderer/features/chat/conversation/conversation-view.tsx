@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
-import { useCallback, useMemo, useRef, useState, type ReactNode } from 'react';
+import { useCallback, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { Composer } from '#renderer/features/composer/composer.tsx';
+import { draftInTask } from '#renderer/features/composer/draft.ts';
 import { PermissionMenu } from '#renderer/features/composer/permission-menu.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { FileLinksContext } from '#renderer/platform/design/markdown/file-links.tsx';
@@ -46,7 +47,15 @@ export function ConversationView({ chat, subChat, messageId }: ConversationViewP
     [],
   );
   const place = useMemo(
-    () => ({ chat, subChat, conversation, messages, composer, showFile }),
+    () => ({
+      chat,
+      subChat,
+      conversation,
+      draftName: draftInTask(chat.id, subChat.id),
+      messages,
+      composer,
+      showFile,
+    }),
     [chat, subChat, conversation, showFile],
   );
   const fileLinks = useMemo(
@@ -85,16 +94,24 @@ function Column({ className, children }: { className: string; children: ReactNod
 }
 
 function ConversationComposer() {
-  const { chat, subChat, composer } = useConversationPlace();
+  const { chat, subChat, draftName, composer, messages } = useConversationPlace();
   const turn = useConversationState(({ turn }) => turn);
   const { agent, chats } = useRpc();
   const send = useSend();
   const stop = useMutation(agent.stopByUser.mutationOptions());
   const subChatId = subChat.id;
+  const readWhileWriting = (event: KeyboardEvent): void => {
+    const direction = ({ PageUp: -1, PageDown: 1 } as const)[event.key];
+    // A text of several lines needs the keys itself.
+    if (!direction || composer.current?.value.includes('\n')) return;
+    event.preventDefault();
+    messages.current?.scrollByPage(direction);
+  };
   return (
     <Composer
+      onKeyDown={readWhileWriting}
       ref={composer}
-      conversation={subChatId}
+      conversation={draftName}
       defaultMode={subChat.mode}
       placeholder={t(turn ? 'composer.followUp' : 'composer.reply')}
       directory={chat.worktreePath ?? undefined}

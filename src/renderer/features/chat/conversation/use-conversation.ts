@@ -49,6 +49,8 @@ interface ConversationPlace {
   chat: ChatRecord;
   subChat: SubChatRecord;
   conversation: Conversation;
+  /** Of what somebody writes here. */
+  draftName: string;
   /** The list of messages. */
   messages: RefObject<VirtualListHandle | null>;
   /** The text box below. */

@@ -8,8 +8,8 @@ import { useSend } from '../use-send.ts';
 
 /** Below a plan: has the agent get to work. */
 export function CarryOutButton() {
-  const { subChat } = useConversationPlace();
-  const [{ mode = subChat.mode }, setDraft] = useDraft(subChat.id);
+  const { subChat, draftName } = useConversationPlace();
+  const [{ mode = subChat.mode }, setDraft] = useDraft(draftName);
   const send = useSend();
   const carryOut = useMutation({
     mutationFn: () => {

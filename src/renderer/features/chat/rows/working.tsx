@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { formatDuration } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import type { StreamRetry } from '#shared/chat-session/window-events.ts';
 import { useConversationState } from '../conversation/use-conversation.ts';
 
 /** Tells that the agent is still at it, and for how long. Stands where the end of the answer will be. */
@@ -14,12 +15,15 @@ export function Working() {
       <span className="flex size-4 items-center justify-center" aria-hidden>
         <span className="size-2 animate-pulse rounded-full bg-accent" />
       </span>
-      {retry
-        ? t('chat.retrying', { attempt: retry.nextAttempt, count: retry.maxAttempts })
-        : t('chat.working')}
+      {retry ? describeRetry(retry) : t('chat.working')}
       <span className="tabular-nums">{elapsed >= 3000 && formatDuration(elapsed)}</span>
     </div>
   );
+}
+
+function describeRetry({ errorCategory, nextAttempt, maxAttempts }: StreamRetry): string {
+  const key = errorCategory === 'network' ? 'chat.reconnecting' : 'chat.retrying';
+  return t(key, { attempt: nextAttempt, count: maxAttempts });
 }
 
 function useElapsed(startedAt: number): number {

@@ -13,6 +13,9 @@ const cjk = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u30
 const lineBreakWithinCjk = new RegExp(`(?<=${cjk})\\n(?=${cjk})`, 'gu');
 const fullWidthPunctuation = /[\u3000-\u303f\uff00-\uffef‘’“”]/;
 
+/** Names and figures of a table stay on one line; sentences do not. */
+const shortCell = 20;
+
 /** Corrects the parsed text where Markdown does not read it as people do. */
 export function mendTree() {
   return (tree: Node): void => mendChildren(tree);
@@ -22,8 +25,12 @@ function mendChildren(parent: Node): void {
   if (!parent.children) return;
   parent.children = parent.children.flatMap(mend);
   const [only, ...others] = parent.children;
+  const end = (others.at(-1) ?? only)?.position?.end.offset ?? 0;
+  const length = end - (only?.position?.start.offset ?? 0);
+  if (parent.type === 'tableCell' && length <= shortCell) {
+    parent.data = { hProperties: { className: ['short'] } };
+  }
   // A formula in double dollars that fills its paragraph stands on a line of its own.
-  const length = (only?.position?.end.offset ?? 0) - (only?.position?.start.offset ?? 0);
   const isDisplayMath = only?.type === 'inlineMath' && length >= (only.value?.length ?? 0) + 4;
   if (parent.type === 'paragraph' && others.length === 0 && isDisplayMath) {
     only.data = { ...only.data, hProperties: { className: ['language-math', 'math-display'] } };

@@ -1,0 +1,43 @@
+import { useMutation } from '@tanstack/react-query';
+import { useAtom } from 'jotai';
+import * as z from 'zod';
+import { usePageSession } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { storedAtom } from '#renderer/platform/storage/page-storage.ts';
+
+const maxRecentFolders = 5;
+
+const createRecentFolders = (owner: string) =>
+  storedAtom(`recent-folders:${owner}`, z.array(z.string()), []);
+const recentFolders = new Map<string, ReturnType<typeof createRecentFolders>>();
+
+function recentFoldersOf(owner: string) {
+  const known = recentFolders.get(owner) ?? createRecentFolders(owner);
+  recentFolders.set(owner, known);
+  return known;
+}
+
+export interface WorkFolders {
+  /** The last one first. */
+  recent: readonly string[];
+  choose: (folder: string) => void;
+  /** Has the person look for one. */
+  browse: () => void;
+}
+
+/** The folders in which somebody has tasks work. */
+export function useWorkFolders(onChosen: (folder: string) => void): WorkFolders {
+  const { scope, rpc } = usePageSession();
+  const [recent, setRecent] = useAtom(recentFoldersOf(scope.identityKey));
+  const choose = (next: string): void => {
+    setRecent([next, ...recent.filter((other) => other !== next)].slice(0, maxRecentFolders));
+    onChosen(next);
+  };
+  const pick = useMutation({
+    ...rpc.files.selectFilesAndFolders.mutationOptions(),
+    onSuccess: ({ paths: [picked] }) => picked && choose(picked.path),
+  });
+  const browse = (): void =>
+    pick.mutate({ type: 'folders', title: t('home.chooseFolder'), multiSelect: false });
+  return { recent, choose, browse };
+}
