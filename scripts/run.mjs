@@ -54,7 +54,7 @@ function passSignalsOn() {
 
 /**
  * Answers the file that leads the application to them, or nothing when they do not start. They end with this
- * process; when they end before it, they come back on the same port.
+ * process; when they end before it, they come back, and the file says where.
  */
 async function startLocalServices(folder) {
   const program = path.join(root, 'dist/local-backend/index.js');

@@ -8,6 +8,7 @@ import {
   readdirSync,
   realpathSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
@@ -61,7 +62,9 @@ export function build() {
   const options = { cwd: root, stdio: ['ignore', 'ignore', 'pipe'], encoding: 'utf8' };
   const { status, stderr } = spawnSync('npm', ['run', '--silent', 'build'], options);
   if (status !== 0) fail(`${stderr}\nThe application could not be built; the lines above say why.`);
-  writeFileSync(stamp, started.toISOString());
+  writeFileSync(stamp, '');
+  // What has changed meanwhile is not in it.
+  utimesSync(stamp, started, started);
 }
 
 /**

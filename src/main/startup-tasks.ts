@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import type { StartupTask } from './lib/system/lifecycle/startup-tasks.ts';
 
 /**
@@ -60,11 +61,18 @@ export const startupTasks: StartupTask[] = [
   {
     name: 'messages',
     async start() {
+      const { startMessageIndexing } = await import('./lib/data/messages/search-index.ts');
+      return startMessageIndexing();
+    },
+  },
+  {
+    name: 'legacyMessages',
+    async start() {
+      // The window comes first.
+      await setTimeout(3000, undefined, { ref: false });
       const { backfillMessagesFromSubChats } =
         await import('./lib/data/messages/legacy-messages.ts');
-      const { startMessageIndexing } = await import('./lib/data/messages/search-index.ts');
       await backfillMessagesFromSubChats();
-      return startMessageIndexing();
     },
   },
   {

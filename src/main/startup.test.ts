@@ -53,7 +53,7 @@ function start(home: string, ...args: string[]): Start {
 
 const started = 'Open this address';
 /** Whole processes, on a machine that may be busy with other tests. */
-const slow = { timeout: 30_000 };
+const slow = { timeout: 60_000 };
 
 it('starts on a new machine, once at a time, and again after it was killed', slow, async () => {
   const home = temporaryDirectory();

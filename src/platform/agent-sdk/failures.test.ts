@@ -72,7 +72,11 @@ test.each<{
 ])('ends in one clear failure: $name', async ({ answers, kind, reason, requests }) => {
   const server = await startModelServer(answers);
   const session = await openSession(temporaryDirectory(), server.baseUrl, {
-    requestLimits: { maxAttempts: 3, retryDelay: 1, silenceLimit: 500 },
+    requestLimits: {
+      maxAttempts: 3,
+      retryDelay: 1,
+      ...(answers[0]?.isSilent && { silenceLimit: 500 }),
+    },
   });
   const result = await session.turn('Hello');
   expect(result).toMatchObject({ is_error: true, terminal_reason: kind });

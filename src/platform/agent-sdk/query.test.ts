@@ -2,6 +2,7 @@ import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { eventually } from '#test/eventually.ts';
+import { holdCommand } from '#test/held-command.ts';
 import { isRunning } from '#test/processes.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { AGENT_RUNTIME_ERROR_CODE, INVALID_SESSION_EXIT_CODE } from './session/runtime-error.ts';
@@ -217,14 +218,16 @@ test('a rewound conversation forgets the message and what followed, also after a
 });
 
 test('a message for the running turn is read at its next step, or reported as too late', async () => {
+  const { command, begun, end } = holdCommand();
   const server = await startModelServer([
-    { calls: [{ name: 'Bash', input: { command: 'sleep 0.3' } }] },
+    { calls: [{ name: 'Bash', input: { command } }] },
     { text: 'In red, then.' },
   ]);
   const session = await openSession(temporaryDirectory(), server.baseUrl);
   const ended = session.turn('Paint it.');
-  await eventually(() => server.requests).toHaveLength(1);
+  await begun();
   session.send('In red.', { uuid: 'steer-1', steering: true });
+  end();
   await ended;
   expect(server.requests[1]?.messages.at(-1)?.content).toMatchObject([
     { type: 'tool_result' },
@@ -243,7 +246,8 @@ test('a message for the running turn is read at its next step, or reported as to
 });
 
 test('the agent hears of a background command that ends after its turn', async () => {
-  const input = { command: 'sleep 0.3; echo built', run_in_background: true };
+  const { command, end } = holdCommand();
+  const input = { command, run_in_background: true };
   const server = await startModelServer([
     { calls: [{ name: 'Bash', input }] },
     { text: 'It builds.' },
@@ -251,7 +255,9 @@ test('the agent hears of a background command that ends after its turn', async (
   ]);
   const session = await openSession(temporaryDirectory(), server.baseUrl);
   await session.turn('Build it.');
-  expect((await session.turn()).result).toBe('It is built.');
+  const unasked = session.turn();
+  end();
+  expect((await unasked).result).toBe('It is built.');
   const note = session.messages.find(
     (message) => message.type === 'system' && message.subtype === 'task_notification',
   );

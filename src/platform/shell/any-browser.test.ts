@@ -4,9 +4,9 @@ import { eventually } from '#test/eventually.ts';
 import { findBrowser } from './browser/find.ts';
 import { createTestShell, type TestShell } from './test-shell.ts';
 
+// Machines that run many tests at once are slow.
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
-/** Machines that run many tests at once are slow. */
 let test: TestShell;
 let browser: Browser;
 

@@ -20,8 +20,8 @@ export interface ShellOptions {
   /** Whether the browser may draw with the graphics adapter, asked before it starts. Software if not given. */
   canUseGpu?: () => Promise<boolean>;
   log: CategoryLogger;
-  /** Where links to the hosted services lead in development. */
-  addressMap?: AddressMap;
+  /** Where links to the hosted services lead in development, asked for each link. */
+  readAddressMap?: () => AddressMap | undefined;
 }
 
 /** What a desktop gives the main process. `createShell` of `shell.ts` makes the one for this machine. */

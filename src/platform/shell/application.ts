@@ -1,8 +1,7 @@
-import type { AddressMap } from '#shared/address-map.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { Screen, ShellApp, ShellMode, ShellWindow } from './api.ts';
+import type { Screen, ShellApp, ShellMode, ShellOptions, ShellWindow } from './api.ts';
 import type { Browser } from './browser/browser.ts';
 import type { AppAddresses } from './host/app-addresses.ts';
 import type { AppSite } from './host/app-site.ts';
@@ -24,7 +23,7 @@ interface Parts {
   lock: InstanceLock;
   memory: ShellMemory;
   addresses: AppAddresses;
-  addressMap: AddressMap | undefined;
+  readAddressMap: ShellOptions['readAddressMap'];
   /** Opens a URL beside the page, in the browser that the person uses. */
   openInPage: (url: string) => Promise<void>;
   log: CategoryLogger;
@@ -95,7 +94,7 @@ export class ShellApplication implements ShellApp {
     if (!/^(https?|mailto):/i.test(url) || !URL.canParse(url)) {
       throw new CodedError('ADDRESS_REFUSED', { details: { kind: 'shell' } });
     }
-    const { addressMap } = this.#parts;
+    const addressMap = this.#parts.readAddressMap?.();
     const reachable = addressMap ? toReachable(url, addressMap) : url;
     if (this.#mode === 'any-browser') return this.#parts.openInPage(reachable);
     if (this.#mode === 'headless') return this.#browser?.openOutside(reachable);

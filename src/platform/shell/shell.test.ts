@@ -10,9 +10,9 @@ import { eventually } from '#test/eventually.ts';
 import type { Shell, ShellWindow } from './api.ts';
 import { createTestShell, type TestShell } from './test-shell.ts';
 
+// Machines that run many tests at once are slow.
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
-/** Machines that run many tests at once are slow. */
 // One real browser serves the whole file; every test opens a window of its own.
 let test: TestShell;
 let shell: Shell;
@@ -233,9 +233,9 @@ it('lets the person choose files and answer questions', async () => {
   await page.getByRole('button', { name: 'New folder' }).click();
   await page.getByRole('textbox', { name: 'New folder' }).fill('Reports');
   await page.getByRole('button', { name: 'Create' }).click();
-  await expect
-    .poll(() => page.getByRole('textbox', { name: 'Path' }).inputValue())
-    .toContain('Reports');
+  await eventually(() => page.getByRole('textbox', { name: 'Path' }).inputValue()).toContain(
+    'Reports',
+  );
   await page.getByRole('button', { name: 'Choose', exact: true }).click();
   expect(await chosen).toEqual([path.join(folder, 'Reports')]);
 
@@ -247,8 +247,9 @@ it('lets the person choose files and answer questions', async () => {
   await page.keyboard.press('Enter');
   expect(await saved).toBe(path.join(folder, 'new.html'));
 
-  const cancelled = dialogs.open(window, { kind: 'file' });
-  await page.getByRole('listbox').waitFor();
+  const gone = path.join(folder, 'gone/deeper');
+  const cancelled = dialogs.open(window, { kind: 'file', start: gone });
+  await eventually(() => page.getByRole('textbox', { name: 'Path' }).inputValue()).toBe(folder);
   await page.keyboard.press('Escape');
   expect(await cancelled).toEqual([]);
 });

@@ -72,7 +72,7 @@ export function createShell(options: ShellOptions, environment = process.env): S
     lock,
     memory,
     addresses,
-    addressMap: options.addressMap,
+    readAddressMap: options.readAddressMap,
     async openInPage(url) {
       const text = translate(language(), 'shell.openAddress');
       const buttons = [

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { eventually } from '#test/eventually.ts';
 import { createTestShell, type TestShell } from './test-shell.ts';
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
@@ -37,6 +38,6 @@ it('opens windows of the application on a display, also after the last one has c
   for (const window of windows.all()) await window.close();
   await allClosed;
   const window = await windows.open({ role: 'test', address: '/index.html' });
-  await vi.waitUntil(() => !window.page.isLoading, { timeout: 10_000 });
+  await eventually(() => window.page.isLoading).toBe(false);
   expect(await window.page.evaluate('typeof shell')).toBe('object');
 });

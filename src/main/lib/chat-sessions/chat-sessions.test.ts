@@ -5,13 +5,16 @@ import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/
 import { parseExt } from '#main/lib/data/chats/ext.ts';
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
+import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import type { ModelAnswerInput } from '#services/local-backend/models/model-answer.ts';
 import { CodedError } from '#shared/errors.ts';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { eventually } from '#test/eventually.ts';
+import { holdCommand } from '#test/held-command.ts';
 import { isRunning } from '#test/processes.ts';
 import { replayTurn } from './submission/replay-turn.ts';
+import { arrangeLongTurn } from './test/long-turn.ts';
 import { createTestChat, type TestChat } from './test/test-chat.ts';
 
 const textsOf = (chat: TestChat) =>
@@ -132,7 +135,8 @@ test.each([
   ['a cut stream', { ...half, end: 'cut' }, ['Half an answer'], 'open-network-diagnostics'],
   ['a stream that falls silent', { ...half, end: 'hang' }, ['Half an answer'], 'retry'],
 ] as const)('%s ends in one error with its next step', async (_name, answer, texts, action) => {
-  const chat = await createTestChat({ silenceLimit: 300 });
+  const isSilent = 'end' in answer && answer.end === 'hang';
+  const chat = await createTestChat({ silenceLimit: isSilent ? 1500 : undefined });
   chat.account.backend.models.arrange([answer, answer, answer] as ModelAnswerInput[]);
   await chat.submit('hello');
   await chat.idle();
@@ -319,6 +323,39 @@ test('a crash before the first words of an answer shows as an interrupted one', 
   ]);
 });
 
+test('an answer that cannot be stored ends all the same, and says so', async () => {
+  let isDiskFull = false;
+  const chat = await createTestChat({
+    messages: {
+      saveMessage(input) {
+        if (isDiskFull) throw new Error('database or disk is full');
+        saveMessage(input);
+      },
+    },
+  });
+  const { begun, end } = arrangeLongTurn(chat, ['Done.', 'Again.']);
+  await chat.submit('Begin');
+  await begun();
+  isDiskFull = true;
+  end();
+  await chat.idle();
+  const told = chat.events.filter(({ channel }) => channel.startsWith('chat:stream')).slice(-2);
+  expect(told).toMatchObject([
+    { payload: { chunk: { type: 'error', errorText: expect.stringContaining('disk') } } },
+    { channel: 'chat:stream-complete', payload: { taskStatus: 'failed' } },
+  ]);
+  isDiskFull = false;
+  await chat.submit('And now?');
+  await chat.asUser(() => chat.queue.resumeQueue('sub-chat'));
+  await chat.idle();
+  expect(chat.messages().map(({ metadata }) => metadata.taskStatus)).toEqual([
+    undefined,
+    'interrupted',
+    undefined,
+    'completed',
+  ]);
+});
+
 test('nothing goes on for somebody who has signed out', async () => {
   const chat = await createTestChat();
   const { manager, backend, signInAs } = chat.account;
@@ -339,13 +376,16 @@ test('nothing goes on for somebody who has signed out', async () => {
 
 test('what the agent says about a finished background command is an answer of its own', async () => {
   const chat = await createTestChat();
-  const input = { command: 'sleep 0.2', run_in_background: true };
+  const { command, end } = holdCommand();
+  const input = { command, run_in_background: true };
   chat.account.backend.models.arrange([
     { toolCalls: [{ name: 'Bash', input }] },
     { text: 'It builds.' },
     { text: 'It is built.' },
   ]);
   await chat.submit('Build it.');
+  await chat.idle();
+  end();
   const unasked = { role: 'assistant', metadata: { status: 'completed' } };
   await eventually(() => chat.messages()[2]).toMatchObject(unasked);
   expect(textsOf(chat)).toEqual([

@@ -5,8 +5,9 @@ import { pageMessages } from '#main/lib/desktop/deep-links/page-messages.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger, getLogger } from '#main/lib/observability/logger.ts';
 import { errorMessage } from '#shared/errors.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
 import { desktopApiIpc } from './desktop-api-ipc.ts';
+
+const log = createCategoryLogger('DesktopApi');
 
 /** Each area of `desktopApi` and who answers it. */
 const registrations = {
@@ -16,11 +17,8 @@ const registrations = {
 };
 
 /** Called once, before pages load. An area that fails takes only its own members with it. */
-export function registerIpcHandlers(
-  areas: Record<string, () => void> = registrations,
-  log: CategoryLogger = createCategoryLogger('DesktopApi'),
-): void {
-  for (const [area, register] of Object.entries(areas)) {
+export function registerIpcHandlers(): void {
+  for (const [area, register] of Object.entries(registrations)) {
     try {
       register();
     } catch (error) {

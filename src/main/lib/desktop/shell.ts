@@ -19,7 +19,7 @@ export function getShell(): Shell {
     language: getLanguage,
     canUseGpu: () => initGpuGuard(),
     log: createCategoryLogger('Shell'),
-    addressMap: readAddressMap(process.env),
+    readAddressMap: () => readAddressMap(process.env),
   });
   return shell;
 }

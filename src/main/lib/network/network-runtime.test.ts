@@ -48,6 +48,12 @@ it('leads the hosts of the address map to this machine and trusts its authority 
   );
   const addressMap = { hosts: { [host]: port }, certificateAuthority: authority, clientIdentity };
   const { fetch } = startRuntime({ readAddressMap: () => addressMap });
+  addressMap.hosts[host] = await closedPort();
+  await expect(fetch(`https://${host}/a`)).rejects.toMatchObject({
+    cause: { code: 'ECONNREFUSED' },
+  });
+  // The server comes back on another port.
+  addressMap.hosts[host] = port;
   expect(await (await fetch(`https://${host}/a`)).text()).toBe(`${host} true`);
   await expect(fetch(`https://localhost:${port}`)).rejects.toMatchObject({
     cause: { code: 'SELF_SIGNED_CERT_IN_CHAIN' },

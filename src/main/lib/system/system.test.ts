@@ -10,15 +10,15 @@ import {
 import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { expect, it } from 'vitest';
+import * as tar from 'tar';
 import { ZipFile } from 'yazl';
 import * as z from 'zod';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createFileAtomic, writeFileAtomic } from './atomic-file.ts';
 import { downloadToFile, readBoundedBody } from './bounded-body.ts';
 import { JsonStateFile } from './json-state-file.ts';
-import { resolveInside } from '#platform/system/path-inside.ts';
 import { runProgram } from './run-program.ts';
-import { unpackZip } from './unpack.ts';
+import { unpackTar, unpackZip } from './unpack.ts';
 
 it('replaces files privately and creates them only once', async () => {
   const directory = temporaryDirectory();
@@ -44,22 +44,6 @@ it('keeps every change of a state file and never overwrites a damaged one', asyn
   expect(readFileSync(file, 'utf8')).toBe('{"count": ');
 });
 
-it.each(['../out', '/etc/passwd', 'link/file', 'a/../../out', 'nul\0byte'])(
-  'refuses the path %j',
-  async (relative) => {
-    const root = temporaryDirectory();
-    symlinkSync('/etc', path.join(root, 'link'));
-    await expect(resolveInside(root, relative)).rejects.toThrow('PATH_OUTSIDE_ROOT');
-  },
-);
-
-it('resolves paths below a root, there or not', async () => {
-  const root = temporaryDirectory();
-  mkdirSync(path.join(root, 'a'));
-  expect(await resolveInside(root, 'a/new/file')).toBe(path.join(root, 'a/new/file'));
-  expect(await resolveInside(root, '..name')).toBe(path.join(root, '..name'));
-});
-
 it('runs programs to their end, whatever it is', async () => {
   const node = process.execPath;
   expect(
@@ -69,13 +53,18 @@ it('runs programs to their end, whatever it is', async () => {
     stdout: '$(x)',
   });
   expect(await runProgram('/no/such/program', [])).toMatchObject({ exitCode: null });
-  const endless = ['-e', 'console.log("x".repeat(100)); setInterval(() => {}, 1000)'];
-  expect(await runProgram(node, endless, { timeout: 500, maxOutput: 10 })).toEqual({
-    exitCode: null,
+  const wordy = ['-e', 'console.log("x".repeat(100))'];
+  expect(await runProgram(node, wordy, { maxOutput: 10 })).toEqual({
+    exitCode: 0,
     stdout: 'x'.repeat(10),
     stderr: '',
-    timedOut: true,
+    timedOut: false,
     truncated: true,
+  });
+  const endless = ['-e', 'setInterval(() => {}, 1000)'];
+  expect(await runProgram(node, endless, { timeout: 100 })).toMatchObject({
+    exitCode: null,
+    timedOut: true,
   });
   await expect(
     runProgram(node, endless, { signal: AbortSignal.timeout(100) }),
@@ -117,4 +106,22 @@ it('unpacks archives within their limits and refuses links', async () => {
       'ARCHIVE_REFUSED',
     );
   }
+});
+
+it('unpacks tar archives by the same rules', async () => {
+  const source = temporaryDirectory();
+  mkdirSync(path.join(source, 'top'));
+  writeFileSync(path.join(source, 'top/file'), 'hello');
+  symlinkSync('/etc', path.join(source, 'link'));
+  const unpack = async (name: string, limits = { maxEntries: 2, maxBytes: 10 }) => {
+    const file = path.join(temporaryDirectory(), 'archive.tgz');
+    await tar.create({ file, cwd: source, gzip: true }, [name]);
+    const directory = temporaryDirectory();
+    await unpackTar(file, directory, { ...limits, strip: 1 });
+    return readFileSync(path.join(directory, 'file'), 'utf8');
+  };
+  expect(await unpack('top')).toBe('hello');
+  await expect(unpack('link')).rejects.toThrow('ARCHIVE_REFUSED');
+  await expect(unpack('top', { maxEntries: 1, maxBytes: 10 })).rejects.toThrow('ARCHIVE_REFUSED');
+  await expect(unpack('top', { maxEntries: 2, maxBytes: 4 })).rejects.toThrow('ARCHIVE_REFUSED');
 });

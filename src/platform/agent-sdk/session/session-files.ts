@@ -23,7 +23,7 @@ export async function readSession(
     ? mainSessionTranscriptPath(place.dir, sessionId)
     : await findTranscript(sessionId);
   try {
-    return readTranscript(await readFile(file, 'utf8'));
+    return await readTranscript(await readFile(file, 'utf8'));
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') throw error;
     throw new Error(`Session ${sessionId} not found`, { cause: error });

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { ConversationMessage } from '../model/request.ts';
 import { projectQueuedCommand } from './queued-command.ts';
@@ -41,10 +42,18 @@ export interface PartialAnswerRecord extends EntryFacts {
 
 export type TranscriptRecord = TranscriptEntry | ActiveLeafRecord | PartialAnswerRecord;
 
+/** Milliseconds. Images make some transcripts so long that everybody else would wait. */
+const longestWork = 10;
+
 /** The conversation that the lines of a transcript tell. Damaged lines are passed over. */
-export function readTranscript(text: string): TranscriptEntry[] {
+export async function readTranscript(text: string): Promise<TranscriptEntry[]> {
   const entries: TranscriptEntry[] = [];
+  let pausedAt = performance.now();
   for (const line of text.split('\n')) {
+    if (performance.now() - pausedAt > longestWork) {
+      await setImmediate();
+      pausedAt = performance.now();
+    }
     const record = parseJson(line);
     if (isRecord(record)) {
       apply(entries, projectQueuedCommand(record) as unknown as TranscriptRecord);

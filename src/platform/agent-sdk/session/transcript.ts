@@ -54,7 +54,7 @@ export class Transcript implements Conversation {
       // A crash can leave half a line at the end; the next one must not be glued to it.
       const end = bytes.lastIndexOf('\n') + 1;
       if (end < bytes.length) await handle.truncate(end);
-      const entries = readTranscript(bytes.toString('utf8', 0, end));
+      const entries = await readTranscript(bytes.toString('utf8', 0, end));
       return new Transcript(file, handle, options, entries);
     } catch (error) {
       await handle.close();

@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
 import { createInterface } from 'node:readline';
 import * as z from 'zod';
-import { maxImageLength, toModelImage } from '../model/model-image.ts';
+import { isImageTooLarge, toModelImage } from '../model/model-image.ts';
 import { resultLimit } from '../session/output-store.ts';
 import type { FileAccess } from './file-access.ts';
 import { type Tool, ToolError, type ToolOutput, defineTool } from './tool.ts';
@@ -66,8 +66,7 @@ function isImage(start: Buffer): boolean {
 }
 
 async function readImage(file: string, size: number): Promise<ToolOutput> {
-  const isTooLarge = (size * 4) / 3 > maxImageLength;
-  const image = isTooLarge ? undefined : toModelImage(await readFile(file));
+  const image = isImageTooLarge(size) ? undefined : toModelImage(await readFile(file));
   if (!image) {
     throw new ToolError('The image is damaged, or too large to look at. Make a smaller copy first');
   }

@@ -83,8 +83,12 @@ test('reads long files in parts and shows images', async () => {
   await expect(run('Read', { file_path: 'program' })).rejects.toThrow('binary');
   const pixel =
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
-  writeFileSync(path.join(cwd, 'pixel'), Buffer.from(pixel, 'base64'));
+  const image = Buffer.from(pixel, 'base64');
+  writeFileSync(path.join(cwd, 'pixel'), image);
   expect(await run('Read', { file_path: 'pixel' })).toContain('1 x 1');
+  image.writeUInt32BE(9000, image.indexOf('IHDR') + 4);
+  writeFileSync(path.join(cwd, 'wide'), image);
+  await expect(run('Read', { file_path: 'wide' })).rejects.toThrow('too large');
 });
 
 test('finds files and text, with paths that can be read', async () => {

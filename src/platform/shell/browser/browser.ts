@@ -195,14 +195,15 @@ async function createTarget(pipe: BrowserPipe): Promise<string> {
 
 function nextTarget(pipe: BrowserPipe, url: string): Promise<string> {
   return new Promise((resolve, reject) => {
+    const stopWaiting = pipe.onClosed(() => reject(new CodedError('BROWSER_GONE')));
     const stop = pipe.onEvent(({ method, params }) => {
       if (method !== 'Target.targetCreated' && method !== 'Target.targetInfoChanged') return;
       const { targetInfo } = params as { targetInfo: Target };
       if (targetInfo.url !== url) return;
       stop();
+      stopWaiting();
       resolve(targetInfo.targetId);
     });
-    pipe.onClosed(() => reject(new CodedError('BROWSER_GONE')));
   });
 }
 

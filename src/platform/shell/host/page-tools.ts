@@ -1,3 +1,4 @@
+import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { ShellWindow } from '../api.ts';
 import type { WireAnswer } from '../page/bridge.ts';
@@ -37,10 +38,11 @@ export class PageTools {
       const [best] = this.#rank(window);
       const document = this.findDocument(window);
       if (document || !best) return document;
+      let stops: Dispose[] = [];
       await new Promise<void>((resolve) => {
-        best.page.onLoaded(resolve);
-        best.onClosed(resolve);
+        stops = [best.page.onLoaded(resolve), best.onClosed(resolve)];
       });
+      for (const stop of stops) stop();
     }
   }
 

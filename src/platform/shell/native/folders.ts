@@ -24,6 +24,14 @@ export async function listFolder(target: string, language: string): Promise<Fold
   }
 }
 
+/** The path itself or, where that has gone, the folder above it that is left. */
+export async function findRemaining(target: string): Promise<string> {
+  const resolved = path.resolve(target);
+  const isThere = await stat(resolved).catch(() => undefined);
+  const parent = path.dirname(resolved);
+  return isThere || parent === resolved ? resolved : findRemaining(parent);
+}
+
 export async function createFolder(folder: string): Promise<void> {
   await mkdir(path.resolve(folder), { recursive: true });
 }

@@ -17,6 +17,9 @@ export interface Launch {
 /** How long the first instance may take to answer; longer when it is busy than anybody would like. */
 const answerPatience = 5000;
 
+/** Where the name of the temporary directory is longer, that of the socket in it would be cut off. */
+const longestParent = 70;
+
 /**
  * One instance for a directory. Three links in it name the owner: "SingletonLock" points to "<host>-<pid>",
  * "SingletonSocket" to where later launches report, "SingletonCookie" to what proves that they may.
@@ -49,7 +52,8 @@ export class InstanceLock {
       if (errorCode(error) !== 'EEXIST') throw error;
       return false;
     }
-    const temporaryDirectory = mkdtempSync(path.join(tmpdir(), 'instance-'));
+    const parent = tmpdir().length > longestParent ? '/tmp' : tmpdir();
+    const temporaryDirectory = mkdtempSync(path.join(parent, 'instance-'));
     const socketPath = path.join(temporaryDirectory, 'SingletonSocket');
     const cookie = newSecret();
     const server = createServer({ allowHalfOpen: true }, (socket) => {
@@ -78,19 +82,20 @@ export class InstanceLock {
     }
   }
 
+  /** What cannot be removed is left to the next owner: it must not keep this one from ending. */
   release(): void {
     if (!this.#owned) return;
     const { server, temporaryDirectory } = this.#owned;
     this.#owned = undefined;
     server.close();
-    for (const name of ['SingletonSocket', 'SingletonCookie', 'SingletonLock']) {
-      rmSync(this.#path(name), { force: true });
-    }
-    try {
-      rmSync(temporaryDirectory, { recursive: true, force: true, maxRetries: 5 });
-    } catch (error) {
-      // The last of the browser's processes may still be tidying up in there.
-      this.#log.warn('The temporary directory stays', { error: errorMessage(error) });
+    const links = ['SingletonSocket', 'SingletonCookie', 'SingletonLock'];
+    // The last of the browser's processes may still be tidying up in the directory.
+    for (const left of [...links.map((name) => this.#path(name)), temporaryDirectory]) {
+      try {
+        rmSync(left, { recursive: true, force: true, maxRetries: 5 });
+      } catch (error) {
+        this.#log.warn('Something is left of this instance', { left, error: errorMessage(error) });
+      }
     }
   }
 

@@ -1,6 +1,15 @@
-import { chmodSync, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { silentLogger as log } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -22,11 +31,16 @@ describe('the instance lock', () => {
 
   it('leads later launches to the first instance, and on when that has ended', async () => {
     const directory = temporaryDirectory();
+    const longName = path.join(temporaryDirectory(), 'long-'.repeat(20));
+    mkdirSync(longName);
+    vi.stubEnv('TMPDIR', longName);
+    onTestFinished(() => void vi.unstubAllEnvs());
     const [first, second] = [1, 2].map(() => new InstanceLock({ directory, log })) as [
       InstanceLock,
       InstanceLock,
     ];
     expect([first.request(), first.request(), second.request()]).toEqual([true, true, false]);
+    expect(existsSync(readlinkSync(path.join(directory, 'SingletonSocket')))).toBe(true);
     expect(await second.report(launch)).toBeUndefined();
     first.answerLaunch = ({ argv, cwd }) => `${argv.at(-1)} from ${cwd}`;
     expect(await second.report(launch)).toBe('nuvik://settings from /somewhere');

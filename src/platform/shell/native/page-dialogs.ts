@@ -10,7 +10,7 @@ import type { PageTools } from '../host/page-tools.ts';
 import { dialogRole, type WindowRegistry } from '../host/window-registry.ts';
 import type { FileRequest } from '../page/file-dialog.ts';
 import type { MessageRequest } from '../page/message-dialog.ts';
-import { createFolder, findPlaces, listFolder } from './folders.ts';
+import { createFolder, findPlaces, findRemaining, listFolder } from './folders.ts';
 
 interface Parts {
   tools: PageTools;
@@ -86,7 +86,7 @@ export class PageDialogs implements Dialogs {
       const request: FileRequest = {
         ...chosen,
         channel,
-        start: chosen.start ?? this.#lastFolder,
+        start: await findRemaining(chosen.start ?? this.#lastFolder),
         places: await findPlaces(language),
         texts: {
           ...texts,

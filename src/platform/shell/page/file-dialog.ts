@@ -52,7 +52,8 @@ export function chooseFiles(
 ): Promise<string[]> {
   const { element } = kit;
   const { kind, many, texts, filters } = request;
-  let listing: FolderListing;
+  let listing: FolderListing = { path: request.start, parent: '/', entries: [] };
+  let lastLoad = 0;
   let shown: FolderEntry[] = [];
   const selected = new Set<FolderEntry>();
   let anchor = 0;
@@ -87,13 +88,19 @@ export function chooseFiles(
   const folderOf = (): string => (listing.path.endsWith('/') ? listing.path : `${listing.path}/`);
 
   async function load(operation: 'list' | 'create', path: string): Promise<void> {
+    const number = ++lastLoad;
+    let found: unknown;
+    let failure = '';
     try {
-      listing = (await tools.shell.invoke(request.channel, operation, path)) as FolderListing;
+      found = await tools.shell.invoke(request.channel, operation, path);
     } catch (error) {
-      problem.textContent = (error as Error).message;
-      return;
+      failure = (error as Error).message;
     }
-    problem.textContent = '';
+    // The person has gone elsewhere while a slow disk was looking.
+    if (number !== lastLoad) return;
+    problem.textContent = failure;
+    if (!found) return;
+    listing = found as FolderListing;
     pathField.value = listing.path;
     render();
   }

@@ -126,11 +126,12 @@ it('answers questions with a choice or in own words', async () => {
   });
   const first = within(await screen.findByRole('group', { name: 'Question 0' }));
   const second = within(screen.getByRole('group', { name: 'Question 1' }));
-  await user.click(first.getByLabelText('PDF'));
+  expect(document.activeElement).toBe(first.getByLabelText('PDF'));
+  await user.keyboard(' ');
   await user.type(first.getByRole('textbox'), 'Markdown');
   await user.click(second.getByLabelText('PDF'));
   await user.click(second.getByLabelText('Word'));
-  await user.click(screen.getByRole('button', { name: 'Answer' }));
+  await user.keyboard('{Enter}');
   expect(respond.mock.lastCall?.[0]).toMatchObject({
     approved: true,
     updatedInput: { a: 1, answers: { 0: 'Markdown', 1: ['PDF', 'Word'] } },

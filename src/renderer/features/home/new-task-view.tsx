@@ -12,7 +12,8 @@ import type { TextKey } from '#shared/locale/translate.ts';
 import { newTaskDraft, useSuggestedText } from './suggested-text.ts';
 import { useStartTask } from './use-start-task.ts';
 import { useWorkFolders } from './use-work-folders.ts';
-import { WorkplaceMenu, type Workplace } from './workplace-menu.tsx';
+import { useWorkplace } from './use-workplace.ts';
+import { WorkplaceMenu } from './workplace-menu.tsx';
 
 interface Starter {
   icon: LucideIcon;
@@ -41,14 +42,14 @@ const starters: readonly Starter[] = [
 
 export function NewTaskView({ view }: { view: MainView<'new-chat'> }) {
   const { localProjectId } = view;
-  // Whoever comes from another project starts there.
+  // With the focus in the composer again.
   return <NewTask key={localProjectId} localProjectId={localProjectId} />;
 }
 
 function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
   const { chats, localProjects } = useRpc();
   const projects = useQuery(localProjects.list.queryOptions()).data ?? [];
-  const [workplace, setWorkplace] = useState<Workplace>({ localProjectId });
+  const [workplace, setWorkplace] = useWorkplace(localProjectId);
   const project = projects.find(({ id }) => id === workplace.localProjectId);
   const folder = project?.rootPaths[0] ?? workplace.folder;
   const [modelLevel, setModelLevel] = useState<string>();

@@ -3,13 +3,14 @@ import { expect, it, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { NewTaskView } from './new-task-view.tsx';
 
-it('makes one task of a message that is sent again after a reload', async () => {
+it('makes one task of a message that is sent again after a reload, in the folder that it is about', async () => {
   localStorage.clear();
   let lastDraft = 0;
   const begin = vi.fn<(input: object) => Promise<void>>(() => new Promise(() => {}));
   const open = () =>
     renderScreen(<NewTaskView view={{ type: 'new-chat' }} />, {
       'localProjects.list': () => [],
+      'files.selectFilesAndFolders': () => ({ paths: [{ path: '/home/ann/Bills' }] }),
       'chats.getOrCreateSessionDraft': () => {
         lastDraft += 1;
         return { chatId: `chat${lastDraft}`, subChatId: `sub${lastDraft}` };
@@ -18,6 +19,7 @@ it('makes one task of a message that is sent again after a reload', async () => 
     });
   const first = await open();
   await first.user.click(screen.getByRole('button', { name: 'Tidy up a folder' }));
+  await screen.findByRole('button', { name: /Bills/ });
   await first.user.keyboard('{Enter}');
   await waitFor(() => expect(begin).toHaveBeenCalledOnce());
   cleanup();
@@ -28,4 +30,5 @@ it('makes one task of a message that is sent again after a reload', async () => 
   await second.user.type(box, '{Enter}');
   await waitFor(() => expect(begin).toHaveBeenCalledTimes(2));
   expect(begin.mock.calls[1]?.[0]).toEqual(begin.mock.calls[0]?.[0]);
+  expect(begin.mock.calls[1]?.[0]).toMatchObject({ cwd: '/home/ann/Bills' });
 });

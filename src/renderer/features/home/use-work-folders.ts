@@ -3,19 +3,11 @@ import { useAtom } from 'jotai';
 import * as z from 'zod';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { storedAtom } from '#renderer/platform/storage/page-storage.ts';
+import { ownStoredAtom } from '#renderer/platform/storage/page-storage.ts';
 
 const maxRecentFolders = 5;
 
-const createRecentFolders = (owner: string) =>
-  storedAtom(`recent-folders:${owner}`, z.array(z.string()), []);
-const recentFolders = new Map<string, ReturnType<typeof createRecentFolders>>();
-
-function recentFoldersOf(owner: string) {
-  const known = recentFolders.get(owner) ?? createRecentFolders(owner);
-  recentFolders.set(owner, known);
-  return known;
-}
+const recentFoldersOf = ownStoredAtom('recent-folders', z.array(z.string()), []);
 
 export interface WorkFolders {
   /** The last one first. */

@@ -6,12 +6,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import type { SidebarProject } from '#shared/sidebar/sidebar-records.ts';
 import type { WorkFolders } from './use-work-folders.ts';
-
-/** Where a new task works: in a project, in a folder, or in neither, with a place of its own. */
-export interface Workplace {
-  localProjectId?: string;
-  folder?: string;
-}
+import type { Workplace } from './use-workplace.ts';
 
 interface WorkplaceMenuProps {
   projects: readonly SidebarProject[];

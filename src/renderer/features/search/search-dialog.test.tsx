@@ -16,7 +16,11 @@ it('leads to the message that has the words', async () => {
     'chats.searchChatsByContent': ({ query }: { query: string }): TaskSearchHit[] =>
       query === 'heating bill'
         ? [
-            { id: 'other', name: 'Heating bill', messages: [] },
+            {
+              id: 'other',
+              name: 'Heating bill',
+              messages: [{ ...message, messageId: 'question', snippet: 'Heating bill' }],
+            },
             {
               id: 'house',
               name: 'House',

@@ -43,24 +43,24 @@ export function recentEntries(tasks: Iterable<SidebarTask>): SearchEntry[] {
     }));
 }
 
-/** Each task, followed by its messages. */
+/** Each task, followed by its messages; without the one that is its title word for word. */
 export function hitEntries(hits: readonly TaskSearchHit[]): SearchEntry[] {
-  return hits.flatMap((hit): SearchEntry[] => [
-    {
-      key: hit.id,
-      icon: MessageSquare,
-      title: nameOf(hit),
-      choose: () => mainNavigation.navigate({ type: 'chat', chatId: hit.id }),
-    },
-    ...hit.messages.map(({ subChatId, messageId, snippet, createdAt }) => ({
+  return hits.flatMap(({ id: chatId, name, messages }): SearchEntry[] => {
+    const title = nameOf({ name });
+    const parts = messages.map(({ subChatId, messageId, snippet, createdAt }) => ({
       key: messageId,
       icon: MessageSquareText,
       title: toPlainText(snippet),
       date: createdAt,
       isPart: true,
-      choose: () => mainNavigation.navigate({ type: 'chat', chatId: hit.id, subChatId, messageId }),
-    })),
-  ]);
+      choose: () => mainNavigation.navigate({ type: 'chat', chatId, subChatId, messageId }),
+    }));
+    const choose = () => mainNavigation.navigate({ type: 'chat', chatId });
+    return [
+      { key: chatId, icon: MessageSquare, title, choose },
+      ...parts.filter((part) => part.title !== title),
+    ];
+  });
 }
 
 /** Commands, settings pages and places whose names hold all words. */

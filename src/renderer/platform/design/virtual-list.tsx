@@ -49,8 +49,12 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   const { label, items, keyOf, children, estimateHeight, isAnchoredToEnd, className, ref } = props;
   const { order, keptIndex = -1 } = props;
   const scroller = useRef<HTMLDivElement>(null);
+  /** Until the person goes back: what grows at the end is followed a moment later. */
   const isAtEnd = useRef(true);
+  const lastTop = useRef(0);
   const readers = useStableReaders(items, keyOf, estimateHeight, order);
+  const tellSight = ({ range }: { range: { startIndex: number } | null }): void =>
+    props.onScrolled?.({ isAtEnd: isAtEnd.current, firstIndex: range?.startIndex ?? 0 });
   // oxlint-disable-next-line react/incompatible-library -- nothing here is memoized
   const virtualizer = useVirtualizer({
     count: items.length,
@@ -64,11 +68,7 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
       scrollEndThreshold: endThreshold,
       initialOffset: Number.MAX_SAFE_INTEGER,
     }),
-    onChange: (instance) =>
-      props.onScrolled?.({
-        isAtEnd: instance.isAtEnd(),
-        firstIndex: instance.range?.startIndex ?? 0,
-      }),
+    onChange: tellSight,
   });
 
   // A smaller window must not hide the end from whoever was there.
@@ -95,8 +95,10 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     <div
       ref={scroller}
       onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
-        // The virtualizer may hear of it later.
-        isAtEnd.current = scrollHeight - scrollTop - clientHeight <= endThreshold;
+        if (scrollHeight - scrollTop - clientHeight <= endThreshold) isAtEnd.current = true;
+        else if (scrollTop < lastTop.current) isAtEnd.current = false;
+        lastTop.current = scrollTop;
+        tellSight(virtualizer);
       }}
       className={classNames('overflow-y-auto [overflow-anchor:none]', className)}
     >

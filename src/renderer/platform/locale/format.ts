@@ -5,12 +5,13 @@ const language = (): string => getDefaultStore().get(languageAtom);
 
 const sizeUnits = ['byte', 'kilobyte', 'megabyte', 'gigabyte'];
 
-/** "3.2 MB" */
+/** "3.2 MB", "8 bytes" */
 export function formatSize(bytes: number): string {
   const step = Math.min(Math.floor(Math.log10(Math.max(bytes, 1)) / 3), sizeUnits.length - 1);
   return new Intl.NumberFormat(language(), {
     style: 'unit',
     unit: sizeUnits[step],
+    unitDisplay: step === 0 ? 'long' : 'short',
     maximumFractionDigits: step > 1 ? 1 : 0,
   }).format(bytes / 1000 ** step);
 }

@@ -61,3 +61,13 @@ export function storedAtom<Value>(key: string, schema: z.ZodType<Value>, initial
     },
   );
 }
+
+/** The same for each person who signs in here, by the key of their identity. */
+export function ownStoredAtom<Value>(key: string, schema: z.ZodType<Value>, initial: Value) {
+  const atoms = new Map<string, ReturnType<typeof storedAtom<Value>>>();
+  return (owner: string) => {
+    const known = atoms.get(owner) ?? storedAtom(`${key}:${owner}`, schema, initial);
+    atoms.set(owner, known);
+    return known;
+  };
+}

@@ -14,13 +14,13 @@ export const apiErrorTexts = {
   },
   'error.400.title': { en: 'The model did not accept this conversation', zh: '模型未接受此对话' },
   'error.400.message': {
-    en: 'Something in it cannot be processed. Continue in a new chat.',
-    zh: '对话中有无法处理的内容，请在新对话中继续。',
+    en: 'Something in it cannot be processed. Continue in a new task.',
+    zh: '对话中有无法处理的内容，请在新任务中继续。',
   },
   'error.402.title': { en: 'Your credits are used up', zh: '额度已用完' },
   'error.402.message': {
-    en: 'The chat goes on as soon as there are credits again.',
-    zh: '额度恢复后即可继续对话。',
+    en: 'The task goes on as soon as there are credits again.',
+    zh: '额度恢复后即可继续任务。',
   },
   'error.403.title': { en: 'You have no access to this', zh: '没有访问权限' },
   'error.403.message': {
@@ -34,13 +34,13 @@ export const apiErrorTexts = {
   },
   'error.406.title': { en: 'The model cannot answer this', zh: '模型无法回答此内容' },
   'error.406.message': {
-    en: 'The content is outside what it may talk about. Continue in a new chat.',
-    zh: '内容超出模型可讨论的范围，请在新对话中继续。',
+    en: 'The content is outside what it may talk about. Continue in a new task.',
+    zh: '内容超出模型可讨论的范围，请在新任务中继续。',
   },
   'error.415.title': { en: 'The model cannot read this file', zh: '模型无法读取该文件' },
   'error.415.message': {
-    en: 'Start a new chat and attach the file in another format.',
-    zh: '请新建对话，并以其他格式添加该文件。',
+    en: 'Start a new task and attach the file in another format.',
+    zh: '请新建任务，并以其他格式添加该文件。',
   },
   'error.424.title': { en: 'The agent could not go on', zh: '助手无法继续' },
   'error.424.message': {
@@ -68,8 +68,8 @@ export const apiErrorTexts = {
   },
   'error.10413.title': { en: 'An image is too large', zh: '图片过大' },
   'error.10413.message': {
-    en: 'Start a new chat and attach a smaller image.',
-    zh: '请新建对话，并添加较小的图片。',
+    en: 'Start a new task and attach a smaller image.',
+    zh: '请新建任务，并添加较小的图片。',
   },
   'error.10414.title': { en: 'The images are too large to send', zh: '图片过大，无法发送' },
   'error.10414.message': {
@@ -86,10 +86,10 @@ export const apiErrorTexts = {
     en: 'Try again in a moment, or choose another model.',
     zh: '请稍后重试，或选择其他模型。',
   },
-  'error.80411.title': { en: 'This chat has become too long', zh: '对话过长' },
+  'error.80411.title': { en: 'This conversation has become too long', zh: '对话过长' },
   'error.80411.message': {
-    en: 'The model cannot read all of it any more. Continue in a new chat.',
-    zh: '模型已无法读取全部内容，请在新对话中继续。',
+    en: 'The model cannot read all of it any more. Continue in a new task.',
+    zh: '模型已无法读取全部内容，请在新任务中继续。',
   },
   'error.99401.title': { en: 'Please update the application', zh: '请更新应用' },
   'error.99401.message': {
@@ -160,6 +160,6 @@ export const apiErrorTexts = {
   'errorAction.check-app-update': { en: 'Look for updates', zh: '检查更新' },
   'errorAction.open-connectors': { en: 'Open connectors', zh: '打开连接器' },
   'errorAction.retry': { en: 'Try again', zh: '重试' },
-  'errorAction.new-chat': { en: 'New chat', zh: '新建对话' },
+  'errorAction.new-chat': { en: 'New task', zh: '新任务' },
   'errorAction.switch-model': { en: 'Choose a model', zh: '选择模型' },
 } satisfies Texts;

@@ -112,8 +112,8 @@ export const sidebarTexts = {
   'projects.nameMissing': { en: 'Give it a name.', zh: '请输入名称。' },
   'projects.folder': { en: 'Folder', zh: '文件夹' },
   'projects.folder.none': {
-    en: 'Each task gets a folder of its own.',
-    zh: '每个任务使用各自的文件夹。',
+    en: 'Without one, each task gets a folder of its own.',
+    zh: '如不选择，每个任务使用各自的文件夹。',
   },
   'projects.folder.others': {
     en: 'Tasks work in the first folder and can use the others.',

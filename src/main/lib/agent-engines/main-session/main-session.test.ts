@@ -7,6 +7,7 @@ import type { RunShellCommand } from '#platform/agent-sdk/tools/shell-command.ts
 import { errorMessage } from '#shared/errors.ts';
 import type { SdkMessage, SdkResultMessage } from '#shared/model-api/sdk-messages.ts';
 import { eventually } from '#test/eventually.ts';
+import { type HeldCommand, holdCommand } from '#test/held-command.ts';
 import { isRunning } from '#test/processes.ts';
 import { readTerminalEngineFailure } from '../failures/engine-failure-error.ts';
 import { createTestEngines, type TestEngines } from '../test/engines.ts';
@@ -175,13 +176,15 @@ test('a turn goes on when its keys have been revoked, but not for whoever has si
 
 test('what the agent says unasked is a turn of its own, or the beginning of the next one', async () => {
   const engines = await createTestEngines();
-  const input = { command: 'sleep 0.2', run_in_background: true };
-  const build = { toolCalls: [{ name: 'Bash', input }] };
+  const [first, second] = [holdCommand(), holdCommand()];
+  const build = ({ command }: HeldCommand) => ({
+    toolCalls: [{ name: 'Bash', input: { command, run_in_background: true } }],
+  });
   engines.account.backend.models.arrange([
-    build,
+    build(first),
     { text: 'It builds.' },
     { text: 'It is built.' },
-    build,
+    build(second),
     { text: 'It builds again.' },
     { text: 'Built again.' },
     { text: 'You are welcome.' },
@@ -192,11 +195,13 @@ test('what the agent says unasked is a turn of its own, or the beginning of the 
 
   await finish(runtime, submit(runtime, 'Build it.'));
   expect(runtime.hasBackgroundTasks).toBe(true);
+  first.end();
   await eventually(() => begun).toHaveBeenCalledWith(runtime);
   const passive = runtime.takePassiveTurn({ hostTurnId: 'passive' })!;
   expect((await finish(runtime, passive)).result).toBe('It is built.');
 
   await finish(runtime, submit(runtime, 'Once more.'));
+  second.end();
   await eventually(() => begun).toHaveBeenCalledTimes(2);
   const next = submit(runtime, 'Thanks.');
   const said: string[] = [];
@@ -210,11 +215,12 @@ test('what the agent says unasked is a turn of its own, or the beginning of the 
 test('a message for the running turn is handled there, or comes back', async () => {
   const engines = await createTestEngines();
   const { account, asUser, runtimes } = engines;
-  const input = { command: 'sleep 0.2' };
+  const { command, begun, end } = holdCommand();
+  const input = { command };
   account.backend.models.arrange([{ toolCalls: [{ name: 'Bash', input }] }, { text: 'In red.' }]);
   const runtime = await start(engines);
   const turn = submit(runtime, 'Paint it.');
-  await eventually(() => modelRequests(engines)).toHaveLength(1);
+  await begun();
   const outcome = { onHandled: vi.fn<() => void>(), onUnhandled: vi.fn<() => void>() };
   const steer = (uuid: string): boolean => {
     const message = { role: 'user' as const, content: uuid };
@@ -224,6 +230,7 @@ test('a message for the running turn is handled there, or comes back', async () 
     );
   };
   expect(steer('red')).toBe(true);
+  end();
   await finish(runtime, turn);
   expect(outcome.onHandled).toHaveBeenCalledOnce();
   expect(outcome.onUnhandled).not.toHaveBeenCalled();

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ModelCatalogService } from '#main/lib/agent-engines/models/model-catalog-service.ts';
 import { updateChatTaskStatus } from '#main/lib/data/chats/chat-records.ts';
+import { t } from '#main/lib/desktop/language.ts';
 import { recordCommittedTurnArtifactPresentation } from '#main/lib/files/artifacts/turn-presentation.ts';
 import type {
   StreamingSnapshot,
@@ -86,10 +87,21 @@ export class TurnAnswer {
   end(): void {
     const [status, taskStatus] = this.#outcome();
     this.#settleMessage(status, taskStatus);
-    const { chatId, subChatId, assistantMessageId, identityScope } = this.#turn;
+    const { chatId, subChatId } = this.#turn;
     updateSessionRecord(subChatId, { streamId: null });
     this.#judgeSession(subChatId);
     updateChatTaskStatus(chatId, taskStatus);
+    this.#announceEnd(taskStatus);
+  }
+
+  /** For a message that cannot be stored. Open windows keep it, others will find it interrupted. */
+  endUnstored(): void {
+    this.stream.push({ type: 'error', errorText: t('chatSession.answerNotStored') });
+    this.#announceEnd('failed');
+  }
+
+  #announceEnd(taskStatus: TaskStatus): void {
+    const { chatId, subChatId, assistantMessageId, identityScope } = this.#turn;
     const { identityKey } = identityScope;
     const facts = { identityKey, chatId, subChatId, assistantMessageId, taskStatus };
     const { eventId } = this.#readers.completions.add(facts);

@@ -26,9 +26,7 @@ export function describeApproval(language: string, facts: ApprovalFacts): Approv
   const t: Translator = (key, values) => translate(language, key, values);
   return showHidden({
     requester:
-      subAgentTask === undefined
-        ? undefined
-        : t('permissions.subAgent', { task: subAgentTask }),
+      subAgentTask === undefined ? undefined : t('permissions.subAgent', { task: subAgentTask }),
     warning:
       repetitions > 0
         ? t('permissions.repeatedCall', { count: String(repetitions) })

@@ -250,13 +250,16 @@ test('in full access, the user is asked about an agent that goes in circles', as
   expect(turn.stopped).toEqual({ taskStatus: 'cancelled' });
 });
 
+const paths = { paths: '/a' };
+
 test.each([
-  ['mcp__nk-builtin__host_safe_delete', 'Move files to the trash', '/a'],
-  ['mcp__nk-builtin__present', 'Use the tool “present”', 'paths: /a'],
-  ['mcp__nk-builtin__Mail__send_all', 'Use “send_all” of the connector “Mail”', 'paths: /a'],
-  ['mcp__Mail__send', 'Use “send” of the connector “Mail”', 'paths: /a'],
-])('%s is shown as "%s"', async (toolName, title, subject) => {
-  const input = { paths: '/a' };
+  ['mcp__nk-builtin__host_safe_delete', 'Move files to the trash', '/a', paths],
+  ['mcp__nk-builtin__present', 'Use the tool “present”', 'paths: /a', paths],
+  ['mcp__nk-builtin__Mail__send_all', 'Use “send_all” of the connector “Mail”', 'paths: /a', paths],
+  ['mcp__Mail__send', 'Use “send” of the connector “Mail”', 'paths: /a', paths],
+  ['Write', 'Write a file', '/a', { file_path: '/a', content: 'x' }],
+  ['Edit', 'Edit a file', '/a', { file_path: '/a', old_string: 'x', new_string: 'y' }],
+])('%s is shown as "%s"', async (toolName, title, subject, input) => {
   const action = await readToolAction({ toolName, input, cwd: '/b', directory: '/b' });
   const taskDirectory = '/b/2026-03-01/task';
   expect(describeApproval('en', { action, input, taskDirectory })).toMatchObject({

@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
-import { maxImageLength, toModelImage } from '#platform/agent-sdk/model/model-image.ts';
+import { isImageTooLarge, toModelImage } from '#platform/agent-sdk/model/model-image.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { Media } from '#shared/messages/media-parts.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
@@ -55,6 +55,6 @@ async function readBytes(image: Image, uploads: ManagedUploads): Promise<Buffer>
   if (!filePath) throw new Error('There is nothing behind the image');
   const file = source ? filePath : await resolveManagedImage(filePath, uploads);
   const { size } = await stat(file);
-  if ((size * 4) / 3 > maxImageLength) throw new Error('The image is too large');
+  if (isImageTooLarge(size)) throw new Error('The image is too large');
   return readFile(file);
 }

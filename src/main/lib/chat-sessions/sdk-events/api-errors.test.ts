@@ -22,7 +22,7 @@ test.each<[EngineFailureKind, string, string[]]>([
   ['authentication-required', 'Please sign in again', ['relogin']],
   ['credit-exhausted', 'Your credits are used up', ['open-usage', 'retry']],
   ['rate-limited', 'Too many requests', ['retry']],
-  ['context-window-exceeded', 'This chat has become too long', ['retry', 'new-chat']],
+  ['context-window-exceeded', 'This conversation has become too long', ['retry', 'new-chat']],
   ['model-not-found', 'This model is not available', ['switch-model']],
   ['network', 'No connection to the model', ['open-network-diagnostics', 'retry']],
   ['permission-denied', 'You have no access to this', []],

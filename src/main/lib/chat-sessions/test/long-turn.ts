@@ -1,25 +1,15 @@
-import { existsSync, writeFileSync } from 'node:fs';
-import path from 'node:path';
-import { eventually } from '#test/eventually.ts';
+import { type HeldCommand, holdCommand } from '#test/held-command.ts';
 import type { TestChat } from './test-chat.ts';
 
-interface LongTurn {
-  /** Settles when the agent is at work on it. */
-  begun: () => Promise<void>;
-  end: () => void;
-}
-
 /** Lets the next turn run until it is told to end. The model's further answers are these. */
-export function arrangeLongTurn(chat: TestChat, answers: readonly string[]): LongTurn {
-  const begunFile = path.join(chat.directory, 'begun');
-  const endFile = path.join(chat.directory, 'end');
-  const command = `touch ${begunFile}; until test -e ${endFile}; do sleep 0.02; done`;
+export function arrangeLongTurn(
+  chat: TestChat,
+  answers: readonly string[],
+): Pick<HeldCommand, 'begun' | 'end'> {
+  const { command, ...held } = holdCommand();
   chat.account.backend.models.arrange([
     { text: 'Wait.', toolCalls: [{ name: 'Bash', input: { command } }] },
     ...answers.map((text) => ({ text })),
   ]);
-  return {
-    begun: () => eventually(() => existsSync(begunFile)).toBe(true),
-    end: () => writeFileSync(endFile, ''),
-  };
+  return held;
 }

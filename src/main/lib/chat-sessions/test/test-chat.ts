@@ -40,6 +40,7 @@ export interface TestChat extends TestEngines, ChatSessions {
 interface TestChatOptions {
   silenceLimit?: number;
   approvePrompt?: ChatSessionsParts['approvePrompt'];
+  messages?: ChatSessionsParts['messages'];
 }
 
 /** A conversation of a signed-in user with everything that is behind it, but no windows. */
@@ -62,7 +63,7 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
     interactions: { snapshot: () => [] },
     completions: new IdentityCompletions(),
     catalog: engines.catalog,
-    messages: { saveMessage },
+    messages: options.messages ?? { saveMessage },
     mediaStore: new RuntimeMediaAssetStore({ getUploadsDirectory: () => directory }),
     buildAgentOptions: () => ({
       canUseTool: async () => ({ behavior: 'allow' }),

@@ -1,8 +1,12 @@
+import { fileNameOf } from '#shared/files/file-name.ts';
 import { findMentionTokens, parseSkillMentionReference } from '#shared/messages/mention-tokens.ts';
 
 export const SESSION_TITLE_MAX_CHARS = 60;
 
-/** The text without the tokens of what it mentions. When nothing else is in it, their names. */
+/**
+ * The text with the names of the files that it mentions, and without its other mentions. When nothing else is
+ * in it, their names.
+ */
 export function cleanMentionsForTitle(
   text: string,
   { maxLength = 50, ellipsis = false } = {},
@@ -15,7 +19,8 @@ export function cleanMentionsForTitle(
     words += text.slice(position, start);
     position = end;
     const lastWord = body.slice(body.lastIndexOf(':') + 1).trim();
-    if (kind === 'skill') capabilities.add(parseSkillMentionReference(body).runtimeName);
+    if (kind === 'file' || kind === 'folder') words += fileNameOf(lastWord);
+    else if (kind === 'skill') capabilities.add(parseSkillMentionReference(body).runtimeName);
     else if (kind === 'plugin' || kind === 'mcp-server') capabilities.add(lastWord);
     else if (kind === 'task' && body.indexOf(':') > 0) {
       tasks.add(body.slice(body.indexOf(':') + 1).trim());

@@ -81,6 +81,8 @@ test('titles are short and plain', () => {
   const mentions = '@[skill:docx] @[mcp-server:a:Mail] @[skill:docx] @[task:7:Old one]';
   expect(cleanMentionsForTitle(`Send ${mentions}\n it`)).toBe('Send it');
   expect(cleanMentionsForTitle(mentions)).toBe('docx, Mail');
+  const files = '@[file:local:data/apples.csv] and @[folder:local:data/2026/]';
+  expect(cleanMentionsForTitle(`Compare ${files}`)).toBe('Compare apples.csv and 2026');
   expect(cleanMentionsForTitle('@[task:7:Old one]')).toBe('Old one');
   expect(cleanMentionsForTitle('a'.repeat(60), { ellipsis: true })).toBe(`${'a'.repeat(50)}...`);
 

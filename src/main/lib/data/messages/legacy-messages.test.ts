@@ -1,7 +1,8 @@
 import { eq } from 'drizzle-orm';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
+import { eventually } from '#test/eventually.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { subChats } from '../chats/schema.ts';
 import { backfillMessagesFromSubChats, migrateSubChatOnDemand } from './legacy-messages.ts';
@@ -80,5 +81,30 @@ it('moves a conversation at once when its owner opens it', () => {
   runWithTestIdentity(() => {
     expect([open(), open()]).toEqual([true, false]);
     expect(getAllMessagesBySubChat(subChatId)).toMatchObject([{ parts: text('old') }]);
+  });
+});
+
+it('moves a long conversation step by step, whatever comes between', async () => {
+  // Each look at the clock ends a step, so there is one for each message.
+  let now = 0;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 1000));
+  onTestFinished(() => clock.mockRestore());
+  const database = openTestDatabase();
+  const long = createTestConversation();
+  const deleted = createTestConversation();
+  const old = Array.from({ length: 12 }, (_, index) => ({ id: `m${index}`, parts: text('old') }));
+  database
+    .update(subChats)
+    .set({ messages: JSON.stringify(old) })
+    .run();
+
+  const ids = () => getAllMessagesBySubChat(long.subChatId).map(({ id }) => id);
+  const backfill = backfillMessagesFromSubChats();
+  await runWithTestIdentity(async () => {
+    await eventually(() => ids().length).toBeGreaterThan(0);
+    appendMessages({ ...long, messages: [{ id: 'new', role: 'user', parts: text('new') }] });
+    database.delete(subChats).where(eq(subChats.id, deleted.subChatId)).run();
+    await backfill;
+    expect(ids()).toEqual([...old.map(({ id }) => id), 'new']);
   });
 });

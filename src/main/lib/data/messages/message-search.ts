@@ -22,18 +22,18 @@ interface MessageSearchHit {
   createdAt: Date;
 }
 
-const matchesAtOnce = 2000;
 const hitsPerChat = 3;
-/** Older messages are left out when a word stands in so many that it takes longer. */
-const maxSearchMs = 50;
+/** So many of the newest matches always count. */
+const leastMatches = 2000;
+/** Older ones are left out when a word stands in so many that it takes longer. */
+const maxSearchMs = 70;
 
 const newestMatches = `
-  SELECT matches.rowid AS rowId, chats.id AS chatId, last_round_started_at AS usedAt
-  FROM (SELECT rowid FROM messages_fts WHERE messages_fts MATCH $indexQuery AND rowid < $before
-        ORDER BY rowid DESC LIMIT ${matchesAtOnce}) AS matches
-  CROSS JOIN messages ON row_id = matches.rowid
+  SELECT messages_fts.rowid AS rowId, chats.id AS chatId, last_round_started_at AS usedAt
+  FROM messages_fts CROSS JOIN messages ON row_id = messages_fts.rowid
   LEFT JOIN chats ON chats.id = chat_id AND identity_key = $owner
-    AND session_namespace = $sessionNamespace AND deleted_at IS NULL`;
+    AND session_namespace = $sessionNamespace AND deleted_at IS NULL
+  WHERE messages_fts MATCH $indexQuery ORDER BY messages_fts.rowid DESC`;
 
 const showHits = `
   SELECT chat_id AS chatId, chats.name AS chatName, sub_chat_id AS subChatId,
@@ -53,9 +53,10 @@ export function searchMessagesGlobal({
 }): MessageSearchHit[] {
   const indexQuery = toIndexQuery(query);
   if (!indexQuery) return [];
+  const end = performance.now() + maxSearchMs;
   // While a whole index is being rebuilt, the search makes do with what it has.
   indexPendingMessages(30);
-  const rowIds = findNewestMatches(indexQuery, limit);
+  const rowIds = findNewestMatches(indexQuery, limit, end);
   const [firstWord = ''] = query.trim().toLowerCase().split(/\s+/);
   type Row = Omit<MessageSearchHit, 'createdAt'> & { createdAt: number };
   return prepared<Row>(showHits)
@@ -64,23 +65,22 @@ export function searchMessagesGlobal({
 }
 
 /** One long conversation about a word must not hide the others, so it goes on until there are enough chats. */
-function findNewestMatches(indexQuery: string, limit: number): number[] {
+function findNewestMatches(indexQuery: string, limit: number, end: number): number[] {
   const owner = requireChatIdentityScope().identityKey;
   const { sessionNamespace } = AppProfile;
-  const end = performance.now() + maxSearchMs;
   const chats = new Map<string, { usedAt: number; rowIds: number[] }>();
-  for (let before = Number.MAX_SAFE_INTEGER; ;) {
-    const matches = prepared<{ rowId: number; chatId: string | null; usedAt: number }>(
-      newestMatches,
-    ).all({ indexQuery, before, owner, sessionNamespace });
-    for (const { rowId, chatId, usedAt } of matches) {
-      if (chatId === null) continue;
+  let count = 0;
+  // Read row by row: with a frequent word, most of the time goes by before the first, for each statement anew.
+  const matches = prepared<{ rowId: number; chatId: string | null; usedAt: number }>(
+    newestMatches,
+  ).iterate({ indexQuery, owner, sessionNamespace });
+  for (const { rowId, chatId, usedAt } of matches) {
+    if (chatId !== null) {
       const { rowIds } = chats.get(chatId) ?? { rowIds: [] };
       if (rowIds.length < hitsPerChat) chats.set(chatId, { usedAt, rowIds: [...rowIds, rowId] });
     }
-    const isAll = matches.length < matchesAtOnce;
-    if (isAll || chats.size >= limit || performance.now() > end) break;
-    before = matches.at(-1)!.rowId;
+    count += 1;
+    if (count >= leastMatches && (chats.size >= limit || performance.now() > end)) break;
   }
   return [...chats.values()]
     .toSorted((a, b) => b.usedAt - a.usedAt)

@@ -72,7 +72,8 @@ export function replaceMessagesBySubChat(
   });
 }
 
-/** Without asking whose conversation it is: for the upkeep of the database, inside its transaction. */
+// These two don't ask whose conversation it is: for the upkeep of the database, inside its transaction.
+
 export function rewriteMessages(
   conversation: Conversation,
   messages: readonly NewMessage[],
@@ -81,6 +82,13 @@ export function rewriteMessages(
   prepared('DELETE FROM messages WHERE sub_chat_id = $subChatId').run({ subChatId });
   bumpMessageWriteVersion(subChatId);
   return insertMessages(conversation, messages);
+}
+
+export function insertMessages(
+  conversation: Conversation,
+  messages: readonly NewMessage[],
+): StoredMessage[] {
+  return messages.map((message) => writeMessage(appendStatement, conversation, message));
 }
 
 export function updateMessageMetadata(input: {
@@ -120,13 +128,6 @@ export function deleteMessagesAfter(subChatId: string, sequence: number): void {
     subChatId,
     sequence,
   });
-}
-
-function insertMessages(
-  conversation: Conversation,
-  messages: readonly NewMessage[],
-): StoredMessage[] {
-  return messages.map((message) => writeMessage(appendStatement, conversation, message));
 }
 
 function writeMessage(

@@ -2,7 +2,11 @@ import { beforeEach, expect, it } from 'vitest';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
-import { listMessagesAround, listMessagesBySubChat } from './history-pages.ts';
+import {
+  listMessagesAfterSequence,
+  listMessagesAround,
+  listMessagesBySubChat,
+} from './history-pages.ts';
 import { getMessageById, getAllMessagesBySubChat } from './message-lookups.ts';
 import {
   appendMessage,
@@ -83,6 +87,8 @@ it('reads no more of a long history at once than memory bears', () => {
     };
   });
   const newest = (request: object = {}) => listMessagesBySubChat({ subChatId, ...request });
+  const after = (afterSequence: number, readMode?: 'raw') =>
+    listMessagesAfterSequence({ subChatId, afterSequence, readMode });
   const around = (request: { sequence: number; limitBefore?: number; limitAfter?: number }) =>
     listMessagesAround({ subChatId, ...request });
   runWithTestIdentity(() => {
@@ -97,6 +103,8 @@ it('reads no more of a long history at once than memory bears', () => {
         false,
       ],
       'all there is': [newest({ beforeSequence: 2 }), '0 1', false, false],
+      'those that follow': [after(5), '6 7 8', true, true],
+      'those that follow, whatever their size': [after(2, 'raw'), '3 4 5 6 7 8 9', true, false],
       'both sides of a place': [around({ sequence: 7 }), '6 7 8', true, true],
       'one place only': [around({ sequence: 7, limitBefore: 0, limitAfter: 0 }), '7', true, true],
       'what is near a place that is gone': [

@@ -10,8 +10,8 @@ import type { ExtractedArtifact } from '#shared/artifacts/extract-artifacts.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import { utf8Length } from '#shared/messages/json-limits.ts';
-import { listMessagesAfterSequence } from '../messages/history-pages.ts';
 import { migrateSubChatOnDemand } from '../messages/legacy-messages.ts';
+import { getCompleteMessageSnapshotWithinBudget } from '../messages/message-lookups.ts';
 import type { StoredMessage } from '../messages/stored-message.ts';
 import { getDevizovevDir } from '../paths/path-manager.ts';
 import { readArtifactProjection } from './artifact-projection.ts';
@@ -41,23 +41,11 @@ export class SessionHistoryService {
 
   /** All messages, as they are stored. Fails with "HISTORY_LIMIT" when they are more than that. */
   readObservationMessages(subChatId: string, maxBytes: number): StoredMessage[] {
-    const messages: StoredMessage[] = [];
-    let bytes = 0;
-    for (let afterSequence = -1; ;) {
-      const page = listMessagesAfterSequence({
-        subChatId,
-        afterSequence,
-        limit: 100,
-        readMode: 'raw',
-      });
-      for (const message of page.messages) {
-        bytes += utf8Length(JSON.stringify(message));
-        if (bytes > maxBytes) throw new CodedError('HISTORY_LIMIT');
-        messages.push(message);
-      }
-      if (!page.hasMoreAfter || page.newestSequence === null) return messages;
-      afterSequence = page.newestSequence;
+    const messages = getCompleteMessageSnapshotWithinBudget(subChatId, maxBytes);
+    if (!messages || utf8Length(JSON.stringify(messages)) > maxBytes) {
+      throw new CodedError('HISTORY_LIMIT');
     }
+    return messages;
   }
 
   async getArtifactSnapshot(request: {

@@ -2,7 +2,7 @@ import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import type { GpuStartupPlan } from './gpu-plan.ts';
 
 /** Loaded on Windows only; no other start is to wait for it. */
-async function loadStore() {
+async function loadStartup() {
   const { prepareWindowsGpuStartup } = await import('./gpu-startup.ts');
   return prepareWindowsGpuStartup();
 }
@@ -13,7 +13,7 @@ async function loadStore() {
  */
 export async function initGpuGuard(
   platform = process.platform,
-  prepare: () => Promise<{ plan: Pick<GpuStartupPlan, 'mode'> }> = loadStore,
+  prepare: () => Promise<{ plan: Pick<GpuStartupPlan, 'mode'> }> = loadStartup,
 ): Promise<boolean> {
   if (platform !== 'win32') return platform === 'darwin';
   try {
@@ -31,19 +31,17 @@ export interface GpuAccelerationSettings {
 }
 
 /** What the settings page shows. */
-export async function getGpuAccelerationSettings(
-  platform = process.platform,
-): Promise<GpuAccelerationSettings> {
+export async function getGpuAccelerationSettings(): Promise<GpuAccelerationSettings> {
+  const { platform } = process;
   if (platform !== 'win32') return { enabled: platform === 'darwin', supported: false };
-  const { store } = await loadStore();
+  const { store } = await loadStartup();
   return { enabled: store.readLocalConfigSync().enabled, supported: true };
 }
 
 /** Holds from the next launch on. */
 export async function setGpuAccelerationEnabled(
   enabled: boolean,
-  platform = process.platform,
 ): Promise<GpuAccelerationSettings> {
-  if (platform === 'win32') (await loadStore()).store.setEnabledSync(enabled);
-  return getGpuAccelerationSettings(platform);
+  if (process.platform === 'win32') (await loadStartup()).store.setEnabledSync(enabled);
+  return getGpuAccelerationSettings();
 }

@@ -3,6 +3,7 @@ import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { readTransaction, writeTransaction } from '#main/lib/data/db/database.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
+import { errorCode } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { ConnectorPreferences, ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { McpServerConfig } from '#shared/mcp/server-config.ts';
@@ -162,7 +163,13 @@ export class IdentityConnectorConfigStore {
       after.revision++;
       for (const record of after.connectors) raiseRevision(record, before);
       assertUnique(after);
-      this.#repository.write(identityKey, before, after);
+      try {
+        this.#repository.write(identityKey, before, after);
+      } catch (error) {
+        if (errorCode(error) !== 'SQLITE_CONSTRAINT_UNIQUE') throw error;
+        // One that cannot be read now has the name.
+        throw new ConnectorError('IDENTITY_CONNECTOR_CONFLICT', error);
+      }
       return answer;
     });
     if (!this.#isBatching) this.#changed.emit(scope);

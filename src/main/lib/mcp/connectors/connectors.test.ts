@@ -56,6 +56,7 @@ test('what a locked keyring hides is there again when it opens', () => {
     const locked = openStore(testSecrets());
     expect(locked.snapshot(ann).connectors).toEqual([]);
     locked.createCustom(ann, 'new', server);
+    expect(() => locked.createCustom(ann, 'Old', server)).toThrow('IDENTITY_CONNECTOR_CONFLICT');
     expect(openStore(secrets).snapshot(ann).connectors).toMatchObject([{ name: 'old' }]);
   }, 'ann');
 });

@@ -5,7 +5,6 @@ import path from 'node:path';
 import { setImmediate as nextRound } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ProgramLeash } from '#main/lib/system/program-leash.ts';
-import { delay } from '#shared/async/abort.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
 import { eventually } from '#test/eventually.ts';
@@ -73,18 +72,13 @@ test('a server over HTTP that was restarted in between answers as if nothing had
   expect(instance.status).toBe('needs-auth');
 });
 
-test('servers that hang or talk without end keep nobody waiting', async () => {
-  const [silent, stuck, loud, good] = ['silent', 'plain', 'plain', 'plain'].map((manner) =>
-    openInstance(echoProgram(manner)),
-  );
-  void silent!.connect();
+test('a server that hangs keeps nobody waiting who has lost patience', async () => {
   const stop = new AbortController();
-  const hanging = say(stuck!, 'hang', {}, stop.signal);
-  const flooding = say(loud!, 'flood', {}, stop.signal);
-  const ends = Promise.allSettled([hanging, flooding]);
-  await Promise.all([good!.connect(), loud!.connect()]);
-  await delay(300);
-  for (let count = 0; count < 10; count++) await say(good!, 'echo', { text: 'hi' });
+  const calls = ['silent', 'plain'].map((manner) =>
+    say(openInstance(echoProgram(manner)), 'hang', {}, stop.signal),
+  );
+  const ends = Promise.allSettled(calls);
+  expect(await say(openInstance(echoProgram()), 'echo', { text: 'hi' })).toBe('You said: hi');
   stop.abort();
   expect(await ends).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }]);
 });
@@ -106,6 +100,7 @@ test('a program that talks without end gets a small part of our time', async () 
   const params = { name: 'flood' };
   await transport.send({ jsonrpc: '2.0', id: 1, method: 'tools/call', params });
   await eventually(() => share).toBeLessThan(0.15);
+  expect(await say(openInstance(echoProgram()), 'echo', { text: 'hi' })).toBe('You said: hi');
 });
 
 test('a list of tools waits for a server that hangs only once', async () => {

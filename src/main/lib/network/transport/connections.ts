@@ -23,7 +23,6 @@ interface ConnectionsOptions {
 /** Opens connections in all the ways that requests leave by. Nothing is loaded before the first one. */
 export class ConnectionFactory {
   readonly #options: ConnectionsOptions;
-  #addressMap: { current: AddressMap | undefined } | undefined;
 
   constructor(options: ConnectionsOptions) {
     this.#options = options;
@@ -31,15 +30,13 @@ export class ConnectionFactory {
 
   /** Whether the address map leads the host to this machine. */
   isMapped(hostname: string): boolean {
-    return this.#getAddressMap()?.hosts[hostname] !== undefined;
+    return this.#options.readAddressMap()?.hosts[hostname] !== undefined;
   }
 
   /** To the addresses that the lookup finds, or the system. */
   direct(options: { lookup?: LookupFunction; timeout?: number } = {}): Connections {
     const Agent = loadAgent();
-    const { getTrustedContext } = this.#options;
-    const addressMap = this.#getAddressMap();
-    return new Agent({ connect: createConnector({ getTrustedContext, addressMap, ...options }) });
+    return new Agent({ connect: createConnector({ ...this.#options, ...options }) });
   }
 
   /** Through an HTTP proxy, except for what its bypass list and the address map lead elsewhere. */
@@ -80,11 +77,6 @@ export class ConnectionFactory {
       factory: (origin, options) =>
         isProxy(origin) ? toProxy(origin, options) : new Pool(origin, options),
     });
-  }
-
-  #getAddressMap(): AddressMap | undefined {
-    this.#addressMap ??= { current: this.#options.readAddressMap() };
-    return this.#addressMap.current;
   }
 }
 

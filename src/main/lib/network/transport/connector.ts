@@ -16,7 +16,8 @@ export const connectTimeout = 10_000;
 
 interface ConnectorOptions {
   getTrustedContext: () => SecureContext;
-  addressMap?: AddressMap;
+  /** Asked for each connection: servers that were started again may have another port. */
+  readAddressMap: () => AddressMap | undefined;
   /** The system's if not given. */
   lookup?: LookupFunction;
   timeout?: number;
@@ -27,7 +28,7 @@ interface ConnectorOptions {
  * lead to this machine, where only the map's own authority counts, and nowhere else does it count.
  */
 export function createConnector(options: ConnectorOptions): buildConnector.connector {
-  const { addressMap, getTrustedContext, lookup = observedLookup, timeout } = options;
+  const { readAddressMap, getTrustedContext, lookup = observedLookup, timeout } = options;
   const build = (secureContext: SecureContext): buildConnector.connector =>
     loadBuildConnector()({
       secureContext,
@@ -39,6 +40,7 @@ export function createConnector(options: ConnectorOptions): buildConnector.conne
   let toOthers: buildConnector.connector | undefined;
 
   return observeConnector((target, done) => {
+    const addressMap = readAddressMap();
     const port = addressMap?.hosts[target.hostname];
     if (!addressMap || !port) {
       toOthers ??= build(getTrustedContext());

@@ -22,5 +22,5 @@ it.each([
   [{ claimant: { ...record.claimant, identityKey: 'v2:["main", "personal","7",null]' } }, false],
   [{ note: '' }, false],
 ])('judges a bootstrap record with %j', (change, isValid) => {
-  expect(claimBootstrapSchema().safeParse({ ...record, ...change }).success).toBe(isValid);
+  expect(claimBootstrapSchema.safeParse({ ...record, ...change }).success).toBe(isValid);
 });

@@ -1,4 +1,5 @@
 import { CodedError } from '#shared/errors.ts';
+import { deepFreeze } from '#shared/profile/merge.ts';
 
 /** What start-up decides once and nobody changes as long as the process lives. */
 export class FixedValue<Value extends object> {
@@ -15,11 +16,4 @@ export class FixedValue<Value extends object> {
       throw new CodedError('IDENTITY_STARTUP_ALREADY_FIXED');
     }
   }
-}
-
-export function deepFreeze<Value extends object>(value: Value): Value {
-  for (const member of Object.values(value)) {
-    if (typeof member === 'object' && member !== null) deepFreeze(member);
-  }
-  return Object.freeze(value);
 }

@@ -20,35 +20,45 @@ interface InteractionFrameProps {
   children: ReactNode;
   /** The answers, the main one last. */
   footer: ReactNode;
+  /** What the enter key does, where the footer has a button of the type "submit". */
+  onSubmit?: () => void;
 }
 
 /** Stands below the messages and does not scroll with them, so that it is seen wherever one reads. */
 export function InteractionFrame(props: InteractionFrameProps) {
-  const { icon: Icon, title, requester, count, children, footer } = props;
+  const { icon: Icon, title, requester, count, children, footer, onSubmit } = props;
   return (
     <section
       role="alertdialog"
       aria-label={title}
       className="my-1 flex min-h-0 animate-rise flex-col rounded-card border border-accent bg-raised"
     >
-      <div className="flex max-h-[45vh] flex-col gap-3 overflow-y-auto px-4 pt-3.5">
-        <header className="flex items-center gap-2.5">
-          <Icon size={16} className="text-accent" aria-hidden />
-          <h2 className="font-medium">{title}</h2>
-          <span className="min-w-0 flex-1 truncate text-right text-small text-muted">
-            {requester}
-          </span>
-          {count > 1 && (
-            <span className="text-small text-muted">
-              {t('interaction.more', { count: count - 1 })}
+      <form
+        className="contents"
+        onSubmit={(event) => {
+          event.preventDefault();
+          onSubmit?.();
+        }}
+      >
+        <div className="flex max-h-[45vh] flex-col gap-3 overflow-y-auto px-4 pt-3.5">
+          <header className="flex items-center gap-2.5">
+            <Icon size={16} className="text-accent" aria-hidden />
+            <h2 className="font-medium">{title}</h2>
+            <span className="min-w-0 flex-1 truncate text-right text-small text-muted">
+              {requester}
             </span>
-          )}
-        </header>
-        {children}
-      </div>
-      <footer className="flex flex-wrap items-center justify-end gap-2 px-4 pt-3 pb-4">
-        {footer}
-      </footer>
+            {count > 1 && (
+              <span className="text-small text-muted">
+                {t('interaction.more', { count: count - 1 })}
+              </span>
+            )}
+          </header>
+          {children}
+        </div>
+        <footer className="flex flex-wrap items-center justify-end gap-2 px-4 pt-3 pb-4">
+          {footer}
+        </footer>
+      </form>
     </section>
   );
 }

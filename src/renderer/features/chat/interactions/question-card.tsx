@@ -1,11 +1,12 @@
 import { useMutation } from '@tanstack/react-query';
 import { MessageCircleQuestionMark } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { type Ref, type RefObject, useEffect, useRef, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatDuration } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { InteractionQuestion } from '#shared/chat-session/interactions.ts';
+import { useConversationPlace } from '../conversation/use-conversation.ts';
 import { InteractionFrame, type InteractionCardProps } from './interaction-card.tsx';
 
 interface Answer {
@@ -27,6 +28,7 @@ export function QuestionCard({ interaction, count, isBusy, onRespond }: Interact
   const [answers, setAnswers] = useState<Record<string, Answer>>({});
   const answerTo = ({ responseKey }: InteractionQuestion) => answers[responseKey] ?? noAnswer;
   const keepOpen = useMutation(useRpc().agent.disableQuestionAutoSelect.mutationOptions());
+  const firstQuestion = useFocusWhenIdle();
   const isComplete = questions.every((question) => valuesOf(answerTo(question)).length > 0);
 
   const send = (): void => {
@@ -43,6 +45,7 @@ export function QuestionCard({ interaction, count, isBusy, onRespond }: Interact
       icon={MessageCircleQuestionMark}
       title={t('interaction.question')}
       count={count}
+      onSubmit={send}
       footer={
         <>
           {autoSelectDeadlineAt !== undefined && <Countdown deadline={autoSelectDeadlineAt} />}
@@ -52,15 +55,16 @@ export function QuestionCard({ interaction, count, isBusy, onRespond }: Interact
           >
             {t('interaction.skip')}
           </Button>
-          <Button kind="primary" disabled={!isComplete} isBusy={isBusy} onClick={send}>
+          <Button type="submit" kind="primary" disabled={!isComplete} isBusy={isBusy}>
             {t('interaction.answer')}
           </Button>
         </>
       }
     >
-      {questions.map((question) => (
+      {questions.map((question, index) => (
         <QuestionField
           key={question.questionId}
+          ref={index === 0 ? firstQuestion : undefined}
           question={question}
           answer={answerTo(question)}
           onChange={(answer) => {
@@ -75,17 +79,30 @@ export function QuestionCard({ interaction, count, isBusy, onRespond }: Interact
   );
 }
 
+/** Takes whoever writes nothing at the moment to the first answer. */
+function useFocusWhenIdle(): RefObject<HTMLFieldSetElement | null> {
+  const { composer } = useConversationPlace();
+  const question = useRef<HTMLFieldSetElement>(null);
+  useEffect(() => {
+    const { activeElement, body } = document;
+    const isIdle = activeElement === composer.current && composer.current?.value === '';
+    if (isIdle || activeElement === body) question.current?.querySelector('input')?.focus();
+  }, [composer]);
+  return question;
+}
+
 function valuesOf({ chosen, own }: Answer): string[] {
   return own.trim() ? [...chosen, own.trim()] : [...chosen];
 }
 
 interface QuestionFieldProps {
+  ref: Ref<HTMLFieldSetElement> | undefined;
   question: InteractionQuestion;
   answer: Answer;
   onChange: (answer: Answer) => void;
 }
 
-function QuestionField({ question, answer, onChange }: QuestionFieldProps) {
+function QuestionField({ ref, question, answer, onChange }: QuestionFieldProps) {
   const { questionId, question: text, options, multiSelect } = question;
   const toggle = (label: string): void => {
     const isChosen = answer.chosen.includes(label);
@@ -94,7 +111,7 @@ function QuestionField({ question, answer, onChange }: QuestionFieldProps) {
     onChange({ ...answer, chosen: isChosen ? others : [...others, label] });
   };
   return (
-    <fieldset className="min-w-0">
+    <fieldset ref={ref} className="min-w-0">
       <legend className="selectable mb-2">{text}</legend>
       <div className="flex flex-col gap-1.5">
         {options.map(({ label, description }) => (

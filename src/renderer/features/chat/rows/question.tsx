@@ -114,9 +114,15 @@ function Folded({ children }: { children: ReactNode }) {
   const [isLong, setIsLong] = useState(false);
   const [isOpen, setIsOpen] = useState(false);
   useLayoutEffect(() => {
-    const { scrollHeight = 0, clientHeight = 0 } = content.current ?? {};
-    setIsLong(scrollHeight > clientHeight + 4);
-  }, []);
+    const element = content.current;
+    if (isOpen || !element) return undefined;
+    const measure = (): void => setIsLong(element.scrollHeight > element.clientHeight + 4);
+    measure();
+    // A narrower window makes it longer.
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [isOpen]);
   return (
     <div className="max-w-[85%] rounded-card bg-hover px-4 py-2.5">
       <div

@@ -120,6 +120,8 @@ export function describeStep(step: Step): StepDescription {
   }
   const { icon, action, subject } = known;
   const text = subject(readInput(part));
+  // A command that failed has still run; a file that could not be written was not.
+  const isOver = state === 'done' || (state === 'failed' && part.toolName === 'Bash');
   const { durationMs } = isRecord(part.output) ? part.output : {};
   return {
     duration: typeof durationMs === 'number' ? durationMs : undefined,
@@ -127,7 +129,7 @@ export function describeStep(step: Step): StepDescription {
     action:
       state === 'denied'
         ? t(part.toolName === 'AskUserQuestion' ? 'chat.step.skipped' : 'chat.step.denied')
-        : t(state === 'done' ? action : (`${action}.now` as TextKey)),
+        : t(isOver ? action : (`${action}.now` as TextKey)),
     subject: typeof text === 'string' ? text : undefined,
   };
 }

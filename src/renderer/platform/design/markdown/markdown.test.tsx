@@ -46,7 +46,7 @@ it('draws all of a long table, list and code', async () => {
   const rows = content.querySelectorAll('tr');
   expect(rows).toHaveLength(131);
   expect(rows[130]?.innerHTML).toBe(
-    '<td>129</td><td style="text-align: right;"><code>x</code></td>',
+    '<td class="short">129</td><td class="short" style="text-align: right;"><code>x</code></td>',
   );
   const items = Array.from(content.querySelectorAll('ol'), (list) => [
     list.start,

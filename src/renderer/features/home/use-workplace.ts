@@ -1,0 +1,29 @@
+import { useAtom } from 'jotai';
+import { useLayoutEffect } from 'react';
+import * as z from 'zod';
+import { isEmptyDraft, useDraft } from '#renderer/features/composer/draft.ts';
+import { usePageSession } from '#renderer/platform/identity/page-context.ts';
+import { ownStoredAtom } from '#renderer/platform/storage/page-storage.ts';
+import { newTaskDraft } from './suggested-text.ts';
+
+const workplaceSchema = z.object({
+  localProjectId: z.string().optional(),
+  folder: z.string().optional(),
+});
+
+/** Where a new task works: in a project, in a folder, or in neither, with a place of its own. */
+export type Workplace = z.infer<typeof workplaceSchema>;
+
+const workplaceOf = ownStoredAtom('new-task-workplace', workplaceSchema, {});
+
+/** Of the next task. It waits together with the message that somebody has begun. */
+export function useWorkplace(localProjectId: string | undefined) {
+  const [workplace, setWorkplace] = useAtom(workplaceOf(usePageSession().scope.identityKey));
+  const [draft] = useDraft(newTaskDraft);
+  const isUnwritten = isEmptyDraft(draft);
+  useLayoutEffect(() => {
+    if (localProjectId !== undefined || isUnwritten) setWorkplace({ localProjectId });
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- only when somebody comes here
+  }, [localProjectId]);
+  return [workplace, setWorkplace] as const;
+}

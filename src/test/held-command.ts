@@ -1,0 +1,23 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { eventually } from './eventually.ts';
+import { temporaryDirectory } from './temporary.ts';
+
+export interface HeldCommand {
+  command: string;
+  /** Settles when it runs. */
+  begun: () => Promise<void>;
+  end: () => void;
+}
+
+/** A shell command that runs for as long as the test wants, however busy the computer is. */
+export function holdCommand(): HeldCommand {
+  const directory = temporaryDirectory();
+  const begunFile = path.join(directory, 'begun');
+  const endFile = path.join(directory, 'end');
+  return {
+    command: `touch ${begunFile}; until test -e ${endFile}; do sleep 0.02; done`,
+    begun: () => eventually(() => existsSync(begunFile)).toBe(true),
+    end: () => writeFileSync(endFile, ''),
+  };
+}
