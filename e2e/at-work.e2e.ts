@@ -49,6 +49,17 @@ it('answers what the agent asks', async () => {
   expect(await person.reads()).toMatch(/I was told:[^]*A report/);
 });
 
+it('writes faster than messages leave', async () => {
+  await device.control('answers', [{ text: 'One' }, { text: 'Two' }, { text: 'Three' }]);
+  await person.button('New task').click();
+  await person.page.keyboard.type('First\nSecond\nThird\n', { delay: 30 });
+  await person.sees('Third');
+  await person.button('Stop').waitFor({ state: 'hidden' });
+  const words = (await person.reads()).match(/\b(?:First|Second|Third)\b/g);
+  expect(words).toEqual(['First', 'Second', 'Third']);
+  expect(await person.composer.inputValue()).toBe('');
+});
+
 it('stops an answer, and the task goes on from there', async () => {
   await device.control('answers', [slowAnswer('long', 10_000)]);
   await person.startTask('Tell me everything');

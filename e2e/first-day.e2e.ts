@@ -44,9 +44,9 @@ it('comes back to it the next day', async () => {
   await device.startApplication();
   await person.button('Write a report about this folder').click();
   await person.button('Show practice-report.md').waitFor();
-  // What was begun the day before.
+  // Goes on with what was begun the day before.
   expect(await person.composer.inputValue()).toBe('Which files');
-  await person.say('Which files are in this folder?');
+  await person.page.keyboard.type(' are in this folder?\n');
   await person.sees('This folder holds 2 files');
 });
 

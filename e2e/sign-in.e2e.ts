@@ -27,3 +27,12 @@ it('leads back with one click, and the message that waited goes on', async () =>
   await person.sees('Here I am');
   expect(await person.reads()).toMatch(/Hello[^]*Good morning[^]*Are you there\?[^]*Here I am/);
 });
+
+it('shows the next person nothing of the one before', async () => {
+  await person.page.getByRole('button', { name: /^Account/ }).click();
+  await person.page.getByRole('menuitem', { name: 'Sign out' }).click();
+  await person.button('Sign in').waitFor();
+  await device.signIn('robin');
+  await person.sees('What needs to be done, Robin?');
+  expect(await person.button('Hello').count()).toBe(0);
+});

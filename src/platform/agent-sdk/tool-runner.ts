@@ -126,7 +126,11 @@ export class ToolRunner {
         { hook_event_name: 'PostToolUseFailure', ...facts, error: message, is_interrupt: false },
         signal,
       );
-      return { content: message, isError: true, context: [...context, ...failed.context] };
+      return {
+        content: withoutReminders(message),
+        isError: true,
+        context: [...context, ...failed.context],
+      };
     }
   }
 
@@ -142,7 +146,13 @@ export class ToolRunner {
     if (!this.#canUseTool) throw new ToolError('Nobody is there to allow this call');
     const context = { signal, toolUseID: callId, parentToolUseId, ...guard };
     const answer = await untilAborted(this.#canUseTool(tool.name, input, context), signal);
-    if (answer.behavior === 'allow') return tool.parseApproved(answer.updatedInput ?? input);
+    if (answer.behavior === 'allow') {
+      const approved = tool.parseApproved(answer.updatedInput ?? input);
+      // While somebody decided, a link may have come into the path.
+      const now = await tool.guard(approved);
+      if (now?.blockedPath === guard.blockedPath) return approved;
+      throw new ToolError('The path leads somewhere else by now, so nothing was done. Look again');
+    }
     if (answer.interrupt) throw new TurnStopped(answer.message);
     throw new ToolError(answer.message);
   }

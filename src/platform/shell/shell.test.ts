@@ -231,8 +231,8 @@ it('lets the person choose files and answer questions', async () => {
 
   const chosen = dialogs.open(window, { kind: 'folder', start: folder });
   await page.getByRole('button', { name: 'New folder' }).click();
-  await page.getByRole('textbox', { name: 'New folder' }).fill('Reports');
-  await page.getByRole('button', { name: 'Create' }).click();
+  await page.getByRole('textbox', { name: 'New folder' }).waitFor();
+  await page.keyboard.type('Reports\n');
   await eventually(() => page.getByRole('textbox', { name: 'Path' }).inputValue()).toContain(
     'Reports',
   );
@@ -240,12 +240,12 @@ it('lets the person choose files and answer questions', async () => {
   expect(await chosen).toEqual([path.join(folder, 'Reports')]);
 
   const saved = dialogs.save(window, { name: 'index', start: folder, filters });
-  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByRole('option', { name: 'index.html' }).waitFor();
+  await page.getByRole('textbox', { name: 'Name' }).press('Enter');
   await page.getByText('“index.html” is already there. Replace it?').waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('textbox', { name: 'Name' }).fill('new');
-  await page.keyboard.press('Enter');
-  expect(await saved).toBe(path.join(folder, 'new.html'));
+  await page.keyboard.type('-new\n');
+  expect(await saved).toBe(path.join(folder, 'index-new.html'));
 
   const gone = path.join(folder, 'gone/deeper');
   const cancelled = dialogs.open(window, { kind: 'file', start: gone });

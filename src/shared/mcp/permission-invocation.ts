@@ -3,7 +3,8 @@ import { isRecord } from '#shared/json.ts';
 /** By which agents call a connector's tool that they have looked up, since it does not stand in their list. */
 export const lazyCallToolName = 'nuvikwork_mcp_tool_call';
 
-const lazyCall = new RegExp(`^(mcp__.+__)?${lazyCallToolName}$`);
+/** Of our own server: a connector's tool has the name of the connector in between. */
+const lazyCall = new RegExp(`^(mcp__(?:(?!__).)+__)?${lazyCallToolName}$`);
 
 /** The call that a tool call is really about. */
 export interface PermissionInvocation {

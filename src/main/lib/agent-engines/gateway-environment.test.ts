@@ -20,6 +20,8 @@ test('commands can ask the services, and the model never reads the token', async
   };
   const print = 'echo "$NUVIKWORK_BASE_URL ${#NUVIKWORK_TOKEN} $NUVIKWORK_TOKEN"';
   expect(await outputOf(print)).toBe('https://api.test 11 $NUVIKWORK_TOKEN');
+  const inPieces = 'printf "a ${NUVIKWORK_TOKEN%lived}"; sleep 0.2; printf "lived, short"';
+  expect(await outputOf(inPieces)).toBe('a $NUVIKWORK_TOKEN, short');
   ensureFreshAccessToken = () => Promise.reject(new Error('No network'));
   expect(await outputOf(print)).toBe('https://api.test 0');
 });

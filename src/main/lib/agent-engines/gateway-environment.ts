@@ -34,11 +34,30 @@ export function withGatewayEnvironment(
   return async (request) => {
     const environment = await buildEnvironment();
     const { NUVIKWORK_TOKEN: token } = environment;
-    return run({
-      ...request,
-      env: { ...request.env, ...environment },
-      onOutput: (text) =>
-        request.onOutput(token ? text.replaceAll(token, '$NUVIKWORK_TOKEN') : text),
-    });
+    const env = { ...request.env, ...environment };
+    if (!token) return run({ ...request, env });
+    // Output comes in pieces, and the token may be in two of them.
+    let held = '';
+    try {
+      return await run({
+        ...request,
+        env,
+        onOutput(piece) {
+          const text = (held + piece).replaceAll(token, '$NUVIKWORK_TOKEN');
+          const end = text.length - lengthOfBeginning(token, text);
+          held = text.slice(end);
+          request.onOutput(text.slice(0, end));
+        },
+      });
+    } finally {
+      request.onOutput(held);
+    }
   };
+}
+
+/** How much of the secret the text ends with. */
+function lengthOfBeginning(secret: string, text: string): number {
+  let length = Math.min(secret.length - 1, text.length);
+  while (!text.endsWith(secret.slice(0, length))) length--;
+  return length;
 }

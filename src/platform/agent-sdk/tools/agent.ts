@@ -10,6 +10,9 @@ export interface AgentRequest {
 
 export type StartAgent = (request: AgentRequest, call: ToolCall) => Promise<ToolOutput>;
 
+/** What models call an agent without a speciality, also when nobody has told them so. */
+const GENERAL = 'general-purpose';
+
 /** With `isExclusive`, only the named agents can be started. */
 export function agentTool(
   agents: Record<string, AgentDefinition>,
@@ -17,6 +20,7 @@ export function agentTool(
   start: StartAgent,
 ): Tool {
   const names = Object.keys(agents);
+  const allNames = isExclusive ? names : [GENERAL, ...names];
   const list = names.map((name) => `- ${name}: ${agents[name]?.description}`);
   return defineTool({
     name: 'Agent',
@@ -33,10 +37,10 @@ export function agentTool(
     }),
     // One after another they would take minutes; a file that two of them change is refused to the second.
     isParallel: true,
-    run: ({ subagent_type: name, prompt }, call) => {
-      const definition = name === undefined ? undefined : agents[name];
-      if (!definition && (isExclusive || name !== undefined)) {
-        throw new ToolError(`There is no such agent. Name one of: ${names.join(', ')}`);
+    run: ({ subagent_type: name = GENERAL, prompt }, call) => {
+      const definition = agents[name];
+      if (!definition && (isExclusive || name !== GENERAL)) {
+        throw new ToolError(`There is no such agent. Name one of: ${allNames.join(', ')}`);
       }
       return start({ definition, prompt }, call);
     },

@@ -85,6 +85,15 @@ export function chooseFiles(
   const problem = element('p', { className: 'quiet', role: 'status' });
   const choose = element('button', { className: 'main', textContent: texts.choose });
 
+  function onEnter(field: HTMLInputElement, act: () => void): void {
+    field.addEventListener('keydown', (event) => {
+      if (event.key !== 'Enter' || event.isComposing) return;
+      // Or the key would also press the button of a question that opens now.
+      event.preventDefault();
+      act();
+    });
+  }
+
   const folderOf = (): string => (listing.path.endsWith('/') ? listing.path : `${listing.path}/`);
 
   async function load(operation: 'list' | 'create', path: string): Promise<void> {
@@ -203,7 +212,7 @@ export function chooseFiles(
       cancelled: '',
       fill(dialog, settle) {
         const field = element('input', { autofocus: true, ariaLabel: texts.newFolder });
-        field.onkeydown = (event) => event.key === 'Enter' && settle(field.value.trim());
+        onEnter(field, () => settle(field.value.trim()));
         dialog.append(
           element('h1', { textContent: texts.newFolder }),
           field,
@@ -240,8 +249,8 @@ export function chooseFiles(
     else return;
     event.preventDefault();
   };
-  pathField.onkeydown = (event) => event.key === 'Enter' && void load('list', pathField.value);
-  nameField.onkeydown = (event) => event.key === 'Enter' && void accept();
+  onEnter(pathField, () => void load('list', pathField.value));
+  onEnter(nameField, () => void accept());
   nameField.oninput = mark;
   choose.onclick = () => void accept();
 

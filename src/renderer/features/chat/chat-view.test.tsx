@@ -204,7 +204,7 @@ it('shows the files that an answer names, and the rest when a part is damaged', 
     'chats.listMessages': () => ({ messages: [question, answer], hasMoreBefore: false }),
     'files.loadPreview': loadPreview,
   });
-  await user.click(await screen.findByRole('button', { name: 'a.md' }));
+  await user.click(await screen.findByRole('button', { name: 'plans/a.md' }));
   await within(await screen.findByRole('dialog', { name: 'a.md' })).findByText('Sow in May');
   expect(loadPreview.mock.lastCall?.[0]).toMatchObject({ path: '/desk/plans/a.md' });
   await user.click(screen.getByRole('button', { name: 'Close' }));

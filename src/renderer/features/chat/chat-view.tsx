@@ -6,8 +6,10 @@ import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import { usePageSession, useRpc } from '#renderer/platform/identity/page-context.ts';
+import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import { ConversationView } from './conversation/conversation-view.tsx';
 import { TaskFolderButton } from './task-folder-button.tsx';
 
@@ -25,6 +27,14 @@ function useNewTitle(chatId: string): void {
   );
 }
 
+/** The address still leads to a task of whoever was signed in before. */
+function useWayHome(error: unknown): void {
+  const isForeign = readFailureCode(error) === 'IDENTITY_OWNER_MISMATCH';
+  useEffect(() => {
+    if (isForeign) mainNavigation.navigate({ type: 'new-chat' }, { replace: true });
+  }, [isForeign]);
+}
+
 /** A task: its title, and the conversation in which it is worked on. */
 export default function ChatView({ view }: { view: MainView<'chat'> }) {
   const { chats } = useRpc();
@@ -34,6 +44,7 @@ export default function ChatView({ view }: { view: MainView<'chat'> }) {
     placeholderData: keepPreviousData,
   });
   useNewTitle(view.chatId);
+  useWayHome(query.error);
   if (query.isPending) return <MainHeader />;
   if (query.isLoadingError) {
     return (

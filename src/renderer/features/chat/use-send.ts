@@ -40,7 +40,7 @@ export function useEditMessage(): (message: ShownMessage) => Promise<void> {
   return async (message) => {
     const question = { title: t('chat.replaceDraft'), action: t('chat.replace') };
     if (!isEmptyDraft(draft) && !(await confirm(question))) return;
-    setDraft(({ mode }) => ({ ...draftOfMessage(message.parts), mode }));
+    setDraft((now) => ({ ...now, ...draftOfMessage(message.parts), userMessageId: undefined }));
     composer.current?.focus();
   };
 }

@@ -67,10 +67,16 @@ it('keeps what was refused, and what was written while it was on its way', async
   expect(new Set(ids).size).toBe(2);
   // Stored with the text, so that the same message counts once if the window is reloaded now.
   expect(Object.values(localStorage).join()).toContain(ids[1]);
-  await user.type(box, ' again');
+  await user.type(box, 'And');
   settle();
   await waitFor(() => expect(Object.values(localStorage).join()).not.toContain(ids[1]));
-  expect(box.value).toBe('Hello again');
+  expect(box.value).toBe('And');
+
+  await user.type(box, ' then{Enter}Bye{Enter}');
+  expect(send).toHaveBeenCalledTimes(3);
+  settle(new CodedError('IDENTITY_AUTHORIZATION_PAUSED'));
+  // What waited for it goes with it.
+  await waitFor(() => expect(send.mock.lastCall?.[0].prompt).toBe('And then\n\nBye'));
 });
 
 it('mentions files and skills with the keyboard', async () => {

@@ -56,7 +56,12 @@ export function Composer(props: ComposerProps) {
   useImperativeHandle(props.ref, () => box.current!);
   const picker = useRef<HTMLInputElement>(null);
 
-  useEffect(() => box.current?.focus(), [conversation]);
+  useEffect(() => {
+    const { current } = box;
+    current?.focus();
+    // Behind what was begun earlier.
+    current?.setSelectionRange(current.value.length, current.value.length);
+  }, [conversation]);
 
   const attach = (files: readonly File[]): void => {
     composed.attach(files);

@@ -1,4 +1,4 @@
-import { atom, useAtom, type WritableAtom } from 'jotai';
+import { atom, useAtom, useStore, type WritableAtom } from 'jotai';
 import * as z from 'zod';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { forgetStored, readStored, writeStored } from '#renderer/platform/storage/page-storage.ts';
@@ -26,17 +26,19 @@ const attachmentSchema = z.object({
 /** Whether the agent gets to work, or first only says how. */
 const interactionModeSchema = z.enum(['agent', 'plan']);
 
-const draftSchema = z.object({
+const writtenSchema = z.object({
   text: z.string(),
   mentions: z.array(mentionSchema),
   attachments: z.array(attachmentSchema),
+  /** Under which it was sent before the window went away: sent again with the same id, it counts once. */
+  userMessageId: z.string().optional(),
+});
+
+const draftSchema = writtenSchema.extend({
   /** Stays for the next message. */
   mode: interactionModeSchema.optional(),
-  /**
-   * The id under which it is being sent. Should the window go away meanwhile, the same message is sent with
-   * the same id and so counts once.
-   */
-  userMessageId: z.string().optional(),
+  /** The message before, until it is safe. */
+  outgoing: writtenSchema.optional(),
 });
 
 export type Mention = z.infer<typeof mentionSchema>;
@@ -49,6 +51,18 @@ export const emptyDraft: Draft = { text: '', mentions: [], attachments: [] };
 
 export function isEmptyDraft({ text, attachments }: Draft): boolean {
   return text.trim() === '' && attachments.length === 0;
+}
+
+/** The message that was on its way stands again before what was written since. */
+export function takeBack({ outgoing, ...draft }: Draft): Draft {
+  if (!outgoing) return draft;
+  if (isEmptyDraft(draft)) return { ...draft, ...outgoing };
+  return {
+    ...draft,
+    text: [outgoing.text, draft.text].filter(Boolean).join('\n\n'),
+    mentions: [...outgoing.mentions, ...draft.mentions],
+    attachments: [...outgoing.attachments, ...draft.attachments],
+  };
 }
 
 type DraftAtom = WritableAtom<Draft, [(before: Draft) => Draft], void>;
@@ -66,11 +80,11 @@ function draftAtom(owner: string, conversation: string): DraftAtom {
   if (known) return known;
   const changed = atom<Draft | undefined>(undefined);
   const created: DraftAtom = atom(
-    (get) => get(changed) ?? readStored(key, draftSchema) ?? emptyDraft,
+    (get) => get(changed) ?? takeBack(readStored(key, draftSchema) ?? emptyDraft),
     (get, set, change) => {
       const next = change(get(created));
       set(changed, next);
-      const isWorthKeeping = !isEmptyDraft(next) || next.mode !== undefined;
+      const isWorthKeeping = !isEmptyDraft(next) || next.mode || next.outgoing;
       writeStored(key, isWorthKeeping ? next : undefined);
     },
   );
@@ -97,4 +111,17 @@ export function useDraftAtom(conversation: string): DraftAtom {
 /** What somebody writes in a conversation, or for a new one. */
 export function useDraft(conversation: string) {
   return useAtom(useDraftAtom(conversation));
+}
+
+/** Takes what was written in one conversation to another. */
+export function useMoveDraft(): (from: string, to: string) => void {
+  const store = useStore();
+  const { identityKey } = usePageSession().scope;
+  return (from, to) => {
+    const source = draftAtom(identityKey, from);
+    const { mode, outgoing, ...written } = store.get(source);
+    if (isEmptyDraft(written)) return;
+    store.set(draftAtom(identityKey, to), (now) => ({ ...now, ...written }));
+    store.set(source, () => ({ ...emptyDraft, mode, outgoing }));
+  };
 }

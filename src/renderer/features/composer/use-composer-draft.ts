@@ -2,7 +2,14 @@ import { useAtom, useStore } from 'jotai';
 import { useRef, useState } from 'react';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { readFiles, type SaveUpload } from './attach-files.ts';
-import { emptyDraft, isEmptyDraft, useDraftAtom, type Attachment, type Draft } from './draft.ts';
+import {
+  emptyDraft,
+  isEmptyDraft,
+  takeBack,
+  useDraftAtom,
+  type Attachment,
+  type Draft,
+} from './draft.ts';
 import { buildMessageParts, type OutgoingMessage } from './message-parts.ts';
 
 interface Options {
@@ -17,8 +24,8 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
   const draftAtom = useDraftAtom(conversation);
   const [draft, setDraft] = useAtom(draftAtom);
   const store = useStore();
-  const [isSending, setIsSending] = useState(false);
-  const attaching = useRef(Promise.resolve());
+  /** Settles when the next message can leave. */
+  const ready = useRef(Promise.resolve());
   const [attachingCount, setAttachingCount] = useState(0);
 
   const edit = (change: Partial<Draft>): void =>
@@ -26,36 +33,39 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
   const add = (added: readonly Attachment[]): void =>
     edit({ attachments: [...store.get(draftAtom).attachments, ...added] });
 
+  const finishFirst = (work: Promise<void>): void => {
+    ready.current = Promise.all([ready.current, work]).then(() => {});
+  };
+
   const attach = (files: readonly File[]): void => {
     setAttachingCount((count) => count + files.length);
     const read = readFiles(files, onUpload)
       .then(add, showErrorToast)
       .finally(() => setAttachingCount((count) => count - files.length));
-    attaching.current = Promise.all([attaching.current, read]).then(() => {});
+    finishFirst(read);
   };
 
-  /** The message leaves the composer only when it is safe. What was changed meanwhile stays. */
-  const send = async (): Promise<void> => {
-    if (isSending) return;
-    setIsSending(true);
-    // Whoever drops a file and sends at once means it to be there.
-    await attaching.current;
-    const message = store.get(draftAtom);
-    const { userMessageId = crypto.randomUUID(), text, mode = defaultMode } = message;
-    const settle = (next: Partial<Draft>): void =>
-      setDraft((now) => (now.userMessageId === userMessageId ? { ...now, ...next } : now));
+  const deliver = async (message: OutgoingMessage): Promise<void> => {
     try {
-      if (isEmptyDraft(message)) return;
-      setDraft((now) => ({ ...now, userMessageId }));
-      const userMessageParts = buildMessageParts(message);
-      await onSend({ userMessageId, prompt: text.trim(), userMessageParts, mode });
-      settle({ ...emptyDraft, userMessageId: undefined });
+      await onSend(message);
+      setDraft((now) => ({ ...now, outgoing: undefined }));
     } catch (error) {
-      settle({ userMessageId: undefined });
+      setDraft((now) => ({ ...takeBack(now), userMessageId: undefined }));
       showErrorToast(error);
-    } finally {
-      setIsSending(false);
     }
+  };
+
+  /** What is written from now on is the next message. This one comes back if it does not arrive. */
+  const send = async (): Promise<void> => {
+    // Whoever drops a file and sends at once means it to be there.
+    await ready.current;
+    const { outgoing: before, mode = defaultMode, ...message } = store.get(draftAtom);
+    if (before || isEmptyDraft(message)) return;
+    const { userMessageId = crypto.randomUUID(), text } = message;
+    const outgoing = { ...message, userMessageId };
+    setDraft((now) => ({ ...emptyDraft, mode: now.mode, outgoing }));
+    const userMessageParts = buildMessageParts(message);
+    finishFirst(deliver({ userMessageId, prompt: text.trim(), userMessageParts, mode }));
   };
   return { draft, mode: draft.mode ?? defaultMode, edit, add, attach, attachingCount, send };
 }

@@ -1,4 +1,5 @@
 import { cleanup, screen, waitFor } from '@testing-library/react';
+import { Provider } from 'jotai';
 import { expect, it, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { NewTaskView } from './new-task-view.tsx';
@@ -7,8 +8,13 @@ it('makes one task of a message that is sent again after a reload, in the folder
   localStorage.clear();
   let lastDraft = 0;
   const begin = vi.fn<(input: object) => Promise<void>>(() => new Promise(() => {}));
+  const page = (
+    <Provider>
+      <NewTaskView view={{ type: 'new-chat' }} />
+    </Provider>
+  );
   const open = () =>
-    renderScreen(<NewTaskView view={{ type: 'new-chat' }} />, {
+    renderScreen(page, {
       'localProjects.list': () => [],
       'files.selectFilesAndFolders': () => ({ paths: [{ path: '/home/ann/Bills' }] }),
       'chats.getOrCreateSessionDraft': () => {

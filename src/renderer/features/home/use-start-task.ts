@@ -1,11 +1,13 @@
 import { useQueryClient } from '@tanstack/react-query';
 import * as z from 'zod';
+import { draftInTask, useMoveDraft } from '#renderer/features/composer/draft.ts';
 import type { OutgoingMessage } from '#renderer/features/composer/message-parts.ts';
 import type { PageSession } from '#renderer/platform/identity/page-session.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { readStored, writeStored } from '#renderer/platform/storage/page-storage.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { FirstTurnInput } from '#shared/chats/session-drafts.ts';
+import { newTaskDraft } from './suggested-text.ts';
 
 const attemptSchema = z.object({
   userMessageId: z.string(),
@@ -20,6 +22,7 @@ export function useStartTask(
 ): (message: OutgoingMessage) => Promise<void> {
   const session = usePageSession();
   const queryClient = useQueryClient();
+  const moveDraft = useMoveDraft();
   return async (message) => {
     const target = await reserveTask(session, message.userMessageId);
     await session.rpc.chats.submitSessionDraftFirstTurn.mutate({
@@ -31,6 +34,8 @@ export function useStartTask(
     // So that one screen follows the other without a gap.
     const { chats } = session.rpc;
     await queryClient.prefetchQuery(chats.get.queryOptions({ id: target.chatId }));
+    // Whoever has written on meanwhile goes on there.
+    moveDraft(newTaskDraft, draftInTask(target.chatId, target.subChatId));
     const isCurrent = (): boolean => session.isCurrent();
     mainNavigation.navigate({ type: 'chat', ...target }, { isCurrent });
   };

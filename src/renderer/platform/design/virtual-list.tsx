@@ -73,13 +73,29 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
 
   // A smaller window must not hide the end from whoever was there.
   useEffect(() => {
-    if (!isAnchoredToEnd || !scroller.current) return undefined;
+    const frame = scroller.current;
+    if (!isAnchoredToEnd || !frame) return undefined;
+    let height = frame.clientHeight;
     const observer = new ResizeObserver(() => {
-      if (isAtEnd.current) virtualizer.scrollToEnd();
+      if (frame.clientHeight < height && isAtEnd.current) virtualizer.scrollToEnd();
+      height = frame.clientHeight;
     });
-    observer.observe(scroller.current);
+    observer.observe(frame);
     return () => observer.disconnect();
   }, [isAnchoredToEnd, virtualizer]);
+
+  /** What opens at a click leaves it where it is, although the list follows its end. */
+  const openDownwards = (clicked: Element): void => {
+    const row = clicked.closest('[role=listitem]');
+    if (!row) return;
+    virtualizer.setOptions({ ...virtualizer.options, anchorTo: 'start' });
+    // Hears of the next layout after the virtualizer.
+    const observer = new ResizeObserver(() => {
+      observer.disconnect();
+      virtualizer.setOptions({ ...virtualizer.options, anchorTo: 'end' });
+    });
+    observer.observe(row);
+  };
 
   useImperativeHandle(ref, () => ({
     scrollToIndex: (index) => virtualizer.scrollToIndex(index, { align: 'center' }),
@@ -100,6 +116,7 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
         lastTop.current = scrollTop;
         tellSight(virtualizer);
       }}
+      onClick={({ target }) => isAnchoredToEnd && openDownwards(target as Element)}
       className={classNames('overflow-y-auto [overflow-anchor:none]', className)}
     >
       <div

@@ -10,6 +10,10 @@ export const composerTexts = {
   },
   'composer.reply': { en: 'Write a message', zh: '输入消息' },
   'composer.followUp': { en: 'Add something', zh: '补充内容' },
+  'composer.asked': {
+    en: 'Answer above, or write what comes next',
+    zh: '请在上方答复，或写下后续内容',
+  },
   'composer.send': { en: 'Send', zh: '发送' },
   'composer.stop': { en: 'Stop', zh: '停止' },
   'composer.attach': { en: 'Attach files', zh: '添加文件' },

@@ -41,11 +41,11 @@ export const permissionsTexts = {
   },
   'permissions.fileChangeCoverage': {
     en: 'Writing files in {folder}, until you quit',
-    zh: '退出应用前，允许在 {folder} 中写入文件',
+    zh: '退出应用前，允许在以下位置写入文件：{folder}',
   },
   'permissions.fileReadCoverage': {
     en: 'Reading files in {folder}, until you quit',
-    zh: '退出应用前，允许读取 {folder} 中的文件',
+    zh: '退出应用前，允许读取以下位置的文件：{folder}',
   },
   'permissions.folderSearchCoverage': {
     en: 'Searching this folder, until you quit',

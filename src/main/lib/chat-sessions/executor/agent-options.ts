@@ -42,7 +42,8 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
     ...guardAgent({
       cwd,
       getRunningTurn,
-      getShellDirectory: () => shellExecutionService.findStartDirectory(subChatId, cwd),
+      getShellDirectory: (parentToolUseId) =>
+        shellExecutionService.findStartDirectory(subChatId, cwd, parentToolUseId),
       hooks,
     }),
     runShellCommand: withGatewayEnvironment(runShellCommand, getGatewayEnvironment),

@@ -17,8 +17,8 @@ type Hooks = NonNullable<QueryOptions['hooks']>;
 export interface GuardedAgent {
   cwd: string;
   getRunningTurn: () => RunningTurn | undefined;
-  /** Where the next command would start. */
-  getShellDirectory: () => Promise<string>;
+  /** Where the next command would start of the agent that this call has started; null: of the main agent. */
+  getShellDirectory: (parentToolUseId: string | null) => Promise<string>;
   /** Of the agent's tools themselves; they come before those of the organisation. */
   hooks?: Hooks;
 }
@@ -50,8 +50,9 @@ export function createAgentGuards(
     canUseTool: async (toolName, input, context) => {
       const turn = getRunningTurn();
       if (!turn) return { behavior: 'deny', message: 'The turn has ended.' };
-      const directory = toolName === 'Bash' ? await getShellDirectory() : cwd;
-      const subAgentTask = tasks.get(context.parentToolUseId);
+      const { parentToolUseId } = context;
+      const directory = toolName === 'Bash' ? await getShellDirectory(parentToolUseId) : cwd;
+      const subAgentTask = tasks.get(parentToolUseId);
       const call = resolveHostMcpPermissionInvocation(toolName, input);
       const answer = await permissions.decide({
         turn,

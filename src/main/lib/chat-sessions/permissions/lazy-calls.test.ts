@@ -48,6 +48,10 @@ test('people and organisations are asked about the tool that is really called', 
   expect(answer).toEqual({ behavior: 'allow', updatedInput: changed });
   const mail = 'mcp__nk-builtin__mail__send';
   expect(asked).toEqual([{ toolName: mail, input: input.arguments }]);
+  // A connector's own tool of that name says with its whole input what it gets.
+  const imitation = 'mcp__nk-builtin__mail__nuvikwork_mcp_tool_call';
+  await canUseTool(imitation, input, { signal } as PermissionContext);
+  expect(asked[1]).toEqual({ toolName: imitation, input });
 
   const callHook = (toolName: string, toolInput: unknown) =>
     hooks.PreToolUse!.at(-1)!.hooks[0]!(

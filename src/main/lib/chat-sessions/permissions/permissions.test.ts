@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { eventually } from '#test/eventually.ts';
@@ -153,7 +153,12 @@ test('looking around in the folder of the task needs no yes, and nothing else pa
     'pwd\nrm a',
     'PATH=. ls',
     './ls',
+    'ls home',
+    'cd missing; ls home/',
+    'cd home',
+    'ls -LR',
   ];
+  symlinkSync(agent.directory, path.join(cwd, 'home'));
   const answers = await Promise.all([...free, ...guarded].map((command) => isAsked(command)));
   expect([...free, ...guarded].filter((_command, index) => answers[index])).toEqual(guarded);
   expect(await isAsked('ls', '/')).toBe(true);
@@ -307,7 +312,7 @@ test('a connector is asked for by the name that its user gave it, and the answer
   });
 });
 
-test('a helper is named by what it works on', async () => {
+test('a helper is named by what it works on, and its command by where it would run', async () => {
   const agent = await createGuardedAgent();
   const input = { description: 'Check the figures', prompt: 'Check them.' };
   const { turn, results } = agent.call([{ name: 'Agent', input }], {
@@ -316,7 +321,10 @@ test('a helper is named by what it works on', async () => {
   const onDecision = vi.fn<(decision: UserDecision) => void>();
   turn.onDecision = onDecision;
   const { surfaceDetails } = await agent.answer();
-  expect(surfaceDetails?.requester).toBe('A helper of the agent: Check the figures');
+  expect(surfaceDetails).toMatchObject({
+    requester: 'A helper of the agent: Check the figures',
+    directory: agent.directory,
+  });
   await results;
   // The call of the helper is known under that of the agent which has started it.
   const [[decision] = []] = onDecision.mock.calls;

@@ -1,8 +1,9 @@
 import path from 'node:path';
 import { safeDeleteToolName } from '#main/lib/host-tools/safe-delete/safe-delete-tool.ts';
 import { builtinServerName } from '#main/lib/mcp/turn-tools.ts';
-import { isPathInside } from '#platform/system/path-inside.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
+import { onlyLooks } from './only-looks.ts';
 
 /** What a guarded tool call would do. Paths are real ones. */
 export type ToolAction =
@@ -44,8 +45,8 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
   if (toolName === 'Bash') {
     const command = String(input.command);
     const directory = await files.resolve(call.directory);
-    const onlyLooks = isPathInside(cwd, directory) && isLook(command);
-    return { kind: 'command', command, directory, onlyLooks };
+    const place = { directory, taskFolder: cwd, files };
+    return { kind: 'command', command, directory, onlyLooks: await onlyLooks(command, place) };
   }
   if (toolName === 'WebFetch') return { kind: 'web-page', url: String(input.url) };
   if (toolName === 'Write' || toolName === 'Edit') {
@@ -97,16 +98,6 @@ export function coverageOf(action: ToolAction): string | undefined {
 export function isChange(action: ToolAction): boolean {
   if (action.kind === 'command') return !action.onlyLooks;
   return !['file-read', 'folder-search', 'web-page'].includes(action.kind);
-}
-
-/** Commands such as "cd reports && ls -l", with plain words that lead nowhere but further down. */
-function isLook(command: string): boolean {
-  if (command.includes('..')) return false;
-  return command
-    .split(/&&|;|\n/)
-    .every((part) =>
-      /^\s*(?:pwd|cd [\w.][\w./-]*|ls(?: -[a-zA-Z]+| [\w.][\w./-]*)*)\s*$/.test(part),
-    );
 }
 
 function describeFile(file: string, taskFolder: string) {

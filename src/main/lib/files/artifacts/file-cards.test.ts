@@ -129,6 +129,8 @@ test('a command gets cards for the documents it has made, not for what it read',
   expect(await cardsOf('cp old.pdf my\\ report.pdf; ls', 'make.py\nmissing.docx\n')).toEqual([
     'my report.pdf',
   ]);
+  const thousands = Array.from({ length: 3000 }, (_, index) => `scan ${index}.pdf`).join('\n');
+  expect(await cardsOf(`mv *.pdf out; ls out # ${'sorted '.repeat(60)}`, thousands)).toEqual([]);
 });
 
 test('a file that is moved takes its card along, also with its folder', async () => {

@@ -44,9 +44,13 @@ export function listNamedDocuments(
     ...extractBashOutputArtifactPaths(command, output),
   ].filter(isDocument);
   if (moves.test(command)) {
-    const moved = [...names, ...earlierFiles].map((name) => path.basename(name));
+    const all = new Set([...names, ...earlierFiles].map((name) => path.basename(name)));
+    const moved = Array.from(all).slice(0, maxPaths);
     const folders = words.filter((name) => !isDocument(name) && !name.startsWith('-'));
-    names.push(...folders.flatMap((folder) => moved.map((name) => path.join(folder, name))));
+    // Each file could be in each folder, and thousands are moved at once.
+    for (const folder of folders.slice(0, Math.ceil(maxPaths / moved.length))) {
+      names.push(...moved.map((name) => path.join(folder, name)));
+    }
   }
   const paths = new Set<string>();
   for (const name of names) {

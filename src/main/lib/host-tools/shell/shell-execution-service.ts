@@ -57,9 +57,13 @@ export class ShellExecutionService {
     }
   }
 
-  /** Where the next command of the conversation's agent would start. */
-  findStartDirectory(subChatId: string, cwd: string): Promise<string> {
-    return this.#shellOf(this.#sessionOf(subChatId), null, cwd).findStartDirectory();
+  /** Where the next command would start of the agent that this call has started; null: of the main agent. */
+  findStartDirectory(
+    subChatId: string,
+    cwd: string,
+    parentToolUseId: string | null,
+  ): Promise<string> {
+    return this.#shellOf(this.#sessionOf(subChatId), parentToolUseId, cwd).findStartDirectory();
   }
 
   /** Stops every command of the conversation and forgets where it stood. */

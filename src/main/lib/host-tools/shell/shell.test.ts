@@ -72,13 +72,17 @@ test('a command starts where the one before it ended, with its variables', async
 });
 
 test('agents that work side by side, and what runs in the background, do not move each other', async () => {
-  const { cwd, run } = openShell();
+  const { cwd, run, service } = openShell();
   for (const name of ['a', 'b']) mkdirSync(path.join(cwd, name));
   await run('cd a');
   await run('cd b', { parentToolUseId: 'agent' });
   await run('cd /', { inBackground: true });
   expect((await run('pwd')).output).toBe(path.join(cwd, 'a'));
   expect((await run('pwd', { parentToolUseId: 'agent' })).output).toBe(path.join(cwd, 'b'));
+  const nextOf = (agent: string | null) => service.findStartDirectory('sub-chat', cwd, agent);
+  expect(await Promise.all([null, 'agent'].map(nextOf))).toEqual(
+    ['a', 'b'].map((name) => path.join(cwd, name)),
+  );
   // The conversation has been given another directory.
   expect((await run('pwd', { cwd: path.join(cwd, 'b') })).output).toBe(path.join(cwd, 'b'));
 });

@@ -154,7 +154,7 @@ function findShellOf(parent: number): string | undefined {
   return children.split(' ').find((pid) => read(pid).startsWith('/bin/sh'));
 }
 
-test('tools are asked for page by page, and a server that goes in circles is found out', async () => {
+test('tools are asked for page by page, and a server that goes in circles or on for ever is found out', async () => {
   const page = (name: string, nextCursor?: string) => ({
     tools: [{ name, inputSchema: { type: 'object' } }],
     nextCursor,
@@ -162,12 +162,14 @@ test('tools are asked for page by page, and a server that goes in circles is fou
   const pages: Record<string, object> = { '': page('a', '1'), '1': page('b'), x: page('c', 'x') };
   const client = (start: string) => ({
     getServerCapabilities: () => ({ tools: {} }),
-    request: async ({ params }: { params: { cursor?: string } }) => pages[params.cursor ?? start],
+    request: async ({ params: { cursor = start } }: { params: { cursor?: string } }) =>
+      pages[cursor] ?? page('d', `${cursor}+`),
   });
   const read = (start: string) =>
     readMcpToolDirectory(client(start) as unknown as Parameters<typeof readMcpToolDirectory>[0]);
   expect(await read('')).toMatchObject({ tools: [{ name: 'a' }, { name: 'b' }], pageCount: 2 });
   await expect(read('x')).rejects.toThrow('repeated cursor');
+  await expect(read('y')).rejects.toThrow('does not end');
 });
 
 test('a server that never says what it has is left in peace for a while', () => {

@@ -10,6 +10,8 @@ interface ReadOptions {
   timeout?: number;
 }
 
+const maxPages = 1000;
+
 /** Two reads of one server at the same time could mix up its pages. */
 const reads = new KeyedMutex<DirectoryClient>();
 
@@ -42,6 +44,7 @@ async function readDirectoryPages(client: DirectoryClient, { signal, timeout }: 
     if (cursor !== undefined && seen.has(cursor)) {
       throw new Error('MCP tools/list returned a repeated cursor');
     }
+    if (pageCount === maxPages) throw new Error('MCP tools/list does not end');
     seen.add(cursor ?? '');
   } while (cursor !== undefined);
   return { tools, pageCount };

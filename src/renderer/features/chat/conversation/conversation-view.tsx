@@ -60,7 +60,7 @@ export function ConversationView({ chat, subChat, messageId }: ConversationViewP
   );
   const fileLinks = useMemo(
     () => ({
-      isAtHand: (path: string) => pathInTask(path, chat) !== undefined,
+      shortPath: (path: string) => pathInTask(path, chat),
       show: (path: string) => showFile(path),
     }),
     [chat, showFile],
@@ -96,6 +96,7 @@ function Column({ className, children }: { className: string; children: ReactNod
 function ConversationComposer() {
   const { chat, subChat, draftName, composer, messages } = useConversationPlace();
   const turn = useConversationState(({ turn }) => turn);
+  const isAsking = useConversationState(({ interactions }) => interactions.length > 0);
   const { agent, chats } = useRpc();
   const send = useSend();
   const stop = useMutation(agent.stopByUser.mutationOptions());
@@ -113,7 +114,7 @@ function ConversationComposer() {
       ref={composer}
       conversation={draftName}
       defaultMode={subChat.mode}
-      placeholder={t(turn ? 'composer.followUp' : 'composer.reply')}
+      placeholder={t(isAsking ? 'composer.asked' : turn ? 'composer.followUp' : 'composer.reply')}
       directory={chat.worktreePath ?? undefined}
       onSend={send}
       onUpload={(upload) => chats.saveUpload.mutate({ subChatId, ...upload })}

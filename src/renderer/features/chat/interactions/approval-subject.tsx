@@ -9,7 +9,7 @@ export function ApprovalSubject({ interaction }: { interaction: PendingInteracti
   return (
     <pre
       tabIndex={0}
-      className="selectable max-h-48 shrink-0 overflow-auto rounded-control bg-sunken px-3 py-2 font-mono text-[13px] wrap-anywhere whitespace-pre-wrap"
+      className="selectable min-h-9 overflow-auto rounded-control bg-sunken px-3 py-2 font-mono text-[13px] wrap-anywhere whitespace-pre-wrap"
     >
       {subject}
     </pre>

@@ -59,8 +59,8 @@ const knownTools: Partial<Record<string, KnownTool>> = {
   Glob: {
     icon: FolderSearch,
     action: 'chat.step.findFiles',
-    // All files: the action says it.
-    subject: ({ pattern }) => (/^[*./]*$/.test(String(pattern)) ? undefined : pattern),
+    // "*.csv" tells people something; what only programs read stays in the details.
+    subject: ({ pattern }) => /^(?:.*\/)?(\*?[^*?/{}[\]]{2,})$/.exec(String(pattern))?.[1],
   },
   Grep: { icon: FileSearch, action: 'chat.step.search', subject: ({ pattern }) => pattern },
   'mcp__nk-builtin__host_safe_delete': {
@@ -99,6 +99,9 @@ const knownTools: Partial<Record<string, KnownTool>> = {
   },
 };
 
+/** What failed in these was still at work; a file that could not be written was not written. */
+const workers = new Set(['Bash', 'Agent']);
+
 /** A step in a few words, for its line. */
 export function describeStep(step: Step): StepDescription {
   const { part } = step;
@@ -120,8 +123,7 @@ export function describeStep(step: Step): StepDescription {
   }
   const { icon, action, subject } = known;
   const text = subject(readInput(part));
-  // A command that failed has still run; a file that could not be written was not.
-  const isOver = state === 'done' || (state === 'failed' && part.toolName === 'Bash');
+  const isOver = state === 'done' || (state === 'failed' && workers.has(part.toolName));
   const { durationMs } = isRecord(part.output) ? part.output : {};
   return {
     duration: typeof durationMs === 'number' ? durationMs : undefined,

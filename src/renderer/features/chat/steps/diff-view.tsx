@@ -19,9 +19,10 @@ export function DiffView({ path, name, before, after }: DiffViewProps) {
   const lines = before === '' ? [] : compareLines(before, after);
   const count = (sign: string): number => lines.filter((line) => line.startsWith(sign)).length;
   return (
-    <figure className="shrink-0 overflow-hidden rounded-control border border-line">
+    // Where there is little room, the text gives way and what is around it stays.
+    <figure className="flex min-h-12 flex-col overflow-hidden rounded-control border border-line">
       <figcaption
-        className="flex gap-2 border-b border-line px-3 py-1 text-small text-muted"
+        className="flex shrink-0 gap-2 border-b border-line px-3 py-1 text-small text-muted"
         title={path}
       >
         <span className="selectable flex-1 wrap-anywhere">{name}</span>

@@ -22,7 +22,8 @@ export default function Diagram({ code, source }: DiagramProps) {
   const [isSourceShown, setIsSourceShown] = useState(false);
   const { data: drawing } = useQuery({
     queryKey: ['', 'diagram', theme, code],
-    queryFn: () => draw(code),
+    // What cannot be drawn is no failure, and its message would take the text to the log.
+    queryFn: () => draw(code).catch(() => null),
     staleTime: Infinity,
   });
   if (!drawing) return source;

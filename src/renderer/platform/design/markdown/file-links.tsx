@@ -1,9 +1,8 @@
 import { createContext, use, type ReactNode } from 'react';
-import { fileNameOf } from '#shared/files/file-name.ts';
 
 interface FileLinks {
-  /** The reader knows where the file lies, so that its name says enough. */
-  isAtHand: (path: string) => boolean;
+  /** How the reader knows the file; undefined for one that lies elsewhere. */
+  shortPath: (path: string) => string | undefined;
   show: (path: string) => void;
 }
 
@@ -23,10 +22,11 @@ export function FileLink({ path, children }: { path: string; children?: ReactNod
 /** Models write the whole path of what they have made, as code. */
 export function InlineCode({ children }: { children?: ReactNode }) {
   const files = use(FileLinksContext);
-  if (typeof children !== 'string' || !files?.isAtHand(children)) return <code>{children}</code>;
+  const name = typeof children === 'string' && files?.shortPath(children);
+  if (!name) return <code>{children}</code>;
   return (
     <FileLink path={children}>
-      <code>{fileNameOf(children)}</code>
+      <code>{name}</code>
     </FileLink>
   );
 }

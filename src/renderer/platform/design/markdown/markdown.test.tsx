@@ -26,6 +26,12 @@ it.each([
   expect(content.textContent).not.toContain('\uFEFF');
 });
 
+it.each(['`', '>', '1. '])('is soon done with an endless row of %j', async (mark) => {
+  const row = `${mark.repeat(100_000)}a`;
+  const { content } = await draw(`${row}\n\nThe end`);
+  expect(content.textContent).toContain('The end');
+});
+
 it('draws formulas, however they are marked', async () => {
   const { content } = await draw('Let $x^2$ and \\(y\\).\n\n\\[ z \\]\n\n$$w$$');
   await waitFor(() => expect(content.querySelectorAll('.katex')).toHaveLength(4));

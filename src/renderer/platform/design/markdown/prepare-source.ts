@@ -1,4 +1,4 @@
-const codeSpan = String.raw`(?<code>(?<ticks>${'`'}+)(?!${'`'})[\s\S]*?(?<!${'`'})\k<ticks>(?!${'`'}))`;
+const codeSpan = String.raw`(?<code>(?<!${'`'})(?<ticks>${'`'}+)(?!${'`'})[\s\S]*?(?<!${'`'})\k<ticks>(?!${'`'}))`;
 const displayMath = String.raw`\\\[(?<display>[\s\S]+?)\\\]`;
 const inlineMath = String.raw`\\\((?<inline>[\s\S]+?)\\\)`;
 /** A formula hugs its dollars and no digit follows it; what is left are amounts of money. */
@@ -9,6 +9,9 @@ const tokens = new RegExp(
 );
 const strong = new RegExp(String.raw`${codeSpan}|\*\*(?<strong>[^*\n]+?)\*\*`, 'g');
 
+/** Quotes and lists within each other. More of them mean nothing, and take the parser minutes. */
+const deepNesting = /^[ \t]*(?:(?:>|(?:[-*+]|\d{1,9}[.)])(?=[ \t]))[ \t]*){100}/gm;
+
 /** Stands where a blank would be needed for Markdown's rules and must not be seen. `mendTree` removes it. */
 export const invisibleBlank = '\uFEFF';
 
@@ -18,6 +21,7 @@ export const invisibleBlank = '\uFEFF';
  */
 export function prepareSource(source: string): string {
   return source
+    .replaceAll(deepNesting, `$&${invisibleBlank}`)
     .replaceAll(tokens, (whole, ...rest) => {
       const found = rest.at(-1) as Partial<Record<string, string>>;
       if (found.display) return `$$${found.display}$$`;

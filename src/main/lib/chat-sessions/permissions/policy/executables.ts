@@ -8,6 +8,8 @@ const launchers = new Set(
   ).split(' '),
 );
 const shells = new Set(['ash', 'bash', 'csh', 'dash', 'fish', 'ksh', 'sh', 'su', 'tcsh', 'zsh']);
+/** They take whole commands as single words, among others. */
+const textTakers = new Set(['env', 'flock', 'parallel', 'ssh', 'watch']);
 const elevators = new Set(['doas', 'gsudo', 'kdesu', 'pkexec', 'runas', 'su', 'sudo']);
 
 const maxDepth = 4;
@@ -43,8 +45,13 @@ function listExecutables(command: string, depth: number): string[] {
 /** What a call hands to a shell as another text. */
 function textsToRun(names: readonly string[], words: readonly string[]): string[] {
   const texts = names.includes('eval') || names.includes('trap') ? [words.slice(1).join(' ')] : [];
+  if (names.some((name) => textTakers.has(name))) {
+    texts.push(...words.filter((word) => word.includes(' ')));
+  }
   if (names.some((name) => shells.has(name))) {
-    texts.push(...words.filter((_word, index) => /^-[a-z]*c$/.test(words[index - 1] ?? '')));
+    const option = words.findIndex((word) => /^-[a-z]*c/i.test(word));
+    // Other options may stand in between, and what follows the text are its arguments.
+    if (option >= 0) texts.push(...words.slice(option + 1).filter((word) => !word.startsWith('-')));
     // A shell without a script reads its commands from elsewhere.
     const hasScript = words.slice(1).some((word) => !word.startsWith('-'));
     if (!hasScript) throw new UnreadableCommand();

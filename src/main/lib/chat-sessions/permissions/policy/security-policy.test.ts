@@ -16,6 +16,13 @@ test.each<[string, string[]]>([
   ['bash -lc \'dd if=a; sh -c "halt"\'', ['bash', 'dd', 'sh', 'halt']],
   ["eval rm '-r' a", ['eval', 'rm']],
   ['find . -name "*.txt" -exec rm {} \\;', expect.arrayContaining(['find', 'rm'])],
+  ['2>/dev/null rm a', ['rm']],
+  ['time -p rm a', ['rm']],
+  ['cat <(ls)#; rm a', ['ls', 'cat', 'rm']],
+  ["bash -ce 'rm a'; sh -c -- 'rm a'", ['bash', 'rm', 'sh', 'rm']],
+  ['env -S "rm a"', expect.arrayContaining(['rm'])],
+  // Only blanks part words: the others come with pasted texts.
+  ['ls\u00a0-la\r\nrm a', ['ls\u00a0-la\r', 'rm']],
 ])('finds the programs of: %s', (command, programs) => {
   expect(findExecutables(command)).toEqual(programs);
 });
@@ -34,6 +41,7 @@ test.each([
   'x=(rm a)',
   'case a in a) rm a;; esac',
   '${x:-$(rm a)}',
+  'echo ${x:-"}"}; rm a; echo ${x:-"}"}',
   'echo "open',
   'echo )',
 ])('does not guess what this starts: %s', (command) => {

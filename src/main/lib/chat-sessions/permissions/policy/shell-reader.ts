@@ -61,12 +61,19 @@ export class ShellReader {
         this.#position++;
         this.#readList(')');
       } else if (next === '<' || next === '>') this.#readRedirection();
-      else words.push(this.#readWord());
+      else {
+        const word = this.#readWord();
+        // In "2>file" it is no word but says which output goes there.
+        if (!/^\d+$/.test(word) || !/[<>]/.test(this.#text[this.#position] ?? '')) words.push(word);
+      }
     }
   }
 
   #addCall(words: string[]): void {
-    const start = words.findIndex((word) => !beforePrograms.has(word) && !assignment.test(word));
+    const start = words.findIndex(
+      // "time" has an option.
+      (word) => !beforePrograms.has(word) && !assignment.test(word) && !word.startsWith('-'),
+    );
     if (start < 0) return;
     const call = words.slice(start);
     if (call[0] === 'function' || call[0] === 'coproc') throw new UnreadableCommand();
@@ -76,24 +83,24 @@ export class ShellReader {
   #readRedirection(): void {
     const operator = this.#skip(/<<<?|[<>]\(?/y);
     if (operator === '<<') throw new UnreadableCommand();
-    if (operator.endsWith('(')) return this.#readList(')');
-    this.#skip(/[<>&|]?[ \t]*/y);
+    if (operator.endsWith('(')) this.#readList(')');
+    else this.#skip(/[<>&|]?[ \t]*/y);
     this.#readWord();
   }
 
   #readWord(): string {
     let word = '';
     for (;;) {
-      word += this.#skip(/[^\s;&|()<>'"\\$`*?[{]+/y);
+      word += this.#skip(/[^ \t\n;&|()<>'"\\$`*?[{]+/y);
       const next = this.#text[this.#position] ?? '';
-      if (next === '' || /[\s;&|()<>]/.test(next)) return word;
+      if (next === '' || /[ \t\n;&|()<>]/.test(next)) return word;
       this.#position++;
       if (next === "'") word += this.#readTo("'");
       else if (next === '"') word += this.#readQuoted();
       else if (next === '\\') word += this.#skip(/[^]/y).replace('\n', '');
       else if (next === '$') word += this.#readExpansion();
       else if (next === '`') word += this.#readBackquoted();
-      else if (next === '{' && /[\s}]/.test(this.#text[this.#position] ?? ' ')) word += next;
+      else if (next === '{' && /[ \t\n}]/.test(this.#text[this.#position] ?? ' ')) word += next;
       else word += unknown;
     }
   }
@@ -117,7 +124,8 @@ export class ShellReader {
       this.#position++;
       this.#readList(')');
     } else if (next === '{') {
-      if (/[$`]/.test(this.#readTo('}'))) throw new UnreadableCommand();
+      // A quoted "}" does not end it.
+      if (/[$`'"\\]/.test(this.#readTo('}'))) throw new UnreadableCommand();
     } else if (next === "'" || next === '"') {
       // Escapes can spell any word.
       throw new UnreadableCommand();

@@ -81,7 +81,12 @@ export async function createGuardedAgent(): Promise<GuardedAgent> {
       additionalDirectories: [],
       model: await routes.resolveSessionRoute('sub-chat'),
       agent: createAgentGuards(
-        { cwd: work, getRunningTurn: () => turn, getShellDirectory: async () => work },
+        {
+          cwd: work,
+          getRunningTurn: () => turn,
+          // Helpers have gone somewhere else.
+          getShellDirectory: async (parent) => (parent === null ? work : directory),
+        },
         { permissions, modes, profileHooks: { forAgent: () => ({}) } },
       ),
     }),

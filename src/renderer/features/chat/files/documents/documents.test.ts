@@ -73,6 +73,7 @@ it('reads the text of a Word document, and nothing in it as marks', async () => 
     '<w:p><w:r><w:rPr><w:b/></w:rPr><w:t>Buy: </w:t></w:r><w:r><w:t>now</w:t></w:r></w:p>',
     paragraph('Milk', '<w:numPr/>'),
     paragraph('Fresh', '<w:numPr><w:ilvl w:val="1"/></w:numPr>'),
+    paragraph('Endless', '<w:numPr><w:ilvl w:val="999999999"/></w:numPr>'),
     `<w:tbl><w:tr><w:tc>${paragraph('a')}${paragraph('b')}</w:tc><w:tc/></w:tr></w:tbl>`,
   ].join('');
   const document = `<w:document xmlns:w="w"><w:body>${body}</w:body></w:document>`;
@@ -83,6 +84,7 @@ it('reads the text of a Word document, and nothing in it as marks', async () => 
       '**Buy:** now',
       '- Milk',
       '  - Fresh',
+      `${' '.repeat(16)}- Endless`,
       '| a b |  |\n| --- | --- |',
     ].join('\n\n'),
   );
@@ -104,6 +106,17 @@ it('reads what the slides of a presentation say, in their order', async () => {
   expect(await readSlides(presentation)).toBe(
     '## Plan\n\n- Milk\n- Tea\n\n---\n\n## Next\n\n- Bread',
   );
+});
+
+it('gives up on a small archive that becomes a huge document', async () => {
+  const sheets = '<sheet name="a" r:id="a"/>'.repeat(3);
+  const workbook = await zip({
+    'xl/workbook.xml': `<workbook xmlns:r="r">${sheets}</workbook>`,
+    'xl/_rels/workbook.xml.rels': '<a><Relationship Id="a" Target="a.xml"/></a>',
+    'xl/a.xml': `<worksheet>${' '.repeat(25_000_000)}</worksheet>`,
+  });
+  expect(workbook.length).toBeLessThan(100_000);
+  await expect(readWorkbook(workbook)).rejects.toThrow('too large');
 });
 
 it('fails for what is no archive', async () => {

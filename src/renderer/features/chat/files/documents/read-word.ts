@@ -42,9 +42,12 @@ function isBold(run: Element): boolean {
   return mark !== undefined && !/^(?:0|false|off)$/.test(mark.attributes[0]?.value ?? '');
 }
 
+const maxListDepth = 8;
+
 /** How deep it lies in its list. */
 function depthOf(paragraph: Element): number {
-  return Number(findAll(paragraph, 'ilvl')[0]?.attributes[0]?.value ?? 0);
+  const depth = Number(findAll(paragraph, 'ilvl')[0]?.attributes[0]?.value ?? 0);
+  return Math.min(depth, maxListDepth);
 }
 
 function readTable(table: Element): string {

@@ -1,5 +1,5 @@
-/** More than this is no document that somebody wants to glance at. */
-const maxUnpackedSize = 30 * 1024 * 1024;
+/** More than this, in all that is read of it, is no document that somebody wants to glance at. */
+const maxUnpackedSize = 60 * 1024 * 1024;
 
 /** Reads files out of a ZIP archive, as which office documents are stored; undefined for one that is not in it. */
 export type ReadEntry = (name: string) => Promise<string | undefined>;
@@ -7,6 +7,12 @@ export type ReadEntry = (name: string) => Promise<string | undefined>;
 export function readZip(bytes: Uint8Array<ArrayBuffer>): ReadEntry {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const places = readDirectory(bytes, view);
+  let unpackedSize = 0;
+  // A small archive can name one file a thousand times.
+  const count = (length: number): void => {
+    unpackedSize += length;
+    if (unpackedSize > maxUnpackedSize) throw new Error('The document is too large');
+  };
   return async (name) => {
     const place = places.get(name);
     if (!place) return undefined;
@@ -14,7 +20,8 @@ export function readZip(bytes: Uint8Array<ArrayBuffer>): ReadEntry {
     const start =
       offset + 30 + view.getUint16(offset + 26, true) + view.getUint16(offset + 28, true);
     const packed = bytes.subarray(start, start + size);
-    return new TextDecoder().decode(isDeflated ? await inflate(packed) : packed);
+    if (!isDeflated) count(packed.length);
+    return new TextDecoder().decode(isDeflated ? await inflate(packed, count) : packed);
   };
 }
 
@@ -46,7 +53,10 @@ function readDirectory(bytes: Uint8Array, view: DataView): Map<string, Place> {
   return places;
 }
 
-async function inflate(packed: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
+async function inflate(
+  packed: Uint8Array<ArrayBuffer>,
+  count: (length: number) => void,
+): Promise<Uint8Array> {
   const stream = new DecompressionStream('deflate-raw');
   const writer = stream.writable.getWriter();
   // A damaged archive fails while it is read, below.
@@ -60,7 +70,7 @@ async function inflate(packed: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
   for (let next = await reader.read(); !next.done; next = await reader.read()) {
     pieces.push(next.value);
     size += next.value.length;
-    if (size > maxUnpackedSize) throw new Error('The document is too large');
+    count(next.value.length);
   }
   const whole = new Uint8Array(size);
   let position = 0;
