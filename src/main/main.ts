@@ -116,7 +116,8 @@ function applyStoredChoices(): void {
 /** Before anything asks the network: no request is to leave without the proxy that the user has chosen. */
 async function applyProxySetting(): Promise<void> {
   const { getProxySettingApplier } = await import('./lib/network/proxy-setting.ts');
-  await getProxySettingApplier().apply(getSetting('proxy'));
+  const { readProxySetting } = await import('./lib/data/settings/proxy-choice.ts');
+  await getProxySettingApplier().apply(readProxySetting(getShell().secrets));
 }
 
 async function countRunningTasks(): Promise<number> {

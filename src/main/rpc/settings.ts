@@ -1,12 +1,14 @@
 import * as z from 'zod';
 import { getModelCatalogService } from '#main/lib/agent-engines/engines.ts';
+import { readProxySetting, writeProxySetting } from '#main/lib/data/settings/proxy-choice.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import { questionAutoSelectSetting } from '#main/lib/data/settings/setting-keys.ts';
 import { getTaskFolder, setTaskFolder } from '#main/lib/data/workspaces/task-folder.ts';
 import { getProxySettingApplier } from '#main/lib/network/proxy-setting.ts';
+import { getShell } from '#main/lib/desktop/shell.ts';
 import { taskFolderSchema } from '#shared/chats/chat-requests.ts';
 import { type ModelPreference, modelPreferenceSchema } from '#shared/models/model-preference.ts';
-import { proxyChoiceSchema, proxySettingSchema } from '#shared/proxy-setting.ts';
+import { proxyChoiceSchema } from '#shared/proxy-setting.ts';
 import { identityProcedure, router } from './trpc.ts';
 
 /** What people choose on the settings pages, unless its owner has a router of its own. */
@@ -40,9 +42,9 @@ export const settingsProcedures = router({
     .input(z.object({ enabled: z.boolean() }))
     .mutation(({ input }) => setSetting(questionAutoSelectSetting, input.enabled)),
 
-  getProxy: identityProcedure.query(() => proxySettingSchema.parse(getSetting('proxy') ?? {})),
+  getProxy: identityProcedure.query(() => readProxySetting(getShell().secrets)),
   setProxy: identityProcedure.input(proxyChoiceSchema).mutation(async ({ input }) => {
-    setSetting('proxy', input);
+    writeProxySetting(input, getShell().secrets);
     await getProxySettingApplier().apply(input);
   }),
 });

@@ -1,7 +1,7 @@
 import { createCategoryLogger } from '#main/lib/observability/logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { type ProxySetting, proxySettingSchema } from '#shared/proxy-setting.ts';
+import type { ProxySetting } from '#shared/proxy-setting.ts';
 import { getNetworkRuntime, type NetworkRuntime } from './network-runtime.ts';
 import { MainProcessProxy } from './transport/main-process-proxy.ts';
 
@@ -23,12 +23,12 @@ export class ProxySettingApplier {
     this.#needs = needs;
   }
 
-  /** Takes the stored setting, at the start and after each change. */
-  async apply(setting: unknown): Promise<void> {
+  /** At the start and after each change. */
+  async apply(setting: ProxySetting): Promise<void> {
     const { environment, log, mainProcessProxy, runtime } = this.#needs;
     let proxy: string | undefined;
     try {
-      const chosen = chooseProxy(proxySettingSchema.parse(setting ?? {}), environment);
+      const chosen = chooseProxy(setting, environment);
       ({ runtimeProxyUrl: proxy } = await mainProcessProxy.configureBridge(chosen));
     } catch (error) {
       log.error('Failed to prepare main process proxy', { error: errorMessage(error) });
@@ -40,7 +40,10 @@ export class ProxySettingApplier {
 }
 
 function chooseProxy({ mode, url }: ProxySetting, environment: NodeJS.ProcessEnv) {
-  if (mode === 'manual') return url;
+  if (mode === 'manual') {
+    if (!url) throw new Error('The address of the proxy is missing');
+    return url;
+  }
   if (mode === 'direct') return undefined;
   for (const name of ['HTTPS_PROXY', 'HTTP_PROXY', 'ALL_PROXY']) {
     const value = environment[name.toLowerCase()] || environment[name];

@@ -10,6 +10,7 @@ import {
   runMetadataWrite,
   type MetadataObserver,
 } from '../db/metadata-write.ts';
+import { readProxySetting, writeProxySetting } from './proxy-choice.ts';
 import { appSettings } from './schema.ts';
 import { encodeParameter, safeDecodeParameters } from './secret-parameters.ts';
 import { deleteSetting, getSetting, setSetting, updateSetting } from './settings.ts';
@@ -111,4 +112,11 @@ it('stores secrets only encrypted and reads what is left of them', () => {
     old: 'plain',
   });
   expect(safeDecodeParameters('?', secrets)).toEqual({});
+
+  const database = openTestDatabase();
+  expect(readProxySetting(secrets)).toEqual({});
+  const setting = { mode: 'manual' as const, url: 'http://ann:pass@proxy:80' };
+  writeProxySetting(setting, secrets);
+  expect(JSON.stringify(database.select().from(appSettings).all())).not.toContain('pass');
+  expect(readProxySetting(secrets)).toEqual(setting);
 });

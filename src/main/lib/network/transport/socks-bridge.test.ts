@@ -73,8 +73,10 @@ it('fails where the SOCKS proxy does, and where there is none to speak to', asyn
   await expect(fetch('https://0.0.0.0:81')).rejects.toThrow('fetch failed');
 
   const port = await startServer((_incoming, outgoing) => outgoing.end());
-  await apply({ mode: 'manual', url: 'socks9://nonsense' });
-  await expect(fetch(`http://0.0.0.0:${port}`)).rejects.toThrow('fetch failed');
+  for (const url of ['socks9://nonsense', undefined]) {
+    await apply({ mode: 'manual', url });
+    await expect(fetch(`http://0.0.0.0:${port}`)).rejects.toThrow('fetch failed');
+  }
   await apply({ mode: 'direct' });
   expect((await fetch(`http://0.0.0.0:${port}`)).status).toBe(200);
 });
@@ -96,8 +98,8 @@ it('takes the proxy of the environment unless the setting says otherwise', async
   const environment = { HTTP_PROXY: new URL(proxy.url).host };
   const { apply, fetch } = startNetwork(undefined, environment);
   const seen = [];
-  for (const setting of [undefined, { mode: 'direct' }, { mode: 'system' }]) {
-    await apply(setting);
+  for (const mode of [undefined, 'direct', 'system'] as const) {
+    await apply({ mode });
     await fetch(`http://0.0.0.0:${port}`);
     seen.push(proxy.seen.length);
   }

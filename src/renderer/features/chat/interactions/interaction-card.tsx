@@ -55,7 +55,8 @@ export function InteractionFrame(props: InteractionFrameProps) {
           </header>
           {children}
         </div>
-        <footer className="flex flex-wrap items-center justify-end gap-2 px-4 pt-3 pb-4">
+        {/* The second click of a double click must not answer a question that nobody has read. */}
+        <footer className="flex animate-settle flex-wrap items-center justify-end gap-2 px-4 pt-3 pb-4">
           {footer}
         </footer>
       </form>
