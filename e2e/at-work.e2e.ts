@@ -67,7 +67,11 @@ it('stops an answer, and the task goes on from there', async () => {
   await person.button('Stop').click();
   await person.button('Stop').waitFor({ state: 'hidden' });
   await person.sees('Stopped');
-  await person.say('Think about it');
+  // Nobody clicks into the composer first.
+  await person.page.getByRole('button', { name: /^Permissions/ }).click();
+  await person.page.getByRole('menuitemcheckbox', { name: 'Ask me' }).click();
+  await person.page.getByRole('menu').waitFor({ state: 'hidden' });
+  await person.page.keyboard.type('Think about it\n');
   await person.sees('Thought');
   expect(await person.reads()).toContain('long5 ');
 });

@@ -9,6 +9,7 @@ import {
   type Ref,
 } from 'react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
+import { focusAtEnd } from '#renderer/platform/design/focus-at-end.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -18,6 +19,7 @@ import { isEmptyDraft, type InteractionMode } from './draft.ts';
 import { MessageBox } from './message-box.tsx';
 import { pastedText, type OutgoingMessage } from './message-parts.ts';
 import { ModeMenu } from './mode-menu.tsx';
+import { WritingContext } from './quiet-menu.tsx';
 import { useComposerDraft } from './use-composer-draft.ts';
 import { useFileDrop } from './use-file-drop.ts';
 
@@ -56,12 +58,7 @@ export function Composer(props: ComposerProps) {
   useImperativeHandle(props.ref, () => box.current!);
   const picker = useRef<HTMLInputElement>(null);
 
-  useEffect(() => {
-    const { current } = box;
-    current?.focus();
-    // Behind what was begun earlier.
-    current?.setSelectionRange(current.value.length, current.value.length);
-  }, [conversation]);
+  useEffect(() => focusAtEnd(box.current), [conversation]);
 
   const attach = (files: readonly File[]): void => {
     composed.attach(files);
@@ -137,10 +134,12 @@ export function Composer(props: ComposerProps) {
           tooltipSide="top"
           onClick={() => picker.current?.click()}
         />
-        <ModeMenu mode={mode} onChange={(next) => edit({ mode: next })} />
-        {props.startMenus}
-        <div className="flex-1" />
-        {props.endMenus}
+        <WritingContext value={box}>
+          <ModeMenu mode={mode} onChange={(next) => edit({ mode: next })} />
+          {props.startMenus}
+          <div className="flex-1" />
+          {props.endMenus}
+        </WritingContext>
         {onStop && (
           <IconButton
             kind="secondary"
@@ -148,7 +147,11 @@ export function Composer(props: ComposerProps) {
             className="[&_svg]:size-3 [&_svg]:fill-current"
             label={t('composer.stop')}
             tooltipSide="top"
-            onClick={onStop}
+            onClick={() => {
+              onStop();
+              // The button goes with the answer.
+              box.current?.focus();
+            }}
           />
         )}
         {(!onStop || !isEmpty) && (

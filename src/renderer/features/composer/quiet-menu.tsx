@@ -1,7 +1,10 @@
 import { ChevronDown, type LucideIcon } from 'lucide-react';
-import type { ComponentProps } from 'react';
+import { createContext, useContext, type ComponentProps, type RefObject } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Menu, type MenuEntry } from '#renderer/platform/design/menu.tsx';
+
+/** Where somebody writes who chooses something for what they write: they go on there. */
+export const WritingContext = createContext<RefObject<HTMLElement | null> | undefined>(undefined);
 
 interface QuietMenuProps {
   /** What is chosen here. */
@@ -18,7 +21,7 @@ interface QuietMenuProps {
 /** A choice inside the frame of the composer, hardly seen until it is needed. */
 export function QuietMenu({ label, value, icon, isShort, entries, align }: QuietMenuProps) {
   return (
-    <Menu entries={entries} align={align}>
+    <Menu entries={entries} align={align} focusAfter={useContext(WritingContext)}>
       <Button
         kind="quiet"
         icon={icon}

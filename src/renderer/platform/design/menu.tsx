@@ -1,6 +1,6 @@
 import { Check, ChevronRight, type LucideIcon } from 'lucide-react';
 import { DropdownMenu as Primitive } from 'radix-ui';
-import type { ReactElement } from 'react';
+import type { ReactElement, RefObject } from 'react';
 import { classNames } from './class-names.ts';
 import { KeyHint } from './key-hint.tsx';
 
@@ -25,12 +25,15 @@ interface MenuProps {
   entries: readonly MenuEntry[];
   /** What opens the menu; it must take a ref and pass on its properties. */
   children: ReactElement;
+  /** Where the focus goes afterwards; back to what opened it otherwise. */
+  focusAfter?: RefObject<HTMLElement | null>;
 }
 
 /** A menu that its button opens. */
 export function Menu({
   entries,
   children,
+  focusAfter,
   align = 'start',
   side,
 }: MenuProps & { align?: 'start' | 'end'; side?: 'top' | 'bottom' }) {
@@ -44,6 +47,11 @@ export function Menu({
           sideOffset={4}
           collisionPadding={8}
           className={surface}
+          onCloseAutoFocus={(event) => {
+            if (!focusAfter?.current) return;
+            event.preventDefault();
+            focusAfter.current.focus();
+          }}
         >
           <MenuEntries entries={entries} />
         </Primitive.Content>

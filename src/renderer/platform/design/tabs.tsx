@@ -23,7 +23,7 @@ export function Tabs<Id extends string>({ label, tabs, value, onChange }: TabsPr
         ))}
       </Primitive.List>
       {tabs.map((tab) => (
-        <Primitive.Content key={tab.id} value={tab.id} className="pt-4">
+        <Primitive.Content key={tab.id} value={tab.id} tabIndex={-1} className="pt-4">
           {tab.content}
         </Primitive.Content>
       ))}

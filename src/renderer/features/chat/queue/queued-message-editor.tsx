@@ -2,6 +2,7 @@ import { useMutation } from '@tanstack/react-query';
 import { useState, type KeyboardEvent } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextArea } from '#renderer/platform/design/field.tsx';
+import { focusAtEnd } from '#renderer/platform/design/focus-at-end.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
@@ -41,7 +42,7 @@ export function QueuedMessageEditor(props: { item: TurnInputQueueItem; onClose: 
   return (
     <div className="flex flex-col gap-1.5 p-1">
       <TextArea
-        autoFocus
+        ref={focusAtEnd}
         isLabelHidden
         label={t('queue.edit')}
         rows={2}

@@ -6,7 +6,7 @@ import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
-import { useConversation, useConversationState } from '../conversation/use-conversation.ts';
+import { useConversationPlace, useConversationState } from '../conversation/use-conversation.ts';
 import { QueuedMessageEditor } from './queued-message-editor.tsx';
 
 interface QueuedMessageProps {
@@ -17,7 +17,8 @@ interface QueuedMessageProps {
 
 export function QueuedMessage({ item, before }: QueuedMessageProps) {
   const { id, promptPreview, attachmentCount, errorMessage } = item;
-  const { subChatId } = useConversation();
+  const { conversation, composer } = useConversationPlace();
+  const { subChatId } = conversation;
   const isWorking = useConversationState(({ turn }) => turn !== undefined);
   const queue = useConversationState((state) => state.queue);
   const { agent } = useRpc();
@@ -37,10 +38,15 @@ export function QueuedMessage({ item, before }: QueuedMessageProps) {
     reorder.mutate({ subChatId, ids: order, queueVersion: queue.queueVersion });
   };
 
+  const endEdit = (): void => {
+    setIsEditing(false);
+    composer.current?.focus();
+  };
+
   if (isEditing) {
     return (
       <li>
-        <QueuedMessageEditor item={item} onClose={() => setIsEditing(false)} />
+        <QueuedMessageEditor item={item} onClose={endEdit} />
       </li>
     );
   }
