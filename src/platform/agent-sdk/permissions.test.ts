@@ -73,7 +73,8 @@ test('a path that leaves the directories needs a permission, whatever leads out'
   writeFileSync(path.join(session.cwd, 'inside.txt'), 'inside');
   symlinkSync(outside, path.join(session.cwd, 'link'));
   await session.turn('Look');
-  expect(asked).toEqual([secret, secret, outside, path.join(outside, 'new.txt')]);
+  // Calls that only read ask side by side.
+  expect(asked.toSorted()).toEqual([outside, path.join(outside, 'new.txt'), secret, secret]);
   expect(JSON.stringify(server.requests[1]?.messages)).not.toContain('1\\tsecret');
 
   expect(await session.agent.addDirectories([outside, '/missing'])).toMatchObject({
