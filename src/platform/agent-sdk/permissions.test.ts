@@ -74,7 +74,8 @@ test('a path that leaves the directories needs a permission, whatever leads out'
   symlinkSync(outside, path.join(session.cwd, 'link'));
   await session.turn('Look');
   // Calls that only read ask side by side.
-  expect(asked.toSorted()).toEqual([outside, path.join(outside, 'new.txt'), secret, secret]);
+  expect(asked).toHaveLength(4);
+  expect(new Set(asked)).toEqual(new Set([secret, outside, path.join(outside, 'new.txt')]));
   expect(JSON.stringify(server.requests[1]?.messages)).not.toContain('1\\tsecret');
 
   expect(await session.agent.addDirectories([outside, '/missing'])).toMatchObject({

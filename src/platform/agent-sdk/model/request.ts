@@ -1,4 +1,4 @@
-import type { ContentBlock, MessagesRequest } from '#shared/model-api/messages.ts';
+import type { ContentBlock, MessagesRequest, ToolResultBlock } from '#shared/model-api/messages.ts';
 import type { ModelSettings } from '../options.ts';
 import type { Tool } from '../tools/tool.ts';
 
@@ -65,13 +65,20 @@ function toModelMessages(
     if (last?.role === message.role) last.content.push(...blocks);
     else sent.push({ role: message.role, content: blocks });
   }
-  for (const message of sent) {
+  for (const [index, message] of sent.entries()) {
     const results = message.content.filter((block) => block.type === 'tool_result');
     if (results.length === 0) continue;
     const others = message.content.filter((block) => block.type !== 'tool_result');
-    message.content = [...results, ...others];
+    message.content = [...inOrderOfCalls(results, sent[index - 1]), ...others];
   }
   return sent;
+}
+
+/** Calls that run side by side end in any order. */
+function inOrderOfCalls(results: ToolResultBlock[], answer: SentMessage | undefined) {
+  const calls = answer?.content.flatMap((block) => (block.type === 'tool_use' ? block.id : []));
+  const place = ({ tool_use_id: id }: ToolResultBlock): number => calls?.indexOf(id) ?? 0;
+  return results.toSorted((a, b) => place(a) - place(b));
 }
 
 export function toBlocks(content: string | ContentBlock[]): ContentBlock[] {
