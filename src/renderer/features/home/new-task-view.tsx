@@ -59,7 +59,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
     setWorkplace({ folder: chosen });
     composer.current?.focus();
   });
-  const start = useStartTask({ cwd: folder, localProjectId: project?.id, modelLevel });
+  const start = useStartTask(workplace, modelLevel);
   return (
     <>
       <MainHeader />

@@ -38,3 +38,23 @@ it('makes one task of a message that is sent again after a reload, in the folder
   expect(begin.mock.calls[1]?.[0]).toEqual(begin.mock.calls[0]?.[0]);
   expect(begin.mock.calls[1]?.[0]).toMatchObject({ cwd: '/home/ann/Bills' });
 });
+
+it('begins in a project of which the page has not heard yet', async () => {
+  localStorage.clear();
+  const begin = vi.fn<(input: object) => Promise<void>>(() => new Promise(() => {}));
+  const lists = [[], [{ id: 'p', name: 'Harvest', rootPaths: ['/home/ann/Harvest'] }]];
+  const { user } = await renderScreen(
+    <Provider>
+      <NewTaskView view={{ type: 'new-chat', localProjectId: 'p' }} />
+    </Provider>,
+    {
+      'localProjects.list': () => lists.shift(),
+      'chats.getOrCreateSessionDraft': () => ({ chatId: 'chat', subChatId: 'sub' }),
+      'chats.submitSessionDraftFirstTurn': begin,
+    },
+  );
+  await waitFor(() => expect(lists).toHaveLength(1));
+  await user.type(screen.getByRole('textbox', { name: 'Message' }), 'Report{Enter}');
+  await waitFor(() => expect(begin).toHaveBeenCalledOnce());
+  expect(begin.mock.lastCall?.[0]).toMatchObject({ cwd: '/home/ann/Harvest', localProjectId: 'p' });
+});

@@ -6,8 +6,8 @@ import type { PageSession } from '#renderer/platform/identity/page-session.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { readStored, writeStored } from '#renderer/platform/storage/page-storage.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import type { FirstTurnInput } from '#shared/chats/session-drafts.ts';
 import { newTaskDraft } from './suggested-text.ts';
+import type { Workplace } from './use-workplace.ts';
 
 const attemptSchema = z.object({
   userMessageId: z.string(),
@@ -18,18 +18,28 @@ const attemptKey = 'new-task-attempt';
 
 /** Makes a task of the first message and goes there. */
 export function useStartTask(
-  choices: Partial<Pick<FirstTurnInput, 'cwd' | 'modelLevel' | 'localProjectId'>>,
+  workplace: Workplace,
+  modelLevel: string | undefined,
 ): (message: OutgoingMessage) => Promise<void> {
   const session = usePageSession();
   const queryClient = useQueryClient();
   const moveDraft = useMoveDraft();
+  const { localProjects } = session.rpc;
+  /** The page may not have heard yet of a project that was made a moment ago. */
+  const findPlace = async ({ localProjectId, folder = '' }: Workplace) => {
+    if (!localProjectId) return { cwd: folder };
+    const projects = await queryClient.fetchQuery(localProjects.list.queryOptions());
+    const project = projects.find(({ id }) => id === localProjectId);
+    return { cwd: project?.rootPaths[0] ?? '', localProjectId: project?.id };
+  };
   return async (message) => {
+    const place = await findPlace(workplace);
     const target = await reserveTask(session, message.userMessageId);
     await session.rpc.chats.submitSessionDraftFirstTurn.mutate({
-      ...choices,
+      ...place,
       ...target,
       ...message,
-      cwd: choices.cwd ?? '',
+      modelLevel,
     });
     // So that one screen follows the other without a gap.
     const { chats } = session.rpc;
