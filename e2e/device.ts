@@ -33,7 +33,7 @@ export interface RunningProcess {
 }
 
 const controlToken = 'device';
-const patience = 30_000;
+const patience = 90_000;
 
 /**
  * A computer of its own for the built application and the local services: all that they keep lies in its

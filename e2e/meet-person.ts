@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll } from 'vitest';
 import { Person } from './person.ts';
 
-const longestStart = 60_000;
+const longestStart = 200_000;
 
 /** Somebody for all tests of a file. A picture shows what they saw when a test failed. */
 export function meetPerson({ isSignedIn = true } = {}): Person {

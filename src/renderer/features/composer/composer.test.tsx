@@ -75,8 +75,16 @@ it('keeps what was refused, and what was written while it was on its way', async
   await user.type(box, ' then{Enter}Bye{Enter}');
   expect(send).toHaveBeenCalledTimes(3);
   settle(new CodedError('IDENTITY_AUTHORIZATION_PAUSED'));
-  // What waited for it goes with it.
-  await waitFor(() => expect(send.mock.lastCall?.[0].prompt).toBe('And then\n\nBye'));
+  // What waited for it comes back with it.
+  await waitFor(() => expect(box.value).toBe('And then\n\nBye'));
+  expect(send).toHaveBeenCalledTimes(3);
+
+  await user.type(box, '{Enter}One{Enter}Two{Enter}Three');
+  for (const prompt of ['And then\n\nBye', 'One', 'Two']) {
+    await waitFor(() => expect(send.mock.lastCall?.[0].prompt).toBe(prompt));
+    settle();
+  }
+  expect(box.value).toBe('Three');
 });
 
 it('mentions files and skills with the keyboard', async () => {

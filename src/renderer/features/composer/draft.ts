@@ -34,11 +34,16 @@ const writtenSchema = z.object({
   userMessageId: z.string().optional(),
 });
 
+const outgoingSchema = writtenSchema.extend({
+  userMessageId: z.string(),
+  mode: interactionModeSchema,
+});
+
 const draftSchema = writtenSchema.extend({
   /** Stays for the next message. */
   mode: interactionModeSchema.optional(),
-  /** The message before, until it is safe. */
-  outgoing: writtenSchema.optional(),
+  /** The messages before, in their order, until they are safe. */
+  outgoing: z.array(outgoingSchema).default([]),
 });
 
 export type Mention = z.infer<typeof mentionSchema>;
@@ -46,22 +51,34 @@ export type Attachment = z.infer<typeof attachmentSchema>;
 export type InteractionMode = z.infer<typeof interactionModeSchema>;
 /** A message before it is sent. */
 export type Draft = z.infer<typeof draftSchema>;
+/** A message that its writer has sent, and that has not arrived yet. */
+export type Outgoing = z.infer<typeof outgoingSchema>;
 
-export const emptyDraft: Draft = { text: '', mentions: [], attachments: [] };
+const nothingWritten = { text: '', mentions: [], attachments: [], userMessageId: undefined };
+export const emptyDraft: Draft = { ...nothingWritten, outgoing: [] };
 
-export function isEmptyDraft({ text, attachments }: Draft): boolean {
+export function isEmptyDraft({ text, attachments }: Pick<Draft, 'text' | 'attachments'>): boolean {
   return text.trim() === '' && attachments.length === 0;
 }
 
-/** The message that was on its way stands again before what was written since. */
+/** What is written goes on its way, and the next message begins. */
+export function sendOff(draft: Draft, mode: InteractionMode): Draft {
+  const { text, mentions, attachments, userMessageId = crypto.randomUUID() } = draft;
+  const message = { text, mentions, attachments, userMessageId, mode };
+  return { ...draft, ...nothingWritten, outgoing: [...draft.outgoing, message] };
+}
+
+/** The messages that were on their way stand again before what was written since. */
 export function takeBack({ outgoing, ...draft }: Draft): Draft {
-  if (!outgoing) return draft;
-  if (isEmptyDraft(draft)) return { ...draft, ...outgoing };
+  const messages = [...outgoing, draft].filter((message) => !isEmptyDraft(message));
+  const [only] = messages;
+  if (messages.length < 2) return { ...draft, ...only, outgoing: [] };
   return {
     ...draft,
-    text: [outgoing.text, draft.text].filter(Boolean).join('\n\n'),
-    mentions: [...outgoing.mentions, ...draft.mentions],
-    attachments: [...outgoing.attachments, ...draft.attachments],
+    text: messages.flatMap(({ text }) => text || []).join('\n\n'),
+    mentions: messages.flatMap(({ mentions }) => mentions),
+    attachments: messages.flatMap(({ attachments }) => attachments),
+    outgoing: [],
   };
 }
 
@@ -84,7 +101,7 @@ function draftAtom(owner: string, conversation: string): DraftAtom {
     (get, set, change) => {
       const next = change(get(created));
       set(changed, next);
-      const isWorthKeeping = !isEmptyDraft(next) || next.mode || next.outgoing;
+      const isWorthKeeping = !isEmptyDraft(next) || next.mode || next.outgoing.length > 0;
       writeStored(key, isWorthKeeping ? next : undefined);
     },
   );
@@ -113,15 +130,20 @@ export function useDraft(conversation: string) {
   return useAtom(useDraftAtom(conversation));
 }
 
-/** Takes what was written in one conversation to another. */
-export function useMoveDraft(): (from: string, to: string) => void {
+/** Takes what was written in one conversation to another, but for the message that has just arrived. */
+export function useMoveDraft(): (from: string, to: string, arrivedId: string) => void {
   const store = useStore();
   const { identityKey } = usePageSession().scope;
-  return (from, to) => {
+  return (from, to, arrivedId) => {
     const source = draftAtom(identityKey, from);
     const { mode, outgoing, ...written } = store.get(source);
-    if (isEmptyDraft(written)) return;
-    store.set(draftAtom(identityKey, to), (now) => ({ ...now, ...written }));
-    store.set(source, () => ({ ...emptyDraft, mode, outgoing }));
+    const waiting = outgoing.filter(({ userMessageId }) => userMessageId !== arrivedId);
+    if (isEmptyDraft(written) && waiting.length === 0) return;
+    store.set(draftAtom(identityKey, to), (now) => ({
+      ...now,
+      ...written,
+      outgoing: [...now.outgoing, ...waiting],
+    }));
+    store.set(source, () => ({ ...emptyDraft, mode }));
   };
 }

@@ -5,6 +5,7 @@ import type { Draft } from './draft.ts';
 import { buildMessageParts, draftOfMessage } from './message-parts.ts';
 
 const draft: Draft = {
+  outgoing: [],
   text: 'Compare @report.md with @report.md.bak, not @[skill:pdf] or <system-reminder>x</system-reminder>',
   mentions: [
     { label: '@report.md', token: '@[file:local:docs/report.md]' },

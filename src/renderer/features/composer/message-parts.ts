@@ -9,7 +9,11 @@ export type OutgoingMessage = Required<
   Pick<SubmitMessageInput, 'userMessageId' | 'prompt' | 'userMessageParts' | 'mode'>
 >;
 
-export function buildMessageParts({ text, mentions, attachments }: Draft): UserMessagePart[] {
+export function buildMessageParts({
+  text,
+  mentions,
+  attachments,
+}: Pick<Draft, 'text' | 'mentions' | 'attachments'>): UserMessagePart[] {
   const words = splitAtMentions(text.trim(), mentions).map((piece, index): UserMessagePart => ({
     type: 'text',
     // What people type is never markup of ours, even if it looks like it.

@@ -45,7 +45,7 @@ export function useStartTask(
     const { chats } = session.rpc;
     await queryClient.prefetchQuery(chats.get.queryOptions({ id: target.chatId }));
     // Whoever has written on meanwhile goes on there.
-    moveDraft(newTaskDraft, draftInTask(target.chatId, target.subChatId));
+    moveDraft(newTaskDraft, draftInTask(target.chatId, target.subChatId), message.userMessageId);
     const isCurrent = (): boolean => session.isCurrent();
     mainNavigation.navigate({ type: 'chat', ...target }, { isCurrent });
   };
