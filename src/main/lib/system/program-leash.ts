@@ -26,12 +26,16 @@ export class ProgramLeash {
   readonly #groups = new Set<number>();
   #watcher: ChildProcess | undefined;
 
-  add(group: number): void {
+  /** Call it right before a program is started: this process may die before the shell would be there. */
+  prepare(): void {
     // Windows has no process groups; there a program ends when its input closes.
-    if (process.platform === 'win32') return;
+    if (process.platform !== 'win32') this.#watcher ??= this.#watch();
+  }
+
+  add(group: number): void {
+    this.prepare();
     this.#groups.add(group);
-    if (this.#watcher) this.#watcher.stdin?.write(`add ${group}\n`);
-    else this.#watcher = this.#watch();
+    this.#watcher?.stdin?.write(`add ${group}\n`);
   }
 
   drop(group: number): void {

@@ -13,7 +13,7 @@ export interface ShellRequest {
   signal: AbortSignal;
   onOutput: (text: string) => void;
   /** Ends the process group of the command when this process dies first. */
-  leash?: { add: (group: number) => void; drop: (group: number) => void };
+  leash?: { prepare: () => void; add: (group: number) => void; drop: (group: number) => void };
 }
 
 /**
@@ -36,6 +36,7 @@ export function runProcess(
 ): Promise<{ exitCode: number | null }> {
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();
+    leash?.prepare();
     const child = spawn(file, args, {
       cwd,
       env,

@@ -52,6 +52,7 @@ export class ProgramTransport implements Transport {
 
   async start(): Promise<void> {
     const { command, args = [], env } = this.#config;
+    this.#leash.prepare();
     const program = spawn(command, args, {
       // Not ours: package runners read settings from where they are started.
       cwd: homedir(),
@@ -60,6 +61,7 @@ export class ProgramTransport implements Transport {
       windowsHide: true,
       stdio: ['pipe', 'pipe', 'pipe'],
     });
+    if (program.pid) this.#leash.add(program.pid);
     program.stdout.on('data', (chunk: Buffer) => this.#receive(chunk, program));
     program.stderr.setEncoding('utf8').on('data', (text: string) => {
       this.#errorText = (this.#errorText + text).slice(-keptErrorText);
@@ -70,7 +72,6 @@ export class ProgramTransport implements Transport {
     program.stdin.on('error', () => {});
     program.on('error', (error) => this.onerror?.(error));
     await once(program, 'spawn');
-    this.#leash.add(program.pid!);
     this.#program = program;
     this.#ended = this.#waitForEnd(program);
   }
