@@ -13,7 +13,13 @@ import {
 import { readProxySetting, writeProxySetting } from './proxy-choice.ts';
 import { appSettings } from './schema.ts';
 import { encodeParameter, safeDecodeParameters } from './secret-parameters.ts';
-import { deleteSetting, getSetting, setSetting, updateSetting } from './settings.ts';
+import {
+  deleteSetting,
+  getSetting,
+  onSettingChanged,
+  setSetting,
+  updateSetting,
+} from './settings.ts';
 
 it('keeps values as JSON and reads what older versions wrote as text', () => {
   const database = openTestDatabase();
@@ -27,6 +33,23 @@ it('keeps values as JSON and reads what older versions wrote as text', () => {
   expect(getSetting('old')).toBe('plain text');
   deleteSetting('proxy');
   expect(getSetting('proxy')).toBeUndefined();
+});
+
+it('tells who listens of each change, whatever another listener does', () => {
+  openTestDatabase();
+  const heard: string[] = [];
+  const stops = [
+    onSettingChanged(() => {
+      throw new Error('broken');
+    }),
+    onSettingChanged((key) => heard.push(key)),
+  ];
+  setSetting('proxy', 1);
+  setSetting('proxy', 1);
+  deleteSetting('proxy');
+  stops.forEach((stop) => stop());
+  setSetting('proxy', 2);
+  expect(heard).toEqual(['proxy', 'proxy']);
 });
 
 it('never takes a failed read for an empty setting when it is changed', () => {
