@@ -5,7 +5,7 @@ import type { Random } from './random.ts';
 import type { Script } from './script.ts';
 import { type StoredConversation, textOf } from './stored-data.ts';
 
-interface Parts {
+interface Deps {
   name: string;
   /** Sends messages into the running turn, where they may overtake others. */
   isImpatient: boolean;
@@ -28,18 +28,18 @@ const longestQueue = 4;
 
 /** A conversation as the person knows it who has it. */
 export class Conversation {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #sent: SentMessage[] = [];
   readonly #seen: { at: number; messageId: string; text: string }[] = [];
   #ids: { chatId: string; subChatId: string } | undefined;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** Writes messages and reads the answers until the signal fires. */
   async use(signal: AbortSignal): Promise<void> {
-    const { random } = this.#parts;
+    const { random } = this.#deps;
     while (!signal.aborted) {
       const waiting = await this.resume();
       if (waiting < longestQueue && random.next() < 0.3) await this.send(waiting);
@@ -50,7 +50,7 @@ export class Conversation {
 
   /** Answers how many messages wait. */
   async resume(): Promise<number> {
-    const { rpc } = this.#parts.device;
+    const { rpc } = this.#deps.device;
     if (!this.#ids || !this.#sent[0]?.isAccepted) return 0;
     const { subChatId } = this.#ids;
     const { items, paused } = await rpc.agent.getQueueState.query({ subChatId });
@@ -61,7 +61,7 @@ export class Conversation {
 
   /** One more message behind those that wait, or the last one again when its answer was lost. */
   async send(waiting: number): Promise<void> {
-    const { device, script, name, isImpatient } = this.#parts;
+    const { device, script, name, isImpatient } = this.#deps;
     this.#ids ??= await device.rpc.chats.getOrCreateSessionDraft.mutate({ forceNew: true });
     const { chatId, subChatId } = this.#ids;
     let message = this.#sent.at(-1);
@@ -88,7 +88,7 @@ export class Conversation {
   async read(): Promise<void> {
     if (!this.#ids || !this.#sent[0]?.isAccepted) return;
     const { subChatId } = this.#ids;
-    const snapshot = await this.#parts.device.rpc.agent.getSnapshot.query({ subChatId });
+    const snapshot = await this.#deps.device.rpc.agent.getSnapshot.query({ subChatId });
     if (!snapshot) return;
     const { assistantMessageId: messageId, parts, currentTextAcc } = snapshot;
     this.#seen.push({ at: Date.now(), messageId, text: textOf(parts) + currentTextAcc });
@@ -100,13 +100,13 @@ export class Conversation {
     const waiting = await this.resume();
     if (!this.#sent.at(-1)?.isAccepted) await this.send(waiting);
     if (waiting > 0) return false;
-    const running = await this.#parts.device.rpc.agent.getRunningTaskIds.query();
+    const running = await this.#deps.device.rpc.agent.getRunningTaskIds.query();
     return !running.includes(this.#ids.subChatId);
   }
 
   /** Fails when anything is lost, there twice or in another order. */
   check(data: ReadonlyMap<string, StoredConversation>, diedAt: number): void {
-    const { name, isImpatient } = this.#parts;
+    const { name, isImpatient } = this.#deps;
     const stored = data.get(this.#ids?.subChatId ?? '');
     const found = [...(stored?.history ?? []), ...(stored?.queue ?? [])];
     const last = this.#sent.at(-1);

@@ -99,7 +99,7 @@ test('without TLS only the pages for the browser are there', async () => {
 test('a service fails as arranged, then answers as usual', async () => {
   const backend = await open();
   const path = '/user/info';
-  backend.rehearsal.arrange([
+  backend.faultInjector.arrange([
     { path, status: 500 },
     { path, body: '<html>' },
     { path, end: 'cut' },
@@ -109,7 +109,7 @@ test('a service fails as arranged, then answers as usual', async () => {
   expect(await (await readUser(backend, accessToken)).text()).toBe('<html>');
   await expect(readUser(backend, accessToken)).rejects.toThrow('fetch failed');
   expect((await readUser(backend, accessToken)).status).toBe(200);
-  expect(backend.rehearsal.received.filter((request) => request.path === path)).toHaveLength(4);
+  expect(backend.faultInjector.received.filter((request) => request.path === path)).toHaveLength(4);
 });
 
 test('a test in another process arranges answers with the token it has set', async () => {

@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { parseJson } from '#shared/json.ts';
 import { ConfigurationService } from './configuration/configuration-service.ts';
 import { json, Refusal, type Route } from './core/call.ts';
-import { faultSchema, Rehearsal } from './core/rehearsal.ts';
+import { faultSchema, FaultInjector } from './core/fault-injector.ts';
 import { Router } from './core/router.ts';
 import { modelAnswerSchema } from './models/model-answer.ts';
 import { ModelGateway } from './models/model-gateway.ts';
@@ -24,7 +24,7 @@ export interface Services {
   accounts: Accounts;
   configuration: ConfigurationService;
   models: ModelGateway;
-  rehearsal: Rehearsal;
+  faultInjector: FaultInjector;
 }
 
 /** One more service is one more module and its routes here. */
@@ -32,8 +32,8 @@ export function createServices(options: ServicesOptions): Services {
   const accounts = new Accounts(options);
   const configuration = new ConfigurationService({ ...options, accounts });
   const models = new ModelGateway({ ...options, accounts });
-  const rehearsal = new Rehearsal();
-  const services = { accounts, configuration, models, rehearsal };
+  const faultInjector = new FaultInjector();
+  const services = { accounts, configuration, models, faultInjector };
   const routes: Route[] = [
     { method: 'HEAD', path: '/algo/api/v1/ping', handle: () => ({}) },
     ...new SignInService(accounts).routes,
@@ -42,7 +42,7 @@ export function createServices(options: ServicesOptions): Services {
   ];
   const { controlToken } = options;
   const router = controlToken
-    ? new Router([...routes, ...controlRoutes(services, controlToken)], rehearsal)
+    ? new Router([...routes, ...controlRoutes(services, controlToken)], faultInjector)
     : new Router(routes);
   return { ...services, router };
 }
@@ -73,9 +73,9 @@ function controlRoutes(services: Omit<Services, 'router'>, token: string): Route
   });
   return [
     control('answers', z.array(modelAnswerSchema), (answers) => services.models.arrange(answers)),
-    control('faults', z.array(faultSchema), (faults) => services.rehearsal.arrange(faults)),
+    control('faults', z.array(faultSchema), (faults) => services.faultInjector.arrange(faults)),
     control('requests', z.strictObject({ path: z.string() }), ({ path }) =>
-      services.rehearsal.received.filter((request) => request.path === path),
+      services.faultInjector.received.filter((request) => request.path === path),
     ),
     control('expire-tokens', z.strictObject({}), () => services.accounts.expireTokens()),
     control('configuration', configurationValueSchema, ({ namespace, key, value }) =>

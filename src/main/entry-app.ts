@@ -12,7 +12,7 @@ import { readLocalIdentityStartup } from './lib/system/identity-startup/startup-
 import { reportStartFailure } from './start-failure.ts';
 
 /** How long a launch waits for an instance that is starting, ending or hangs. */
-const instancePatience = 15_000;
+const instanceTimeoutMs = 15_000;
 
 /** Starts the application unless it runs already. Nothing else is loaded before it is clear whose data it has. */
 export async function startApplication(): Promise<void> {
@@ -42,7 +42,7 @@ export async function startApplication(): Promise<void> {
 
 /** Makes the device's data this launch's own; otherwise answers what the instance says that has it. */
 async function takeDataOrReport(app: ShellApp): Promise<string | undefined> {
-  const waitUntil = Date.now() + instancePatience;
+  const waitUntil = Date.now() + instanceTimeoutMs;
   while (!bootstrap({ argv: process.argv, requestLock: () => app.requestSingleInstance() })) {
     const answer = await app.reportLaunch();
     if (answer) return answer;

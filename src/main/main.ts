@@ -6,14 +6,14 @@ import { getApplicationVersion } from './lib/config/release.ts';
 import { closeDatabase } from './lib/data/db/database.ts';
 import type { DatabaseRecovery } from './lib/data/db/recover-database.ts';
 import { getSetting } from './lib/data/settings/settings.ts';
-import { registerIpcHandlers } from './lib/desktop-api/register-ipc-handlers.ts';
+import { registerIpcHandlers } from '#main/lib/desktop/ipc/register-ipc-handlers.ts';
 import { deepLinks } from './lib/desktop/deep-links/deep-links.ts';
 import { t } from './lib/desktop/language.ts';
 import { QuitConfirmation } from './lib/desktop/quit-confirmation.ts';
 import { getShell } from './lib/desktop/shell.ts';
 import { windowManager } from './lib/desktop/window-manager.ts';
 import { registerLocalFileScheme } from './lib/files/access/local-file-scheme.ts';
-import { createCategoryLogger, flushLogs, getLogger } from './lib/observability/logger.ts';
+import { createCategoryLogger, flushLogs, getLogger } from '#main/lib/logging/logger.ts';
 import { openMainDatabase } from './lib/product/main-database.ts';
 import {
   registerErrorHandlers,

@@ -8,13 +8,13 @@ import { errorCode, errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import { appendEntryDiagnostic } from './entry-diagnostics.ts';
 import { getLanguage, t } from './lib/desktop/language.ts';
-import { createCategoryLogger, flushLogs, getLogger } from './lib/observability/logger.ts';
+import { createCategoryLogger, flushLogs, getLogger } from '#main/lib/logging/logger.ts';
 import { applicationDirectory } from './lib/system/application-directory.ts';
 import {
   BASE_DEVIZOVEV_DIR_NAME,
   resolveLocalIdentitySourcePath,
-} from './lib/system/identity-startup/source-directories.ts';
-import { buildFixCommand } from './lib/system/lifecycle/user-data-check.ts';
+} from '#main/lib/data/paths/source-directories.ts';
+import { buildFixCommand } from '#main/lib/system/identity-startup/user-data-check.ts';
 
 const log = createCategoryLogger('Start');
 

@@ -28,8 +28,7 @@ export const startupTasks: StartupTask[] = [
     async start() {
       const { startHostTools } = await import('./lib/host-tools/host-tools.ts');
       const { getMainSessionRuntimes } = await import('./lib/agent-engines/engines.ts');
-      const { confirmBulkDeletion } =
-        await import('./lib/chat-sessions/permissions/permissions.ts');
+      const { confirmBulkDeletion } = await import('#main/lib/permissions/permissions.ts');
       const reloadPlugins = (): void => getMainSessionRuntimes().reloadMainSessionPlugins();
       return startHostTools({ confirmBulkDeletion, reloadPlugins });
     },

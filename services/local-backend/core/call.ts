@@ -1,5 +1,4 @@
 import type { IncomingHttpHeaders, ServerResponse } from 'node:http';
-import { CodedError } from '#shared/errors.ts';
 
 export interface Call {
   url: URL;
@@ -41,7 +40,7 @@ export interface Route {
 }
 
 /** Ends the handling of a request with this answer. */
-export class Refusal extends CodedError {
+export class Refusal extends Error {
   readonly answer: Answer;
 
   constructor(code: string, answer: Answer) {

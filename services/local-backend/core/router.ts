@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { type Answer, type Call, json, Refusal, type Route } from './call.ts';
-import type { Rehearsal } from './rehearsal.ts';
+import type { FaultInjector } from './fault-injector.ts';
 
 const megabyte = 1024 * 1024;
 /** Everybody on this computer can send something to the pages; they get a click or two. */
@@ -8,11 +8,11 @@ const maximumBodyBytes = { application: 64 * megabyte, page: megabyte / 16 };
 
 export class Router {
   readonly #routes: Map<string, Route>;
-  readonly #rehearsal: Rehearsal | undefined;
+  readonly #faultInjector: FaultInjector | undefined;
 
-  constructor(routes: Route[], rehearsal?: Rehearsal) {
+  constructor(routes: Route[], faultInjector?: FaultInjector) {
     this.#routes = new Map(routes.map((route) => [`${route.method} ${route.path}`, route]));
-    this.#rehearsal = rehearsal;
+    this.#faultInjector = faultInjector;
   }
 
   async handle(request: IncomingMessage, response: ServerResponse, isSecure: boolean) {
@@ -43,9 +43,9 @@ export class Router {
     const url = readAddress(request, isSecure);
     const body = await readBody(request, maximumBodyBytes[isSecure ? 'application' : 'page']);
     const call: Call = { url, headers, body, response, signal };
-    if (this.#rehearsal && !url.pathname.startsWith('/control/')) {
-      call.received = this.#rehearsal.record(method ?? '', call);
-      const fault = await this.#rehearsal.answer(call);
+    if (this.#faultInjector && !url.pathname.startsWith('/control/')) {
+      call.received = this.#faultInjector.record(method ?? '', call);
+      const fault = await this.#faultInjector.answer(call);
       if (fault) return fault;
     }
     const route = this.#routes.get(`${method} ${url.pathname}`);

@@ -5,7 +5,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { TokenSource, UnauthorizedContext } from './api/api-session.ts';
 import type { AuthData, AuthTokens } from './credential/credential.ts';
 
-interface AccessTokensParts {
+interface AccessTokensDeps {
   /** The current sign-in, unless there is none or the server has ended it. */
   credential: () => AuthData | undefined;
   refresh: (credential: AuthData) => Promise<AuthTokens>;
@@ -34,19 +34,19 @@ const RECOVERY_REFRESH_THROTTLE_MS = 2000;
 
 /** Gives out access tokens and renews them, once for all who ask at the same time. */
 export class AccessTokens implements TokenSource {
-  readonly #parts: AccessTokensParts;
+  readonly #deps: AccessTokensDeps;
   readonly #refreshes = new SingleFlight<string, string | null>();
   /** The earlier tokens of this sign-in, whose refusal says nothing about the present one. */
   readonly #outdated = new Set<string>();
   #lastRefreshCompletedAt = 0;
 
-  constructor(parts: AccessTokensParts) {
-    this.#parts = parts;
+  constructor(deps: AccessTokensDeps) {
+    this.#deps = deps;
   }
 
   /** The present one if it is good. Never asks the server. */
   getAccessTokenInfo(): AccessTokenInfo | null {
-    const credential = this.#parts.credential();
+    const credential = this.#deps.credential();
     const expireTimeMs = Date.parse(credential?.expiresAt ?? '');
     return credential && expireTimeMs > Date.now()
       ? { token: credential.token, expireTimeMs }
@@ -57,7 +57,7 @@ export class AccessTokens implements TokenSource {
   async ensureFreshAccessToken({ forceRefresh = false, signal }: FreshTokenOptions = {}): Promise<
     string | null
   > {
-    const credential = this.#parts.credential();
+    const credential = this.#deps.credential();
     if (!credential) return null;
     const remaining = Date.parse(credential.expiresAt) - Date.now();
     if (!forceRefresh && remaining > expiryMargin) return credential.token;
@@ -74,7 +74,7 @@ export class AccessTokens implements TokenSource {
     rejectedToken,
     signal,
   }: Partial<UnauthorizedContext> = {}): Promise<string | null> {
-    const credential = this.#parts.credential();
+    const credential = this.#deps.credential();
     if (!credential || signal?.aborted) return null;
     if (rejectedToken !== undefined && rejectedToken !== credential.token) {
       // The token of another sign-in: the request must not go on as somebody else.
@@ -95,8 +95,8 @@ export class AccessTokens implements TokenSource {
   #refresh(credential: AuthData, signal?: AbortSignal): Promise<string | null> {
     const key = keyOf(credential);
     const refreshing = this.#refreshes.run(key, async () => {
-      const { refresh, onRefreshed, onEnded, log } = this.#parts;
-      const isCurrent = (): boolean => keyOf(this.#parts.credential()) === key;
+      const { refresh, onRefreshed, onEnded, log } = this.#deps;
+      const isCurrent = (): boolean => keyOf(this.#deps.credential()) === key;
       try {
         const tokens = await refresh(credential);
         if (!isCurrent()) return null;

@@ -8,7 +8,7 @@ import { NuvikWorkApiSession, type TokenSource } from './api/api-session.ts';
 import { AuthError, networkFailure } from './auth-error.ts';
 import type { AuthData, AuthUser } from './credential/credential.ts';
 
-interface AccountServiceParts {
+interface AccountServiceDeps {
   deployment: () => BrowserLoginDeployment | undefined;
   createConfig: (baseUrl: string) => NuvikWorkApiConfig;
   fetch: typeof globalThis.fetch;
@@ -25,10 +25,10 @@ const accessStatusSchema = z.object({
 
 /** Reads from the account service who is signed in. */
 export class AccountService {
-  readonly #parts: AccountServiceParts;
+  readonly #deps: AccountServiceDeps;
 
-  constructor(parts: AccountServiceParts) {
-    this.#parts = parts;
+  constructor(deps: AccountServiceDeps) {
+    this.#deps = deps;
   }
 
   async readAccount(
@@ -36,7 +36,7 @@ export class AccountService {
     tokens: TokenSource,
     signal?: AbortSignal,
   ): Promise<Account> {
-    const { deployment, createConfig, fetch } = this.#parts;
+    const { deployment, createConfig, fetch } = this.#deps;
     const { accountContextPath = '/user/info', accessStatusPath = '/biz/user/v1/access-status' } =
       deployment() ?? {};
     const session = new NuvikWorkApiSession({

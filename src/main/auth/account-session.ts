@@ -11,7 +11,7 @@ import type { OAuthClient } from './sign-in/oauth-client.ts';
 import {
   type CommittedAuthContextSnapshot,
   SignedInAccount,
-  type SignedInAccountParts,
+  type SignedInAccountDeps,
 } from './signed-in-account.ts';
 
 export interface AuthContextChange {
@@ -28,7 +28,7 @@ export interface AuthContextCommit {
   identityBoundaryChanged: boolean;
 }
 
-export interface AccountSessionParts extends SignedInAccountParts {
+export interface AccountSessionDeps extends SignedInAccountDeps {
   store: AuthStore;
   oauth: Pick<OAuthClient, 'refresh' | 'revoke'>;
   /** Sends the requests of the whole application to the origin that the tokens are for. */
@@ -41,7 +41,7 @@ export interface AccountSessionParts extends SignedInAccountParts {
  * becomes of it.
  */
 export abstract class AccountSession extends SignedInAccount implements TokenSource {
-  readonly #parts: AccountSessionParts;
+  readonly #deps: AccountSessionDeps;
   readonly #tokens: AccessTokens;
   readonly #contextChanged = new Emitter<AuthContextChange>();
   readonly #contextCommitted = new Emitter<AuthContextCommit>();
@@ -63,15 +63,15 @@ export abstract class AccountSession extends SignedInAccount implements TokenSou
       if (reason === 'identity-calibrated') listener();
     });
 
-  constructor(parts: AccountSessionParts) {
-    super(parts);
-    this.#parts = parts;
+  constructor(deps: AccountSessionDeps) {
+    super(deps);
+    this.#deps = deps;
     this.#tokens = new AccessTokens({
       credential: () => this.usableCredential,
-      refresh: (credential) => parts.oauth.refresh(credential),
+      refresh: (credential) => deps.oauth.refresh(credential),
       onRefreshed: (tokens) => this.#applyTokens(tokens),
       onEnded: () => this.#expire(),
-      log: parts.log,
+      log: deps.log,
     });
   }
 
@@ -125,7 +125,7 @@ export abstract class AccountSession extends SignedInAccount implements TokenSou
     this.isExpired = false;
     this.sessionGeneration += 1;
     this.#tokens.reset();
-    this.#parts.bindSessionOrigin(credential?.endpoints.apiOrigin);
+    this.#deps.bindSessionOrigin(credential?.endpoints.apiOrigin);
     this.localIdentity.update();
     this.#announce(reason);
     this.reportCommitted(reason);
@@ -150,7 +150,7 @@ export abstract class AccountSession extends SignedInAccount implements TokenSou
 
   /** Brings the file in line with the current sign-in. Work goes on if that fails; the next time may do. */
   protected store(): void {
-    const { store, log } = this.#parts;
+    const { store, log } = this.#deps;
     const write = async (): Promise<void> => {
       if (this.usableCredential) await store.save(this.usableCredential);
       else await store.clear();
@@ -162,8 +162,8 @@ export abstract class AccountSession extends SignedInAccount implements TokenSou
 
   /** The sign-in has ended here already; the server is told if it can be reached. */
   protected revoke(ended: AuthData): void {
-    this.#parts.oauth.revoke(ended).catch((error: unknown) => {
-      this.#parts.log.warn('The server could not be told of the sign-out', {
+    this.#deps.oauth.revoke(ended).catch((error: unknown) => {
+      this.#deps.log.warn('The server could not be told of the sign-out', {
         reason: errorMessage(error),
       });
     });

@@ -5,11 +5,11 @@ import {
 } from '#main/lib/config/product-api/api-config.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
-import { desktopApiIpc } from '#main/lib/desktop-api/desktop-api-ipc.ts';
+import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';

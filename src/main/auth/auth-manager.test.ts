@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { captureLocalIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { Fault } from '#services/local-backend/core/rehearsal.ts';
+import type { Fault } from '#services/local-backend/core/fault-injector.ts';
 import { startTestBackend, type TestBackend } from '#services/local-backend/test-backend.ts';
 import { chooseIdentity, createTestAuthManager, signInTestAccount } from '#test/account.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -21,8 +21,8 @@ async function signIn(manager: AuthManager): Promise<void> {
   await manager.login.wait();
 }
 
-const tokenRequests = ({ rehearsal }: TestBackend) =>
-  rehearsal.received.filter((request) => request.path === '/auth/oauth/token');
+const tokenRequests = ({ faultInjector }: TestBackend) =>
+  faultInjector.received.filter((request) => request.path === '/auth/oauth/token');
 
 it('is still signed in after a restart, without a network and with no readable token on the disk', async () => {
   const backend = await startBackend();
@@ -62,17 +62,17 @@ it('is still signed in after a restart, without a network and with no readable t
 it('renews the token once for ten requests that are refused, and repeats each once', async () => {
   const { backend, api } = await signInTestAccount();
   backend.accounts.expireTokens();
-  const before = backend.rehearsal.received.length;
+  const before = backend.faultInjector.received.length;
   const answers = await Promise.all(Array.from({ length: 10 }, () => api.request(userInfo)));
   expect(answers.map(({ status }) => status)).toEqual(Array.from({ length: 10 }, () => 200));
-  const paths = backend.rehearsal.received.slice(before).map((request) => request.path);
+  const paths = backend.faultInjector.received.slice(before).map((request) => request.path);
   expect(paths.filter((name) => name === '/auth/oauth/token')).toHaveLength(1);
   expect(paths.filter((name) => name === '/user/info')).toHaveLength(20);
 });
 
 it('does not renew for ever when even new tokens are refused', async () => {
   const { backend, api } = await signInTestAccount();
-  backend.rehearsal.arrange([{ path: '/user/info', status: 401, times: 5 }]);
+  backend.faultInjector.arrange([{ path: '/user/info', status: 401, times: 5 }]);
   const before = tokenRequests(backend).length;
   await expect(api.request(userInfo)).rejects.toMatchObject({ status: 401 });
   await expect(api.request(userInfo)).rejects.toMatchObject({ status: 401 });
@@ -108,7 +108,7 @@ describe('a sign-in service in trouble', () => {
   ])('gives %s for %j, and the next try works', async (code, fault) => {
     const backend = await startBackend();
     const manager = createTestAuthManager({ backend, browser: chooseIdentity(backend) });
-    backend.rehearsal.arrange([fault]);
+    backend.faultInjector.arrange([fault]);
     await expect(signIn(manager)).rejects.toMatchObject({
       code,
       trpcDetails: { kind: 'auth', reason: code },
@@ -121,7 +121,7 @@ describe('a sign-in service in trouble', () => {
   it('is no reason to sign anybody out', async () => {
     const { backend, manager, api } = await signInTestAccount();
     backend.accounts.expireTokens();
-    backend.rehearsal.arrange([{ path: token, status: 503 }]);
+    backend.faultInjector.arrange([{ path: token, status: 503 }]);
     await expect(api.request(userInfo)).rejects.toMatchObject({ code: 'SERVER_ERROR' });
     expect(manager.getLocalIdentityStatus().state).toBe('active');
     expect(await api.request(userInfo)).toMatchObject({ status: 200 });
@@ -160,7 +160,7 @@ describe('an attempt to sign in', () => {
 
 it('never repeats a request of one person as another', async () => {
   const { backend, api, signInAs } = await signInTestAccount();
-  const answer = backend.rehearsal.hold({ path: '/user/info', status: 401 });
+  const answer = backend.faultInjector.hold({ path: '/user/info', status: 401 });
   const asked = api.request(userInfo);
   await signInAs('robin');
   answer();
@@ -169,7 +169,7 @@ it('never repeats a request of one person as another', async () => {
 
 it('drops what the account service says of somebody who has gone meanwhile', async () => {
   const { backend, manager, signInAs } = await signInTestAccount();
-  const answer = backend.rehearsal.hold({ path: '/user/info' });
+  const answer = backend.faultInjector.hold({ path: '/user/info' });
   const late = manager.calibrateIdentity();
   await signInAs('robin');
   answer();
@@ -185,12 +185,12 @@ it('follows the account to another team, and ends where the organisation says no
     { path: '/user/info', body: { data: { user_id: 'user-local', is_biz: true, biz: team } } },
     { path: '/biz/user/v1/access-status', body: { access, ...team } },
   ];
-  backend.rehearsal.arrange(answer('allowed'));
+  backend.faultInjector.arrange(answer('allowed'));
   await manager.refreshLocalIdentityStatus();
   expect(() => captureLocalIdentityScope(scope)).toThrow('IDENTITY_SCOPE_STALE');
   expect(manager.getCommittedAuthContextSnapshot()).toMatchObject({ teamId: 'team-new' });
 
-  backend.rehearsal.arrange(answer('denied'));
+  backend.faultInjector.arrange(answer('denied'));
   await manager.refreshLocalIdentityStatus();
   expect(() => captureLocalIdentityScope()).toThrow('IDENTITY_ACCESS_DENIED');
 });
@@ -204,7 +204,7 @@ describe('when the server has ended the sign-in', () => {
     const isSamePerson = () => context && manager.matchesAuthRuntimeIdentity(context);
     const refused = { status: 400, body: { error: 'invalid_grant' } };
     backend.accounts.expireTokens();
-    backend.rehearsal.arrange([{ path: '/auth/oauth/token', ...refused }]);
+    backend.faultInjector.arrange([{ path: '/auth/oauth/token', ...refused }]);
     await expect(api.request(userInfo)).rejects.toMatchObject({ status: 401 });
     expect(manager.isAuthenticated()).toBe(false);
     expect(() => captureLocalIdentityScope()).toThrow('IDENTITY_AUTHORIZATION_PAUSED');

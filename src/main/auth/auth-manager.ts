@@ -3,7 +3,7 @@ import type { AsyncDispose } from '#shared/async/disposable.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { AccountSession, type AccountSessionParts } from './account-session.ts';
+import { AccountSession, type AccountSessionDeps } from './account-session.ts';
 import type { Account, AccountService } from './account-service.ts';
 import { AuthError } from './auth-error.ts';
 import type { AuthData, AuthGrant, AuthUser } from './credential/credential.ts';
@@ -14,11 +14,11 @@ import type { LocalIdentityStatus } from './local-identity/local-identity-servic
 import { isRenewalDue, startLocalIdentityRenewal } from './local-identity/renewal.ts';
 import type { BusinessIdentityReadiness } from './readiness.ts';
 import type { AuthRuntimeContextSnapshot, IdentityGuard } from './signed-in-account.ts';
-import { type ApplyLogin, BrowserLogin, type BrowserLoginParts } from './sign-in/browser-login.ts';
+import { type ApplyLogin, BrowserLogin, type BrowserLoginDeps } from './sign-in/browser-login.ts';
 import type { OAuthClient } from './sign-in/oauth-client.ts';
 
-interface AuthManagerParts
-  extends AccountSessionParts, Omit<BrowserLoginParts, 'runAttempt' | 'oauth'> {
+interface AuthManagerDeps
+  extends AccountSessionDeps, Omit<BrowserLoginDeps, 'runAttempt' | 'oauth'> {
   oauth: OAuthClient;
   accounts: AccountService;
 }
@@ -32,15 +32,15 @@ interface AccountRequestOptions {
 /** Signs in and out, and keeps what is known of the account up to date. */
 export class AuthManager extends AccountSession {
   readonly login: BrowserLogin;
-  readonly #parts: AuthManagerParts;
+  readonly #deps: AuthManagerDeps;
   readonly #calibrations = new SingleFlight<number, 'success' | 'stale' | 'unauthorized'>();
   #restored: Promise<void> | undefined;
 
-  constructor(parts: AuthManagerParts) {
-    super(parts);
-    this.#parts = parts;
+  constructor(deps: AuthManagerDeps) {
+    super(deps);
+    this.#deps = deps;
     this.login = new BrowserLogin({
-      ...parts,
+      ...deps,
       runAttempt: (attempt) => this.runLoginAttempt(attempt),
     });
   }
@@ -110,7 +110,7 @@ export class AuthManager extends AccountSession {
     } catch (error) {
       const { reason = 'manual' } = options;
       const failure = { reason, code: errorCode(error), error: errorMessage(error) };
-      this.#parts.log.warn('account status refresh failed (non-fatal)', failure);
+      this.#deps.log.warn('account status refresh failed (non-fatal)', failure);
       return null;
     } finally {
       // The last confirmation may have run out meanwhile.
@@ -149,7 +149,7 @@ export class AuthManager extends AccountSession {
     if (!pat.trim()) throw new AuthError('INVALID_PAT', 'loginWithPAT called with empty PAT');
     this.login.cancel();
     await this.runLoginAttempt(async (apply) => {
-      await apply(await this.#parts.oauth.redeemPersonalToken(pat.trim(), signal), signal);
+      await apply(await this.#deps.oauth.redeemPersonalToken(pat.trim(), signal), signal);
     });
   }
 
@@ -176,20 +176,20 @@ export class AuthManager extends AccountSession {
         const ended = this.credential;
         this.commit(undefined, 'logout');
         if (ended) this.revoke(ended);
-        await this.#parts.store.clear();
+        await this.#deps.store.clear();
       }),
     );
   }
 
   async #restore(): Promise<void> {
-    const credential = await this.#parts.store.load();
-    if (!credential || !this.#parts.oauth.canRestoreBrowserLoginContext(credential)) return;
+    const credential = await this.#deps.store.load();
+    if (!credential || !this.#deps.oauth.canRestoreBrowserLoginContext(credential)) return;
     this.commit(credential, 'restored');
     void this.refreshLocalIdentityStatus();
   }
 
   async #applyLogin(grant: AuthGrant, ticket: TransitionTicket, signal?: AbortSignal) {
-    const { accounts, store } = this.#parts;
+    const { accounts, store } = this.#deps;
     const tokens = {
       ensureFreshAccessToken: async () => grant.token,
       recoverAccessTokenFromUnauthorized: async () => null,
@@ -220,7 +220,7 @@ export class AuthManager extends AccountSession {
     const generation = this.sessionGeneration;
     const apiOrigin = this.credential?.endpoints.apiOrigin ?? '';
     try {
-      const account = await this.#parts.accounts.readAccount(apiOrigin, this);
+      const account = await this.#deps.accounts.readAccount(apiOrigin, this);
       if (generation !== this.sessionGeneration || !this.credential) return 'stale';
       const { identityVersion } = this.credential;
       const credential = { ...this.credential, ...this.#confirm(account) };

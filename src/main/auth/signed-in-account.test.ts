@@ -45,7 +45,7 @@ it('waits a while for an identity that was last confirmed long ago', async () =>
   onTestFinished(() => void vi.useRealTimers());
   expect(manager.getBusinessIdentityReadiness().state).toBe('unavailable');
   expect(await wait(0)).toBe('pending');
-  const answer = backend.rehearsal.hold({ path: '/user/info' });
+  const answer = backend.faultInjector.hold({ path: '/user/info' });
   expect(await wait(20)).toBe('pending');
   expect(manager.getBusinessIdentityReadiness().state).toBe('recovering');
   answer();

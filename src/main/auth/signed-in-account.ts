@@ -51,7 +51,7 @@ export interface CommittedAuthContextSnapshot extends AuthRuntimeContextSnapshot
   isPremiumEdition: boolean;
 }
 
-export interface SignedInAccountParts {
+export interface SignedInAccountDeps {
   authorities: () => LocalIdentityAuthorities;
   profileDeployment: () => AppEdition['deployment'];
   profileGeneration: () => number;
@@ -65,15 +65,15 @@ export type IdentityGuard = () => boolean;
  * one. `AuthManager` makes the changes.
  */
 export abstract class SignedInAccount {
-  readonly #parts: SignedInAccountParts;
+  readonly #deps: SignedInAccountDeps;
   readonly localIdentity = new LocalIdentityService(() => this.#describeLocalIdentity());
   protected credential: AuthData | undefined;
   /** The server has ended the sign-in. */
   protected isExpired = false;
   protected sessionGeneration = 0;
 
-  constructor(parts: SignedInAccountParts) {
-    this.#parts = parts;
+  constructor(deps: SignedInAccountDeps) {
+    this.#deps = deps;
   }
 
   /** Also while their sign-in has expired, so that they can be greeted by name. */
@@ -144,7 +144,7 @@ export abstract class SignedInAccount {
       authRealm,
       authContextGeneration: this.sessionGeneration,
       identityVersion,
-      profileGeneration: this.#parts.profileGeneration(),
+      profileGeneration: this.#deps.profileGeneration(),
       accountId: user.id,
       orgId: user.orgId,
       teamId: user.teamId,
@@ -165,7 +165,7 @@ export abstract class SignedInAccount {
     const edition = resolveAppEdition({
       authRealm: context.authRealm,
       enterpriseIdentity: identity.target === 'biz',
-      profileDeployment: this.#parts.profileDeployment(),
+      profileDeployment: this.#deps.profileDeployment(),
     });
     const isPremiumEdition = edition.tier === 'enterprisePremium';
     return { ...context, authState: 'logged_in', identity, edition, isPremiumEdition };
@@ -216,7 +216,7 @@ export abstract class SignedInAccount {
 
   protected identityKeyOf(credential: AuthData): string | null {
     const descriptor = createLocalIdentityDescriptor(credential);
-    return deriveLocalIdentityKey(descriptor, this.#parts.authorities());
+    return deriveLocalIdentityKey(descriptor, this.#deps.authorities());
   }
 
   #describeLocalIdentity(): LocalIdentitySnapshot | undefined {

@@ -4,9 +4,9 @@ import {
   getSessionModelRouteService,
 } from '#main/lib/agent-engines/engines.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
-import { runtimeInteractionCoordinator } from '#main/lib/chat-sessions/interactions/interaction-coordinator.ts';
-import { pendingApprovals } from '#main/lib/chat-sessions/interactions/pending-approvals.ts';
-import { permissionModeService } from '#main/lib/chat-sessions/permissions/permission-mode-service.ts';
+import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import { pendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
+import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
 import { replayTurn } from '#main/lib/chat-sessions/submission/replay-turn.ts';
 import { submitMessage } from '#main/lib/chat-sessions/submission/submit-message.ts';
 import {

@@ -4,7 +4,7 @@ import { getApplicationVersion } from '#main/lib/config/release.ts';
 import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
 import { getLanguage, setLanguage } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
-import { getLogger } from '#main/lib/observability/logger.ts';
+import { getLogger } from '#main/lib/logging/logger.ts';
 import { serviceRegistry } from '#main/lib/system/lifecycle/service-registry.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { publicProcedure, router } from './trpc.ts';

@@ -2,7 +2,7 @@ import { TRPCError } from '@trpc/server';
 import type { TRPC_ERROR_CODE_KEY } from '@trpc/server/rpc';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { reportDatabaseFailure } from '#main/lib/data/db/damage.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { CodedError, errorCode, type ErrorDetails } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import { readStaleContextDiagnostic } from './stale-context.ts';

@@ -1,6 +1,6 @@
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { identityCompletions } from '#main/lib/chat-sessions/fan-out/identity-completions.ts';
-import { runtimeInteractionCoordinator } from '#main/lib/chat-sessions/interactions/interaction-coordinator.ts';
+import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { searchChatsByContent } from '#main/lib/data/sidebar/search-chats.ts';
 import {
   moveProject,

@@ -12,7 +12,7 @@ import type { WindowRegistry } from './host/window-registry.ts';
 import type { InstanceLock, Launch } from './native/instance-lock.ts';
 import { openOutside, showInFolder, toReachable } from './native/outside.ts';
 
-interface Parts {
+interface Deps {
   mode: ShellMode;
   /** The browser that shows the pages served at the port; not asked for in any-browser mode. */
   createBrowser: (port: number) => Promise<Browser>;
@@ -31,7 +31,7 @@ interface Parts {
 
 /** Starts and ends what the other parts of the shell stand on. */
 export class ShellApplication implements ShellApp {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #browserLost = new Emitter();
   readonly #browserBack = new Emitter();
   #mode: ShellMode;
@@ -44,11 +44,11 @@ export class ShellApplication implements ShellApp {
   readonly onBrowserLost = this.#browserLost.on;
   readonly onBrowserBack = this.#browserBack.on;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
-    this.#mode = parts.mode;
-    parts.ipc.on('~outside', (_from, url) => this.#openLink(String(url)));
-    this.onAllClosed = parts.windows.onAllClosed;
+  constructor(deps: Deps) {
+    this.#deps = deps;
+    this.#mode = deps.mode;
+    deps.ipc.on('~outside', (_from, url) => this.#openLink(String(url)));
+    this.onAllClosed = deps.windows.onAllClosed;
   }
 
   get mode(): ShellMode {
@@ -56,23 +56,23 @@ export class ShellApplication implements ShellApp {
   }
 
   get temporaryDirectory(): string {
-    return this.#parts.lock.temporaryDirectory;
+    return this.#deps.lock.temporaryDirectory;
   }
 
   requestSingleInstance(): boolean {
-    return this.#parts.lock.request();
+    return this.#deps.lock.request();
   }
 
   reportLaunch(): Promise<string | undefined> {
-    return this.#parts.lock.report({ argv: process.argv, cwd: process.cwd() });
+    return this.#deps.lock.report({ argv: process.argv, cwd: process.cwd() });
   }
 
   answerLaunches(answer: (launch: Launch) => string | undefined): void {
-    this.#parts.lock.answerLaunch = answer;
+    this.#deps.lock.answerLaunch = answer;
   }
 
   async start(): Promise<void> {
-    const { server, site, memory } = this.#parts;
+    const { server, site, memory } = this.#deps;
     await server.listen(memory.read().port);
     memory.savePort(server.port);
     await Promise.all([this.#startBrowser(), site.prepare()]);
@@ -84,7 +84,7 @@ export class ShellApplication implements ShellApp {
   }
 
   newAddress(window: ShellWindow): string {
-    const { windows, addresses } = this.#parts;
+    const { windows, addresses } = this.#deps;
     const open = windows.all().find((candidate) => candidate === window);
     if (!open) throw new CodedError('WINDOW_CLOSED', { details: { kind: 'shell' } });
     return addresses.ticketUrl(open, { isPrinted: true });
@@ -94,9 +94,9 @@ export class ShellApplication implements ShellApp {
     if (!/^(https?|mailto):/i.test(url) || !URL.canParse(url)) {
       throw new CodedError('ADDRESS_REFUSED', { details: { kind: 'shell' } });
     }
-    const addressMap = this.#parts.readAddressMap?.();
+    const addressMap = this.#deps.readAddressMap?.();
     const reachable = addressMap ? toReachable(url, addressMap) : url;
-    if (this.#mode === 'any-browser') return this.#parts.openInPage(reachable);
+    if (this.#mode === 'any-browser') return this.#deps.openInPage(reachable);
     if (this.#mode === 'headless') return this.#browser?.openOutside(reachable);
     try {
       await openOutside(reachable);
@@ -112,7 +112,7 @@ export class ShellApplication implements ShellApp {
   }
 
   async #startBrowser(): Promise<void> {
-    const { createBrowser, server, windows, log } = this.#parts;
+    const { createBrowser, server, windows, log } = this.#deps;
     if (this.#mode === 'any-browser') return;
     const browser = await createBrowser(server.port);
     try {
@@ -133,18 +133,18 @@ export class ShellApplication implements ShellApp {
   /** A link that somebody followed in a page. */
   #openLink(url: string): void {
     this.openExternal(url).catch((error: unknown) => {
-      this.#parts.log.warn('A link could not be opened', { error: errorMessage(error) });
+      this.#deps.log.warn('A link could not be opened', { error: errorMessage(error) });
     });
   }
 
   async #recover(browser: Browser): Promise<void> {
-    this.#parts.log.warn('The browser has ended by itself');
+    this.#deps.log.warn('The browser has ended by itself');
     this.#browserLost.emit();
-    if (await this.#parts.windows.recover(browser)) this.#browserBack.emit();
+    if (await this.#deps.windows.recover(browser)) this.#browserBack.emit();
   }
 
   async #end(): Promise<void> {
-    const { lock, server, windows } = this.#parts;
+    const { lock, server, windows } = this.#deps;
     await this.#browser?.close();
     for (const window of windows.all()) window.finishClosing();
     server.close();

@@ -85,7 +85,7 @@ it('carries values between a page and the main process as they are', async () =>
 it('answers requests, failures and channels of one document', async () => {
   shell.ipc.handleSync('start-up', (from) => ({ role: from.window.role, address: from.address }));
   shell.ipc.handle('fails', () => {
-    throw new CodedError('TASK_GONE', { details: { kind: 'task', id: 7 } });
+    throw new CodedError('CHAT_NOT_FOUND', { details: { kind: 'task', id: 7 } });
   });
   const closed: string[] = [];
   shell.ipc.acceptChannels('count', (channel, from) => {
@@ -101,8 +101,8 @@ it('answers requests, failures and channels of one document', async () => {
   });
   const failure = `shell.invoke('fails').catch(({ message, code, trpcDetails }) => ({ message, code, trpcDetails }))`;
   expect(await window.page.evaluate(failure)).toEqual({
-    message: 'TASK_GONE',
-    code: 'TASK_GONE',
+    message: 'CHAT_NOT_FOUND',
+    code: 'CHAT_NOT_FOUND',
     trpcDetails: { kind: 'task', id: 7 },
   });
   const count = `new Promise((resolve) => { const channel = shell.channel('count'); channel.listen(resolve); channel.post(1); })`;

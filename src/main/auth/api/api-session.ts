@@ -21,7 +21,7 @@ export interface UnauthorizedContext {
   signal?: AbortSignal;
 }
 
-interface ApiSessionParts {
+interface ApiSessionDeps {
   config: NuvikWorkApiConfig;
   fetchImpl: typeof globalThis.fetch;
   resolveAuthManager: () => TokenSource;
@@ -44,14 +44,14 @@ export interface ApiAnswer {
 
 /** Asks the product's API as the signed-in account. Make one for each request or short-lived client. */
 export class NuvikWorkApiSession {
-  readonly #parts: ApiSessionParts;
+  readonly #deps: ApiSessionDeps;
 
-  constructor(parts: ApiSessionParts) {
-    this.#parts = parts;
+  constructor(deps: ApiSessionDeps) {
+    this.#deps = deps;
   }
 
   async request(request: ApiRequest, options: ApiRequestOptions = {}): Promise<ApiAnswer> {
-    const tokens = this.#parts.resolveAuthManager();
+    const tokens = this.#deps.resolveAuthManager();
     const { signal } = request;
     const token = await tokens.ensureFreshAccessToken({ signal });
     if (!token) throw new AuthError('UNAUTHORIZED', 'Nobody is signed in');
@@ -76,7 +76,7 @@ export class NuvikWorkApiSession {
     { beforeSend }: ApiRequestOptions,
     token: string,
   ): Promise<ApiResponse> {
-    const { config, fetchImpl } = this.#parts;
+    const { config, fetchImpl } = this.#deps;
     const headers = { ...request.headers, Authorization: `Bearer ${token}` };
     return sendApiRequest({ ...request, headers }, config, async (input, init) => {
       beforeSend?.();

@@ -18,9 +18,9 @@ describe('a token of its own for something else', () => {
     expect(expiresAt).toBeGreaterThan(Date.now());
 
     const path = '/auth/oauth/session';
-    backend.rehearsal.arrange([{ path, body: { token } }]);
+    backend.faultInjector.arrange([{ path, body: { token } }]);
     await expect(client.exchange()).rejects.toThrow('Invalid OAuth session exchange response');
-    backend.rehearsal.arrange([{ path, status: 403, body: { code: 'NO' } }]);
+    backend.faultInjector.arrange([{ path, status: 403, body: { code: 'NO' } }]);
     const onResponseFailure = vi.fn<() => void>();
     await expect(client.exchange({ onResponseFailure })).rejects.toMatchObject({ status: 403 });
     expect(onResponseFailure).toHaveBeenCalledOnce();

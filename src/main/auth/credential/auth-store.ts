@@ -12,7 +12,7 @@ import {
 } from '#shared/profile/deployments.ts';
 import { type AuthData, authDataSchema } from './credential.ts';
 
-interface AuthStoreParts {
+interface AuthStoreDeps {
   file: string;
   secrets: () => Pick<Secrets, 'encrypt' | 'decrypt'>;
   log: CategoryLogger;
@@ -31,15 +31,15 @@ export function resolveAuthStoragePath(
 
 /** The stored sign-in. It never lies on the disk in the clear. */
 export class AuthStore {
-  readonly #parts: AuthStoreParts;
+  readonly #deps: AuthStoreDeps;
 
-  constructor(parts: AuthStoreParts) {
-    this.#parts = parts;
+  constructor(deps: AuthStoreDeps) {
+    this.#deps = deps;
   }
 
   /** Undefined when nobody is signed in, and when the file is of no use any more. */
   async load(): Promise<AuthData | undefined> {
-    const { file, secrets, log } = this.#parts;
+    const { file, secrets, log } = this.#deps;
     try {
       const bytes = await readFile(file);
       return authDataSchema.parse(parseJson(secrets().decrypt(bytes)));
@@ -52,7 +52,7 @@ export class AuthStore {
   }
 
   async save(record: AuthData): Promise<void> {
-    const { file, secrets } = this.#parts;
+    const { file, secrets } = this.#deps;
     const bytes = await failAs('IDENTITY_CREDENTIAL_ENCRYPTION_UNAVAILABLE', () =>
       secrets().encrypt(JSON.stringify(record)),
     );
@@ -64,7 +64,7 @@ export class AuthStore {
   }
 
   async clear(): Promise<void> {
-    const { file, log } = this.#parts;
+    const { file, log } = this.#deps;
     await failAs('AUTH_CREDENTIAL_DELETE_FAILED', async () => {
       // One that stays is no reason to keep the other.
       const removals = [rm(file, { force: true }), this.#removePlainFile()];
@@ -81,7 +81,7 @@ export class AuthStore {
 
   /** Early releases kept the sign-in readable beside the encrypted file. */
   async #removePlainFile(): Promise<void> {
-    await rm(`${this.#parts.file}.json`, { force: true });
+    await rm(`${this.#deps.file}.json`, { force: true });
   }
 }
 

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { mergeRuntime } from '#shared/profile/merge.ts';
 import type { ProfileDefinition } from '#shared/profile/profile-definition.ts';

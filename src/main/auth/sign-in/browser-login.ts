@@ -10,7 +10,7 @@ import { renderResultPage } from './result-page.ts';
 /** Makes it the current sign-in, unless a later attempt has begun or the signal fires. */
 export type ApplyLogin = (grant: AuthGrant, signal?: AbortSignal) => Promise<void>;
 
-export interface BrowserLoginParts {
+export interface BrowserLoginDeps {
   oauth: Pick<OAuthClient, 'callbackPath' | 'prepare' | 'redeem'>;
   openExternal: (url: string) => Promise<void>;
   runAttempt: (attempt: (apply: ApplyLogin) => Promise<void>) => Promise<void>;
@@ -24,13 +24,13 @@ const loginTimeout = 15 * 60_000;
 
 /** Signs in through a page in the user's browser, which leads back to a port of ours on this computer. */
 export class BrowserLogin {
-  readonly #parts: BrowserLoginParts;
+  readonly #deps: BrowserLoginDeps;
   #controller = new AbortController();
   #completion: Promise<void> | undefined;
   #pendingUrl: string | undefined;
 
-  constructor(parts: BrowserLoginParts) {
-    this.#parts = parts;
+  constructor(deps: BrowserLoginDeps) {
+    this.#deps = deps;
   }
 
   /** The address that waits for somebody to sign in. */
@@ -61,7 +61,7 @@ export class BrowserLogin {
   }
 
   async #logIn(signal: AbortSignal, onOpened: (authUrl: string) => void) {
-    const { runAttempt, track, log } = this.#parts;
+    const { runAttempt, track, log } = this.#deps;
     const timer = setTimeout(() => this.cancel('timeout'), loginTimeout);
     let phase = 'init';
     const onVisible = (authUrl: string): void => {
@@ -86,7 +86,7 @@ export class BrowserLogin {
     onOpened: (authUrl: string) => void,
     apply: ApplyLogin,
   ): Promise<void> {
-    const { oauth, language } = this.#parts;
+    const { oauth, language } = this.#deps;
     const callback = await openLoopbackCallback(oauth.callbackPath);
     try {
       const request = await oauth.prepare(callback.redirectUri, signal);
@@ -110,7 +110,7 @@ export class BrowserLogin {
 
   /** A page that does not open is no failure yet: the user can have it opened again. */
   #open(authUrl: string): void {
-    const { openExternal, log } = this.#parts;
+    const { openExternal, log } = this.#deps;
     openExternal(authUrl).catch((error: unknown) => {
       log.warn('The sign-in page could not be opened', { reason: errorMessage(error) });
     });

@@ -8,7 +8,7 @@ import type { BrowserLoginDeployment } from '#shared/profile/deployments.ts';
 import { apiOriginOf, isIssuerOf, originsOf } from './login-origins.ts';
 import { assertAnswered, toAuthError } from './oauth-failure.ts';
 
-interface OAuthClientParts {
+interface OAuthClientDeps {
   /** How people sign in to the active deployment. */
   deployment: () => BrowserLoginDeployment | undefined;
   fetch: NetworkFetch;
@@ -35,10 +35,10 @@ const discoverySchema = z.object({
 
 /** Speaks OpenID Connect with the sign-in service of the active deployment. */
 export class OAuthClient {
-  readonly #parts: OAuthClientParts;
+  readonly #deps: OAuthClientDeps;
 
-  constructor(parts: OAuthClientParts) {
-    this.#parts = parts;
+  constructor(deps: OAuthClientDeps) {
+    this.#deps = deps;
   }
 
   get callbackPath(): string {
@@ -47,7 +47,7 @@ export class OAuthClient {
 
   /** Whether the tokens belong to the active deployment. Those of another one must not be sent to it. */
   canRestoreBrowserLoginContext({ endpoints, oauthClientId }: AuthGrant): boolean {
-    const deployment = this.#parts.deployment();
+    const deployment = this.#deps.deployment();
     return (
       deployment !== undefined &&
       endpoints.protocol === deployment.strategy &&
@@ -170,7 +170,7 @@ export class OAuthClient {
   }
 
   get #deployment(): BrowserLoginDeployment {
-    const deployment = this.#parts.deployment();
+    const deployment = this.#deps.deployment();
     if (deployment) return deployment;
     throw new AuthError('SERVER_ERROR', 'Browser login protocol is not registered');
   }
@@ -192,7 +192,7 @@ export class OAuthClient {
     const deployment = this.#deployment;
     const url = deployment.origin + deployment.authorizationDiscoveryPath;
     const found = await this.#send('discovery', signal, async (_options, within) => {
-      const response = await this.#parts.fetch(url, { signal: within });
+      const response = await this.#deps.fetch(url, { signal: within });
       assertAnswered(response, 'discovery');
       return discoverySchema.safeParse(await response.json().catch(() => undefined));
     });
@@ -231,7 +231,7 @@ export class OAuthClient {
   ): Promise<Answer> {
     const send = async (url: string, init: RequestInit): Promise<Response> => {
       // A code or a refresh token that arrives twice may end the session.
-      const response = await this.#parts.fetch(url, { ...init, [NETWORK_RUNTIME_NO_REPLAY]: true });
+      const response = await this.#deps.fetch(url, { ...init, [NETWORK_RUNTIME_NO_REPLAY]: true });
       assertAnswered(response, operation);
       return response;
     };

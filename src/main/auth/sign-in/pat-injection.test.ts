@@ -14,7 +14,7 @@ it('signs in with a personal access token, and with the same one again when that
     injectPatIfPresent({ manager, readEnvironment: () => ({ DOVRI_PAT }), log: silentLogger });
   expect(await inject()).toBe('skipped');
   expect(await inject('guess')).toBe('failed-credential');
-  backend.rehearsal.arrange([{ path: '/auth/oauth/token', status: 503 }]);
+  backend.faultInjector.arrange([{ path: '/auth/oauth/token', status: 503 }]);
   expect(await inject(pat)).toBe('failed-transient');
   expect(await inject(pat)).toBe('logged-in');
   expect(await inject(pat)).toBe('skipped');
@@ -29,14 +29,14 @@ it('signs in with a personal access token, and with the same one again when that
 it('has the later of two attempts win, whichever answers first', async () => {
   const backend = await startTestBackend();
   onTestFinished(() => backend.close());
-  const { accounts, rehearsal } = backend;
+  const { accounts, faultInjector } = backend;
   const [alex, , robin] = accounts.identities.map((identity) =>
     accounts.issuePersonalToken(identity),
   );
   const manager = createTestAuthManager({ backend });
-  const answer = rehearsal.hold({ path: '/user/info' });
+  const answer = faultInjector.hold({ path: '/user/info' });
   const overtaken = manager.loginWithPAT(alex!).catch((error: unknown) => error);
-  await eventually(() => rehearsal.received.at(-1)?.path).toBe('/user/info');
+  await eventually(() => faultInjector.received.at(-1)?.path).toBe('/user/info');
   await manager.loginWithPAT(robin!);
   answer();
   expect(await overtaken).toMatchObject({ code: 'IDENTITY_SCOPE_STALE' });

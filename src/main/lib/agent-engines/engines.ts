@@ -12,10 +12,10 @@ import {
   pathManager,
 } from '#main/lib/data/paths/path-manager.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
-import { desktopApiIpc } from '#main/lib/desktop-api/desktop-api-ipc.ts';
+import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { isRecord } from '#shared/json.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { buildNuvikWorkGatewayEnv } from './gateway-environment.ts';

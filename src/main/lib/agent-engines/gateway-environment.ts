@@ -3,7 +3,7 @@ import type { RunShellCommand } from '#platform/agent-sdk/tools/shell-command.ts
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
-interface GatewayEnvironmentParts {
+interface GatewayEnvironmentDeps {
   resolveBaseUrl: () => string;
   /** Gives out tokens that soon expire, however the account has signed in. */
   tokens: Pick<AccessTokens, 'ensureFreshAccessToken'>;
@@ -14,9 +14,9 @@ type GatewayEnvironment = Record<'NUVIKWORK_BASE_URL' | 'NUVIKWORK_TOKEN', strin
 
 /** With these the programs of skills and plugins ask the product's services as the signed-in account. */
 export async function buildNuvikWorkGatewayEnv(
-  parts: GatewayEnvironmentParts,
+  deps: GatewayEnvironmentDeps,
 ): Promise<GatewayEnvironment> {
-  const { resolveBaseUrl, tokens, log } = parts;
+  const { resolveBaseUrl, tokens, log } = deps;
   const baseUrl = resolveBaseUrl();
   const token = await tokens.ensureFreshAccessToken().catch((error: unknown) => {
     log.warn('No token for the SDK runtime', { error: errorMessage(error) });

@@ -157,7 +157,7 @@ test('the organisation changes what is sent, or refuses it, and no agent learns 
       });
     },
   });
-  const { models, rehearsal } = chat.account.backend;
+  const { models, faultInjector } = chat.account.backend;
   models.arrange([{ text: 'Noted.' }, { text: 'Fine.' }]);
   await chat.submit('My card is 0123');
   await chat.idle();
@@ -178,7 +178,9 @@ test('the organisation changes what is sent, or refuses it, and no agent learns 
   rmSync(path.join(chat.directory, 'config'), { recursive: true });
   await chat.submit('Go on');
   await chat.idle();
-  const last = JSON.stringify(rehearsal.received.findLast(({ path: at }) => at === '/v1/messages'));
+  const last = JSON.stringify(
+    faultInjector.received.findLast(({ path: at }) => at === '/v1/messages'),
+  );
   expect(last).toContain('[number]');
   expect(last).not.toContain('never');
 });
@@ -265,7 +267,7 @@ test('after a failure the queue waits for an answer that goes well', async () =>
 
 test('a failed question can be asked again, and the agent reads it once', async () => {
   const chat = await createTestChat();
-  const { models, rehearsal } = chat.account.backend;
+  const { models, faultInjector } = chat.account.backend;
   models.arrange([{ text: 'Half', end: 'cut' }, { text: 'Whole.' }]);
   const { queueItemId: userMessageId } = await chat.submit('How much?');
   await chat.idle();
@@ -280,13 +282,13 @@ test('a failed question can be asked again, and the agent reads it once', async 
   await expect(replay()).rejects.toThrow('SESSION_BUSY');
   await chat.idle();
   expect(textsOf(chat)).toEqual(['user: How much?', 'assistant: Whole.']);
-  const requests = rehearsal.received.filter(({ path: at }) => at === '/v1/messages');
+  const requests = faultInjector.received.filter(({ path: at }) => at === '/v1/messages');
   expect(JSON.stringify(requests.at(-1)?.body).match(/How much/g)).toHaveLength(1);
 });
 
 test('a crash in the middle of an answer leaves it and its question, and the agent knows both', async () => {
   const before = await createTestChat();
-  const { models, rehearsal } = before.account.backend;
+  const { models, faultInjector } = before.account.backend;
   models.arrange([{ text: ['Once upon ', 'a time'], end: 'hang' }, { text: 'The end.' }]);
   await before.submit('Tell me a story');
   await before.submit('A short one');
@@ -307,7 +309,7 @@ test('a crash in the middle of an answer leaves it and its question, and the age
   expect(await asUser(() => queue.sendQueuedNow('sub-chat', items[0]!.id))).toBe(true);
   await chat.idle();
   expect(textsOf(chat).slice(2)).toEqual(['user: A short one', 'assistant: The end.']);
-  const requests = rehearsal.received.filter(({ path: at }) => at === '/v1/messages');
+  const requests = faultInjector.received.filter(({ path: at }) => at === '/v1/messages');
   expect(JSON.stringify(requests.at(-1)?.body)).toMatch(/a story.*Once upon a time.*A short one/);
 });
 

@@ -8,7 +8,7 @@ import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import { publishConversationFact } from '#main/lib/data/session-history/conversation-facts.ts';
 import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import {
   ENTERPRISE_CREDIT_EXHAUSTION_ERROR_KEY,
@@ -18,8 +18,8 @@ import { type ChatSessions, createChatSessions } from './create-chat-sessions.ts
 import { buildAgentOptions } from './executor/agent-options.ts';
 import { identityCompletions } from './fan-out/identity-completions.ts';
 import { chatWindowBroadcast } from './fan-out/window-broadcast.ts';
-import { getClientApprovals, getProfileHooks } from './hooks/hooks.ts';
-import { runtimeInteractionCoordinator } from './interactions/interaction-coordinator.ts';
+import { getClientApprovals, getProfileHooks } from '#main/lib/permissions/hooks/hooks.ts';
+import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { RuntimeMediaAssetStore } from './media/runtime-media-asset-store.ts';
 import { isAgentMessageSteeringEnabled } from './steering/steering-switch.ts';
 

@@ -16,9 +16,9 @@ import type { AnswerReaders } from './executor/turn-answer.ts';
 import { storeQuestion } from './executor/turn-question.ts';
 import { UnifiedChatExecutor } from './executor/unified-chat-executor.ts';
 import type { ChatWindowBroadcast } from './fan-out/window-broadcast.ts';
-import type { DefaultRuntimeInteractionCoordinator } from './interactions/interaction-coordinator.ts';
-import type { ClientApprovals } from './hooks/client-approvals.ts';
-import type { ProfileHooks } from './hooks/profile-hooks.ts';
+import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
+import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
 import type { RuntimeMediaAssetStore } from './media/runtime-media-asset-store.ts';
 import { persistSdkToolImages } from './media/tool-images.ts';
 import { TurnQueueService } from './queue/turn-queue-service.ts';
@@ -27,7 +27,7 @@ import type { ManagedUploads } from './prompt/managed-image.ts';
 import { TurnSteering } from './steering/turn-steering.ts';
 import { ChatSessionService } from './turns/chat-session-service.ts';
 
-export interface ChatSessionsParts extends AnswerReaders, ApiErrorOptions {
+export interface ChatSessionsDeps extends AnswerReaders, ApiErrorOptions {
   inputs: TurnInputRepository;
   runtimes: MainSessionRuntimes;
   routes: SessionModelRouteService;
@@ -55,20 +55,20 @@ export interface ChatSessions {
 type Accounts = Pick<AuthManager, 'onLocalIdentityStatusChanged' | 'getLocalIdentityStatus'>;
 
 /** The services behind the conversations, joined to each other. */
-export function createChatSessions(parts: ChatSessionsParts): ChatSessions {
-  const { inputs, runtimes, routes, windows, interactions, log } = parts;
+export function createChatSessions(deps: ChatSessionsDeps): ChatSessions {
+  const { inputs, runtimes, routes, windows, interactions, log } = deps;
   const agents = new MainSessionAgents({
     runtimes,
     routes,
-    workspaces: parts.workspaces,
-    buildAgentOptions: parts.buildAgentOptions,
+    workspaces: deps.workspaces,
+    buildAgentOptions: deps.buildAgentOptions,
     getRunningTurn: (subChatId) => sessions.getRunningTurn(subChatId),
   });
   const executor = new UnifiedChatExecutor({
-    ...parts,
+    ...deps,
     agents,
     storeQuestion: (params) => storeQuestion(params, (inputId) => inputs.markConsumed(inputId)),
-    persistToolImages: (events, chatId) => persistSdkToolImages(events, chatId, parts.mediaStore),
+    persistToolImages: (events, chatId) => persistSdkToolImages(events, chatId, deps.mediaStore),
   });
   const sessions = new ChatSessionService({
     inputs,
@@ -76,11 +76,11 @@ export function createChatSessions(parts: ChatSessionsParts): ChatSessions {
     interactions,
     executeTask: (turn, params) => executor.executeTask(turn, params),
     steer: (subChatId, inputId) => steering.steer(subChatId, inputId),
-    tracking: parts.tracking,
+    tracking: deps.tracking,
     log,
   });
-  const isEnabled = parts.isSteeringEnabled;
-  const steering = new TurnSteering({ ...parts, sessions, isEnabled });
+  const isEnabled = deps.isSteeringEnabled;
+  const steering = new TurnSteering({ ...deps, sessions, isEnabled });
 
   /** The agent answers unasked; that becomes a turn as soon as the conversation is free. */
   async function beginUnaskedTurn(runtime: QueryRuntime): Promise<void> {
@@ -98,7 +98,7 @@ export function createChatSessions(parts: ChatSessionsParts): ChatSessions {
   runtimes.setMainSessionPassiveTurnHandler((runtime) => {
     void runWithChatIdentityScope(runtime.identityScope, () => beginUnaskedTurn(runtime));
   });
-  const queue = new TurnQueueService({ ...parts, sessions, steering });
+  const queue = new TurnQueueService({ ...deps, sessions, steering });
 
   function start(accounts: Accounts): AsyncDispose {
     const settleInterruptedTurns = (): void => {

@@ -3,7 +3,7 @@ import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { t } from './language.ts';
 
-interface Parts {
+interface Deps {
   windows: Pick<Windows, 'all' | 'onOpened'>;
   dialogs: Pick<Dialogs, 'message'>;
   countRunningTasks: () => Promise<number>;
@@ -12,14 +12,14 @@ interface Parts {
 
 /** The application ends with its last window, and running tasks with it. So it asks before that closes. */
 export class QuitConfirmation {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   watch(): void {
-    const { windows } = this.#parts;
+    const { windows } = this.#deps;
     const guard = (window: ShellWindow): void => {
       window.onClosing(() => this.#mayClose(window));
     };
@@ -28,7 +28,7 @@ export class QuitConfirmation {
   }
 
   async #mayClose(window: ShellWindow): Promise<boolean> {
-    const { windows, dialogs, countRunningTasks, log } = this.#parts;
+    const { windows, dialogs, countRunningTasks, log } = this.#deps;
     try {
       if (windows.all().length > 1 || (await countRunningTasks()) === 0) return true;
       const choice = await dialogs.message(window, {

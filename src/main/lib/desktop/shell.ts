@@ -1,8 +1,8 @@
 import path from 'node:path';
 import { readAddressMap } from '#main/lib/network/transport/address-map.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
-import { resolveLocalIdentitySourcePath } from '#main/lib/system/identity-startup/source-directories.ts';
+import { resolveLocalIdentitySourcePath } from '#main/lib/data/paths/source-directories.ts';
 import type { Shell } from '#platform/shell/api.ts';
 import { createShell } from '#platform/shell/shell.ts';
 import { initGpuGuard } from './gpu/gpu-guard.ts';

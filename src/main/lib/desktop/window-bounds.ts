@@ -19,7 +19,7 @@ const savedBoundsSchema = z.object({
 
 type SavedBounds = z.infer<typeof savedBoundsSchema>;
 
-interface Parts {
+interface Deps {
   settings: { getSetting(key: string): unknown; setSetting(key: string, value: unknown): void };
   screens: () => Pick<Screens, 'all'>;
   log: CategoryLogger;
@@ -27,15 +27,15 @@ interface Parts {
 
 /** Opens the main window where its owner left it. */
 export class WindowBoundsMemory {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** Nothing when no bounds are saved or the window would open out of sight. */
   async getRestoredBounds(): Promise<Pick<WindowOptions, 'bounds' | 'state'> | undefined> {
-    const { settings, screens, log } = this.#parts;
+    const { settings, screens, log } = this.#deps;
     try {
       const saved = savedBoundsSchema.safeParse(
         settings.getSetting(WINDOW_BOUNDS_SETTING_KEY),
@@ -59,7 +59,7 @@ export class WindowBoundsMemory {
   }
 
   async #saveWindowBounds(window: ShellWindow): Promise<void> {
-    const { settings, log } = this.#parts;
+    const { settings, log } = this.#deps;
     try {
       const isMaximized = (await window.getState()) === 'maximized';
       const bounds: SavedBounds = { ...(await window.getBounds()), isMaximized };

@@ -1,5 +1,5 @@
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { ShellWindow, Windows } from '#platform/shell/api.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -9,7 +9,7 @@ import { WindowBoundsMemory } from './window-bounds.ts';
 const mainRole = 'workspace';
 const defaultSize = { width: 1280, height: 820 };
 
-interface Parts {
+interface Deps {
   windows: () => Pick<Windows, 'all' | 'open'>;
   bounds: Pick<WindowBoundsMemory, 'getRestoredBounds' | 'follow'>;
   log: CategoryLogger;
@@ -17,15 +17,15 @@ interface Parts {
 
 /** Knows which window is the main one and brings it up. */
 export class WindowManager {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #opening = new SingleFlight<typeof mainRole, ShellWindow>();
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   getMainWindow(): ShellWindow | undefined {
-    return this.#parts
+    return this.#deps
       .windows()
       .all()
       .find((window) => window.role === mainRole);
@@ -45,7 +45,7 @@ export class WindowManager {
   }
 
   async #createMainWindow(): Promise<ShellWindow> {
-    const { windows, bounds, log } = this.#parts;
+    const { windows, bounds, log } = this.#deps;
     const window = await windows().open({
       role: mainRole,
       address: '/index.html',

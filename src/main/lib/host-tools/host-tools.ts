@@ -3,7 +3,7 @@ import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
 import { getFileService } from '#main/lib/files/access/file-service.ts';
 import { createPresentFilesTool } from '#main/lib/files/artifacts/present-files-tool.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { HookCallback } from '#platform/agent-sdk/hooks.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -24,7 +24,7 @@ import { createTrash } from './safe-delete/trash.ts';
 import { cleanupShellOutputStore } from './shell/output-clean-up.ts';
 import { shellExecutionService } from './shell/shell-execution-service.ts';
 
-interface Parts {
+interface Deps {
   /** Asks the user, whatever the agent is allowed to do by itself. */
   confirmBulkDeletion: (deletion: BulkDeletion) => Promise<boolean>;
   /** Has open agents load their skills again. */
@@ -32,7 +32,7 @@ interface Parts {
 }
 
 /** Offers the tools of this folder to the agents until the returned function is called. */
-export function startHostTools({ confirmBulkDeletion, reloadPlugins }: Parts): Dispose {
+export function startHostTools({ confirmBulkDeletion, reloadPlugins }: Deps): Dispose {
   const ends = [
     builtinToolRegistry.registerTool(
       createSafeDeleteTool({ moveToTrash: createTrash(), confirmBulkDeletion, getBulkThreshold }),

@@ -1,7 +1,7 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { LocalIdentityStatus } from '#main/auth/local-identity/local-identity-service.ts';
-import { toolConfirmationRegistry } from '#main/lib/chat-sessions/interactions/tool-confirmation-registry.ts';
+import { toolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
 import { MCP_ADAPTOR_PORT } from '#main/lib/config/release.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
@@ -12,9 +12,9 @@ import {
 } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
-import { programLeash } from '#main/lib/system/program-leash.ts';
+import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import type { Secrets } from '#platform/shell/api.ts';
 import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -36,7 +36,7 @@ import { McpService } from './mcp-service.ts';
 import { McpClientPool } from './servers/client-pool.ts';
 import { openAgentTools } from './turn-tools.ts';
 
-interface RuntimeParts {
+interface RuntimeDeps {
   secrets: () => Pick<Secrets, 'encrypt' | 'decrypt'>;
   fetch: NetworkFetch;
   builtinTools: BuiltinToolRegistry;
@@ -57,7 +57,7 @@ interface RuntimeParts {
 /** Everything between the agents and their tools, put together. */
 export class McpRuntime {
   readonly service: McpService;
-  readonly #parts: RuntimeParts;
+  readonly #deps: RuntimeDeps;
   readonly #store: IdentityConnectorConfigStore;
   readonly #pool: McpClientPool;
   readonly #sessions = new McpRuntimeCapabilities();
@@ -72,13 +72,13 @@ export class McpRuntime {
   /** The connectors offer something else now; agents hear of it when they reload their plugins. */
   readonly onToolsChanged = this.#toolsChanged.on;
 
-  constructor(parts: RuntimeParts) {
-    const { secrets, fetch, builtinTools, accessPolicy, confirmations, configFile, log } = parts;
-    this.#parts = parts;
+  constructor(deps: RuntimeDeps) {
+    const { secrets, fetch, builtinTools, accessPolicy, confirmations, configFile, log } = deps;
+    this.#deps = deps;
     const store = new IdentityConnectorConfigStore(
       new IdentityConnectorSqliteRepository({ secrets, log }),
     );
-    const pool = new McpClientPool({ store, accessPolicy, fetch, leash: programLeash, log });
+    const pool = new McpClientPool({ store, accessPolicy, fetch, watchdog: orphanWatchdog, log });
     const confirmationLeases = new HostMcpConfirmationLeaseRegistry(confirmations);
     this.#store = store;
     this.#pool = pool;
@@ -87,7 +87,7 @@ export class McpRuntime {
       pool,
       store,
       confirmationLeases,
-      isLazyLoadEnabled: parts.isLazyLoadEnabled,
+      isLazyLoadEnabled: deps.isLazyLoadEnabled,
       log,
     });
     this.#gateway = new DevizOvevMcpAdaptor({
@@ -95,7 +95,7 @@ export class McpRuntime {
         const { createSessionHandler } = await import('./gateway/session-handler.ts');
         return createSessionHandler({ sessions: this.#sessions, tools: this.#tools });
       },
-      port: parts.gatewayPort,
+      port: deps.gatewayPort,
       configFile,
       log,
     });
@@ -124,7 +124,7 @@ export class McpRuntime {
   /** Keeps the servers of whoever is signed in connected until the returned function is called. */
   async startMcpAdaptor(): Promise<AsyncDispose> {
     await this.#gateway.ensureMcpAdaptorReady();
-    const { identity, builtinTools } = this.#parts;
+    const { identity, builtinTools } = this.#deps;
     const lazyTools = createLazyTools({
       deferred: () => this.#tools.listLazyTools(requireChatIdentityScope()),
       call: (name, input, { signal }) =>
@@ -136,7 +136,7 @@ export class McpRuntime {
         this.#watchTools();
       }),
       this.#store.onChanged((scope) => this.#connect(scope)),
-      this.#parts.onAccessPolicyChanged(() => this.reloadMcpAdaptor()),
+      this.#deps.onAccessPolicyChanged(() => this.reloadMcpAdaptor()),
       this.service.onChanged(() => this.#watchTools()),
       builtinTools.onToolsChanged(() => this.#announceTools()),
       businessAdmission.onTaskExecutionResumed(() => this.reloadMcpAdaptor()),
@@ -151,7 +151,7 @@ export class McpRuntime {
 
   /** While its sign-in is being renewed, an identity keeps its connections. */
   #followIdentity(): void {
-    const { scope, pausedScope } = this.#parts.identity.getLocalIdentityStatus();
+    const { scope, pausedScope } = this.#deps.identity.getLocalIdentityStatus();
     const next = scope ?? pausedScope;
     const before = this.#scope;
     if (next && before && isSameIdentityScope(next, before)) return;
@@ -163,7 +163,7 @@ export class McpRuntime {
 
   /** Connects what may be connected now, and ends the rest. */
   reloadMcpAdaptor(): void {
-    const { scope } = this.#parts.identity.getLocalIdentityStatus();
+    const { scope } = this.#deps.identity.getLocalIdentityStatus();
     if (scope) this.#connect(scope);
   }
 
@@ -174,12 +174,12 @@ export class McpRuntime {
   /** Nobody waits for the connectors: each shows its own state. */
   #logFailure(work: Promise<void>): void {
     work.catch((error: unknown) => {
-      this.#parts.log.warn('Connectors did not follow', { error: errorMessage(error) });
+      this.#deps.log.warn('Connectors did not follow', { error: errorMessage(error) });
     });
   }
 
   #watchTools(): void {
-    const { scope } = this.#parts.identity.getLocalIdentityStatus();
+    const { scope } = this.#deps.identity.getLocalIdentityStatus();
     if (!scope) return;
     const digest = this.#tools.digest(scope);
     if (digest === this.#toolDigest) return;
@@ -191,7 +191,7 @@ export class McpRuntime {
     this.#toolListVersion++;
     this.#toolsChanged.emit();
     const { upstreamCount, toolCount } = this.getStatus();
-    this.#parts.log.info('MCP Adaptor status', { upstreamCount, toolCount });
+    this.#deps.log.info('MCP Adaptor status', { upstreamCount, toolCount });
   }
 }
 

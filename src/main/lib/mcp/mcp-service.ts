@@ -20,7 +20,7 @@ import { findByName, type IdentityConnectorConfigStore } from './connectors/conn
 import { editServerConfig } from './connectors/server-edit.ts';
 import { isIdentityConnectorExecutionAllowed, type McpClientPool } from './servers/client-pool.ts';
 
-interface Parts {
+interface Deps {
   store: IdentityConnectorConfigStore;
   pool: Pick<McpClientPool, 'instances' | 'onStateChange'>;
   accessPolicy: () => ConnectorAccessPolicySnapshot;
@@ -28,14 +28,14 @@ interface Parts {
 
 /** What people do with their connectors in the settings. */
 export class McpService {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   getServers(scope: LocalIdentityScope): ConnectorState[] {
-    const { store, pool, accessPolicy } = this.#parts;
+    const { store, pool, accessPolicy } = this.#deps;
     const policy = accessPolicy();
     const { connectors, preferences } = store.snapshot(scope);
     const instances = pool.instances.snapshot(scope);
@@ -59,17 +59,17 @@ export class McpService {
 
   /** Hears whenever `getServers` may have another answer. */
   readonly onChanged = (listener: (event: unknown) => void): Dispose => {
-    const ends = [this.#parts.store.onChanged(listener), this.#parts.pool.onStateChange(listener)];
+    const ends = [this.#deps.store.onChanged(listener), this.#deps.pool.onStateChange(listener)];
     return () => ends.forEach((end) => end());
   };
 
   createCustomMcpServer(scope: LocalIdentityScope, name: string, config: McpServerConfig): void {
     this.#assertAllowed({ source: 'custom', name, config }, 'configure');
-    this.#parts.store.createCustom(scope, name, config);
+    this.#deps.store.createCustom(scope, name, config);
   }
 
   updateCustomMcpServer(scope: LocalIdentityScope, name: string, edit: ServerConfigEdit): void {
-    this.#parts.store.mutateSync(scope, (document) => {
+    this.#deps.store.mutateSync(scope, (document) => {
       const record = requireCustom(document, name);
       this.#assertAllowed(record, 'configure');
       record.config = editServerConfig(record.config, edit);
@@ -78,7 +78,7 @@ export class McpService {
   }
 
   removeServer(scope: LocalIdentityScope, name: string): void {
-    this.#parts.store.mutateSync(scope, (document) => {
+    this.#deps.store.mutateSync(scope, (document) => {
       const { connectorId } = requireCustom(document, name);
       document.connectors = document.connectors.filter(
         (record) => record.connectorId !== connectorId,
@@ -88,7 +88,7 @@ export class McpService {
   }
 
   setServerEnabled(scope: LocalIdentityScope, name: string, enabled: boolean): void {
-    this.#parts.store.mutateSync(scope, (document) => {
+    this.#deps.store.mutateSync(scope, (document) => {
       const record = requireRecord(document, name);
       this.#assertAllowed(record, enabled ? 'enable' : 'disable');
       record.enabled = enabled;
@@ -101,7 +101,7 @@ export class McpService {
     toolName: string,
     enabled: boolean,
   ): void {
-    this.#parts.store.mutateSync(scope, (document) => {
+    this.#deps.store.mutateSync(scope, (document) => {
       const { connectorId } = requireRecord(document, name);
       const { connectorDisabledTools } = document.preferences;
       const disabled = new Set(connectorDisabledTools[connectorId]);
@@ -116,7 +116,7 @@ export class McpService {
     action: ConnectorAction,
   ): void {
     const connector = getPooledSourceAccessDescriptor(source, false, name, config);
-    if (decideConnectorAccess(this.#parts.accessPolicy(), connector, action)) return;
+    if (decideConnectorAccess(this.#deps.accessPolicy(), connector, action)) return;
     throw new ConnectorError('IDENTITY_CONNECTOR_ACCESS_DENIED');
   }
 }

@@ -8,7 +8,7 @@ import {
   type McpRuntimeCapabilities,
 } from './gateway/runtime-capabilities.ts';
 
-interface Parts {
+interface Deps {
   sessions: Pick<McpRuntimeCapabilities, 'open'>;
   gateway: Pick<DevizOvevMcpAdaptor, 'ensureMcpAdaptorReady'>;
   /** Grows whenever the connectors offer something else. */
@@ -24,7 +24,7 @@ export const builtinServerName = 'nk-builtin';
  */
 export function openAgentTools(
   agent: ToolAgent,
-  { sessions, gateway, toolListVersion }: Parts,
+  { sessions, gateway, toolListVersion }: Deps,
 ): () => Promise<PluginContribution> {
   const { capability } = sessions.open(requireChatIdentityScope(), agent);
   return async () => {

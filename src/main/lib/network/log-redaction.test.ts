@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { redactSecrets, sanitizeLogUrl } from './log-redaction.ts';
+import { redactSecrets, sanitizeLogUrl } from '#main/lib/logging/log-redaction.ts';
 import { readSecurityGatewayBlockMessage } from './security-gateway.ts';
 
 it.each([

@@ -1,6 +1,6 @@
 import type { SecureContext } from 'node:tls';
 import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import type { AddressMap } from '#shared/address-map.ts';
 import type { CategoryLogger } from '#shared/logger.ts';

@@ -1,5 +1,5 @@
 import { withDeadline } from '#shared/async/deadline.ts';
-import { redactSecrets } from './log-redaction.ts';
+import { redactSecrets } from '#main/lib/logging/log-redaction.ts';
 
 const maxPageBytes = 64 * 1024;
 const maxMessageLength = 500;

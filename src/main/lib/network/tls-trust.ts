@@ -2,7 +2,7 @@ import { X509Certificate } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { createSecureContext, rootCertificates, type SecureContext } from 'node:tls';
 import { parseCaCertBlocks } from '#main/lib/config/device-environment/certificates.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { enforceTlsVerification } from './tls-environment.ts';
 
 /** Where distributions keep what their system trusts. */

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it, vi } from 'vitest';
-import { getLogger } from '#main/lib/observability/logger.ts';
+import { getLogger } from '#main/lib/logging/logger.ts';
 import { startSecureServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { enforceTlsVerification, resolveTlsRuntimeEnvironment } from './tls-environment.ts';

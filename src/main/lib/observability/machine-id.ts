@@ -5,7 +5,7 @@ import { readBoundedFileSync } from '#main/lib/system/claim-files/bounded-read.t
 import { writeClaimFileSync } from '#main/lib/system/claim-files/write-file.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { createCategoryLogger } from './logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 
 const uuid = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 

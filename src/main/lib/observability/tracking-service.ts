@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import { createCategoryLogger } from './logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import {
   type DeliveryGuard,
   getActiveTrackingTransport,

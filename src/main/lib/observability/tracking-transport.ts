@@ -1,7 +1,7 @@
 import { Emitter } from '#shared/async/emitter.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { createExtensionPoint, type ExtensionPoint } from '#shared/profile/extension-point.ts';
-import { createCategoryLogger } from './logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 
 /** Flat, with keys in lower snake case. The event types stand in `#shared/tracking-events/`. */
 export interface TrackingEvent {

@@ -59,7 +59,7 @@ export class ModelClient {
         const wait = failure.retryAfter ?? this.#backOff(attempt);
         // Somebody has waited long enough for a silent server.
         const maxAttempts = Math.min(limits.maxAttempts, failure.kind === 'timeout' ? 2 : Infinity);
-        const mayPass = failure.isPassing && wait <= limits.maxRetryDelay;
+        const mayPass = failure.isTransient && wait <= limits.maxRetryDelay;
         if (hasContent || !mayPass || attempt >= maxAttempts) throw failure;
         onRetry?.({ nextAttempt: attempt + 1, maxAttempts, retryDelayMs: wait, failure });
         await delay(wait, signal);

@@ -85,7 +85,7 @@ export class ModelFailure extends CodedError {
   }
 
   /** Whether the same request may succeed a little later. */
-  get isPassing(): boolean {
+  get isTransient(): boolean {
     return passingKinds.has(this.kind);
   }
 }

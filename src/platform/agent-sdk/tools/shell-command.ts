@@ -13,7 +13,7 @@ export interface ShellRequest {
   signal: AbortSignal;
   onOutput: (text: string) => void;
   /** Ends the process group of the command when this process dies first. */
-  leash?: { prepare: () => void; add: (group: number) => void; drop: (group: number) => void };
+  watchdog?: { prepare: () => void; add: (group: number) => void; drop: (group: number) => void };
 }
 
 /**
@@ -32,11 +32,11 @@ export const runPlainShellCommand: RunShellCommand = ({ command, ...request }) =
 export function runProcess(
   file: string,
   args: string[],
-  { cwd, env, signal, onOutput, leash }: Omit<ShellRequest, 'command'>,
+  { cwd, env, signal, onOutput, watchdog }: Omit<ShellRequest, 'command'>,
 ): Promise<{ exitCode: number | null }> {
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();
-    leash?.prepare();
+    watchdog?.prepare();
     const child = spawn(file, args, {
       cwd,
       env,
@@ -44,7 +44,7 @@ export function runProcess(
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'pipe'],
     });
-    if (child.pid) leash?.add(child.pid);
+    if (child.pid) watchdog?.add(child.pid);
     for (const stream of [child.stdout, child.stderr]) {
       stream.setEncoding('utf8');
       stream.on('data', onOutput);
@@ -53,7 +53,7 @@ export function runProcess(
     signal.addEventListener('abort', kill, { once: true });
     const finish = (exitCode: number | null): void => {
       signal.removeEventListener('abort', kill);
-      if (child.pid) leash?.drop(child.pid);
+      if (child.pid) watchdog?.drop(child.pid);
       child.stdout.destroy();
       child.stderr.destroy();
       resolve({ exitCode });

@@ -33,7 +33,7 @@ const protections = {
   'referrer-policy': 'no-referrer',
 };
 
-interface Parts {
+interface Deps {
   pagesDirectory: string;
   admission: Admission<HostWindow>;
   ipc: IpcHub;
@@ -48,18 +48,18 @@ interface Parts {
  * everything else needs a ticket, and then the key of a document.
  */
 export class AppSite implements Site {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #script = bridgeScript();
   readonly #scriptTag: string;
   readonly #files: PageFiles;
   readonly #documents = new Map<string, PageDocument>();
   #sockets: WebSocketServer | undefined;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
     const version = createHash('sha256').update(this.#script).digest('hex').slice(0, 16);
     this.#scriptTag = `<script src="/~bridge.js?${version}"></script>`;
-    this.#files = new PageFiles({ root: parts.pagesDirectory, scriptTag: this.#scriptTag });
+    this.#files = new PageFiles({ root: deps.pagesDirectory, scriptTag: this.#scriptTag });
   }
 
   /** Loads what only connected pages need; the browser takes longer to start than this. */
@@ -93,7 +93,7 @@ export class AppSite implements Site {
         return;
       case '/~refused':
         response.setHeader('content-type', 'text/html; charset=utf-8');
-        response.end(`${emptyPage}<p style="${textStyle}">${this.#parts.refusalText()}</p>`);
+        response.end(`${emptyPage}<p style="${textStyle}">${this.#deps.refusalText()}</p>`);
         return;
       default:
         return this.#files.respond(request, response);
@@ -115,11 +115,11 @@ export class AppSite implements Site {
 
   #listen(document: PageDocument, socket: WebSocket): void {
     const report = (error: unknown): void =>
-      this.#parts.log.warn('A page sent what cannot be read', { error: errorMessage(error) });
+      this.#deps.log.warn('A page sent what cannot be read', { error: errorMessage(error) });
     socket.on('error', report);
     socket.on('message', (data: Buffer, isBinary) => {
       try {
-        this.#parts.ipc.receive(document, isBinary ? data : data.toString());
+        this.#deps.ipc.receive(document, isBinary ? data : data.toString());
       } catch (error) {
         report(error);
         socket.close(1007);
@@ -144,7 +144,7 @@ export class AppSite implements Site {
   #enter(body: string): Answer {
     const entry = parseJson(body);
     if (!isRecord(entry) || typeof entry.address !== 'string') return { status: 400, text: '' };
-    const { admission, schemeKeys } = this.#parts;
+    const { admission, schemeKeys } = this.#deps;
     const redeemed = admission.redeemTicket(String(entry.ticket));
     const token = redeemed?.token ?? String(entry.token);
     const window = redeemed?.window ?? admission.findWindow(token);
@@ -164,9 +164,9 @@ export class AppSite implements Site {
     const document = this.#documents.get(String(request.headers['x-shell-document']));
     if (!document) return { status: 403, text: '' };
     try {
-      return { status: 200, text: await this.#parts.ipc.answerSync(document, body) };
+      return { status: 200, text: await this.#deps.ipc.answerSync(document, body) };
     } catch (error) {
-      this.#parts.log.warn('A page sent what cannot be read', { error: errorMessage(error) });
+      this.#deps.log.warn('A page sent what cannot be read', { error: errorMessage(error) });
       return { status: 400, text: '' };
     }
   }

@@ -1,5 +1,5 @@
 import type { Dispose } from '#shared/async/disposable.ts';
-import { CodedError } from '#shared/errors.ts';
+import { CodedError, type ErrorCode } from '#shared/errors.ts';
 import type { ShellWindow } from '../api.ts';
 import type { WireAnswer } from '../page/bridge.ts';
 import type { HostWindow } from './host-window.ts';
@@ -7,20 +7,20 @@ import type { IpcHub } from './ipc.ts';
 import type { PageDocument } from './page-document.ts';
 import type { WindowRegistry } from './window-registry.ts';
 
-interface Parts {
+interface Deps {
   ipc: IpcHub;
   windows: WindowRegistry;
 }
 
 /** Asks a page for what only a page can do: draw a dialog, reach the clipboard, show a notice. */
 export class PageTools {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #waiting = new Map<number, (answer: WireAnswer) => void>();
   #lastId = 0;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
-    parts.ipc.on('~answer', (_from, id, answer) => {
+  constructor(deps: Deps) {
+    this.#deps = deps;
+    deps.ipc.on('~answer', (_from, id, answer) => {
       this.#waiting.get(id as number)?.(answer as WireAnswer);
     });
   }
@@ -50,7 +50,7 @@ export class PageTools {
   ask(document: PageDocument | undefined, tool: string, request?: unknown): Promise<unknown> {
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
-      const fail = (code: string, reason?: string): void =>
+      const fail = (code: ErrorCode, reason?: string): void =>
         reject(new CodedError(code, { details: { kind: 'shell', tool, reason } }));
       if (!document) {
         fail('NO_PAGE');
@@ -66,12 +66,12 @@ export class PageTools {
         if ('result' in answer) resolve(answer.result);
         else fail('PAGE_TOOL_FAILED', answer.error.message);
       });
-      this.#parts.ipc.send(document, '~ask', id, tool, request);
+      this.#deps.ipc.send(document, '~ask', id, tool, request);
     });
   }
 
   #rank(window: ShellWindow | null | undefined): HostWindow[] {
-    const windows = this.#parts.windows.all();
+    const windows = this.#deps.windows.all();
     return [
       ...windows.filter((candidate) => candidate === window),
       ...windows.filter((candidate) => candidate.isFocused),

@@ -11,7 +11,7 @@ import type { Site } from './server.ts';
 
 type Handle = (request: Request) => Promise<Response>;
 
-interface Parts {
+interface Deps {
   /** Kept over restarts, so that the origins of schemes and their storage stay. */
   secret: () => string;
   /** The origin of the application's pages. */
@@ -20,13 +20,13 @@ interface Parts {
 
 /** Serves the application's own schemes, each under host names that only its pages know. */
 export class SchemeRegistry implements Schemes {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #handles = new Map<string, Handle>();
   /** Scheme to the secret part of its host names. */
   readonly keys: Record<string, string> = {};
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   register(scheme: string, handle: Handle): Dispose {
@@ -34,7 +34,7 @@ export class SchemeRegistry implements Schemes {
       throw new CodedError('SCHEME_REFUSED', { details: { kind: 'shell', scheme } });
     }
     this.#handles.set(scheme, handle);
-    const hash = createHmac('sha256', this.#parts.secret()).update(scheme).digest('hex');
+    const hash = createHmac('sha256', this.#deps.secret()).update(scheme).digest('hex');
     this.keys[scheme] = hash.slice(0, 32);
     return () => void this.#handles.delete(scheme);
   }
@@ -58,7 +58,7 @@ export class SchemeRegistry implements Schemes {
   }
 
   #addresses() {
-    return createSchemeAddresses(this.keys, /:\d+$/.exec(this.#parts.origin())?.[0] ?? '');
+    return createSchemeAddresses(this.keys, /:\d+$/.exec(this.#deps.origin())?.[0] ?? '');
   }
 
   async #respond(
@@ -76,7 +76,7 @@ export class SchemeRegistry implements Schemes {
       } as RequestInit),
     );
     const headers = new Headers(reply.headers);
-    headers.append('content-security-policy', `frame-ancestors 'self' ${this.#parts.origin()}`);
+    headers.append('content-security-policy', `frame-ancestors 'self' ${this.#deps.origin()}`);
     headers.set('x-content-type-options', 'nosniff');
     headers.set('referrer-policy', 'no-referrer');
     response.writeHead(reply.status, Object.fromEntries(headers));

@@ -12,7 +12,7 @@ import type { FileRequest } from '../page/file-dialog.ts';
 import type { MessageRequest } from '../page/message-dialog.ts';
 import { createFolder, findPlaces, findRemaining, listFolder } from './folders.ts';
 
-interface Parts {
+interface Deps {
   tools: PageTools;
   windows: WindowRegistry;
   ipc: IpcHub;
@@ -27,11 +27,11 @@ const dialogWindow: WindowOptions = {
 
 /** Dialogs that we draw in a page: they look and work the same in every mode, and tests can use them. */
 export class PageDialogs implements Dialogs {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   #lastFolder = homedir();
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   open: Dialogs['open'] = (window, { kind, many = false, title, filters = [], start }) => {
@@ -73,10 +73,10 @@ export class PageDialogs implements Dialogs {
       filters: FileFilter[];
     },
   ): Promise<string[]> {
-    const language = this.#parts.language();
+    const language = this.#deps.language();
     // A name that nobody can guess, gone with the dialog: pages cannot look through folders by themselves.
     const channel = `~folders:${randomUUID()}`;
-    const stop = this.#parts.ipc.handle(channel, async (_from, operation, folder) => {
+    const stop = this.#deps.ipc.handle(channel, async (_from, operation, folder) => {
       if (operation === 'create') await createFolder(String(folder));
       const listing = await listFolder(String(folder), language);
       this.#lastFolder = listing.path;
@@ -113,7 +113,7 @@ export class PageDialogs implements Dialogs {
     request: unknown,
     cancelled: Result,
   ): Promise<Result> {
-    const { tools, windows } = this.#parts;
+    const { tools, windows } = this.#deps;
     const needsWindow = windows.hasBrowser && windows.all().length === 0;
     const own = needsWindow ? await windows.open(dialogWindow) : undefined;
     try {
@@ -127,6 +127,6 @@ export class PageDialogs implements Dialogs {
   }
 
   #text(key: TextKey): string {
-    return translate(this.#parts.language(), key);
+    return translate(this.#deps.language(), key);
   }
 }

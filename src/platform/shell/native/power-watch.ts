@@ -8,18 +8,18 @@ import type { Power } from '../api.ts';
 
 const interval = 5000;
 
-interface Parts {
+interface Deps {
   id: string;
   log: CategoryLogger;
 }
 
 export class PowerWatch implements Power {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #resumed = new Emitter<{ asleepSince: number }>();
   #isWatching = false;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   readonly onResumed = (listener: (event: { asleepSince: number }) => void): Dispose => {
@@ -28,7 +28,7 @@ export class PowerWatch implements Power {
   };
 
   async keepAwake(reason: string): Promise<Dispose | null> {
-    const { id, log } = this.#parts;
+    const { id, log } = this.#deps;
     // The lock lasts as long as the program under it, and `cat` ends with us, however we end.
     const lock = ['--what=idle:sleep', '--mode=block', `--who=${id}`, `--why=${reason}`, 'cat'];
     const child = spawn('systemd-inhibit', lock, { stdio: ['pipe', 'pipe', 'ignore'] });

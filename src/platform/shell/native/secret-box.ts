@@ -21,7 +21,7 @@ export function openKeyringEntry(service: string): KeyringEntry {
   return new Entry(service, 'storage key', { linux: { store: 'secret-service' } });
 }
 
-interface Parts {
+interface Deps {
   openKeyring: () => KeyringEntry;
   /** Holds the key where there is no keyring. */
   keyFile: string;
@@ -35,11 +35,11 @@ const tagLength = 16;
 const marks = { keyring: 1, file: 2 } as const;
 
 export class SecretBox implements Secrets {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   #keyringKey: Buffer | null | undefined;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   get strength(): 'keyring' | 'file' {
@@ -74,7 +74,7 @@ export class SecretBox implements Secrets {
   #readKeyring(): Buffer | null {
     if (this.#keyringKey !== undefined) return this.#keyringKey;
     try {
-      const entry = this.#parts.openKeyring();
+      const entry = this.#deps.openKeyring();
       let password = entry.getPassword();
       if (!password) {
         password = randomBytes(keyLength).toString('base64');
@@ -83,8 +83,8 @@ export class SecretBox implements Secrets {
       this.#keyringKey = Buffer.from(password, 'base64');
     } catch (error) {
       this.#keyringKey = null;
-      this.#parts.log.warn('No keyring answers; the key for stored secrets lies in a file', {
-        file: this.#parts.keyFile,
+      this.#deps.log.warn('No keyring answers; the key for stored secrets lies in a file', {
+        file: this.#deps.keyFile,
         reason: errorMessage(error),
       });
     }
@@ -92,7 +92,7 @@ export class SecretBox implements Secrets {
   }
 
   #readKeyFile(): Buffer {
-    const { keyFile } = this.#parts;
+    const { keyFile } = this.#deps;
     try {
       return readFileSync(keyFile);
     } catch (error) {

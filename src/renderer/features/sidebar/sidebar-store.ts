@@ -19,7 +19,7 @@ interface Subscription {
   unsubscribe(): void;
 }
 
-interface Parts {
+interface Deps {
   subscribe(handlers: {
     onData: (change: SidebarChange) => void;
     onError: (error: unknown) => void;
@@ -28,14 +28,14 @@ interface Parts {
 
 /** Keeps up with the main process from the first reader on, for as long as the identity is signed in. */
 export class SidebarStore {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #changed = new Emitter();
   #subscription: Subscription | undefined;
   #content: SidebarContent | undefined;
   #error: unknown;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   readonly subscribe = (listener: () => void): Dispose => {
@@ -52,7 +52,7 @@ export class SidebarStore {
     this.#subscription?.unsubscribe();
     this.#error = undefined;
     let isFirst = true;
-    this.#subscription = this.#parts.subscribe({
+    this.#subscription = this.#deps.subscribe({
       onData: (change) => {
         if (isFirst) this.#content = undefined;
         isFirst = false;

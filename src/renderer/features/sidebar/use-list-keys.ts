@@ -6,7 +6,7 @@ import type { SidebarRow } from './sidebar-rows.ts';
 import type { ListFocus } from './use-list-focus.ts';
 import type { SidebarActions } from './use-sidebar-actions.ts';
 
-interface Parts {
+interface Deps {
   rows: readonly SidebarRow[];
   layout: SidebarLayout;
   actions: SidebarActions;
@@ -17,7 +17,7 @@ interface Parts {
 }
 
 /** Everything that the pointer can do in the list, with keys. */
-export function useListKeys({ rows, layout, actions, focus, toggle, edit }: Parts) {
+export function useListKeys({ rows, layout, actions, focus, toggle, edit }: Deps) {
   /** Whether the key means something here. */
   const handleKey = (key: string, isAlt: boolean, row: SidebarRow): boolean => {
     const index = rows.indexOf(row);

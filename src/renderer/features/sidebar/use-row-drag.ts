@@ -4,14 +4,14 @@ import { type DropTarget, findDropTarget, type MovableRow } from './drop-target.
 import { rowAt } from './row-at.ts';
 import type { SidebarRow } from './sidebar-rows.ts';
 
-interface Parts {
+interface Deps {
   rows: readonly SidebarRow[];
   layout: SidebarLayout;
   onDrop: (target: DropTarget) => void;
 }
 
 /** Lets people drag tasks and projects to where they want them. */
-export function useRowDrag({ rows, layout, onDrop }: Parts) {
+export function useRowDrag({ rows, layout, onDrop }: Deps) {
   const dragged = useRef<MovableRow>(undefined);
   const [target, setTarget] = useState<DropTarget>();
 

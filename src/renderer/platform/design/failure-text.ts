@@ -1,9 +1,10 @@
+import type { ErrorCode } from '#shared/errors.ts';
 import type { TextKey } from '#shared/locale/translate.ts';
 import { t } from '../locale/t.ts';
 import { readFailureCode } from '../rpc/error-classifiers.ts';
 
 /** What a failure code means where the failure happened. */
-export type FailureTexts = Partial<Record<string, TextKey>>;
+export type FailureTexts = Partial<Record<ErrorCode, TextKey>>;
 
 const commonTexts: FailureTexts = {
   IDENTITY_REQUIRED: 'failure.signedOut',
@@ -24,6 +25,6 @@ const commonTexts: FailureTexts = {
 
 /** Says what went wrong and what to do next. */
 export function failureText(error: unknown, texts: FailureTexts = {}): string {
-  const code = readFailureCode(error) ?? '';
+  const code = readFailureCode(error) as ErrorCode;
   return t(texts[code] ?? commonTexts[code] ?? 'failure.unknown');
 }

@@ -15,7 +15,7 @@ export interface CapturedIdentity {
   readonly identityEpoch: number;
 }
 
-interface Parts {
+interface Deps {
   readStatus: () => Promise<AccountStatus>;
   onStatusChanged: (listener: (change: LocalIdentityChange) => void) => Dispose;
   log: CategoryLogger;
@@ -31,14 +31,14 @@ export type IdentityReading =
  * still current; `createPageSession` does so for everything that goes through it.
  */
 export class PageIdentityScope {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #changed = new Emitter();
   #reading: IdentityReading = { kind: 'loading' };
   #lastRead = 0;
   #identityEpoch = 0;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   readonly onChanged = this.#changed.on;
@@ -68,7 +68,7 @@ export class PageIdentityScope {
   /** Follows the main process until disposed. */
   start(): Dispose {
     void this.refresh();
-    return this.#parts.onStatusChanged((change) => {
+    return this.#deps.onStatusChanged((change) => {
       if (change !== 'lease-renewed') void this.refresh();
     });
   }
@@ -77,9 +77,9 @@ export class PageIdentityScope {
     const read = ++this.#lastRead;
     let reading: IdentityReading;
     try {
-      reading = { kind: 'known', account: await this.#parts.readStatus() };
+      reading = { kind: 'known', account: await this.#deps.readStatus() };
     } catch (error) {
-      this.#parts.log.error('The identity cannot be read', { error: errorMessage(error) });
+      this.#deps.log.error('The identity cannot be read', { error: errorMessage(error) });
       reading = { kind: 'failed', error };
     }
     if (read === this.#lastRead) this.#accept(reading);

@@ -3,14 +3,14 @@ import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { isCancelled, isConnectionLost, isIdentityStale } from './error-classifiers.ts';
 
-interface Parts {
+interface Deps {
   log: CategoryLogger;
   /** Tells of a failed change, unless its `meta` says with `showsFailure` that its place does so itself. */
   showFailure: (error: unknown) => void;
 }
 
 /** The cache of what the main process answered. */
-export function createQueryClient({ log, showFailure }: Parts): QueryClient {
+export function createQueryClient({ log, showFailure }: Deps): QueryClient {
   const isExpected = (error: unknown): boolean =>
     isCancelled(error) || isConnectionLost(error) || isIdentityStale(error);
   return new QueryClient({

@@ -4,7 +4,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { RENDERER_COMMANDS, type CommandRegistry } from './commands.ts';
 import type { MainNavigation, MainView } from './navigation.ts';
 
-interface Parts {
+interface Deps {
   desktop: Partial<DesktopApi>;
   commands: Pick<CommandRegistry, 'execute' | 'has'>;
   navigation: Pick<MainNavigation, 'navigate'>;
@@ -15,7 +15,7 @@ interface Parts {
  * Goes where links from outside and clicks on notifications lead. Any program can open a link, so one only
  * ever shows something.
  */
-export function followDeepLinks({ desktop, commands, navigation, log }: Parts): Dispose {
+export function followDeepLinks({ desktop, commands, navigation, log }: Deps): Dispose {
   const report = (error: unknown): void =>
     log.warn('A link leads nowhere', { error: String(error) });
 

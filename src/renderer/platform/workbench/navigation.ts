@@ -26,20 +26,20 @@ export type MainView<Type extends MainViewType = MainViewType> = {
 
 const home: MainView = { type: 'new-chat' };
 
-interface Parts {
+interface Deps {
   /** Whether there is a component for the view. */
   canShow: (type: string) => boolean;
 }
 
 /** Where the main area is and was. The browser keeps the history, so its keys and buttons go back too. */
 export class MainNavigation {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #changed = new Emitter();
   #hash: string | undefined;
   #current: MainView = home;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   readonly subscribe = (listener: () => void): Dispose => {
@@ -72,7 +72,7 @@ export class MainNavigation {
       replace = false,
     }: { isCurrent?: () => boolean; replace?: boolean } = {},
   ): boolean {
-    if (!this.#parts.canShow(view.type) || !isCurrent()) return false;
+    if (!this.#deps.canShow(view.type) || !isCurrent()) return false;
     const address = addressOf(view);
     if (address === addressOf(this.getCurrent())) return true;
     if (replace) window.history.replaceState(null, '', address);
@@ -83,7 +83,7 @@ export class MainNavigation {
 
   #read(hash: string): MainView {
     const [, type = '', query] = /^#\/([\w-]+)(?:\?(.*))?$/.exec(hash) ?? [];
-    if (!this.#parts.canShow(type)) return home;
+    if (!this.#deps.canShow(type)) return home;
     return { ...Object.fromEntries(new URLSearchParams(query)), type } as MainView;
   }
 }

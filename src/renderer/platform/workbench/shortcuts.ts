@@ -1,14 +1,14 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { CommandRegistry } from './commands.ts';
 
-interface Parts {
+interface Deps {
   commands: CommandRegistry;
   onFailure: (error: unknown) => void;
   isMac: boolean;
 }
 
 /** Runs commands by their shortcuts, wherever the focus is. */
-export function listenForShortcuts({ commands, onFailure, isMac }: Parts): Dispose {
+export function listenForShortcuts({ commands, onFailure, isMac }: Deps): Dispose {
   const listen = (event: KeyboardEvent): void => {
     if (event.defaultPrevented || event.isComposing || event.repeat) return;
     const found = commands

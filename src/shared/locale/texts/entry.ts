@@ -4,7 +4,7 @@ import type { Texts } from '../texts.ts';
 export const entryTexts = {
   'entry.alreadyRunning': { en: 'The application is already running.', zh: '应用已在运行。' },
   'entry.startupFailed.title': {
-    en: 'Parts of the application are missing',
+    en: 'Deps of the application are missing',
     zh: '应用缺少部分组件',
   },
   'entry.startupFailed.message': {

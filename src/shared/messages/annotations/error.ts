@@ -23,7 +23,7 @@ export class AnnotationInputError extends CodedError {
   }
 }
 
-type UserMessageAnnotationErrorCode =
+export type UserMessageAnnotationErrorCode =
   | 'annotation_shape'
   | 'annotation_size'
   | 'annotation_identity'

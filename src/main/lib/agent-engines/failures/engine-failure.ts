@@ -1,4 +1,4 @@
-import { redactSecrets } from '#main/lib/network/log-redaction.ts';
+import { redactSecrets } from '#main/lib/logging/log-redaction.ts';
 import { errorMessage } from '#shared/errors.ts';
 import {
   ENGINE_FAILURE_SCHEMA_VERSION,

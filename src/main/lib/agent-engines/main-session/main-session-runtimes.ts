@@ -9,7 +9,7 @@ import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.t
 import { createEngineCleanupError } from '../failures/engine-failure-error.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
 import { KeptRuntime } from './kept-runtime.ts';
-import { type MainSessionStart, openRuntime, type RuntimeSurroundings } from './open-runtime.ts';
+import { type MainSessionStart, openRuntime, type RuntimeEnvironment } from './open-runtime.ts';
 import type { QueryRuntime, RuntimeEvents } from './query-runtime.ts';
 import { buildDirectoryAccessReminder, buildEnvironmentReminder } from './reminders.ts';
 import type { SteeringOutcome } from './steering-commands.ts';
@@ -24,7 +24,7 @@ export type CloseReason =
 /** "timed-out": it may still be at work. */
 export type CloseStatus = 'not-needed' | 'closed' | 'timed-out';
 
-interface MainSessionRuntimesOptions extends RuntimeSurroundings {
+interface MainSessionRuntimesOptions extends RuntimeEnvironment {
   language: () => string;
 }
 

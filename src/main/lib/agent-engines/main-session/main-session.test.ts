@@ -146,9 +146,9 @@ test.each(['/models/v1/keys', '/v1/messages'])(
   'a lost connection to %s is tried again',
   async (at) => {
     const engines = await createTestEngines();
-    const { models, rehearsal } = engines.account.backend;
+    const { models, faultInjector } = engines.account.backend;
     await engines.asUser(() => engines.routes.resolveSessionRoute('sub-chat'));
-    rehearsal.arrange([
+    faultInjector.arrange([
       { path: at, end: 'cut' },
       { path: at, end: 'cut' },
     ]);
@@ -238,6 +238,6 @@ test('a message for the running turn is handled there, or comes back', async () 
 });
 
 function modelRequests({ account }: TestEngines): unknown[] {
-  const { received } = account.backend.rehearsal;
+  const { received } = account.backend.faultInjector;
   return received.filter(({ path: at }) => at === '/v1/messages').map(({ body }) => body);
 }

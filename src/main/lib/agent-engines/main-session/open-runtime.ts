@@ -41,7 +41,7 @@ export interface MainSessionStart extends Pick<RuntimeEvents, 'onTurnEnd' | 'onC
   signal?: AbortSignal;
 }
 
-export interface RuntimeSurroundings {
+export interface RuntimeEnvironment {
   gateway: Pick<ModelGateway, 'connect' | 'origin'>;
   catalog: Pick<ModelCatalogService, 'resolveSubAgentPhysicalRoute' | 'getSnapshot'>;
   /** Holds the transcripts. */
@@ -52,7 +52,7 @@ export interface RuntimeSurroundings {
 
 /** Gets the agent ready. Nothing is left of an attempt that fails. */
 export async function openRuntime(
-  { gateway, catalog, configDirectory, temporaryDirectory, log }: RuntimeSurroundings,
+  { gateway, catalog, configDirectory, temporaryDirectory, log }: RuntimeEnvironment,
   start: MainSessionStart,
   events: RuntimeEvents,
   { identityScope, signal }: { identityScope: LocalIdentityScope; signal: AbortSignal },

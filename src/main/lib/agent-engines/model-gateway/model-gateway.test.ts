@@ -16,7 +16,7 @@ test('each conversation of each identity has one key, which no other server sees
   expect(keys[0]).toMatch(/^Bearer ./);
   expect(keys[1]).toBe(keys[0]);
   expect(keys[2]).not.toBe(keys[0]);
-  const { received } = account.backend.rehearsal;
+  const { received } = account.backend.faultInjector;
   expect(received.filter(({ path }) => path === '/models/v1/keys')).toHaveLength(2);
 
   const online = network.fetch;
@@ -34,10 +34,10 @@ test('each conversation of each identity has one key, which no other server sees
 test('a request whose sign-in turns out to have ended waits until the user is back', async () => {
   const { account, gateway } = await createTestEngines();
   const { auth } = gateway.connect({ scope: captureLocalIdentityScope(), sessionId: 'one' });
-  const { accounts, rehearsal } = account.backend;
+  const { accounts, faultInjector } = account.backend;
   accounts.expireTokens();
   const refused = { status: 400, body: { error: 'invalid_grant' } };
-  rehearsal.arrange([{ path: '/auth/oauth/token', ...refused }]);
+  faultInjector.arrange([{ path: '/auth/oauth/token', ...refused }]);
   const headers = auth();
   await expect.poll(() => account.manager.isAuthenticated()).toBe(false);
   await account.signInAs('local');
@@ -72,6 +72,6 @@ test('a small question gets one answer', async () => {
     });
   account.backend.accounts.expireTokens();
   expect(await ask()).toEqual({ assistantText: 'Plan my holiday', truncated: false });
-  account.backend.rehearsal.arrange([{ path: '/v1/messages', status: 402 }]);
+  account.backend.faultInjector.arrange([{ path: '/v1/messages', status: 402 }]);
   await expect(ask()).rejects.toMatchObject({ trpcDetails: { status: 402 } });
 });

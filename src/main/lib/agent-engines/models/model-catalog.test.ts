@@ -162,7 +162,9 @@ test('an answer that comes after another identity has signed in is thrown away',
     return response;
   };
   const reading = catalog.getSnapshot();
-  await eventually(() => account.backend.rehearsal.received.at(-1)?.path).toContain('chat-modes');
+  await eventually(() => account.backend.faultInjector.received.at(-1)?.path).toContain(
+    'chat-modes',
+  );
   await account.signInAs(account.backend.accounts.identities.at(-1)!.id);
   answer();
   await expect(reading).rejects.toThrow('model_route_catalog_scope_mismatch');

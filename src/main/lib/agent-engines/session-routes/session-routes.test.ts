@@ -21,7 +21,7 @@ function arrangeCatalog({ account }: TestEngines, version: string, models: objec
     execution: { harness: 'dovri-cli', apiProtocol: 'anthropic', limits, ...execution },
   }));
   const body = { catalogVersion: version, scenes: { nkwork } };
-  account.backend.rehearsal.arrange([{ path: '/models/v2/chat-modes', status: 200, body }]);
+  account.backend.faultInjector.arrange([{ path: '/models/v2/chat-modes', status: 200, body }]);
 }
 
 function stored(): { modelLevel: string | null; ext: Record<string, unknown> } {

@@ -9,7 +9,7 @@ import { shellExecutionService } from '#main/lib/host-tools/shell/shell-executio
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { runtimeServicesExtension } from '#shared/profile/strategies.ts';
-import { guardAgent } from '../permissions/permissions.ts';
+import { guardAgent } from '#main/lib/permissions/permissions.ts';
 import { buildMainSessionSystemPrompt } from '../prompt/system-prompt.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 

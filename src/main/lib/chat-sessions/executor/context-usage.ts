@@ -3,7 +3,7 @@ import { updateSubChatContextUsageSnapshot } from '#main/lib/data/chats/context-
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
-interface Parts {
+interface Deps {
   runtimes: Pick<MainSessionRuntimes, 'getMainSessionContextUsage'>;
   log: CategoryLogger;
 }
@@ -11,7 +11,7 @@ interface Parts {
 /** Keeps with the conversation what fills its agent's context after a turn. Nobody waits for that. */
 export async function refreshContextUsageDetailsInBackground(
   subChatId: string,
-  { runtimes, log }: Parts,
+  { runtimes, log }: Deps,
 ): Promise<void> {
   try {
     const usage = await runtimes.getMainSessionContextUsage(subChatId);

@@ -16,7 +16,7 @@ import type { RunningTurn } from '../turns/running-turn.ts';
 import type { AgentOptions, AgentSession } from './agent-options.ts';
 import { readSessionRecord, updateSessionRecord } from './session-record.ts';
 
-interface Parts {
+interface Deps {
   runtimes: Pick<
     MainSessionRuntimes,
     | 'startMainSessionQueryRuntime'
@@ -48,15 +48,15 @@ interface Wish {
 
 /** Has the agent of a conversation ready when its turn begins. */
 export class MainSessionAgents {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #openDirectories = new WeakMap<QueryRuntime, Set<string>>();
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   async open(turn: RunningTurn, wish: Wish): Promise<QueryRuntime> {
-    const { runtimes, routes, workspaces } = this.#parts;
+    const { runtimes, routes, workspaces } = this.#deps;
     const { subChatId } = turn;
     const record = readSessionRecord(subChatId);
     const { sessionId } = record;
@@ -83,11 +83,11 @@ export class MainSessionAgents {
       cwd,
       additionalDirectories: directories,
       model,
-      agent: this.#parts.buildAgentOptions({
+      agent: this.#deps.buildAgentOptions({
         chatId: turn.chatId,
         subChatId,
         cwd,
-        getRunningTurn: () => this.#parts.getRunningTurn(subChatId),
+        getRunningTurn: () => this.#deps.getRunningTurn(subChatId),
       }),
       signal,
     });
@@ -103,7 +103,7 @@ export class MainSessionAgents {
     { buildHistory }: Wish,
     start: Omit<MainSessionStart, 'sessionId' | 'resume'>,
   ): Promise<QueryRuntime> {
-    const { runtimes } = this.#parts;
+    const { runtimes } = this.#deps;
     if (sessionId) {
       try {
         return await runtimes.startMainSessionQueryRuntime({ ...start, sessionId, resume: true });
@@ -122,12 +122,12 @@ export class MainSessionAgents {
     const known = this.#openDirectories.get(runtime) ?? new Set();
     const added = directories.filter((directory) => !known.has(directory));
     if (added.length === 0) return;
-    await this.#parts.runtimes.addMainSessionDirectories(runtime.subChatId, added);
+    await this.#deps.runtimes.addMainSessionDirectories(runtime.subChatId, added);
     this.#openDirectories.set(runtime, new Set([...known, ...added]));
   }
 
   async #makeChatDirectory(chatId: string): Promise<string> {
-    const directory = this.#parts.workspaces.getChatDirectory(chatId);
+    const directory = this.#deps.workspaces.getChatDirectory(chatId);
     await mkdir(directory, { recursive: true });
     return directory;
   }

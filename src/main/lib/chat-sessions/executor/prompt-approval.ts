@@ -6,10 +6,10 @@ import { errorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
-import { approveMessage } from '../hooks/approve-message.ts';
-import type { ClientApprovals } from '../hooks/client-approvals.ts';
+import { approveMessage } from '#main/lib/permissions/hooks/approve-message.ts';
+import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
 
-interface Parts {
+interface Deps {
   approvePrompt: ClientApprovals['approvePrompt'];
   windows: Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated'>;
 }
@@ -17,7 +17,7 @@ interface Parts {
 /** The message as the organisation lets it be sent. What it changes is changed in the history as well. */
 export async function approveQuestion(
   params: TurnInputParams,
-  { approvePrompt, windows }: Parts,
+  { approvePrompt, windows }: Deps,
   signal: AbortSignal,
 ): Promise<TurnInputParams> {
   const { chatId, subChatId, userMessageId } = params;

@@ -12,7 +12,7 @@ import type { RunningTurn } from '../turns/running-turn.ts';
 import type { TurnAnswer } from './turn-answer.ts';
 import { toStreamStartUserMessage } from './turn-question.ts';
 
-export interface ReadAnswerParts extends ApiErrorOptions {
+export interface ReadAnswerDeps extends ApiErrorOptions {
   runtimes: Pick<MainSessionRuntimes, 'terminateMainSessionTurn' | 'closeMainSessionQueryRuntime'>;
   persistToolImages: (
     events: readonly SessionEvent[],
@@ -30,13 +30,13 @@ export async function readAnswer(
   turn: RunningTurn,
   answer: TurnAnswer,
   { runtime, runtimeTurn }: Asked,
-  parts: ReadAnswerParts,
+  deps: ReadAnswerDeps,
 ): Promise<void> {
-  const adapter = new SdkMessageToSessionEventAdapter(parts);
+  const adapter = new SdkMessageToSessionEventAdapter(deps);
   const fileCards = createTurnFileCards(turn.subChatId);
   let stopping = Promise.resolve(true);
   const stop = (): void => {
-    stopping = stopAgent(turn, parts);
+    stopping = stopAgent(turn, deps);
   };
   if (turn.stopped) stop();
   else turn.signal.addEventListener('abort', stop, { once: true });
@@ -53,7 +53,7 @@ export async function readAnswer(
         if (joined) answer.continueAfter(toStreamStartUserMessage(joined));
         continue;
       }
-      const stored = await parts.persistToolImages(adapter.convert(message), turn.chatId);
+      const stored = await deps.persistToolImages(adapter.convert(message), turn.chatId);
       const events = await fileCards.addTo(stored);
       await waitForChatIdentityScope(turn.identityScope);
       answer.write(events);
@@ -81,7 +81,7 @@ export async function readAnswer(
 /** False when something of the turn may still be at work. */
 async function stopAgent(
   { subChatId, identityScope }: RunningTurn,
-  { runtimes }: ReadAnswerParts,
+  { runtimes }: ReadAnswerDeps,
 ): Promise<boolean> {
   try {
     return await runWithChatIdentityScope(identityScope, () =>

@@ -13,8 +13,8 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { CHAT_EVENTS } from '#shared/tracking-events/chat.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
-import type { ClientApprovals } from '../hooks/client-approvals.ts';
-import type { ProfileHooks } from '../hooks/profile-hooks.ts';
+import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
+import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
 import type { ManagedUploads } from '../prompt/managed-image.ts';
 import { buildTurnMessage } from '../prompt/turn-message.ts';
 import { resolveZezeziziImageInputFailure } from '../sdk-events/image-input-failure.ts';
@@ -23,15 +23,15 @@ import { refreshContextUsageDetailsInBackground } from './context-usage.ts';
 import { buildHistoryReminder } from './history-reminder.ts';
 import { approveQuestion, persistBlockedPrompt } from './prompt-approval.ts';
 import type { MainSessionAgents } from './main-session-agents.ts';
-import { type Asked, readAnswer, type ReadAnswerParts } from './read-answer.ts';
+import { type Asked, readAnswer, type ReadAnswerDeps } from './read-answer.ts';
 import { type Question, toStreamStartUserMessage } from './turn-question.ts';
 import { type AnswerReaders, TurnAnswer } from './turn-answer.ts';
 import { describeTurnFailure } from './turn-failure.ts';
 
-interface Parts extends AnswerReaders, ReadAnswerParts {
+interface Deps extends AnswerReaders, ReadAnswerDeps {
   windows: AnswerReaders['windows'] & Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated'>;
   agents: Pick<MainSessionAgents, 'open'>;
-  runtimes: ReadAnswerParts['runtimes'] & Pick<MainSessionRuntimes, 'getMainSessionContextUsage'>;
+  runtimes: ReadAnswerDeps['runtimes'] & Pick<MainSessionRuntimes, 'getMainSessionContextUsage'>;
   /** Moves the input from the queue into the history. */
   storeQuestion: (params: TurnInputParams) => Question;
   /** What the organisation adds to the message. Fails when it may not be sent. */
@@ -45,21 +45,21 @@ interface Parts extends AnswerReaders, ReadAnswerParts {
 
 /** Runs one turn, from the question to the end of the answer. */
 export class UnifiedChatExecutor {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** Rejects only when the turn could not begin; then its input still waits. */
   async executeTask(turn: RunningTurn, params: TurnInputParams): Promise<void> {
-    const question = this.#parts.storeQuestion(params);
+    const question = this.#deps.storeQuestion(params);
     const { subChatId } = turn;
     if (question.isRepeated) {
-      const { windows } = this.#parts;
+      const { windows } = this.#deps;
       windows.broadcastChatMessagesInvalidated({ subChatIds: [subChatId], reason: 'replay' });
     }
-    const answer = new TurnAnswer(turn, this.#parts);
+    const answer = new TurnAnswer(turn, this.#deps);
     answer.begin([toStreamStartUserMessage(question.message)]);
     const { parts } = question.message;
     await this.#write(turn, answer, () => this.#ask(turn, answer, params, question), parts);
@@ -67,7 +67,7 @@ export class UnifiedChatExecutor {
 
   /** The agent answers to something that ran in the background. */
   async answerUnasked(turn: RunningTurn, runtime: QueryRuntime): Promise<void> {
-    const answer = new TurnAnswer(turn, this.#parts);
+    const answer = new TurnAnswer(turn, this.#deps);
     const runtimeTurn = runtime.takePassiveTurn(this.#listenerOf(turn, answer));
     if (!runtimeTurn) return;
     answer.begin([]);
@@ -81,7 +81,7 @@ export class UnifiedChatExecutor {
     { message: question, isRepeated }: Question,
   ): Promise<Asked> {
     const { userSelectedDirectories = [], outputDirectory } = params;
-    const runtime = await this.#parts.agents.open(turn, {
+    const runtime = await this.#deps.agents.open(turn, {
       cwd: params.cwd,
       directories: [...userSelectedDirectories, ...(outputDirectory ? [outputDirectory] : [])],
       onRetry: (retry) => this.#reportStartRetry(turn, answer, retry),
@@ -98,7 +98,7 @@ export class UnifiedChatExecutor {
     const phase = 'runtime_initialization';
     const errorCategory = 'network';
     stream.broadcastStreamRetry({ ...retry, phase, errorCategory });
-    this.#parts.tracking.track({
+    this.#deps.tracking.track({
       event_type: CHAT_EVENTS.TASK_RETRY,
       sub_chat_id: subChatId,
       retry_count: retry.nextAttempt - 1,
@@ -114,9 +114,9 @@ export class UnifiedChatExecutor {
     question: StoredMessage,
     runtime: QueryRuntime,
   ): Promise<PromptMessage> {
-    const { checkPrompt, workspaces } = this.#parts;
+    const { checkPrompt, workspaces } = this.#deps;
     try {
-      const approved = await approveQuestion(params, this.#parts, signal);
+      const approved = await approveQuestion(params, this.#deps, signal);
       return await buildTurnMessage(approved, runtime, { checkPrompt, workspaces, signal });
     } catch (error) {
       persistBlockedPrompt(subChatId, question, error);
@@ -147,17 +147,17 @@ export class UnifiedChatExecutor {
       await this.#fill(turn, answer, ask, asked);
       await waitForChatIdentityScope(identityScope);
       answer.end();
-      void refreshContextUsageDetailsInBackground(subChatId, this.#parts);
+      void refreshContextUsageDetailsInBackground(subChatId, this.#deps);
     } catch (error) {
       const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
-      this.#parts.log.warn('A turn was left behind', facts);
+      this.#deps.log.warn('A turn was left behind', facts);
       if (!(error instanceof LocalIdentityError)) {
         turn.hasFailed = true;
         answer.endUnstored();
         return;
       }
       // Whoever asked has signed out. The message is settled when they are back.
-      await this.#parts.runtimes.closeMainSessionQueryRuntime(subChatId, 'identity-switch');
+      await this.#deps.runtimes.closeMainSessionQueryRuntime(subChatId, 'identity-switch');
     }
   }
 
@@ -169,14 +169,14 @@ export class UnifiedChatExecutor {
     asked: readonly MessagePart[],
   ): Promise<void> {
     try {
-      await readAnswer(turn, answer, await ask(), this.#parts);
+      await readAnswer(turn, answer, await ask(), this.#deps);
     } catch (error) {
       await waitForChatIdentityScope(turn.identityScope);
       const hasCurrentImages = asked.some(({ type }) => type === 'data-image');
       const isTold = turn.stopped || turn.hasFailed;
       const failure =
         resolveZezeziziImageInputFailure(error, { hasCurrentImages }) ??
-        describeTurnFailure(error, this.#parts);
+        describeTurnFailure(error, this.#deps);
       answer.write(isTold ? [{ type: 'finish' }] : [failure, { type: 'finish' }]);
     }
   }

@@ -4,7 +4,7 @@ import { notifyConversationChanged } from '#main/lib/data/chats/conversation-cha
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
-import { desktopApiIpc } from '#main/lib/desktop-api/desktop-api-ipc.ts';
+import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import type { IdentityCompletion } from '#shared/chat-session/completions.ts';
 import { errorCode } from '#shared/errors.ts';
 import { localIdentityScopeSchema, type LocalIdentityScope } from '#shared/identity.ts';

@@ -6,7 +6,7 @@ import type { ChatWindowBroadcast } from './window-broadcast.ts';
 /** More often than that no screen shows anything new. */
 const sendInterval = 8;
 
-interface Parts {
+interface Deps {
   turn: { chatId: string; subChatId: string; turnId: string; assistantMessageId: string };
   windows: Pick<ChatWindowBroadcast, 'broadcastToAllWindows'>;
 }
@@ -16,24 +16,24 @@ interface Parts {
  * what follows within a few milliseconds travels together, so that pages keep up with any model.
  */
 export class TurnStream {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #waiting: SessionEvent[] = [];
   #timer: NodeJS.Timeout | undefined;
   #sequence = 0;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   broadcastStreamSegmentStart(userMessages: StreamStartUserMessage[]): void {
-    const { turn, windows } = this.#parts;
+    const { turn, windows } = this.#deps;
     windows.broadcastToAllWindows('chat:stream-segment-start', { ...turn, userMessages });
   }
 
   broadcastStreamRetry(retry: Omit<StreamRetry, 'chatId' | 'subChatId' | 'turnId'>): void {
-    const { chatId, subChatId, turnId } = this.#parts.turn;
+    const { chatId, subChatId, turnId } = this.#deps.turn;
     const notice = { chatId, subChatId, turnId, ...retry };
-    this.#parts.windows.broadcastToAllWindows('chat:stream-retry', notice);
+    this.#deps.windows.broadcastToAllWindows('chat:stream-retry', notice);
   }
 
   push(event: SessionEvent): void {
@@ -48,7 +48,7 @@ export class TurnStream {
 
   /** Sends what waits; the answer is the number of the last chunk. */
   flush(): number {
-    const { turn, windows } = this.#parts;
+    const { turn, windows } = this.#deps;
     const { chatId, subChatId, turnId } = turn;
     for (let chunk = this.#waiting[0]; chunk; chunk = this.#waiting[0]) {
       const sequence = this.#sequence + 1;
@@ -68,7 +68,7 @@ export class TurnStream {
   broadcastStreamComplete(end: { taskStatus: TaskStatus; eventId: string }): void {
     clearTimeout(this.#timer);
     this.flush();
-    const { turn, windows } = this.#parts;
+    const { turn, windows } = this.#deps;
     windows.broadcastToAllWindows('chat:stream-complete', { ...turn, ...end });
   }
 

@@ -1,7 +1,7 @@
 import { assertLocalIdentityScope, getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { assertChatIdentityAccess, assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
-import { type DesktopApiIpc, desktopApiIpc } from '#main/lib/desktop-api/desktop-api-ipc.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { type DesktopApiIpc, desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type {
   ChatMessagesInvalidated,
   ChatWindowPayloads,
@@ -10,7 +10,7 @@ import type { DesktopEvents } from '#shared/desktop-api.ts';
 
 const log = createCategoryLogger('ChatBroadcast');
 
-interface Parts {
+interface Deps {
   desktop: Pick<DesktopApiIpc, 'broadcast'>;
 }
 
@@ -19,10 +19,10 @@ interface Parts {
  * operation, which must own what the event is about; pages drop those of another identity.
  */
 export class ChatWindowBroadcast {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   broadcastToAllWindows<Channel extends keyof ChatWindowPayloads>(
@@ -36,7 +36,7 @@ export class ChatWindowBroadcast {
     else if (chatId) assertChatIdentityAccess(chatId);
     for (const id of subChatIds) assertSubChatIdentityAccess(id);
     const event = { ...payload, identityScope } as unknown as DesktopEvents[Channel];
-    this.#parts.desktop.broadcast(channel, event);
+    this.#deps.desktop.broadcast(channel, event);
   }
 
   broadcastTitleUpdated(chatId: string, subChatId: string, title: string): void {

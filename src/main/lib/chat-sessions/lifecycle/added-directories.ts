@@ -1,6 +1,6 @@
 import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import { listConversationsOfChats } from '#main/lib/data/chats/delete-chats.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 
 const log = createCategoryLogger('ChatDirectories');
 

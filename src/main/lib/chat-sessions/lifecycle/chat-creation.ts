@@ -44,7 +44,7 @@ export interface ChatCreationOptions {
   checkBeforeCommit?: () => void;
 }
 
-interface Parts {
+interface Deps {
   drafts: Pick<SessionDrafts, 'runSessionDraftCreation'>;
   routes: Pick<SessionModelRouteService, 'resolveNewSubChatModelExecutionFields'>;
   workspaces: Pick<ChatWorkspaces, 'prepareProjectlessTaskDirectory'>;
@@ -54,10 +54,10 @@ interface Parts {
 
 /** Makes every chat, with its directories, its model and its first conversation. */
 export class ChatCreation {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   async createChat(
@@ -77,7 +77,7 @@ export class ChatCreation {
     const { chatId, name, mode, modelLevel } = subChat;
     const subChatId = createRecordId();
     assertChatIdentityAccess(chatId);
-    const route = await this.#parts.routes.resolveNewSubChatModelExecutionFields({ modelLevel });
+    const route = await this.#deps.routes.resolveNewSubChatModelExecutionFields({ modelLevel });
     await waitForChatIdentityScope(getChatIdentityScope());
     createSubChatRecord({ id: subChatId, chatId, name, mode, ...route });
     return { chatId, subChatId };
@@ -92,7 +92,7 @@ export class ChatCreation {
       throw submissionConflict('Session drafts require an ordinary task creation target');
     }
     const { checkBeforeInsert, checkBeforeCommit } = options;
-    return this.#parts.drafts.runSessionDraftCreation(sessionDraft, async (target, check) => {
+    return this.#deps.drafts.runSessionDraftCreation(sessionDraft, async (target, check) => {
       await this.#createChat(input, {
         resourceIdentity: target,
         checkBeforeInsert: () => {
@@ -118,7 +118,7 @@ export class ChatCreation {
     const rootPaths = project?.rootPaths ?? [];
     const cwd = input.cwd || rootPaths[0];
     const otherPaths = rootPaths.filter((folder) => folder !== cwd);
-    const route = await this.#parts.routes.resolveNewSubChatModelExecutionFields({ modelLevel });
+    const route = await this.#deps.routes.resolveNewSubChatModelExecutionFields({ modelLevel });
     // As late as possible: a directory that was made for a chat which then fails stays behind.
     const directories = await this.#prepareDirectories({ ...input, cwd });
     await waitForChatIdentityScope(getChatIdentityScope());
@@ -153,7 +153,7 @@ export class ChatCreation {
       const { id } = await createOrTouchWorkspaceProject({ path: directories.worktreePath });
       return { ...directories, projectId: id };
     }
-    const { workspaces, getDefaultWorkspace } = this.#parts;
+    const { workspaces, getDefaultWorkspace } = this.#deps;
     const { id } = await getOrCreateDefaultWorkspaceProject(getDefaultWorkspace());
     const worktreePath = await workspaces.prepareProjectlessTaskDirectory(prompt);
     return { worktreePath, projectId: id };

@@ -13,11 +13,11 @@ import type { ShellExecutionService } from '#main/lib/host-tools/shell/shell-exe
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { WORKSPACE_EVENTS } from '#shared/tracking-events/workspace.ts';
-import { sessionAutoAllow } from '../permissions/session-auto-allow.ts';
+import { sessionAutoAllow } from '#main/lib/permissions/session-auto-allow.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 import type { EngineSessionFiles } from './engine-session-files.ts';
 
-interface Parts {
+interface Deps {
   sessions: Pick<ChatSessionService, 'stopTaskForDelete'>;
   runtimes: Pick<MainSessionRuntimes, 'closeMainSessionQueryRuntime'>;
   shells: Pick<ShellExecutionService, 'cancelSession'>;
@@ -31,10 +31,10 @@ type StopHandle = Awaited<ReturnType<ChatSessionService['stopTaskForDelete']>>;
 
 /** Takes tasks away from the user, after everything that runs in them has stopped. */
 export class ChatDeletion {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** What waits in their queues is given up; everything else comes back with them. */
@@ -53,7 +53,7 @@ export class ChatDeletion {
       } catch (error) {
         // For somebody who has signed out meanwhile, the others would fail alike.
         requireChatIdentityScope();
-        this.#parts.log.error('A chat could not be deleted', {
+        this.#deps.log.error('A chat could not be deleted', {
           chatId,
           error: errorMessage(error),
         });
@@ -68,7 +68,7 @@ export class ChatDeletion {
   async emptyChatTrash(): Promise<void> {
     const chatIds = listDeletedChats().map(({ id }) => id);
     await this.permanentlyDeleteChatsBatch(chatIds);
-    this.#parts.track({ event_type: WORKSPACE_EVENTS.TRASH_EMPTIED, count: chatIds.length });
+    this.#deps.track({ event_type: WORKSPACE_EVENTS.TRASH_EMPTIED, count: chatIds.length });
   }
 
   /** What an earlier run of the application has left half copied or half deleted. */
@@ -78,7 +78,7 @@ export class ChatDeletion {
   }
 
   async #permanentlyDeleteChat(chatId: string): Promise<void> {
-    const { engineSessions, workspaces } = this.#parts;
+    const { engineSessions, workspaces } = this.#deps;
     const chat = getChatWithDetails(chatId);
     // Somebody else has deleted it meanwhile.
     if (!chat) return;
@@ -95,7 +95,7 @@ export class ChatDeletion {
       },
       { permanentlyDeleted: true },
     );
-    this.#parts.track({
+    this.#deps.track({
       event_type: WORKSPACE_EVENTS.PERMANENT_DELETED,
       chat_id: chatId,
       chat_name: chat.name ?? '',
@@ -111,7 +111,7 @@ export class ChatDeletion {
     const handles: StopHandle[] = [];
     try {
       for (const { id } of listConversationsOfChats(chatIds)) {
-        handles.push(await this.#parts.sessions.stopTaskForDelete(id));
+        handles.push(await this.#deps.sessions.stopTaskForDelete(id));
         await this.#cleanupDeletedSubChat(id);
       }
       await deletion();
@@ -128,13 +128,13 @@ export class ChatDeletion {
         rollback();
       } catch (error) {
         // The user has signed out: the conversation is free, and its queue waits for them.
-        this.#parts.log.warn('A queue stands still', { error: errorMessage(error) });
+        this.#deps.log.warn('A queue stands still', { error: errorMessage(error) });
       }
     }
   }
 
   async #cleanupDeletedSubChat(subChatId: string): Promise<void> {
-    const { runtimes, shells } = this.#parts;
+    const { runtimes, shells } = this.#deps;
     shells.cancelSession(subChatId, 'SubChat deleted');
     activeSkillDirectoryStore.clearSession(subChatId);
     sessionAutoAllow.clearSessionAutoAllow(subChatId);

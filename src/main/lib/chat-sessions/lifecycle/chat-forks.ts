@@ -17,7 +17,7 @@ import type { EngineSessionFiles } from './engine-session-files.ts';
 import type { ForkCheckpoint } from './fork-checkpoint.ts';
 import { continueLineage, copyRoute, findForkSource } from './fork-source.ts';
 
-interface Parts {
+interface Deps {
   workspaces: Pick<ChatWorkspaces, 'getChatDirectory' | 'copyUploads'>;
   engineSessions: Pick<EngineSessionFiles, 'fork'>;
   deletion: Pick<ChatDeletion, 'permanentlyDeleteChatsBatch'>;
@@ -26,10 +26,10 @@ interface Parts {
 
 /** Lets the user go on from any finished answer in a task of its own, with the same files. */
 export class ChatForks {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** For an application, from an answer as it was when its turn ended. */
@@ -53,7 +53,7 @@ export class ChatForks {
     /** Without one, the fork takes the model and the engine's session that the task has now. */
     checkpoint?: ForkCheckpoint,
   ): Promise<ChatRecord> {
-    const { workspaces, deletion, log } = this.#parts;
+    const { workspaces, deletion, log } = this.#deps;
     const source = findForkSource(target);
     if (!source) throw new CodedError('FORK_POINT_UNAVAILABLE');
     const { chat, subChat, message } = source;
@@ -107,9 +107,9 @@ export class ChatForks {
     const newSessionId = randomUUID();
     updateSessionRecord(forkId, { sessionId: newSessionId });
     try {
-      await this.#parts.engineSessions.fork({ sessionId, cwd }, { newSessionId, lastMessageId });
+      await this.#deps.engineSessions.fork({ sessionId, cwd }, { newSessionId, lastMessageId });
     } catch (error) {
-      this.#parts.log.warn('A fork begins without its transcript', { error: errorMessage(error) });
+      this.#deps.log.warn('A fork begins without its transcript', { error: errorMessage(error) });
       updateSessionRecord(forkId, { sessionId: null });
     }
   }

@@ -8,7 +8,7 @@ import { getDefaultWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
 import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { shellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { getChatSessions } from '../chat-sessions.ts';

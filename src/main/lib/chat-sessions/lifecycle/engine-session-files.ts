@@ -1,7 +1,7 @@
 import { getDevizovevDir, getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { withSdkConfigDirectory } from '#platform/agent-sdk/session/transcript-paths.ts';
 
-interface Parts {
+interface Deps {
   configDirectory: () => string;
   temporaryDirectory: () => string;
 }
@@ -14,10 +14,10 @@ interface EngineSession {
 
 /** What the engine itself keeps of a conversation. Only for conversations without an open agent. */
 export class EngineSessionFiles {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** Gives a new session the conversation up to that message. */
@@ -31,12 +31,12 @@ export class EngineSessionFiles {
 
   async delete({ sessionId, cwd }: EngineSession): Promise<void> {
     const { deleteSession } = await import('#platform/agent-sdk/session/session-files.ts');
-    const temporaryDirectory = this.#parts.temporaryDirectory();
+    const temporaryDirectory = this.#deps.temporaryDirectory();
     await this.#inPlace(() => deleteSession(sessionId, { dir: cwd, temporaryDirectory }));
   }
 
   #inPlace(work: () => Promise<void>): Promise<void> {
-    return withSdkConfigDirectory(this.#parts.configDirectory(), work);
+    return withSdkConfigDirectory(this.#deps.configDirectory(), work);
   }
 }
 

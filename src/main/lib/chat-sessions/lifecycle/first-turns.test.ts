@@ -83,7 +83,7 @@ test('an agent that is open hears of further directories', async () => {
   );
   await chat.submit('and now?', task);
   await chat.sessions.getRunningTurn(task.subChatId)?.completion;
-  const asked = chat.account.backend.rehearsal.received.filter(({ path: place }) =>
+  const asked = chat.account.backend.faultInjector.received.filter(({ path: place }) =>
     place.endsWith('/messages'),
   );
   const isTold = asked.map(({ body }) => JSON.stringify(body).includes(folder));

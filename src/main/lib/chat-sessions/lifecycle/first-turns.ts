@@ -28,7 +28,7 @@ import type { SessionTitleService } from '../titles/session-title-service.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 import type { ChatCreation } from './chat-creation.ts';
 
-interface Parts {
+interface Deps {
   creation: Pick<ChatCreation, 'createChat'>;
   drafts: Pick<SessionDrafts, 'assertSessionDraftAccess' | 'isAcceptedSessionDraftFirstTurn'>;
   inputs: Pick<TurnInputRepository, 'submit' | 'getSubmission'>;
@@ -59,10 +59,10 @@ const knownStates: Partial<Record<TurnInputState, FirstTurnState['state']>> = {
 
 /** Turns the first message of a new task into the task, its first input and its first answer. */
 export class SessionDraftFirstTurns {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** Settles when the task and its message are stored. */
@@ -81,19 +81,19 @@ export class SessionDraftFirstTurns {
         submitPersistentInput: async (params, submission) => {
           const isKnown = await this.#resumeAcceptedFirstTurn(params, submission, beforeCommit);
           if (!isKnown) await this.#createTask(params, submission, choices);
-          return this.#parts.sessions.submitPersistentInput(params, submission);
+          return this.#deps.sessions.submitPersistentInput(params, submission);
         },
       },
     );
-    void this.#parts.titles.nameTask(subChatId, userMessageParts);
+    void this.#deps.titles.nameTask(subChatId, userMessageParts);
     return { ...submitted, chatId, subChatId };
   }
 
   /** For a page that has missed the answer to its first message. */
   getSessionDraftFirstTurn({ subChatId, userMessageId }: FirstTurnTarget): FirstTurnState {
     // This settles what was cut off by the end of the application.
-    if (checkSubChatIdentityAccess(subChatId)) this.#parts.queue.getQueueState(subChatId);
-    return stateFromInput(this.#parts.inputs.getSubmission(userMessageId));
+    if (checkSubChatIdentityAccess(subChatId)) this.#deps.queue.getQueueState(subChatId);
+    return stateFromInput(this.#deps.inputs.getSubmission(userMessageId));
   }
 
   /**
@@ -103,7 +103,7 @@ export class SessionDraftFirstTurns {
   retainUnprojectedCancelledFirstTurn(target: FirstTurnTarget & { chatId: string }): boolean {
     const { subChatId, userMessageId } = target;
     return (
-      this.#parts.drafts.isAcceptedSessionDraftFirstTurn(target, userMessageId) &&
+      this.#deps.drafts.isAcceptedSessionDraftFirstTurn(target, userMessageId) &&
       !getMessageById(subChatId, userMessageId) &&
       retainCancelledFirstTurn(target)
     );
@@ -114,7 +114,7 @@ export class SessionDraftFirstTurns {
     { requestDigest }: Submission,
     beforeCommit: () => void,
   ): Promise<boolean> {
-    const known = this.#parts.inputs.getSubmission(userMessageId);
+    const known = this.#deps.inputs.getSubmission(userMessageId);
     if (!known) return false;
     if (
       known.chatId !== chatId ||
@@ -129,7 +129,7 @@ export class SessionDraftFirstTurns {
         'Session draft first turn cannot be submitted again after an unconfirmed or removed admission',
       );
     }
-    const { queue } = this.#parts;
+    const { queue } = this.#deps;
     if (retryable && !(await queue.sendQueuedNow(subChatId, userMessageId, beforeCommit))) {
       throw draftInactive('Session draft first turn could not be retried');
     }
@@ -142,7 +142,7 @@ export class SessionDraftFirstTurns {
     submission: Submission,
     choices: TaskChoices,
   ): Promise<void> {
-    const { creation, drafts, inputs } = this.#parts;
+    const { creation, drafts, inputs } = this.#deps;
     const { chatId, subChatId, userMessageId: submissionId, cwd, mode, prompt } = params;
     const { windowStorageId, modelLevel, localProjectId, beforeCommit } = choices;
     const { requestDigest: requestHash } = submission;

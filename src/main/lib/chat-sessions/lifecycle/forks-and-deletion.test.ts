@@ -55,7 +55,7 @@ test('a fork goes on from its answer, with what the agent knows until there and 
 
   await submit('third', { chatId: fork.id, subChatId: forked.id });
   await sessions.getRunningTurn(forked.id)?.completion;
-  const { body } = tasks.account.backend.rehearsal.received.findLast(({ path: asked }) =>
+  const { body } = tasks.account.backend.faultInjector.received.findLast(({ path: asked }) =>
     asked.endsWith('/messages'),
   )!;
   const said = ['One.', 'a later question', 'This conversation began earlier'].filter((words) =>

@@ -5,14 +5,14 @@ import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ChatDeletion } from './chat-deletion.ts';
 
-interface Parts {
+interface Deps {
   accounts: Pick<AuthManager, 'onLocalIdentityStatusChanged' | 'getLocalIdentityStatus'>;
   deletion: Pick<ChatDeletion, 'removeIncompleteChats'>;
   log: CategoryLogger;
 }
 
 /** Clears up after the last run, for each person once: later, what is half done is still being done. */
-export function startIncompleteChatsRemoval({ accounts, deletion, log }: Parts): Dispose {
+export function startIncompleteChatsRemoval({ accounts, deletion, log }: Deps): Dispose {
   const seen = new Set<string>();
   const clearUp = (): void => {
     const { scope } = accounts.getLocalIdentityStatus();

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 
 const log = createCategoryLogger('MediaAssets');
 
@@ -14,7 +14,7 @@ interface MediaAsset {
   filenamePrefix?: string;
 }
 
-interface Parts {
+interface Deps {
   getUploadsDirectory: (chatId: string) => string;
 }
 
@@ -22,15 +22,15 @@ const defaultPrefix = 'engine_media';
 
 /** Turns media that an agent sends as data into files of the chat. */
 export class RuntimeMediaAssetStore {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   async persist(asset: MediaAsset): Promise<{ path: string; fileName: string }> {
     const { chatId, assetId, filenamePrefix = defaultPrefix, base64Data } = asset;
-    const directory = this.#parts.getUploadsDirectory(chatId);
+    const directory = this.#deps.getUploadsDirectory(chatId);
     await mkdir(directory, { recursive: true });
     const prefix = toNameSegment(filenamePrefix) || defaultPrefix;
     const name = toNameSegment(assetId) || 'asset';

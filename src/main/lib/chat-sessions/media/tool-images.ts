@@ -1,4 +1,4 @@
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import type { RuntimeMediaAssetStore } from './runtime-media-asset-store.ts';

@@ -1,6 +1,6 @@
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ConversationFact } from '#main/lib/data/session-history/conversation-facts.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import {

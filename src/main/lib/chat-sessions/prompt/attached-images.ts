@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { isImageTooLarge, toModelImage } from '#platform/agent-sdk/model/model-image.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { Media } from '#shared/messages/media-parts.ts';

@@ -3,7 +3,7 @@ import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { toUserMessage } from '#main/lib/data/turn-inputs/user-message.ts';
 import type { PromptMessage } from '#platform/agent-sdk/options.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
-import type { ProfileHooks } from '../hooks/profile-hooks.ts';
+import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
 import { readAttachedImages } from './attached-images.ts';
 import type { ManagedUploads } from './managed-image.ts';
 import { buildMainSessionPromptFromParts } from './prompt-from-parts.ts';

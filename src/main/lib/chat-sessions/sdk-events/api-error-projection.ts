@@ -6,7 +6,7 @@ import {
   sourceFingerprint,
 } from '#main/lib/agent-engines/failures/failure-source.ts';
 import { sanitizeInitializationNetworkFailureSummary } from '#main/lib/agent-engines/main-session/initialization-failure.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import {
   DEFAULT_AGENT_ERROR_CODE,
   INITIALIZATION_NETWORK_ERROR_CODE,

@@ -22,17 +22,17 @@ import type { FollowUpMode } from '#shared/chat-session/turn-queue.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { readSessionRecord } from '../executor/session-record.ts';
-import { approveMessage } from '../hooks/approve-message.ts';
-import type { ClientApprovals } from '../hooks/client-approvals.ts';
-import type { ProfileHooks } from '../hooks/profile-hooks.ts';
-import type { DefaultRuntimeInteractionCoordinator } from '../interactions/interaction-coordinator.ts';
+import { approveMessage } from '#main/lib/permissions/hooks/approve-message.ts';
+import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
+import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
+import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { ManagedUploads } from '../prompt/managed-image.ts';
 import { buildTurnMessage } from '../prompt/turn-message.ts';
 import { resolveSteerSkillMentionText } from './skill-mentions.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 
-interface Parts {
+interface Deps {
   isEnabled: () => boolean;
   inputs: Pick<TurnInputRepository, 'getParams' | 'getSnapshot'>;
   sessions: Pick<ChatSessionService, 'getRunningTurn' | 'broadcastQueueState' | 'runSubChatSerial'>;
@@ -55,15 +55,15 @@ interface PreparedSteer {
 
 /** Lets messages that wait join the turn that is running, instead of beginning one of their own. */
 export class TurnSteering {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** What happens to the messages of a conversation that wants it so. */
   resolveFollowUpMode(wanted: FollowUpMode): FollowUpMode {
-    return this.#parts.isEnabled() ? wanted : 'queue';
+    return this.#deps.isEnabled() ? wanted : 'queue';
   }
 
   /**
@@ -71,7 +71,7 @@ export class TurnSteering {
    * before the agent could read it, and then gets its own.
    */
   async steer(subChatId: string, inputId: string): Promise<boolean> {
-    const { inputs, sessions, runtimes } = this.#parts;
+    const { inputs, sessions, runtimes } = this.#deps;
     const turn = sessions.getRunningTurn(subChatId);
     const params = inputs.getParams(inputId, subChatId);
     if (!turn || !params || !this.#isSteerable(turn, params)) return false;
@@ -95,7 +95,7 @@ export class TurnSteering {
 
   /** For messages that come before the agent of the turn has begun to listen. */
   async #steerWhenReady(turn: RunningTurn, inputId: string): Promise<void> {
-    const { sessions, log } = this.#parts;
+    const { sessions, log } = this.#deps;
     const { subChatId } = turn;
     try {
       await turn.whenSteerReady;
@@ -110,7 +110,7 @@ export class TurnSteering {
     turn: RunningTurn,
     input: TurnInputParams,
   ): Promise<PreparedSteer | undefined> {
-    const { runtimes, approvePrompt, checkPrompt, workspaces, log } = this.#parts;
+    const { runtimes, approvePrompt, checkPrompt, workspaces, log } = this.#deps;
     const { subChatId, userMessageId, userSelectedDirectories = [] } = input;
     try {
       const params = await approveMessage(userMessageId, input, approvePrompt);
@@ -129,14 +129,14 @@ export class TurnSteering {
   #handoffSteerMessage(turn: RunningTurn, { params, message }: PreparedSteer): boolean {
     const { subChatId, userMessageId } = params;
     const outcome = this.#createOutcome(turn, params);
-    const { runtimes } = this.#parts;
+    const { runtimes } = this.#deps;
     if (runtimes.steerMainSessionTurn(subChatId, turn.hostTurnId, message, outcome)) return true;
     rejectSteer(userMessageId, 'assistant_not_ready', 'The turn takes no messages any more.');
     return false;
   }
 
   #isSteerable(turn: RunningTurn, { subChatId, userMessageId, mode }: TurnInputParams): boolean {
-    const { isEnabled, inputs, interactions } = this.#parts;
+    const { isEnabled, inputs, interactions } = this.#deps;
     const { items } = inputs.getSnapshot(subChatId);
     const input = items.find(({ id }) => id === userMessageId);
     if (!input || input.editing) return false;
@@ -172,12 +172,12 @@ export class TurnSteering {
     try {
       runWithChatIdentityScope(identityScope, () => {
         work();
-        this.#parts.sessions.broadcastQueueState(subChatId);
+        this.#deps.sessions.broadcastQueueState(subChatId);
       });
     } catch (error) {
       // Somebody has signed out. What became of the message is settled when they open the conversation.
       const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
-      this.#parts.log.warn('A steered message is left as it is', facts);
+      this.#deps.log.warn('A steered message is left as it is', facts);
     }
   }
 }

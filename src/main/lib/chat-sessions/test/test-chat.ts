@@ -14,7 +14,7 @@ import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import {
   type ChatSessions,
-  type ChatSessionsParts,
+  type ChatSessionsDeps,
   createChatSessions,
 } from '../create-chat-sessions.ts';
 import { IdentityCompletions } from '../fan-out/identity-completions.ts';
@@ -39,8 +39,8 @@ export interface TestChat extends TestEngines, ChatSessions {
 
 interface TestChatOptions {
   silenceLimit?: number;
-  approvePrompt?: ChatSessionsParts['approvePrompt'];
-  messages?: ChatSessionsParts['messages'];
+  approvePrompt?: ChatSessionsDeps['approvePrompt'];
+  messages?: ChatSessionsDeps['messages'];
 }
 
 /** A conversation of a signed-in user with everything that is behind it, but no windows. */

@@ -2,13 +2,13 @@ import { notifyConversationChanged } from '#main/lib/data/chats/conversation-cha
 import { requireChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getUtilityModelClient } from '#main/lib/agent-engines/engines.ts';
 import type { UtilityModelClient } from '#main/lib/agent-engines/model-gateway/utility-model-client.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { type ChatWindowBroadcast, chatWindowBroadcast } from '../fan-out/window-broadcast.ts';
-import { isPromptChecked } from '../hooks/hooks.ts';
+import { isPromptChecked } from '#main/lib/permissions/hooks/hooks.ts';
 import { describeRequest } from './title-context.ts';
 import {
   captureTitleSnapshot,
@@ -18,7 +18,7 @@ import {
 } from './title-store.ts';
 import { cleanMentionsForTitle, normalizeGeneratedSessionTitle } from './title-text.ts';
 
-interface Parts {
+interface Deps {
   models: Pick<UtilityModelClient, 'query'>;
   windows: Pick<ChatWindowBroadcast, 'broadcastTitleUpdated'>;
   isPromptChecked: () => boolean;
@@ -45,12 +45,12 @@ type TitleResult =
 
 /** Names new tasks after what the user asks for. */
 export class SessionTitleService {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   /** Null once somebody else has named the task. */
   readonly #guardedSnapshots = new WeakMap<object, TitleSnapshot | null>();
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /**
@@ -68,14 +68,14 @@ export class SessionTitleService {
     const result = this.#tryFallback(request);
     const outcome = 'reason' in result ? result.reason : result.status;
     const facts = { subChat: request.subChatId.slice(-8), outcome };
-    this.#parts.log.info('Fallback session title resolved', facts);
+    this.#deps.log.info('Fallback session title resolved', facts);
     return result;
   }
 
   /** What a model calls it, unless somebody has named the task meanwhile. */
   async requestGeneration(request: TitleRequest): Promise<void> {
     // No model may read by this way what the organisation has kept from the agent.
-    if (this.#parts.isPromptChecked()) return;
+    if (this.#deps.isPromptChecked()) return;
     try {
       await businessAdmission.whenTaskExecutionAvailable();
       await businessAdmission.runTask(async () => {
@@ -85,7 +85,7 @@ export class SessionTitleService {
       });
     } catch (error) {
       const facts = { subChat: request.subChatId.slice(-8), error: errorMessage(error) };
-      this.#parts.log.warn('A task keeps its first title', facts);
+      this.#deps.log.warn('A task keeps its first title', facts);
     }
   }
 
@@ -120,7 +120,7 @@ export class SessionTitleService {
 
   async #generate({ subChatId, description }: TitleRequest): Promise<string | null> {
     const scope = requireChatIdentityScope();
-    const { assistantText } = await this.#parts.models.query({
+    const { assistantText } = await this.#deps.models.query({
       purpose: 'session-title',
       level: 'lite',
       systemPrompt,
@@ -139,7 +139,7 @@ export class SessionTitleService {
     this.#guardedSnapshots.set(titleGuard, named);
     const { chatId, subChatId } = named;
     notifyConversationChanged({ chatId, subChatId, type: 'updated' });
-    this.#parts.windows.broadcastTitleUpdated(chatId, subChatId, title);
+    this.#deps.windows.broadcastTitleUpdated(chatId, subChatId, title);
     return true;
   }
 }

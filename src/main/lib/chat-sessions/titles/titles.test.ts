@@ -41,7 +41,7 @@ test('a task is named at once with its own words, then by a model, and only once
   ]);
   await chat.nameTask('And now something else');
   expect(chat.chatName()).toBe('Quarterly report');
-  const requests = chat.account.backend.rehearsal.received.filter(({ path }) =>
+  const requests = chat.account.backend.faultInjector.received.filter(({ path }) =>
     path.endsWith('/messages'),
   );
   expect(requests).toHaveLength(1);
@@ -66,7 +66,7 @@ test('where an organisation checks messages, no model reads them for a title', a
   const chat = await createTitles({ isPromptChecked: true });
   await chat.nameTask('Write the secret report');
   expect(chat.chatName()).toBe('Write the secret report');
-  const requests = chat.account.backend.rehearsal.received.map(({ path }) => path);
+  const requests = chat.account.backend.faultInjector.received.map(({ path }) => path);
   expect(requests.filter((path) => path.endsWith('/messages'))).toEqual([]);
 });
 

@@ -16,7 +16,7 @@ import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
-import type { DefaultRuntimeInteractionCoordinator } from '../interactions/interaction-coordinator.ts';
+import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { listStreamingSubChats, settleInterruptedTurn } from './interrupted-turn.ts';
 import { holdOrReleaseQueue, settleExecutionStartFailure } from './queue-settlement.ts';
 import { RunningTurn, type RunningTurnInput } from './running-turn.ts';
@@ -26,7 +26,7 @@ import { describeSessions, type SessionDiagnostics } from './session-diagnostics
 /** Settles when nothing of the turn runs any more. Rejects when the turn could not begin. */
 export type TurnWork = (turn: RunningTurn) => Promise<void>;
 
-interface Parts {
+interface Deps {
   inputs: Pick<
     TurnInputRepository,
     | 'submit'
@@ -52,13 +52,13 @@ interface Parts {
 
 /** Where every input becomes a turn: one at a time in each conversation, in the order of its queue. */
 export class ChatSessionService {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #runningTurns = new RunningTurns();
   readonly #operations = new KeyedMutex();
   #isCleaningUp = false;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   isTaskRunning(subChatId: string): boolean {
@@ -86,7 +86,7 @@ export class ChatSessionService {
 
   /** Whether anything runs, is about to, or waits for its turn. */
   hasPendingExecution(subChatId: string): boolean {
-    const { items } = this.#parts.inputs.getSnapshot(subChatId);
+    const { items } = this.#deps.inputs.getSnapshot(subChatId);
     return (
       !this.isFree(subChatId) ||
       this.#operations.isBusy(subChatId) ||
@@ -103,7 +103,7 @@ export class ChatSessionService {
   }
 
   getDiagnostics(): SessionDiagnostics {
-    return describeSessions(this.#runningTurns.all, this.#parts.inputs.getQueueCounts());
+    return describeSessions(this.#runningTurns.all, this.#deps.inputs.getQueueCounts());
   }
 
   waitForTurnCompletion(subChatId: string, hostTurnId: string, timeout?: number): Promise<boolean> {
@@ -117,7 +117,7 @@ export class ChatSessionService {
     if (!turn) this.#settleInterruptedTurn(subChatId);
     const answer = turn?.readAnswer?.();
     if (!answer) return null;
-    return { ...answer, pendingInteractions: this.#parts.interactions.snapshot(subChatId) };
+    return { ...answer, pendingInteractions: this.#deps.interactions.snapshot(subChatId) };
   }
 
   /** What a crash has cut off must not look as if it were running. */
@@ -148,7 +148,7 @@ export class ChatSessionService {
     const { chatId, subChatId, userMessageId } = params;
     if (!checkSubChatIdentityAccess(subChatId, chatId)) throw new CodedError('SUB_CHAT_NOT_FOUND');
     return this.runSubChatSerial(subChatId, async () => {
-      const { inputs, steer } = this.#parts;
+      const { inputs, steer } = this.#deps;
       inputs.submit({ params, ...submission });
       this.processNextInQueue(subChatId);
       this.broadcastQueueState(subChatId);
@@ -164,7 +164,7 @@ export class ChatSessionService {
     const { subChatId } = params;
     return this.runSubChatSerial(subChatId, () => {
       businessAdmission.assertTaskExecutionAvailable();
-      const isBusy = this.#parts.inputs.getSnapshot(subChatId).items.length > 0;
+      const isBusy = this.#deps.inputs.getSnapshot(subChatId).items.length > 0;
       if (isBusy || !this.startInput(params)) throw new CodedError('SESSION_BUSY');
     });
   }
@@ -175,7 +175,7 @@ export class ChatSessionService {
     work: () => Result | Promise<Result>,
   ): Promise<{ ran: false } | { ran: true; result: Result }> {
     return this.runSubChatSerial(subChatId, async () => {
-      const { items } = this.#parts.inputs.getSnapshot(subChatId);
+      const { items } = this.#deps.inputs.getSnapshot(subChatId);
       if (!this.isFree(subChatId) || items.some(({ state }) => state === 'queued')) {
         return { ran: false };
       }
@@ -194,13 +194,13 @@ export class ChatSessionService {
       void this.#processQueueLater(subChatId);
       return;
     }
-    const item = this.#parts.inputs.claimNext(subChatId);
+    const item = this.#deps.inputs.claimNext(subChatId);
     if (item) this.startClaimedInput(subChatId, item.id);
   }
 
   /** For an input that was taken out of the queue while the conversation is free. */
   startClaimedInput(subChatId: string, inputId: string): void {
-    const params = this.#parts.inputs.getParams(inputId, subChatId);
+    const params = this.#deps.inputs.getParams(inputId, subChatId);
     if (params) this.startInput(params);
   }
 
@@ -208,9 +208,9 @@ export class ChatSessionService {
   startInput(params: TurnInputParams): boolean {
     return this.startTurn(params, async (turn) => {
       try {
-        await this.#parts.executeTask(turn, params);
+        await this.#deps.executeTask(turn, params);
       } catch (error) {
-        settleExecutionStartFailure(params, error, this.#parts);
+        settleExecutionStartFailure(params, error, this.#deps);
         this.broadcastQueueState(params.subChatId);
       }
     });
@@ -237,7 +237,7 @@ export class ChatSessionService {
     assertSubChatIdentityAccess(subChatId);
     const turn = this.#runningTurns.get(subChatId);
     if (!turn || (turnId !== undefined && turn.hostTurnId !== turnId)) return false;
-    if (this.#parts.inputs.pauseForUserStop(subChatId)) this.broadcastQueueState(subChatId);
+    if (this.#deps.inputs.pauseForUserStop(subChatId)) this.broadcastQueueState(subChatId);
     turn.stop({ taskStatus: 'cancelled' });
     await turn.completion;
     return true;
@@ -267,7 +267,7 @@ export class ChatSessionService {
     return {
       finalize: ({ permanentlyDeleted = false } = {}) => {
         try {
-          if (!permanentlyDeleted) this.#parts.inputs.clear(subChatId);
+          if (!permanentlyDeleted) this.#deps.inputs.clear(subChatId);
         } finally {
           release(false);
         }
@@ -277,7 +277,7 @@ export class ChatSessionService {
   }
 
   broadcastQueueState(subChatId: string): void {
-    const { inputs, windows } = this.#parts;
+    const { inputs, windows } = this.#deps;
     windows.broadcastToAllWindows('chat:queue-changed', inputs.getSnapshot(subChatId));
   }
 
@@ -290,7 +290,7 @@ export class ChatSessionService {
   }
 
   #settleInterruptedTurn(subChatId: string): void {
-    if (settleInterruptedTurn(subChatId)) this.#parts.inputs.pauseForFailedTurn(subChatId);
+    if (settleInterruptedTurn(subChatId)) this.#deps.inputs.pauseForFailedTurn(subChatId);
   }
 
   async #processQueueLater(subChatId: string): Promise<void> {
@@ -302,7 +302,7 @@ export class ChatSessionService {
       });
     } catch (error) {
       const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
-      this.#parts.log.warn('Failed to resume task queue', facts);
+      this.#deps.log.warn('Failed to resume task queue', facts);
     }
   }
 
@@ -314,13 +314,13 @@ export class ChatSessionService {
     };
     try {
       await work.finally(end);
-      holdOrReleaseQueue(turn, this.#parts.inputs);
+      holdOrReleaseQueue(turn, this.#deps.inputs);
       this.processNextInQueue(subChatId);
       this.broadcastQueueState(subChatId);
     } catch (error) {
       // Only somebody who has signed out meanwhile. What waits is still there when they come back.
       const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
-      this.#parts.log.warn('The queue stands still', facts);
+      this.#deps.log.warn('The queue stands still', facts);
     }
   }
 }

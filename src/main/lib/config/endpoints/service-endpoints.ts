@@ -3,7 +3,7 @@ import {
   readExplicitEndpoint,
   ROZEDEV_SERVER_ENDPOINT_ENV_KEY,
 } from '#main/lib/config/device-environment/model-gateway.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';

@@ -1,5 +1,5 @@
 import { and, eq, inArray, isNull, ne } from 'drizzle-orm';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';

@@ -2,7 +2,7 @@ import { constants, copyFileSync, renameSync, statSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import { drizzle } from 'drizzle-orm/better-sqlite3';
 import type { MigrationMeta } from 'drizzle-orm/migrator';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { clearDamageMark, isDatabaseDamage, isMarkedDamaged } from './damage.ts';
 import type { AppDatabase } from './database.ts';
 import {

@@ -1,6 +1,6 @@
 import { CodedError } from '#shared/errors.ts';
 
-type Code =
+export type SessionDraftErrorCode =
   | 'DRAFT_IDENTITY_MISMATCH'
   | 'DRAFT_INACTIVE'
   | 'DRAFT_WINDOW_MISMATCH'
@@ -8,7 +8,7 @@ type Code =
   | 'SUBMISSION_CONFLICT';
 
 export class SessionDraftError extends CodedError {
-  constructor(code: Code, reason: string) {
+  constructor(code: SessionDraftErrorCode, reason: string) {
     super(code, { details: { kind: 'session-draft', reason } });
   }
 }

@@ -26,7 +26,7 @@ export interface SessionDraftCreationAttempt {
 /** The ids that the new task has to take. */
 export type SessionDraftTarget = Pick<SessionDraftRow, 'chatId' | 'subChatId'>;
 
-interface Parts {
+interface Deps {
   /** Removes what was gathered for a task that will never be. */
   releaseSessionResources: (target: SessionDraftTarget) => Promise<void>;
   log: CategoryLogger;
@@ -34,13 +34,13 @@ interface Parts {
 
 /** Reserves the ids of new tasks, and makes one task of each draft, however often its first message arrives. */
 export class SessionDrafts {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   /** By sub-chat, until the task is stored. */
   readonly #creations = new Map<string, Promise<void>>();
   readonly #discards = new SingleFlight<string, void>();
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** The draft that the window has, or a new one. */
@@ -145,7 +145,7 @@ export class SessionDrafts {
       await Promise.allSettled([this.#creations.get(subChatId)]);
       const draft = this.assertSessionDraftAccess(subChatId, windowStorageId);
       if (draft.status === 'created') return;
-      await this.#parts.releaseSessionResources(draft);
+      await this.#deps.releaseSessionResources(draft);
       sessionDraftRepository.delete(subChatId);
     });
   }
@@ -154,7 +154,7 @@ export class SessionDrafts {
   #finishDiscards(windowStorageId: string): void {
     for (const { subChatId } of sessionDraftRepository.list(windowStorageId, ['discarding'])) {
       this.discardSessionDraft(subChatId, windowStorageId).catch((error: unknown) => {
-        this.#parts.log.warn('A draft could not be discarded', { error: errorMessage(error) });
+        this.#deps.log.warn('A draft could not be discarded', { error: errorMessage(error) });
       });
     }
   }

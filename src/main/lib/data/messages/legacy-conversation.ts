@@ -1,4 +1,4 @@
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { prepared } from '../db/database.ts';

@@ -1,6 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
 import { eq } from 'drizzle-orm';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { subChats } from '../chats/schema.ts';
 import { getDatabase, isDatabaseOpen, prepared, writeTransaction } from '../db/database.ts';

@@ -1,4 +1,4 @@
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Message, MessageMetadata } from '#shared/messages/message.ts';
 import { extractSearchableTextFromParts } from '#shared/messages/searchable-text.ts';
 import { createRecordId } from '../db/columns.ts';

@@ -1,4 +1,4 @@
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { reportDatabaseFailure } from '../db/damage.ts';
 import { isDatabaseOpen, prepared, writeTransaction } from '../db/database.ts';

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import type { SelectiveRoots } from '#main/lib/system/identity-startup/startup-roots.ts';
+import type { SelectiveRoots } from './startup-roots.ts';
 import { CodedError } from '#shared/errors.ts';
 import { identityHash, identityResourceDirectory } from './path-layout.ts';
 

@@ -1,10 +1,7 @@
 import { lstatSync } from 'node:fs';
 import path from 'node:path';
 import { sha256Hex } from '#main/lib/system/digest.ts';
-import type {
-  IdentityStartupRoots,
-  SelectiveRoots,
-} from '#main/lib/system/identity-startup/startup-roots.ts';
+import type { IdentityStartupRoots, SelectiveRoots } from './startup-roots.ts';
 import { CodedError } from '#shared/errors.ts';
 import { isSelectiveJobId } from '#shared/selective-job-id.ts';
 

@@ -1,15 +1,9 @@
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
-import {
-  BASE_DEVIZOVEV_DIR_NAME,
-  resolveLocalIdentitySourcePath,
-} from '#main/lib/system/identity-startup/source-directories.ts';
-import {
-  readIdentityStartupRoots,
-  type IdentityStartupRoots,
-} from '#main/lib/system/identity-startup/startup-roots.ts';
-import { CodedError } from '#shared/errors.ts';
+import { BASE_DEVIZOVEV_DIR_NAME, resolveLocalIdentitySourcePath } from './source-directories.ts';
+import { readIdentityStartupRoots, type IdentityStartupRoots } from './startup-roots.ts';
+import { CodedError, type ErrorCode } from '#shared/errors.ts';
 import { buildIdentityPolicy, type LocalIdentityPhasePolicy } from '#shared/identity-phase.ts';
 import {
   database,
@@ -194,7 +188,7 @@ export class PathManager {
     return usesLegacySdkLayout(this.getIdentitySdkDataDir(), this.#options.startupRoots());
   }
 
-  #identityDirectory(identityKey: IdentityKey, missing = 'IDENTITY_REQUIRED'): string {
+  #identityDirectory(identityKey: IdentityKey, missing: ErrorCode = 'IDENTITY_REQUIRED'): string {
     if (!identityKey) throw new CodedError(missing);
     return identityResourceDirectory(this.getIdentitySdkDataDir(), identityKey, this.#isLegacy);
   }

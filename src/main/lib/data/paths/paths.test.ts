@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
-import type { IdentityStartupRoots } from '#main/lib/system/identity-startup/startup-roots.ts';
+import type { IdentityStartupRoots } from './startup-roots.ts';
 import { OFF_POLICY, buildIdentityPolicy } from '#shared/identity-phase.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';

@@ -3,7 +3,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { Message } from '#shared/messages/message.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
 
 const log = createCategoryLogger('ConversationFacts');

@@ -4,7 +4,7 @@ import {
   requireChatIdentityScope,
   runWithChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { withSdkConfigDirectory } from '#platform/agent-sdk/session/transcript-paths.ts';
 import type { ExtractedArtifact } from '#shared/artifacts/extract-artifacts.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';

@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import type { Secrets } from '#platform/shell/api.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { parseJson } from '#shared/json.ts';
 
 const log = createCategoryLogger('SecretParameters');

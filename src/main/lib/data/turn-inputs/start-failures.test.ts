@@ -7,7 +7,7 @@ it('tells of a failure only what cannot be the words of the user', () => {
   class SecretError extends CodedError {}
   const cases: [unknown, Partial<typeof unknown>][] = [
     [new CodedError('SUB_CHAT_NOT_FOUND'), { code: 'SUB_CHAT_NOT_FOUND', kind: 'CodedError' }],
-    [new SecretError('my diary'), {}],
+    [new SecretError('my diary' as never), {}],
     ['database is locked', { reason: 'database_locked' }],
     [new TypeError('my diary'), { kind: 'TypeError' }],
     [{ code: 'my diary' }, {}],

@@ -1,4 +1,4 @@
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorCode } from '#shared/errors.ts';
 
 // Errors may quote what the user wrote, or where their files lie. The log gets nothing of them but what is

@@ -1,7 +1,7 @@
 import { constants, existsSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
 import path from 'node:path';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { getChatWorkspacePath, getDevizovevDir } from '../paths/path-manager.ts';
 import {
@@ -21,7 +21,7 @@ import {
   validateConfiguredTaskFolder,
 } from './task-folder.ts';
 
-interface Parts {
+interface Deps {
   /** Holds what is made for the chats of the running operation's identity. */
   getRoot: () => string;
   /** The folder that the user wants for tasks without a project, if any. */
@@ -33,35 +33,35 @@ interface Parts {
 
 /** The directories that the application itself makes for chats. */
 export class ChatWorkspaces {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** Where a chat works that was given no other directory. */
   getChatDirectory(chatId: string): string {
-    return path.join(this.#parts.getRoot(), chatId);
+    return path.join(this.#deps.getRoot(), chatId);
   }
 
   /** What the user gave to a chat and lies nowhere else. It need not exist yet. */
   getChatUploadsDirectoryById(chatId: string): string {
-    return uploadsDirectoryOf(this.#parts.getRoot(), chatId);
+    return uploadsDirectoryOf(this.#deps.getRoot(), chatId);
   }
 
   /** Answers where the file lies now. */
   saveUpload(chatId: string, upload: { name: string; bytes: Uint8Array }): Promise<string> {
-    return saveUpload(this.#parts.getRoot(), chatId, upload);
+    return saveUpload(this.#deps.getRoot(), chatId, upload);
   }
 
   /** The task that has the file among its uploads, or null. */
   resolveManagedAttachmentSource(file: string): ReturnType<typeof resolveManagedAttachmentSource> {
-    return resolveManagedAttachmentSource(file, this.#parts.getRoot());
+    return resolveManagedAttachmentSource(file, this.#deps.getRoot());
   }
 
   /** The real path of an upload of this chat, to be read. */
   resolveReadableChatUploadSource(file: string, chatId: string): Promise<string> {
-    return resolveReadableChatUploadSource(file, chatId, this.#parts.getRoot());
+    return resolveReadableChatUploadSource(file, chatId, this.#deps.getRoot());
   }
 
   async copyUploads(sourceChatId: string, chatId: string): Promise<void> {
@@ -73,7 +73,7 @@ export class ChatWorkspaces {
 
   /** A new directory for a task that works in none of the user's, with a name that tells what it asks for. */
   async prepareProjectlessTaskDirectory(request: string, today = new Date()): Promise<string> {
-    const { getRoot, getTaskFolder, getApplicationData } = this.#parts;
+    const { getRoot, getTaskFolder, getApplicationData } = this.#deps;
     const folder = getTaskFolder();
     if (folder !== null) await validateConfiguredTaskFolder(folder, getApplicationData());
     return allocateProjectlessTaskDirectory(folder ?? getRoot(), request, today);
@@ -83,13 +83,13 @@ export class ChatWorkspaces {
   async removePrivateWorkspaceIfUnused(
     chat: Parameters<typeof resolveChatPrivateWorkspaces>[0],
   ): Promise<void> {
-    const root = this.#parts.getRoot();
+    const root = this.#deps.getRoot();
     for (const workspace of resolveChatPrivateWorkspaces(chat, root)) {
       const referencedBy = findWorkspaceUser(workspace, chat.id);
       if (referencedBy === undefined) await removeManagedChatWorkspace(workspace, root);
       else {
         const message = 'Kept shared private workspace while another task record references it';
-        this.#parts.log.info(message, { chatId: chat.id, referencedBy });
+        this.#deps.log.info(message, { chatId: chat.id, referencedBy });
       }
     }
   }

@@ -1,5 +1,5 @@
 import { windowManager, type WindowManager } from '#main/lib/desktop/window-manager.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { pageMessages, type PageMessages } from './page-messages.ts';
@@ -7,7 +7,7 @@ import { routeDeepLink } from './routes.ts';
 
 const linkPrefix = 'nuvikwork://';
 
-interface Parts {
+interface Deps {
   windows: Pick<WindowManager, 'showMainWindow'>;
   messages: Pick<PageMessages, 'sendDeeplinkMessage'>;
   log: CategoryLogger;
@@ -15,10 +15,10 @@ interface Parts {
 
 /** Leads the links of the application's own scheme to the main window. */
 export class DeepLinks {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   isOwn(link: string): boolean {
@@ -32,7 +32,7 @@ export class DeepLinks {
   }
 
   async handleDeepLink(link: string): Promise<void> {
-    const { windows, messages, log } = this.#parts;
+    const { windows, messages, log } = this.#deps;
     // Links may carry tokens, so the log gets their length only.
     const about = { inputLength: link.length };
     const message = URL.canParse(link) ? routeDeepLink(new URL(link)) : null;

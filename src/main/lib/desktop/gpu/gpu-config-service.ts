@@ -23,7 +23,7 @@ export interface GpuConfig {
   recoveryResetToken?: string;
 }
 
-interface Parts {
+interface Deps {
   /** The user-data directory of the device. */
   directory: string;
   blacklist: GraphicsAdapter[];
@@ -35,18 +35,18 @@ interface Parts {
 export class WindowsGpuConfigService {
   readonly configPath: string;
   readonly statePath: string;
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    const { directory, fileName = DEFAULT_GPU_CONFIG_FILE_NAME } = parts;
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    const { directory, fileName = DEFAULT_GPU_CONFIG_FILE_NAME } = deps;
+    this.#deps = deps;
     this.configPath = path.join(directory, fileName);
     this.statePath = path.join(directory, 'diagnostics', 'windows-gpu-state.json');
   }
 
   /** Never fails: what cannot be understood counts as not set. */
   readLocalConfigSync(): GpuConfig {
-    const { blacklist, log } = this.#parts;
+    const { blacklist, log } = this.#deps;
     const config: GpuConfig = { enabled: true, blacklist, blacklistSource: 'bundled' };
     const stored = this.#read(this.configPath, 'GPU local file could not be read; using defaults');
     if (stored === undefined) return config;
@@ -92,7 +92,7 @@ export class WindowsGpuConfigService {
 
   /** Never fails: experiences that cannot be trusted are forgotten. */
   readStateSync(): GpuRecoveryState {
-    const { log } = this.#parts;
+    const { log } = this.#deps;
     const stored = this.#read(this.statePath, 'GPU recovery state could not be read');
     const state = parseGpuState(stored);
     if (!state && stored !== undefined) {
@@ -114,7 +114,7 @@ export class WindowsGpuConfigService {
     try {
       return readSmallJson(file);
     } catch (error) {
-      if (errorCode(error) !== 'ENOENT') this.#parts.log.warn(complaint, { file, error });
+      if (errorCode(error) !== 'ENOENT') this.#deps.log.warn(complaint, { file, error });
       return undefined;
     }
   }

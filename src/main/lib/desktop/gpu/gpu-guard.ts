@@ -1,4 +1,4 @@
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { GpuStartupPlan } from './gpu-plan.ts';
 
 /** Loaded on Windows only; no other start is to wait for it. */

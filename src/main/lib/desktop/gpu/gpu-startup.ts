@@ -1,7 +1,7 @@
 import { CHANNEL, getRuntimeReleaseVersion } from '#main/lib/config/release.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
-import { resolveLocalIdentitySourcePath } from '#main/lib/system/identity-startup/source-directories.ts';
+import { resolveLocalIdentitySourcePath } from '#main/lib/data/paths/source-directories.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { getBuildNumberFromUpgradeVersion } from '#shared/profile/release-version.ts';
 import { resolveGpuCompatibility } from './gpu-blacklist.ts';

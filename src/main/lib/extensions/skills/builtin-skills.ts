@@ -20,7 +20,7 @@ const defaultsSchema = z.looseObject({
 
 type Defaults = z.infer<typeof defaultsSchema>;
 
-interface Parts {
+interface Deps {
   /** What comes with the application. */
   sourceDirectory: string;
   managedDirectory: string;
@@ -35,47 +35,47 @@ interface Parts {
  * may change.
  */
 export class BuiltinSkills {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #state: JsonStateFile<Defaults>;
   #provisioning: Promise<void> | undefined;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
     this.#state = new JsonStateFile({
-      file: parts.stateFile,
+      file: deps.stateFile,
       schema: defaultsSchema,
       initial: () => ({ initializedBuiltinSkills: [], builtinSkillVersions: {} }),
     });
   }
 
   get managedDirectory(): string {
-    return this.#parts.managedDirectory;
+    return this.#deps.managedDirectory;
   }
 
   async listFolderNames(): Promise<string[]> {
-    const names = await listSkillFolderNames(this.#parts.sourceDirectory);
+    const names = await listSkillFolderNames(this.#deps.sourceDirectory);
     return names.filter((name) => !this.isExcluded(name));
   }
 
   isExcluded(folderName: string): boolean {
-    return this.#parts.excluded().includes(folderName);
+    return this.#deps.excluded().includes(folderName);
   }
 
   sourceOf(folderName: string): string {
-    return skillFolderPath(this.#parts.sourceDirectory, folderName);
+    return skillFolderPath(this.#deps.sourceDirectory, folderName);
   }
 
   /** Gives the user what is new or newer, once in the life of the process. It never fails. */
   waitForBuiltinDefaults(): Promise<void> {
     this.#provisioning ??= this.#provision().catch((error: unknown) => {
-      this.#parts.log.error('Builtin skills could not be updated', { error: errorMessage(error) });
+      this.#deps.log.error('Builtin skills could not be updated', { error: errorMessage(error) });
     });
     return this.#provisioning;
   }
 
   async enable(folderName: string): Promise<void> {
     await this.#assertBuiltin(folderName);
-    const copy = skillFolderPath(this.#parts.managedDirectory, folderName);
+    const copy = skillFolderPath(this.#deps.managedDirectory, folderName);
     if (await exists(copy)) {
       await updateSkillMd(copy, { disabled: undefined });
       return;
@@ -88,7 +88,7 @@ export class BuiltinSkills {
   /** False when it was off already. */
   async disable(folderName: string): Promise<boolean> {
     await this.#assertBuiltin(folderName);
-    const copy = skillFolderPath(this.#parts.managedDirectory, folderName);
+    const copy = skillFolderPath(this.#deps.managedDirectory, folderName);
     if (!(await exists(copy))) return false;
     await rm(copy, { recursive: true });
     return true;
@@ -101,7 +101,7 @@ export class BuiltinSkills {
   }
 
   async #provision(): Promise<void> {
-    await mkdir(this.#parts.managedDirectory, { recursive: true });
+    await mkdir(this.#deps.managedDirectory, { recursive: true });
     const folderNames = await this.listFolderNames();
     await this.#state.update(async (before) => {
       let state = before;
@@ -110,7 +110,7 @@ export class BuiltinSkills {
           state = await this.#bringUpToDate(state, folderName);
         } catch (error) {
           const facts = { folderName, error: errorMessage(error) };
-          this.#parts.log.warn('Builtin skill could not be installed', facts);
+          this.#deps.log.warn('Builtin skill could not be installed', facts);
         }
       }
       return state;
@@ -119,7 +119,7 @@ export class BuiltinSkills {
 
   async #bringUpToDate(state: Defaults, folderName: string): Promise<Defaults> {
     const source = this.sourceOf(folderName);
-    const copy = skillFolderPath(this.#parts.managedDirectory, folderName);
+    const copy = skillFolderPath(this.#deps.managedDirectory, folderName);
     const version = await digestSkillDirectory(source);
     const given = state.builtinSkillVersions[folderName];
     if (version === given) return state;

@@ -1,5 +1,5 @@
 import { rename, rm } from 'node:fs/promises';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { delay } from '#shared/async/abort.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { replaceDirectory } from './skill-directories.ts';

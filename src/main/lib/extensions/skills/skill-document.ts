@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import { Document, parse, parseDocument, stringify } from 'yaml';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';

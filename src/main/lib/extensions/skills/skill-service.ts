@@ -5,7 +5,7 @@ import {
   getManagedSkillsDir,
   getPersonalSkillsDir,
 } from '#main/lib/data/paths/path-manager.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import type { PluginSet } from '#platform/agent-sdk/options.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -23,7 +23,7 @@ import { listSkillFolderNames, skillFolderPath } from './skill-directories.ts';
 import { readNamedSkillMd, skillDocumentName, updateSkillMd } from './skill-document.ts';
 import { loadSkillExamples } from './skill-examples.ts';
 
-interface Parts {
+interface Deps {
   builtins: BuiltinSkills;
   /** Of whoever the call acts for. */
   personalDirectory: () => string;
@@ -35,32 +35,32 @@ interface Parts {
 
 /** The skills of the user: what is there, what is switched on, and what agents get of it. */
 export class SkillService {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #changes = new Emitter();
   /** Agents have other skills from now on. */
   readonly onChanged = this.#changes.on;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** Where a new skill gets its folder. */
   getCreationDirectory(): string {
-    return this.#parts.personalDirectory();
+    return this.#deps.personalDirectory();
   }
 
   /** Installed skills, the user's own first, also those that are disabled. */
   async list(): Promise<InstalledSkill[]> {
-    const { builtins } = this.#parts;
+    const { builtins } = this.#deps;
     await builtins.waitForBuiltinDefaults();
-    const roots = new Set([this.#parts.personalDirectory(), builtins.managedDirectory]);
+    const roots = new Set([this.#deps.personalDirectory(), builtins.managedDirectory]);
     const skills = await Promise.all(Array.from(roots, (root) => this.#scan(root)));
     return skills.flat();
   }
 
   /** All skills that come with the application, whether switched on or not. */
   async listBuiltin(): Promise<BuiltinSkill[]> {
-    const { builtins } = this.#parts;
+    const { builtins } = this.#deps;
     const installed = (await this.list()).filter((skill) => skill.source === 'builtin');
     const names = await builtins.listFolderNames();
     const skills = await Promise.all(
@@ -75,7 +75,7 @@ export class SkillService {
   }
 
   async getSkillDetail(folderName: string, language: string): Promise<SkillDetail> {
-    const { builtins } = this.#parts;
+    const { builtins } = this.#deps;
     const skill = (await this.list()).find((known) => known.folderName === folderName);
     const isBuiltin = (await builtins.listFolderNames()).includes(folderName);
     if (!skill && !isBuiltin) throw new Error(`Skill not found: ${folderName}`);
@@ -93,13 +93,13 @@ export class SkillService {
   }
 
   async enableBuiltin(folderName: string): Promise<void> {
-    await this.#parts.builtins.enable(folderName);
+    await this.#deps.builtins.enable(folderName);
     this.#changes.emit();
   }
 
   /** False when it was off already. */
   async disableBuiltin(folderName: string): Promise<boolean> {
-    const changed = await this.#parts.builtins.disable(folderName);
+    const changed = await this.#deps.builtins.disable(folderName);
     if (changed) this.#changes.emit();
     return changed;
   }
@@ -115,7 +115,7 @@ export class SkillService {
   }
 
   async deleteUserSkill(folderName: string): Promise<void> {
-    const directory = skillFolderPath(this.#parts.personalDirectory(), folderName);
+    const directory = skillFolderPath(this.#deps.personalDirectory(), folderName);
     try {
       // Of a link, only the link goes.
       await rm(directory, { recursive: true });
@@ -123,7 +123,7 @@ export class SkillService {
       if (errorCode(error) === 'ENOENT') throw new Error(`Skill not found: ${folderName}`);
       throw error;
     }
-    this.#parts.log.info('Deleted user skill', { folderName });
+    this.#deps.log.info('Deleted user skill', { folderName });
     this.#changes.emit();
   }
 
@@ -131,7 +131,7 @@ export class SkillService {
   async loadPlugins(): Promise<PluginSet> {
     const skills = new Map<string, { name: string; description: string; file: string }>();
     const installed = await this.list();
-    const { builtins, excludedInMode } = this.#parts;
+    const { builtins, excludedInMode } = this.#deps;
     const excluded = excludedInMode(await builtins.listFolderNames());
     for (const skill of installed) {
       const { name, description, source, folderName } = skill;
@@ -145,11 +145,11 @@ export class SkillService {
   /** An agent of the conversation has loaded the skill of that name, and may now read all of its files. */
   async activate(subChatId: string, name: string): Promise<void> {
     const skill = (await this.list()).find((known) => known.name === name && !known.disabled);
-    if (skill) this.#parts.activeDirectories.activate(subChatId, await realpath(skill.path));
+    if (skill) this.#deps.activeDirectories.activate(subChatId, await realpath(skill.path));
   }
 
   async #scan(root: string): Promise<InstalledSkill[]> {
-    const { builtins, log } = this.#parts;
+    const { builtins, log } = this.#deps;
     const isManaged = root === builtins.managedDirectory;
     const builtinNames = isManaged ? await builtins.listFolderNames() : [];
     const folderNames = await listSkillFolderNames(root);

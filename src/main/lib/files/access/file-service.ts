@@ -15,7 +15,7 @@ import { FileSearch } from '../search/file-search.ts';
 import { isSecretFile } from './secret-files.ts';
 import { loadFilePreview } from './text-preview.ts';
 
-interface Parts {
+interface Deps {
   /** The real path of a file that belongs to the conversation; fails for any other. */
   authorize: (file: ConversationFile) => Promise<string>;
   isSecret: (file: string) => Promise<boolean>;
@@ -30,22 +30,22 @@ const maxDocumentSize = 30 * 1024 * 1024;
 
 /** What people do with the files of a conversation. */
 export class FileService {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #search = new FileSearch();
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** Opens it with the program that the user has for it. A program is only shown where it lies. */
   async openFile(file: ConversationFile): Promise<void> {
     const target = await this.authorize(file);
-    const { openPath, showInFolder } = this.#parts;
+    const { openPath, showInFolder } = this.#deps;
     await ((await isProgram(target)) ? showInFolder(target) : openPath(target));
   }
 
   async showInFolder(file: ConversationFile): Promise<void> {
-    await this.#parts.showInFolder(await this.authorize(file));
+    await this.#deps.showInFolder(await this.authorize(file));
   }
 
   async loadPreview(file: ConversationFile, view: PreviewView): Promise<FilePreview> {
@@ -68,7 +68,7 @@ export class FileService {
 
   /** The real path of a file that may be shown in the conversation. */
   async authorize(file: ConversationFile): Promise<string> {
-    const target = await this.#parts.authorize(file).catch((error: unknown) => {
+    const target = await this.#deps.authorize(file).catch((error: unknown) => {
       if (errorCode(error) !== 'ENOENT') throw error;
       throw new CodedError('FILE_NOT_FOUND', { cause: error });
     });
@@ -77,7 +77,7 @@ export class FileService {
   }
 
   async #assertOpen(target: string): Promise<void> {
-    if (await this.#parts.isSecret(target)) throw new CodedError('FILE_ACCESS_DENIED');
+    if (await this.#deps.isSecret(target)) throw new CodedError('FILE_ACCESS_DENIED');
   }
 }
 

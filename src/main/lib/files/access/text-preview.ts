@@ -1,6 +1,6 @@
 import { open } from 'node:fs/promises';
 import { constants } from 'node:fs';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { FilePreview, PreviewView } from '#shared/files/file-records.ts';
 

@@ -5,7 +5,7 @@ import { ARTIFACT_PUBLICATION_META_KEY } from '#shared/artifacts/publications.ts
 import { CodedError, errorCode } from '#shared/errors.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
 
-interface Parts {
+interface Deps {
   /** The real path of a file that belongs to the conversation; fails for any other. */
   authorize: (file: ConversationFile) => Promise<string>;
 }
@@ -18,7 +18,7 @@ const inputSchema = z.object({
 });
 
 /** Puts files in front of the user, also those that the agent has only found. */
-export function createPresentFilesTool({ authorize }: Parts): BuiltinTool {
+export function createPresentFilesTool({ authorize }: Deps): BuiltinTool {
   return {
     name: 'nuvikwork_file_present_files',
     description:

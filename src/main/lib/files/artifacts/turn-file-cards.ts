@@ -7,7 +7,7 @@ import type { SessionEvent, SessionEventOf } from '#shared/messages/session-even
 import { listNamedDocuments } from './shell-files.ts';
 import { extractToolResultArtifacts, toToolArtifact } from './tool-result-artifacts.ts';
 
-interface Parts {
+interface Deps {
   /** Where a command has started and ended. */
   takeDirectories: (command: string) => string[];
   /** Milliseconds. */
@@ -24,15 +24,15 @@ interface FileState {
 
 /** Finds the files that a turn makes, so that its message shows a card for each. One for each turn. */
 export class TurnFileCards {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #commands = new Map<string, string>();
   /** By path or address: a file that is written again keeps its card. */
   readonly #cards = new Map<string, Artifact>();
   /** The paths of cards by the identity of their files: one that is moved takes its card along. */
   readonly #places = new Map<string, string>();
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** The same events, and behind the result of a tool the cards of its files. */
@@ -69,10 +69,10 @@ export class TurnFileCards {
         if (artifact.path === undefined) return [artifact];
         const state = await inspect(artifact.path);
         // A command also names files that it only reads.
-        const isOwn = command === undefined || (state?.changedAt ?? 0) >= this.#parts.startedAt;
+        const isOwn = command === undefined || (state?.changedAt ?? 0) >= this.#deps.startedAt;
         if (!state || !isOwn) return [];
         await this.#followFile(state.identity, artifact.path);
-        const kind = state.createdAt >= this.#parts.startedAt ? 'created' : 'changed';
+        const kind = state.createdAt >= this.#deps.startedAt ? 'created' : 'changed';
         const metadata = { kind, ...artifact.metadata, sizeBytes: state.sizeBytes };
         return [{ ...artifact, metadata }];
       }),
@@ -83,7 +83,7 @@ export class TurnFileCards {
   #listNamedFiles(command: string, output: unknown, toolCallId: string): Artifact[] {
     const { resultText } = projectBashResult(output);
     const earlierFiles = [...this.#places.values()];
-    const directories = this.#parts.takeDirectories(command);
+    const directories = this.#deps.takeDirectories(command);
     return listNamedDocuments({ command, output: resultText, earlierFiles }, directories).flatMap(
       (reference, position) =>
         toToolArtifact({ reference, disposition: 'unknown' }, toolCallId, position) ?? [],

@@ -1,4 +1,4 @@
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { extractArtifacts } from '#shared/artifacts/extract-artifacts.ts';
 import { isPresentArtifactTool } from '#shared/artifacts/tool-names.ts';
 import { Emitter } from '#shared/async/emitter.ts';

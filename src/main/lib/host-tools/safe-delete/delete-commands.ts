@@ -1,4 +1,4 @@
-import { findExecutables } from '#main/lib/chat-sessions/permissions/policy/executables.ts';
+import { findExecutables } from '#main/lib/permissions/policy/executables.ts';
 
 const deleters = ['rm', 'unlink', 'shred'];
 const deleterInText = new RegExp(String.raw`(?:^|[\s;&|(/])(?:${deleters.join('|')})\s`);

@@ -5,7 +5,10 @@ import { isDeepStrictEqual } from 'node:util';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 
-type SafeDeleteCode = 'PATH_NOT_FOUND' | 'DANGEROUS_DELETE_TARGET' | 'OBJECT_IDENTITY_CHANGED';
+export type SafeDeleteCode =
+  | 'PATH_NOT_FOUND'
+  | 'DANGEROUS_DELETE_TARGET'
+  | 'OBJECT_IDENTITY_CHANGED';
 
 /** Why nothing is deleted; `reason` says it in words for the agent. */
 export class HostSafeDeleteError extends CodedError {

@@ -20,7 +20,7 @@ export interface BulkDeletion {
   count: number;
 }
 
-interface Parts {
+interface Deps {
   moveToTrash: MoveToTrash;
   /** False when the user does not want it, or cannot be asked. */
   confirmBulkDeletion: (deletion: BulkDeletion) => Promise<boolean>;
@@ -43,7 +43,7 @@ function isCompletePath(file: string): boolean {
 }
 
 /** Deletes for the agent, in a way that the user can undo. */
-export function createSafeDeleteTool(parts: Parts): BuiltinTool {
+export function createSafeDeleteTool(deps: Deps): BuiltinTool {
   return {
     name: safeDeleteToolName,
     description:
@@ -55,7 +55,7 @@ export function createSafeDeleteTool(parts: Parts): BuiltinTool {
       const parsed = inputSchema.safeParse(input);
       if (!parsed.success) return answer(z.prettifyError(parsed.error), true);
       try {
-        return await deleteAll(parsed.data.paths, call, parts);
+        return await deleteAll(parsed.data.paths, call, deps);
       } catch (error) {
         call.signal.throwIfAborted();
         const reason = error instanceof HostSafeDeleteError ? error.reason : errorMessage(error);
@@ -65,10 +65,10 @@ export function createSafeDeleteTool(parts: Parts): BuiltinTool {
   };
 }
 
-async function deleteAll(paths: string[], call: HostToolCall, parts: Parts) {
+async function deleteAll(paths: string[], call: HostToolCall, deps: Deps) {
   const resolved = await Promise.all(paths.map((file) => resolveDeleteTarget(file)));
   const targets = withoutInner(resolved);
-  if (!(await isAuthorized(targets, call, parts))) {
+  if (!(await isAuthorized(targets, call, deps))) {
     return answer('Nothing was deleted: the user does not want it. Do not try another way.', true);
   }
   for (const target of targets) await assertExpectedIdentity(target);
@@ -82,7 +82,7 @@ async function deleteAll(paths: string[], call: HostToolCall, parts: Parts) {
     }
     try {
       await assertExpectedIdentity(target);
-      await parts.moveToTrash(target.path);
+      await deps.moveToTrash(target.path);
       deleted.push(target.path);
     } catch (error) {
       const reason = error instanceof HostSafeDeleteError ? error.reason : errorMessage(error);
@@ -109,7 +109,7 @@ function withoutInner(targets: DeleteTarget[]): DeleteTarget[] {
 async function isAuthorized(
   targets: DeleteTarget[],
   call: HostToolCall,
-  { getBulkThreshold, confirmBulkDeletion }: Parts,
+  { getBulkThreshold, confirmBulkDeletion }: Deps,
 ): Promise<boolean> {
   const threshold = getBulkThreshold();
   if (threshold === undefined) return true;

@@ -10,7 +10,7 @@ import {
 /** Every shell has its own of these. */
 const variablesOfOneShell = ['_', 'PWD', 'SHLVL'];
 
-export interface AgentShellParts {
+export interface AgentShellDeps {
   launch: RunShellCommand;
   /** Where commands leave their state. */
   temporaryDirectory: () => string;
@@ -23,15 +23,15 @@ export interface AgentShellParts {
 export class AgentShell {
   /** Where the first command starts. */
   readonly home: string;
-  readonly #parts: AgentShellParts;
+  readonly #deps: AgentShellDeps;
   #cwd: string;
   readonly #exported = new Map<string, string>();
   readonly #removed = new Set<string>();
 
-  constructor(home: string, parts: AgentShellParts) {
+  constructor(home: string, deps: AgentShellDeps) {
     this.home = home;
     this.#cwd = home;
-    this.#parts = parts;
+    this.#deps = deps;
   }
 
   /** The directory in which the next command starts: the first one again when the last is gone. */
@@ -45,7 +45,7 @@ export class AgentShell {
     request: ShellRequest,
     { keepsState }: { keepsState: boolean },
   ): Promise<{ exitCode: number | null }> {
-    const { launch, temporaryDirectory } = this.#parts;
+    const { launch, temporaryDirectory } = this.#deps;
     // Only we can enter it, because variables may hold what is nobody else's business.
     const directory = await mkdtemp(path.join(temporaryDirectory(), 'shell-state-'));
     const paths = {

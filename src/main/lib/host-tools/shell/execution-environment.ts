@@ -23,7 +23,7 @@ interface SandboxState {
   unavailableReason: string | null;
 }
 
-interface Parts {
+interface Deps {
   managed: () => ShellExecutionEnvironment | undefined;
   sandbox: () => SandboxState;
 }
@@ -33,7 +33,7 @@ const sandboxPreferenceSetting = 'internal:sandboxPreference';
 
 /** Decides where the agents' commands run. */
 export class ShellEnvironmentChoice {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #changes = new Emitter<{
     environment: ShellExecutionEnvironment;
     source: ChangeSource;
@@ -42,8 +42,8 @@ export class ShellEnvironmentChoice {
 
   readonly onChanged = this.#changes.on;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /**
@@ -51,7 +51,7 @@ export class ShellEnvironmentChoice {
    * elsewhere. The user's own choice of a virtual machine waits until there is one.
    */
   getShellExecutionEnvironment(): ShellExecutionEnvironment {
-    const managed = this.#parts.managed();
+    const managed = this.#deps.managed();
     if (managed) return managed;
     return readStoredSetting(explicitSetting) === 'vzx' ? 'vzx' : 'local';
   }
@@ -59,8 +59,8 @@ export class ShellEnvironmentChoice {
   getShellExecutionEnvironmentStatus(): ShellExecutionEnvironmentStatus {
     return {
       environment: this.getShellExecutionEnvironment(),
-      managedByPolicy: this.#parts.managed() !== undefined,
-      sandbox: this.#parts.sandbox(),
+      managedByPolicy: this.#deps.managed() !== undefined,
+      sandbox: this.#deps.sandbox(),
     };
   }
 

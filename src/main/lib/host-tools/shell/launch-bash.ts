@@ -1,4 +1,4 @@
-import { programLeash } from '#main/lib/system/program-leash.ts';
+import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import {
   type RunShellCommand,
   runPlainShellCommand,
@@ -7,7 +7,7 @@ import { shellEnvironmentChoice, type ShellExecutionEnvironment } from './execut
 
 /** A sandbox adds its own launcher here. */
 const launchers: Partial<Record<ShellExecutionEnvironment, RunShellCommand>> = {
-  local: (request) => runPlainShellCommand({ ...request, leash: programLeash }),
+  local: (request) => runPlainShellCommand({ ...request, watchdog: orphanWatchdog }),
 };
 
 /** As of a program that was found and could not be run. */

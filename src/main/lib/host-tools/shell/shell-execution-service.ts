@@ -1,9 +1,9 @@
 import { getShell } from '#main/lib/desktop/shell.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { AgentShell, type AgentShellParts } from './agent-shell.ts';
+import { AgentShell, type AgentShellDeps } from './agent-shell.ts';
 import { launchVzxBash } from './launch-bash.ts';
 import { buildShellEnvironment } from './shell-environment.ts';
 
@@ -15,7 +15,7 @@ interface ShellSession {
   directories: Map<string, string[]>;
 }
 
-interface Parts extends AgentShellParts {
+interface Deps extends AgentShellDeps {
   /** What every command finds. */
   environment: () => Record<string, string>;
   log: CategoryLogger;
@@ -23,11 +23,11 @@ interface Parts extends AgentShellParts {
 
 /** Runs the shell commands of all conversations. */
 export class ShellExecutionService {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #sessions = new Map<string, ShellSession>();
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   async executeTracked(
@@ -42,7 +42,7 @@ export class ShellExecutionService {
     const { signal, abort } = linkedAbort(request.signal);
     session.running.add(abort);
     try {
-      const env = { ...this.#parts.environment(), ...request.env };
+      const env = { ...this.#deps.environment(), ...request.env };
       const result = await shell.run(
         { ...request, cwd, env, signal },
         { keepsState: !inBackground },
@@ -72,7 +72,7 @@ export class ShellExecutionService {
     if (!session) return;
     this.#sessions.delete(subChatId);
     const facts = { subChat: subChatId.slice(-8), running: session.running.size, reason };
-    this.#parts.log.info('Shell session ended', facts);
+    this.#deps.log.info('Shell session ended', facts);
     for (const abort of session.running) abort(new Error(reason));
   }
 
@@ -100,7 +100,7 @@ export class ShellExecutionService {
     const known = shells.get(agent);
     // The user may have moved the conversation to another directory.
     if (known?.home === home) return known;
-    const shell = new AgentShell(home, this.#parts);
+    const shell = new AgentShell(home, this.#deps);
     shells.set(agent, shell);
     return shell;
   }

@@ -177,7 +177,7 @@ test('the variables that control the application are kept from its agent', () =>
   expect(buildShellEnvironment(environment)).toEqual({ PATH: '/bin', HOME: '/a' });
 });
 
-test('the surroundings of a turn are known as long as it runs', () => {
+test('the environment of a turn are known as long as it runs', () => {
   const turn = new AbortController();
   const { signal } = turn;
   const variables = { PATH: '/bin' };

@@ -13,7 +13,7 @@ import { type RequestRefusal, validateLocalJsonRpcRequest } from './request-chec
 import { parseMcpAdaptorRequestScope } from './request-scope.ts';
 import { readRequest, sendResponse } from './web-exchange.ts';
 
-interface Parts {
+interface Deps {
   /** Answers the messages of those who were let in. */
   createHandler: () => Promise<McpHttpHandler>;
   /** Any other one is taken when somebody has it. */
@@ -33,13 +33,13 @@ const closeLimit = 2000;
 
 /** The one MCP server of the application, for agents on this machine. */
 export class DevizOvevMcpAdaptor {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #httpAuthToken = randomBytes(32).toString('base64url');
   #url: string | undefined;
   #starting: Promise<{ address: GatewayAddress; stop: AsyncDispose }> | undefined;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** Undefined while it does not run. */
@@ -63,14 +63,14 @@ export class DevizOvevMcpAdaptor {
   }
 
   async #start(): Promise<{ address: GatewayAddress; stop: AsyncDispose }> {
-    const handler = await this.#parts.createHandler();
+    const handler = await this.#deps.createHandler();
     const server = createServer((incoming, outgoing) => {
       void this.#respond(handler, incoming, outgoing);
     });
-    await listen(server, this.#parts.port);
+    await listen(server, this.#deps.port);
     const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-    const configFile = this.#parts.configFile();
-    await writeMcpAdaptorUrlFile(configFile, { url, token: this.#httpAuthToken }, this.#parts.log);
+    const configFile = this.#deps.configFile();
+    await writeMcpAdaptorUrlFile(configFile, { url, token: this.#httpAuthToken }, this.#deps.log);
     this.#url = url;
     const stop = async (): Promise<void> => {
       this.#url = undefined;
@@ -92,7 +92,7 @@ export class DevizOvevMcpAdaptor {
         if (!(error instanceof DeadlineError)) throw error;
         throw new CodedError('SELECTIVE_MCP_CLOSE_TIMEOUT', { cause: error });
       }
-      this.#parts.log.warn('Failed to close', { what, error: errorMessage(error) });
+      this.#deps.log.warn('Failed to close', { what, error: errorMessage(error) });
     }
   }
 
@@ -112,7 +112,7 @@ export class DevizOvevMcpAdaptor {
       if (request) await sendResponse(await handler.fetch(request), outgoing);
       else refuse(outgoing, { status: 413, code: -32000, message: 'Request too large' });
     } catch (error) {
-      this.#parts.log.warn('An MCP request failed', { error: errorMessage(error) });
+      this.#deps.log.warn('An MCP request failed', { error: errorMessage(error) });
       if (outgoing.headersSent) outgoing.destroy();
       else outgoing.writeHead(500).end();
     }

@@ -41,7 +41,7 @@ import {
 import { ToolRegistry, type ToolRoute } from './tool-registry.ts';
 import { getVisibleToolsForMcpBindingSync } from './tool-visibility.ts';
 
-interface Parts {
+interface Deps {
   builtinTools: Pick<BuiltinToolRegistry, 'callTool' | 'getTools'>;
   pool: Pick<
     McpClientPool,
@@ -72,15 +72,15 @@ const maxListedTools = 40;
 
 /** The tools of a session: the built-in ones and those of the connectors that its identity has. */
 export class IdentityConnectorRuntimeService {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   #refreshedAt = Date.now();
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   async listTools({ scope, agent }: CapabilityContext): Promise<Tool[]> {
-    const { builtinTools, pool, log } = this.#parts;
+    const { builtinTools, pool, log } = this.#deps;
     await waitForChatIdentityScope(scope);
     return runWithChatIdentityScope(scope, async () => {
       await pool.waitForTools(scope, startingLimit);
@@ -108,7 +108,7 @@ export class IdentityConnectorRuntimeService {
 
   /** The tools that agents have to look up; none when there are few enough to show them all. */
   async listLazyTools(scope: LocalIdentityScope): Promise<CatalogEntry[]> {
-    if (!this.#parts.isLazyLoadEnabled()) return [];
+    if (!this.#deps.isLazyLoadEnabled()) return [];
     const { entries } = await resolveAgentMcpDiscoveryCatalog(this.#catalogRequest(scope));
     return entries.length > maxListedTools ? entries : [];
   }
@@ -130,7 +130,7 @@ export class IdentityConnectorRuntimeService {
 
   /** Also for a tool that the user has switched off. */
   findConnectorTool(scope: LocalIdentityScope, name: string): ToolRoute | undefined {
-    return new ToolRegistry(this.#parts.pool.getAll(scope)).lookup(name);
+    return new ToolRegistry(this.#deps.pool.getAll(scope)).lookup(name);
   }
 
   listResources(session: CapabilityContext, signal: AbortSignal): Promise<Resource[]> {
@@ -160,7 +160,7 @@ export class IdentityConnectorRuntimeService {
     } catch (error) {
       const { name } = request;
       // The message may hold what a server has said, and that may be anything.
-      this.#parts.log.warn('A tool call failed', { name, code: errorCode(error) });
+      this.#deps.log.warn('A tool call failed', { name, code: errorCode(error) });
       return refuseToolCall(describeFailure(error));
     }
   }
@@ -170,7 +170,7 @@ export class IdentityConnectorRuntimeService {
     turnId: string,
     { name, input, callId, signal, headers }: ToolRequest,
   ): Promise<CallToolResult> {
-    const { builtinTools, confirmationLeases } = this.#parts;
+    const { builtinTools, confirmationLeases } = this.#deps;
     const { chatId, subChatId } = agent;
     const { toolName } = resolveHostMcpPermissionInvocation(name, input);
     const lease = confirmationLeases.acquire({ toolName, sourceChatId: chatId, subChatId });
@@ -194,7 +194,7 @@ export class IdentityConnectorRuntimeService {
     if (!route) return refuseToolCall(`There is no tool "${name}" any more.`);
     const denial = resolveDisabledDirectToolDenial(route, this.#readPolicy(scope).disabledMap);
     if (denial) return projectHostToolDenialToCallToolResult(denial);
-    return this.#parts.pool.callTool(scope, route, input, signal);
+    return this.#deps.pool.callTool(scope, route, input, signal);
   }
 
   /** What was learned for one identity must not reach the next one. */
@@ -204,7 +204,7 @@ export class IdentityConnectorRuntimeService {
     work: (instances: IdentityConnectorInstances) => Promise<Result>,
   ): Promise<Result> {
     await waitForChatIdentityScope(scope, signal);
-    const result = await runWithChatIdentityScope(scope, () => work(this.#parts.pool.instances));
+    const result = await runWithChatIdentityScope(scope, () => work(this.#deps.pool.instances));
     await waitForChatIdentityScope(scope, signal);
     return result;
   }
@@ -216,7 +216,7 @@ export class IdentityConnectorRuntimeService {
   }
 
   #readPolicy(scope: LocalIdentityScope): ConnectorToolPolicy {
-    const { pool, store, log } = this.#parts;
+    const { pool, store, log } = this.#deps;
     return readConnectorToolPolicy(
       pool.getAll(scope),
       () => store.snapshot(scope).preferences,

@@ -8,7 +8,7 @@ import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
 import { refuseToolCall } from './call-control.ts';
 import type { CatalogEntry } from './tool-catalog.ts';
 
-interface Parts {
+interface Deps {
   /** The tools that are not in the list of whoever asks; none when all are. */
   deferred: () => Promise<readonly CatalogEntry[]>;
   call: (
@@ -35,7 +35,7 @@ const callSchema = z.object({
  * With many connectors, their tools would fill the memory of a model before it has read a word. It gets their
  * names, looks up those that it needs, and calls them through the last of these.
  */
-export function createLazyTools({ deferred, call }: Parts): BuiltinTool[] {
+export function createLazyTools({ deferred, call }: Deps): BuiltinTool[] {
   const isVisible = async (): Promise<boolean> => (await deferred()).length > 0;
   const find = async (name: string): Promise<Tool | undefined> =>
     (await deferred()).find(({ adaptorToolName }) => adaptorToolName === name)?.tool;

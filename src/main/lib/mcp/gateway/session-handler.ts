@@ -15,7 +15,7 @@ import {
   type McpRuntimeCapabilities,
 } from './runtime-capabilities.ts';
 
-interface Parts {
+interface Deps {
   sessions: Pick<McpRuntimeCapabilities, 'find'>;
   tools: Pick<
     IdentityConnectorRuntimeService,
@@ -30,7 +30,7 @@ const forwardedHeader = /^x-(internal|dovri)-/;
  * Speaks MCP with the agents. Each request stands for itself: it shows the capability of its session, and
  * without one there are no tools.
  */
-export function createSessionHandler({ sessions, tools }: Parts): McpHttpHandler {
+export function createSessionHandler({ sessions, tools }: Deps): McpHttpHandler {
   const serve: McpServerFactory = ({ requestInfo }) => {
     const { headers } = requestInfo!;
     const session = findSession(requestInfo!, sessions);
@@ -75,7 +75,7 @@ export function createSessionHandler({ sessions, tools }: Parts): McpHttpHandler
 /** The capability counts only at the address of its own conversation. */
 function findSession(
   { headers, url }: Request,
-  sessions: Parts['sessions'],
+  sessions: Deps['sessions'],
 ): CapabilityContext | undefined {
   const session = sessions.find(headers.get(capabilityHeader) ?? '');
   const { sourceChatId, subChatId } = parseMcpAdaptorRequestScope(new URL(url));

@@ -3,7 +3,7 @@ import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.t
 import { ConnectorError } from '../connectors/connector-error.ts';
 import type { PoolClient } from './pool-client.ts';
 
-interface Parts {
+interface Deps {
   changed: () => void;
   isSuspended: () => boolean;
 }
@@ -12,11 +12,11 @@ type Registration = 'registered' | 'lifecycle_suspended';
 
 /** The servers that installed applications run for one identity. */
 export class ApplicationClients {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #clients = new Map<string, { scope: LocalIdentityScope; client: PoolClient }>();
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   list(scope: LocalIdentityScope): PoolClient[] {
@@ -50,7 +50,7 @@ export class ApplicationClients {
     const known = this.#clients.get(client.name);
     if (known?.client !== client || !isSameIdentityScope(known.scope, scope)) return false;
     this.#clients.delete(client.name);
-    this.#parts.changed();
+    this.#deps.changed();
     return true;
   }
 
@@ -64,13 +64,13 @@ export class ApplicationClients {
     replaceable: PoolClient | undefined,
   ): Registration {
     assertLocalIdentityScope(scope);
-    if (this.#parts.isSuspended()) return 'lifecycle_suspended';
+    if (this.#deps.isSuspended()) return 'lifecycle_suspended';
     const known = this.#clients.get(client.name);
     if (known && (known.client !== replaceable || !isSameIdentityScope(known.scope, scope))) {
       throw new ConnectorError('IDENTITY_APP_RUNTIME_OWNER_CONFLICT');
     }
     this.#clients.set(client.name, { scope: Object.freeze({ ...scope }), client });
-    this.#parts.changed();
+    this.#deps.changed();
     return 'registered';
   }
 }

@@ -17,9 +17,9 @@ import { ApplicationClients } from './application-clients.ts';
 import { assertMcpExecutionRequest } from './execution-scope.ts';
 import { IdentityConnectorInstances } from './identity-connector-instances.ts';
 import type { PoolClient } from './pool-client.ts';
-import type { ServerSurroundings } from './server-connection.ts';
+import type { ServerEnvironment } from './server-connection.ts';
 
-interface PoolParts extends ServerSurroundings {
+interface PoolDeps extends ServerEnvironment {
   store: Pick<IdentityConnectorConfigStore, 'catalog'>;
   accessPolicy: () => ConnectorAccessPolicySnapshot;
   log: CategoryLogger;
@@ -35,7 +35,7 @@ interface ToolPlace {
 export class McpClientPool {
   readonly instances: IdentityConnectorInstances;
   readonly applications: ApplicationClients;
-  readonly #parts: PoolParts;
+  readonly #deps: PoolDeps;
   readonly #changed = new Emitter();
   readonly #refreshes = new SingleFlight<string, void>();
   #isSuspended = false;
@@ -43,14 +43,14 @@ export class McpClientPool {
   /** A server has come or gone, or has other tools. */
   readonly onStateChange = this.#changed.on;
 
-  constructor(parts: PoolParts) {
-    this.#parts = parts;
+  constructor(deps: PoolDeps) {
+    this.#deps = deps;
     const changed = (): void => this.#changed.emit();
     this.instances = new IdentityConnectorInstances({
-      surroundings: parts,
+      environment: deps,
       records: (scope) => this.#listAllowedRecords(scope),
       changed,
-      log: parts.log,
+      log: deps.log,
     });
     this.applications = new ApplicationClients({ changed, isSuspended: () => this.#isSuspended });
   }
@@ -82,7 +82,7 @@ export class McpClientPool {
   /** While it is suspended, servers neither come nor go. */
   setLifecycleSuspended(isSuspended: boolean, reason: string): void {
     this.#isSuspended = isSuspended;
-    this.#parts.log.info('Connector lifecycle changed', { isSuspended, reason });
+    this.#deps.log.info('Connector lifecycle changed', { isSuspended, reason });
   }
 
   async syncIdentity(scope: LocalIdentityScope): Promise<void> {
@@ -122,7 +122,7 @@ export class McpClientPool {
   }
 
   #listAllowedRecords(scope: LocalIdentityScope): ConnectorRecord[] {
-    const { store, accessPolicy } = this.#parts;
+    const { store, accessPolicy } = this.#deps;
     const policy = accessPolicy();
     return store
       .catalog(scope)

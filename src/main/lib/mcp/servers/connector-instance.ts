@@ -15,12 +15,12 @@ import { ConnectorError } from '../connectors/connector-error.ts';
 import { classifyConnectorDiagnosticFailure } from './connector-failure.ts';
 import type { PoolClient } from './pool-client.ts';
 import { RefreshBreaker } from './refresh-breaker.ts';
-import type { ServerConnection, ServerSurroundings } from './server-connection.ts';
+import type { ServerConnection, ServerEnvironment } from './server-connection.ts';
 
-interface InstanceParts {
+interface InstanceDeps {
   scope: LocalIdentityScope;
   record: ConnectorRecord;
-  surroundings: ServerSurroundings;
+  environment: ServerEnvironment;
   onChanged: () => void;
   log: CategoryLogger;
 }
@@ -39,7 +39,7 @@ export class ConnectorInstance implements PoolClient {
   status: PoolClient['status'] = 'pending';
   diagnosticFailure: ConnectorFailure | undefined;
   tools: Tool[] = [];
-  readonly #parts: InstanceParts;
+  readonly #deps: InstanceDeps;
   readonly #closing = new AbortController();
   #connection: ServerConnection | undefined;
   #connectedAt = 0;
@@ -48,10 +48,10 @@ export class ConnectorInstance implements PoolClient {
   #recovery: NodeJS.Timeout | undefined;
   readonly #refreshBreaker = new RefreshBreaker();
 
-  constructor(parts: InstanceParts) {
-    this.scope = parts.scope;
-    this.record = parts.record;
-    this.#parts = parts;
+  constructor(deps: InstanceDeps) {
+    this.scope = deps.scope;
+    this.record = deps.record;
+    this.#deps = deps;
   }
 
   get name(): string {
@@ -101,7 +101,7 @@ export class ConnectorInstance implements PoolClient {
       return await this.#use(caller, (connection, signal) => connection.listResources(signal));
     } catch (error) {
       const facts = { name: this.name, error: errorMessage(error) };
-      this.#parts.log.warn('Failed to list resources of upstream', facts);
+      this.#deps.log.warn('Failed to list resources of upstream', facts);
       return [];
     }
   }
@@ -123,9 +123,9 @@ export class ConnectorInstance implements PoolClient {
     } catch (error) {
       if (this.#closing.signal.aborted) return;
       const facts = { name: this.name, error: errorMessage(error) };
-      this.#parts.log.warn('Failed to refresh tools from upstream', facts);
+      this.#deps.log.warn('Failed to refresh tools from upstream', facts);
       if (this.#refreshBreaker.recordRefreshFailure(error)) {
-        this.#parts.log.warn('Upstream refresh circuit-broken', { name: this.name });
+        this.#deps.log.warn('Upstream refresh circuit-broken', { name: this.name });
       }
     }
   }
@@ -180,7 +180,7 @@ export class ConnectorInstance implements PoolClient {
       const { connectServer } = await import('./server-connection.ts');
       const connection = await connectServer(
         prepareIdentityConnectorAuth(this.record),
-        this.#parts.surroundings,
+        this.#deps.environment,
         {
           onToolsChanged: (tools) => this.#setTools(tools),
           onLost: (reason) => this.#lose(reason),
@@ -202,7 +202,7 @@ export class ConnectorInstance implements PoolClient {
     this.#connection = undefined;
     this.diagnosticFailure = classifyConnectorDiagnosticFailure(error);
     const { name } = this.record;
-    this.#parts.log.warn('Connector failed', { name, code: this.diagnosticFailure.code });
+    this.#deps.log.warn('Connector failed', { name, code: this.diagnosticFailure.code });
     const isLocked =
       this.diagnosticFailure.code === 'authentication' ||
       errorCode(error) === 'IDENTITY_CONNECTOR_AUTH_NOT_ADAPTED';
@@ -221,12 +221,12 @@ export class ConnectorInstance implements PoolClient {
   #setTools(tools: Tool[]): void {
     if (isDeepStrictEqual(tools, this.tools)) return;
     this.tools = tools;
-    this.#parts.onChanged();
+    this.#deps.onChanged();
   }
 
   #set(status: PoolClient['status']): void {
     this.status = status;
     if (status === 'connected') this.diagnosticFailure = undefined;
-    this.#parts.onChanged();
+    this.#deps.onChanged();
   }
 }

@@ -4,10 +4,10 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
 import { ConnectorInstance } from './connector-instance.ts';
-import type { ServerSurroundings } from './server-connection.ts';
+import type { ServerEnvironment } from './server-connection.ts';
 
-interface Parts {
-  surroundings: ServerSurroundings;
+interface Deps {
+  environment: ServerEnvironment;
   /** The connectors that the identity may use now. */
   records: (scope: LocalIdentityScope) => readonly ConnectorRecord[];
   changed: () => void;
@@ -16,11 +16,11 @@ interface Parts {
 
 /** The servers that identities have configured, one instance for each configuration. */
 export class IdentityConnectorInstances {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   #instances = new Map<string, ConnectorInstance>();
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** Those of the identity, in the order in which they are shown. */
@@ -34,14 +34,14 @@ export class IdentityConnectorInstances {
   async sync(scope: LocalIdentityScope): Promise<void> {
     assertLocalIdentityScope(scope);
     const before = this.#instances;
-    const records = this.#parts.records(scope);
+    const records = this.#deps.records(scope);
     this.#instances = new Map(
       records.map((record) => {
         const key = identityConnectorInstanceKey(scope, record);
         return [key, before.get(key) ?? this.#create(scope, record)];
       }),
     );
-    this.#parts.changed();
+    this.#deps.changed();
     const gone = Array.from(before).filter(([key]) => !this.#instances.has(key));
     await Promise.all([
       ...gone.map(([, instance]) => instance.close()),
@@ -67,13 +67,13 @@ export class IdentityConnectorInstances {
   async close(): Promise<void> {
     const gone = [...this.#instances.values()];
     this.#instances.clear();
-    this.#parts.changed();
+    this.#deps.changed();
     await Promise.all(gone.map((instance) => instance.close()));
   }
 
   #create(scope: LocalIdentityScope, record: ConnectorRecord): ConnectorInstance {
-    const { surroundings, changed, log } = this.#parts;
-    return new ConnectorInstance({ scope, record, surroundings, onChanged: changed, log });
+    const { environment, changed, log } = this.#deps;
+    return new ConnectorInstance({ scope, record, environment, onChanged: changed, log });
   }
 }
 

@@ -10,7 +10,7 @@ import {
 } from '@modelcontextprotocol/client';
 import { getDefaultEnvironment } from '@modelcontextprotocol/client/stdio';
 import { resolveTlsRuntimeEnvironment } from '#main/lib/network/tls-environment.ts';
-import type { ProgramLeash } from '#main/lib/system/program-leash.ts';
+import type { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { killProcessTree } from '#platform/system/process-tree.ts';
 import { delay } from '#shared/async/abort.ts';
 import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
@@ -33,16 +33,16 @@ export class ProgramTransport implements Transport {
   onerror?: (error: Error) => void;
   onmessage?: (message: JSONRPCMessage) => void;
   readonly #config: ProgramServerConfig;
-  readonly #leash: ProgramLeash;
+  readonly #watchdog: OrphanWatchdog;
   #program: Program | undefined;
   #ended: Promise<void> = Promise.resolve();
   #line: Buffer[] = [];
   #lineBytes = 0;
   #errorText = '';
 
-  constructor(config: ProgramServerConfig, leash: ProgramLeash) {
+  constructor(config: ProgramServerConfig, watchdog: OrphanWatchdog) {
     this.#config = config;
-    this.#leash = leash;
+    this.#watchdog = watchdog;
   }
 
   /** The last that the program said to its user. */
@@ -52,7 +52,7 @@ export class ProgramTransport implements Transport {
 
   async start(): Promise<void> {
     const { command, args = [], env } = this.#config;
-    this.#leash.prepare();
+    this.#watchdog.prepare();
     const program = spawn(command, args, {
       // Not ours: package runners read settings from where they are started.
       cwd: homedir(),
@@ -61,7 +61,7 @@ export class ProgramTransport implements Transport {
       windowsHide: true,
       stdio: ['pipe', 'pipe', 'pipe'],
     });
-    if (program.pid) this.#leash.add(program.pid);
+    if (program.pid) this.#watchdog.add(program.pid);
     program.stdout.on('data', (chunk: Buffer) => this.#receive(chunk, program));
     program.stderr.setEncoding('utf8').on('data', (text: string) => {
       this.#errorText = (this.#errorText + text).slice(-keptErrorText);
@@ -99,7 +99,7 @@ export class ProgramTransport implements Transport {
     const group = program.pid!;
     // What it has started may still be there.
     killProcessTree(group);
-    this.#leash.drop(group);
+    this.#watchdog.drop(group);
     this.#program = undefined;
     // Its last words are still on their way, but somebody else may hold its output open.
     await Promise.race([closed, delay(lastWords)]);

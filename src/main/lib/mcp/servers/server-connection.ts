@@ -13,7 +13,7 @@ import {
 } from '@modelcontextprotocol/client';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
-import type { ProgramLeash } from '#main/lib/system/program-leash.ts';
+import type { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import type { McpServerConfig, RemoteServerConfig } from '#shared/mcp/server-config.ts';
 import { buildNkUpstreamRequestHeaders } from '../upstream/request-headers.ts';
@@ -21,9 +21,9 @@ import { classifyConnectorDiagnosticFailure, ProgramFailure } from './connector-
 import { ProgramTransport } from './program-transport.ts';
 import { readMcpToolDirectory } from './tool-directory.ts';
 
-export interface ServerSurroundings {
+export interface ServerEnvironment {
   fetch: NetworkFetch;
-  leash: ProgramLeash;
+  watchdog: OrphanWatchdog;
 }
 
 export interface ServerEvents {
@@ -94,12 +94,12 @@ export class ServerConnection {
 /** Settles when the server has told its tools. An abort leaves nothing of it behind. */
 export async function connectServer(
   config: McpServerConfig,
-  surroundings: ServerSurroundings,
+  environment: ServerEnvironment,
   events: ServerEvents,
   signal: AbortSignal,
 ): Promise<ServerConnection> {
   if (config.url === undefined) {
-    const transport = new ProgramTransport(config, surroundings.leash);
+    const transport = new ProgramTransport(config, environment.watchdog);
     const explain = (error: unknown): Error => new ProgramFailure(transport.errorText, error);
     try {
       return await open(transport, config, { ...events, explain }, signal);
@@ -107,7 +107,7 @@ export async function connectServer(
       throw explain(error);
     }
   }
-  const options = remoteOptions(config, surroundings.fetch);
+  const options = remoteOptions(config, environment.fetch);
   const url = new URL(config.url);
   if (config.type !== 'sse') {
     try {

@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { setImmediate as nextRound } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { ProgramLeash } from '#main/lib/system/program-leash.ts';
+import { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
 import { eventually } from '#test/eventually.ts';
@@ -84,7 +84,10 @@ test('a server that hangs keeps nobody waiting who has lost patience', async () 
 });
 
 test('a program that talks without end gets a small part of our time', async () => {
-  const transport = new ProgramTransport(echoProgram() as ProgramServerConfig, new ProgramLeash());
+  const transport = new ProgramTransport(
+    echoProgram() as ProgramServerConfig,
+    new OrphanWatchdog(),
+  );
   onTestFinished(() => transport.close());
   let work = 0;
   let firstAt = 0;
@@ -109,7 +112,7 @@ test('a list of tools waits for a server that hangs only once', async () => {
     store: { catalog: () => [record] },
     accessPolicy: () => createConnectorAccessPolicySnapshot({ mode: 'unrestricted' }),
     fetch,
-    leash: new ProgramLeash(),
+    watchdog: new OrphanWatchdog(),
     log: silentLogger,
   });
   await runWithTestIdentity(async () => {

@@ -1,5 +1,5 @@
 // Starts a stubborn server, says which processes there are, and waits for its own violent end.
-import { ProgramLeash } from '#main/lib/system/program-leash.ts';
+import { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { ConnectorInstance } from '../servers/connector-instance.ts';
 
@@ -16,7 +16,7 @@ const instance = new ConnectorInstance({
     configRevision: 1,
     config: { command, args },
   },
-  surroundings: { fetch, leash: new ProgramLeash() },
+  environment: { fetch, watchdog: new OrphanWatchdog() },
   onChanged() {},
   log: silentLogger,
 });

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { onTestFinished } from 'vitest';
-import { ProgramLeash } from '#main/lib/system/program-leash.ts';
+import { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { McpServerConfig } from '#shared/mcp/server-config.ts';
 import { testIdentityScope } from '#test/identity.ts';
@@ -20,7 +20,7 @@ export function openInstance(config: McpServerConfig): ConnectorInstance {
       configRevision: 1,
       config,
     },
-    surroundings: { fetch: globalThis.fetch, leash: new ProgramLeash() },
+    environment: { fetch: globalThis.fetch, watchdog: new OrphanWatchdog() },
     onChanged() {},
     log: silentLogger,
   });

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { redactSecrets, sanitizeLogUrl } from '../log-redaction.ts';
+import { redactSecrets, sanitizeLogUrl } from '#main/lib/logging/log-redaction.ts';
 import { classifyNetworkError, mapToAttemptPhase } from '../network-error.ts';
 import { capRecord } from './cap-record.ts';
 import { RingBuffer } from './ring-buffer.ts';

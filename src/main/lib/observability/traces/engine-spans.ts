@@ -1,4 +1,4 @@
-import { redactSecrets } from '#main/lib/network/log-redaction.ts';
+import { redactSecrets } from '#main/lib/logging/log-redaction.ts';
 import { type Attributes, type AttributeValue, isShortText } from './attributes.ts';
 
 /** An attribute as engines send it: one of the typed forms of OTLP/JSON. */

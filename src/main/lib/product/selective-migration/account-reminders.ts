@@ -4,7 +4,7 @@ import { readBoundedFileSync } from '#main/lib/system/claim-files/bounded-read.t
 import { assertClaimRegularFile } from '#main/lib/system/claim-files/regular-file.ts';
 import { writeClaimFileSync } from '#main/lib/system/claim-files/write-file.ts';
 import { selectiveDigest } from '#main/lib/system/identity-startup/selective-digest.ts';
-import type { SelectiveRoots } from '#main/lib/system/identity-startup/startup-roots.ts';
+import type { SelectiveRoots } from '#main/lib/data/paths/startup-roots.ts';
 
 const reminderSchema = z.strictObject({ deferredAt: z.int().min(0) });
 

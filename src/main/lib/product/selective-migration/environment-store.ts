@@ -13,7 +13,7 @@ import {
   type AssertExclusive,
 } from '#main/lib/system/identity-startup/job-directories.ts';
 import { selectiveDigest } from '#main/lib/system/identity-startup/selective-digest.ts';
-import type { SelectiveRoots } from '#main/lib/system/identity-startup/startup-roots.ts';
+import type { SelectiveRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { CodedError } from '#shared/errors.ts';
 import { claimDigestSchema } from '../identity-claims/claim-records.ts';
 import { AccountReminders } from './account-reminders.ts';

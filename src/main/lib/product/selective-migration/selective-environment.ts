@@ -10,7 +10,7 @@ import {
 } from '#main/lib/system/identity-startup/isolation-flag.ts';
 import type { AssertExclusive } from '#main/lib/system/identity-startup/job-directories.ts';
 import { hasLegacyFreshIdentitySource } from '#main/lib/system/identity-startup/legacy-layout.ts';
-import type { SelectiveRoots } from '#main/lib/system/identity-startup/startup-roots.ts';
+import type { SelectiveRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { LocalIdentityStartup } from '#shared/identity-startup.ts';
 import { SelectiveEnvironmentStore, type OnCommitted } from './environment-store.ts';

@@ -1,4 +1,4 @@
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { AssertCurrent } from './source-root.ts';

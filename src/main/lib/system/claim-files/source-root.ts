@@ -1,7 +1,7 @@
 import { lstatSync, realpathSync, type BigIntStats } from 'node:fs';
 import { lstat, realpath } from 'node:fs/promises';
 import path from 'node:path';
-import { CodedError, errorCode } from '#shared/errors.ts';
+import { CodedError, errorCode, type ErrorCode } from '#shared/errors.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { assertPhysicalDirectory, assertPhysicalDirectoryAsync } from './physical-directory.ts';
 
@@ -129,7 +129,7 @@ function isPhysicalDirectory(directory: string): boolean {
   }
 }
 
-function failingWith<Result>(code: string, work: () => Result): Result {
+function failingWith<Result>(code: ErrorCode, work: () => Result): Result {
   try {
     return work();
   } catch (error) {

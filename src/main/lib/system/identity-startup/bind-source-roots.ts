@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { CodedError } from '#shared/errors.ts';
 import { bindClaimSourceRoot } from '../claim-files/source-root.ts';
-import type { SelectiveRoots } from './startup-roots.ts';
+import type { SelectiveRoots } from '#main/lib/data/paths/startup-roots.ts';
 
 /**
  * The first thing that start-up does with the device's directories: from here on a linked home or `~/.config`

@@ -1,7 +1,7 @@
 import { homedir, hostname } from 'node:os';
 import path from 'node:path';
 import { CodedError } from '#shared/errors.ts';
-import { ensureUserDataDirWritable } from '../lifecycle/user-data-check.ts';
+import { ensureUserDataDirWritable } from './user-data-check.ts';
 import { bindSourceRoots } from './bind-source-roots.ts';
 import { acquireSingleInstanceLockWithRecovery, lockPath, readLockOwner } from './instance-lock.ts';
 import {
@@ -9,8 +9,11 @@ import {
   resolveIdentityIsolationStartup,
 } from './isolation-flag.ts';
 import { hasLegacyFreshIdentitySource } from './legacy-layout.ts';
-import { BASE_DEVIZOVEV_DIR_NAME, resolveLocalIdentitySourcePath } from './source-directories.ts';
-import { installIdentityStartupRoots } from './startup-roots.ts';
+import {
+  BASE_DEVIZOVEV_DIR_NAME,
+  resolveLocalIdentitySourcePath,
+} from '#main/lib/data/paths/source-directories.ts';
+import { installIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { installLocalIdentityStartup } from './startup-snapshot.ts';
 
 interface Launch {

@@ -16,7 +16,7 @@ import {
 import { localIdentityStartupSchema } from '#shared/identity-startup.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { bindSourceRoots } from './bind-source-roots.ts';
-import { FixedValue } from './fixed-value.ts';
+import { FixedValue } from '../fixed-value.ts';
 import {
   readIdentityIsolationFlag,
   resolveIdentityIsolationStartup,
@@ -24,7 +24,10 @@ import {
 } from './isolation-flag.ts';
 import { SelectiveJobDirectories } from './job-directories.ts';
 import { hasLegacyFreshIdentitySource } from './legacy-layout.ts';
-import { applicationDataDirectory, resolveLocalIdentitySourcePath } from './source-directories.ts';
+import {
+  applicationDataDirectory,
+  resolveLocalIdentitySourcePath,
+} from '#main/lib/data/paths/source-directories.ts';
 
 const always = () => {};
 

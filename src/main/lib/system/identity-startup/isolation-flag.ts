@@ -5,9 +5,9 @@ import { CodedError } from '#shared/errors.ts';
 import { isSelectiveJobId } from '#shared/selective-job-id.ts';
 import { readBoundedFileSync } from '../claim-files/bounded-read.ts';
 import { writeClaimFileSync } from '../claim-files/write-file.ts';
-import { FixedValue } from './fixed-value.ts';
+import { FixedValue } from '../fixed-value.ts';
 import { SelectiveJobDirectories } from './job-directories.ts';
-import type { SelectiveRoots } from './startup-roots.ts';
+import type { SelectiveRoots } from '#main/lib/data/paths/startup-roots.ts';
 
 /** Whether this launch runs on the device's data or in the environment of a finished migration job. */
 export type IdentityIsolationStartup = Readonly<{

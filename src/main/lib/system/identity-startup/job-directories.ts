@@ -19,7 +19,7 @@ import {
   syncClaimDirectory,
   writeClaimFileSync,
 } from '../claim-files/write-file.ts';
-import type { SelectiveRoots } from './startup-roots.ts';
+import type { SelectiveRoots } from '#main/lib/data/paths/startup-roots.ts';
 
 /** Throws unless this process alone may write to the device's data. */
 export type AssertExclusive = () => void;

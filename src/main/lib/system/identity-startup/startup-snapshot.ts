@@ -1,6 +1,6 @@
 import { CodedError } from '#shared/errors.ts';
 import { localIdentityStartupSchema, type LocalIdentityStartup } from '#shared/identity-startup.ts';
-import { FixedValue } from './fixed-value.ts';
+import { FixedValue } from '../fixed-value.ts';
 
 const snapshot = new FixedValue<LocalIdentityStartup>();
 

@@ -6,7 +6,7 @@ import { registerShutdownSignals } from './process-events.ts';
 import { QuitSequence } from './quit-sequence.ts';
 import { ServiceRegistry } from './service-registry.ts';
 import { runStartupTasks, type StartupTask } from './startup-tasks.ts';
-import { buildFixCommand } from './user-data-check.ts';
+import { buildFixCommand } from '../identity-startup/user-data-check.ts';
 
 const log = silentLogger;
 const never = new Promise<void>(() => {});

@@ -3,7 +3,7 @@ import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ServiceRegistry } from './service-registry.ts';
 
-interface Parts {
+interface Deps {
   windows: () => Pick<ShellWindow, 'id' | 'close'>[];
   services: Pick<ServiceRegistry, 'isShuttingDown' | 'shutDown'>;
   /** Closes the shell and ends the process. */
@@ -19,11 +19,11 @@ interface Quit {
 
 /** Ends the application in order: first its windows, which may refuse, then its services. */
 export class QuitSequence {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   #quit: Quit | undefined;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   get isQuitting(): boolean {
@@ -33,7 +33,7 @@ export class QuitSequence {
   /** Does nothing while a quit is on its way. `force` asks nobody: no window can refuse. */
   async requestAppQuit(reason: string, options: { force?: boolean } = {}): Promise<void> {
     if (this.#quit) return;
-    const { services, exit, log } = this.#parts;
+    const { services, exit, log } = this.#deps;
     log.info('Quitting', { reason });
     const quit: Quit = { isCancelled: false, closing: Promise.resolve(false) };
     this.#quit = quit;
@@ -52,7 +52,7 @@ export class QuitSequence {
    * then there is no way back.
    */
   async cancelQuit(): Promise<boolean> {
-    const { services, log } = this.#parts;
+    const { services, log } = this.#deps;
     if (services.isShuttingDown) {
       log.warn('Cannot cancel quit: shutdown has passed point-of-no-return');
       return false;
@@ -67,13 +67,13 @@ export class QuitSequence {
   }
 
   async #closeAllWindowsForQuit(quit: Quit, options: { force?: boolean }): Promise<boolean> {
-    for (const window of this.#parts.windows()) {
+    for (const window of this.#deps.windows()) {
       if (quit.isCancelled) return false;
       try {
         if (!(await window.close(options))) return false;
       } catch (error) {
         const about = { windowId: window.id, error: errorMessage(error) };
-        this.#parts.log.error('Failed to close window during app quit', about);
+        this.#deps.log.error('Failed to close window during app quit', about);
       }
     }
     return true;

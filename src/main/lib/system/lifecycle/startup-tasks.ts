@@ -13,7 +13,7 @@ export interface StartupTask {
   start(): Promise<AsyncDispose | void>;
 }
 
-interface Parts {
+interface Deps {
   services: Pick<ServiceRegistry, 'register' | 'isShuttingDown'>;
   log: CategoryLogger;
 }
@@ -22,17 +22,17 @@ interface Parts {
  * Starts the services side by side, none waiting for another. Pages get a turn between two of them, and one
  * that fails keeps no other from starting.
  */
-export async function runStartupTasks(tasks: StartupTask[], parts: Parts): Promise<void> {
+export async function runStartupTasks(tasks: StartupTask[], deps: Deps): Promise<void> {
   const running: Promise<void>[] = [];
   for (const task of tasks) {
-    if (parts.services.isShuttingDown) break;
-    running.push(runStartupTask(task, parts));
+    if (deps.services.isShuttingDown) break;
+    running.push(runStartupTask(task, deps));
     await setImmediate();
   }
   await Promise.all(running);
 }
 
-async function runStartupTask(task: StartupTask, { services, log }: Parts): Promise<void> {
+async function runStartupTask(task: StartupTask, { services, log }: Deps): Promise<void> {
   const { name } = task;
   try {
     const reason = task.skipReason?.();
@@ -49,7 +49,7 @@ async function runStartupTask(task: StartupTask, { services, log }: Parts): Prom
 }
 
 async function registerOrDispose(
-  services: Parts['services'],
+  services: Deps['services'],
   name: string,
   dispose: AsyncDispose,
 ): Promise<void> {

@@ -42,7 +42,7 @@ export interface ConversationState {
   startError?: string;
 }
 
-interface Parts {
+interface Deps {
   subChatId: string;
   rpc: Pick<RpcApi, 'agent' | 'chats'>;
   /** Runs the work when the next picture is due. */
@@ -57,7 +57,7 @@ export class Conversation {
   readonly subChatId: string;
   /** What the rows want to remember while they are out of sight. */
   readonly kept = new Map<string, unknown>();
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #changed = new Emitter();
   readonly #history: MessageHistory;
   #state: ConversationState = { phase: 'opening', rows: [], interactions: [] };
@@ -67,10 +67,10 @@ export class Conversation {
   #waiting: ConversationEvent[] | undefined;
   #isDrawn = true;
 
-  constructor(parts: Parts) {
-    this.subChatId = parts.subChatId;
-    this.#parts = parts;
-    this.#history = new MessageHistory(parts.subChatId, parts.rpc.chats);
+  constructor(deps: Deps) {
+    this.subChatId = deps.subChatId;
+    this.#deps = deps;
+    this.#history = new MessageHistory(deps.subChatId, deps.rpc.chats);
   }
 
   readonly subscribe = (listener: () => void): Dispose => this.#changed.on(listener);
@@ -87,7 +87,7 @@ export class Conversation {
     const waiting: ConversationEvent[] = [];
     this.#waiting = waiting;
     const { subChatId } = this;
-    const { agent } = this.#parts.rpc;
+    const { agent } = this.#deps.rpc;
     try {
       // In this order: what the messages do not have yet is in the snapshot or comes as an event.
       const snapshot = await agent.getSnapshot.query({ subChatId });
@@ -216,7 +216,7 @@ export class Conversation {
     if (turn?.retry) this.#set({ turn: { ...turn, retry: undefined } });
     if (!this.#isDrawn) return;
     this.#isDrawn = false;
-    this.#parts.onNextFrame(() => {
+    this.#deps.onNextFrame(() => {
       if (!this.#isDrawn) this.#draw();
     });
   }

@@ -14,12 +14,12 @@ import { ChatForks } from '../chat-forks.ts';
 import { EngineSessionFiles } from '../engine-session-files.ts';
 import { SessionDraftFirstTurns } from '../first-turns.ts';
 
-type LifecycleParts = ConstructorParameters<typeof SessionDraftFirstTurns>[0] &
+type LifecycleDeps = ConstructorParameters<typeof SessionDraftFirstTurns>[0] &
   ConstructorParameters<typeof ChatCreation>[0] &
   ConstructorParameters<typeof ChatForks>[0];
 
 /** The tasks of the person whose conversations the test chat has. */
-export function createTestLifecycle(chat: TestChat, parts: Partial<LifecycleParts> = {}) {
+export function createTestLifecycle(chat: TestChat, parts: Partial<LifecycleDeps> = {}) {
   const { asUser, directory, sessions, queue, routes, runtimes } = chat;
   const workspaces = new ChatWorkspaces({
     getRoot: () => path.join(directory, 'workspaces'),

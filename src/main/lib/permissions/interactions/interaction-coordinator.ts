@@ -5,12 +5,15 @@ import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { questionAutoSelectSetting } from '#main/lib/data/settings/setting-keys.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { type ChatWindowBroadcast, chatWindowBroadcast } from '../fan-out/window-broadcast.ts';
+import {
+  type ChatWindowBroadcast,
+  chatWindowBroadcast,
+} from '#main/lib/chat-sessions/fan-out/window-broadcast.ts';
 import {
   type InteractionResolution,
   normalizeResolution,
@@ -36,7 +39,7 @@ interface Waiting {
   autoSelectTimer?: NodeJS.Timeout;
 }
 
-interface Parts {
+interface Deps {
   windows: Pick<ChatWindowBroadcast, 'broadcastToAllWindows'>;
   /** Whether the agent may go on with the answers that it recommends when nobody gives any. */
   isRecommendedAutoSelectEnabled: () => boolean;
@@ -51,12 +54,12 @@ const autoSelectTimeout = 60_000;
  * is settled once.
  */
 export class DefaultRuntimeInteractionCoordinator {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   /** By key, the oldest first. */
   readonly #pending = new Map<string, Waiting>();
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** Answers the key, under which it is settled once. */
@@ -115,7 +118,7 @@ export class DefaultRuntimeInteractionCoordinator {
     const { approved, resolutionSource = 'user' } = resolution;
     const waitedMs = Date.now() - registeredAt;
     const facts = { subChat: subChatId.slice(-8), kind, toolName, approved, waitedMs };
-    this.#parts.log.info('An interaction was answered', { ...facts, resolutionSource });
+    this.#deps.log.info('An interaction was answered', { ...facts, resolutionSource });
     return this.#settle(interactionKey, resolution);
   }
 
@@ -130,12 +133,12 @@ export class DefaultRuntimeInteractionCoordinator {
     );
     const facts = { subChat: subChatId?.slice(-8), kind };
     if (matching.length === 0) {
-      this.#parts.log.debug('cancel runtime interactions skipped', facts);
+      this.#deps.log.debug('cancel runtime interactions skipped', facts);
       return 0;
     }
     const reasonAvailable = message !== undefined;
     const count = matching.length;
-    this.#parts.log.warn('cancel runtime interactions', { ...facts, reasonAvailable, count });
+    this.#deps.log.warn('cancel runtime interactions', { ...facts, reasonAvailable, count });
     for (const { interaction } of matching) {
       const refusal = { approved: false, message, settlementReason: 'cancelled' as const };
       this.#settle(interaction.interactionKey, refusal);
@@ -188,7 +191,7 @@ export class DefaultRuntimeInteractionCoordinator {
     );
     const answers = waiting?.autoSelectAnswers;
     if (!waiting || !answers || waiting.autoSelectTimer) return;
-    if (!this.#parts.isRecommendedAutoSelectEnabled()) return;
+    if (!this.#deps.isRecommendedAutoSelectEnabled()) return;
     const { interaction } = waiting;
     interaction.autoSelectDeadlineAt = Date.now() + autoSelectTimeout;
     waiting.autoSelectTimer = setTimeout(() => {
@@ -229,7 +232,7 @@ export class DefaultRuntimeInteractionCoordinator {
         this.#activateQuestionAutoSelect(subChatId);
         const chatId = findChatIdOfSubChat(subChatId);
         if (chatId) notifyConversationChanged({ chatId, subChatId, type: 'updated' });
-        this.#parts.windows.broadcastToAllWindows('chat:interactions-changed', {
+        this.#deps.windows.broadcastToAllWindows('chat:interactions-changed', {
           subChatId,
           pendingInteractions: this.snapshot(subChatId),
         });
@@ -237,7 +240,7 @@ export class DefaultRuntimeInteractionCoordinator {
     } catch (error) {
       // Whoever was asked has signed out, and their pages are gone.
       const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
-      this.#parts.log.info('Nobody was told of a change of approvals', facts);
+      this.#deps.log.info('Nobody was told of a change of approvals', facts);
     }
   }
 }

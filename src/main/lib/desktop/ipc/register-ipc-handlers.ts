@@ -1,9 +1,9 @@
 import * as z from 'zod';
 import { registerBroadcasterIpcHandlers } from '#main/lib/chat-sessions/fan-out/identity-completions.ts';
-import { deepLinks } from '#main/lib/desktop/deep-links/deep-links.ts';
-import { pageMessages } from '#main/lib/desktop/deep-links/page-messages.ts';
-import { getShell } from '#main/lib/desktop/shell.ts';
-import { createCategoryLogger, getLogger } from '#main/lib/observability/logger.ts';
+import { deepLinks } from '../deep-links/deep-links.ts';
+import { pageMessages } from '../deep-links/page-messages.ts';
+import { getShell } from '../shell.ts';
+import { createCategoryLogger, getLogger } from '#main/lib/logging/logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { desktopApiIpc } from './desktop-api-ipc.ts';
 

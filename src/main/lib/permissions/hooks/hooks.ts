@@ -1,5 +1,5 @@
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { ProfileHttpHooks } from '#shared/profile/schema/hooks.ts';
 import { resolveProfileHooksRuntimeStrategy } from '#shared/profile/strategies.ts';

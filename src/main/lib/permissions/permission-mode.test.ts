@@ -8,7 +8,7 @@ import { runWithTestIdentity } from '#test/identity.ts';
 import { PermissionModeService } from './permission-mode-service.ts';
 import { PermissionPreference } from './permission-preference.ts';
 
-interface Surroundings {
+interface Environment {
   disabled?: PermissionMode[];
   hasSandbox?: boolean;
   reviewModel?: { available: boolean; transient: boolean };
@@ -17,7 +17,7 @@ interface Surroundings {
 }
 
 /** As after a start of the application. The surroundings may change while it runs. */
-function openService(surroundings: Surroundings = {}): PermissionModeService {
+function openService(environment: Environment = {}): PermissionModeService {
   const log = silentLogger;
   const secrets = {
     encrypt: (text: string) => Buffer.from(`sealed ${text}`),
@@ -30,19 +30,19 @@ function openService(surroundings: Surroundings = {}): PermissionModeService {
   const readDocuments = () =>
     Object.entries(SECURITY_POLICY_MODE_DOCUMENTS).map(([mode, document]) => [
       mode,
-      { ...document, enabled: !surroundings.disabled?.includes(mode as PermissionMode) },
+      { ...document, enabled: !environment.disabled?.includes(mode as PermissionMode) },
     ]);
-  const hasSandbox = (): boolean => surroundings.hasSandbox === true;
+  const hasSandbox = (): boolean => environment.hasSandbox === true;
   return new PermissionModeService({
     preference: new PermissionPreference({ secrets: () => secrets, log }),
     securityPolicy: () => Object.fromEntries(readDocuments()),
-    getProfileGeneration: () => surroundings.generation ?? 0,
+    getProfileGeneration: () => environment.generation ?? 0,
     sandbox: {
       isRestrictedAccessAvailable: hasSandbox,
       isAutoReviewSandboxEnabled: hasSandbox,
-      clearLinuxExecutionGrants: () => surroundings.clearLinuxExecutionGrants?.(),
+      clearLinuxExecutionGrants: () => environment.clearLinuxExecutionGrants?.(),
     },
-    findReviewModel: async () => surroundings.reviewModel ?? { available: false, transient: false },
+    findReviewModel: async () => environment.reviewModel ?? { available: false, transient: false },
     platform: 'linux',
     log,
   });
@@ -72,23 +72,23 @@ test('with a sandbox, asking is also held by it, and a model may look at calls w
   runWithTestIdentity(async () => {
     openTestDatabase();
     const clearLinuxExecutionGrants = vi.fn<() => void>();
-    const surroundings: Surroundings = { hasSandbox: true };
-    const service = openService(surroundings);
+    const environment: Environment = { hasSandbox: true };
+    const service = openService(environment);
     expect(service.getState().mode).toBe('request_approval');
     expect(service.getAvailableState()).toMatchObject({ mode: 'restricted_access' });
     await expect(service.setMode('auto_review')).rejects.toThrow('UNAVAILABLE');
 
-    surroundings.reviewModel = { available: true, transient: false };
+    environment.reviewModel = { available: true, transient: false };
     expect(await service.setMode('auto_review')).toMatchObject({ mode: 'auto_review' });
-    surroundings.reviewModel = { available: false, transient: true };
+    environment.reviewModel = { available: false, transient: true };
     expect(await service.getAutoReviewAvailability()).toEqual({ available: false });
     expect(service.getState()).toMatchObject({ fallbackFrom: 'auto_review' });
-    surroundings.reviewModel = { available: true, transient: false };
+    environment.reviewModel = { available: true, transient: false };
     await service.getAutoReviewAvailability();
     expect(service.getState().mode).toBe('auto_review');
 
-    surroundings.clearLinuxExecutionGrants = clearLinuxExecutionGrants;
-    surroundings.reviewModel = { available: false, transient: false };
+    environment.clearLinuxExecutionGrants = clearLinuxExecutionGrants;
+    environment.reviewModel = { available: false, transient: false };
     await service.getAutoReviewAvailability();
     expect(service.getState()).toMatchObject({ mode: 'request_approval', source: 'system' });
     expect(clearLinuxExecutionGrants).toHaveBeenCalledOnce();
@@ -97,20 +97,20 @@ test('with a sandbox, asking is also held by it, and a model may look at calls w
 test('an answer about the review model counts only for the circumstances in which it was asked for', () =>
   runWithTestIdentity(async () => {
     openTestDatabase();
-    const surroundings: Surroundings = {
+    const environment: Environment = {
       hasSandbox: true,
       reviewModel: { available: true, transient: false },
     };
-    const service = openService(surroundings);
+    const service = openService(environment);
     await service.setMode('full_access');
     await service.getAutoReviewAvailability();
-    surroundings.disabled = ['full_access'];
+    environment.disabled = ['full_access'];
     expect(service.getState()).toMatchObject({ mode: 'auto_review', fallbackFrom: 'full_access' });
-    surroundings.generation = 1;
+    environment.generation = 1;
     expect(service.getState().mode).toBe('request_approval');
 
     const answer = service.setMode('auto_review');
-    surroundings.generation = 2;
+    environment.generation = 2;
     await expect(answer).rejects.toThrow('UNAVAILABLE');
   }));
 

@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { CodedError } from '#shared/errors.ts';
-import { FixedValue } from './fixed-value.ts';
+import { FixedValue } from '#main/lib/system/fixed-value.ts';
 
 /** The two absolute directories that hold everything: the application's data and the agent's. */
 export type SelectiveRoots = Readonly<{ userData: string; sdkRoot: string }>;

@@ -7,8 +7,8 @@ import {
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
 import { isRecord } from '#shared/json.ts';
 import { resolveHostMcpPermissionInvocation } from '#shared/mcp/permission-invocation.ts';
-import type { ProfileHooks } from '../hooks/profile-hooks.ts';
-import type { RunningTurn } from '../turns/running-turn.ts';
+import type { ProfileHooks } from './hooks/profile-hooks.ts';
+import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import type { PermissionModeService } from './permission-mode-service.ts';
 import type { ToolPermissions } from './tool-permissions.ts';
 
@@ -23,7 +23,7 @@ export interface GuardedAgent {
   hooks?: Hooks;
 }
 
-interface Parts {
+interface Deps {
   permissions: Pick<ToolPermissions, 'decide'>;
   modes: Pick<PermissionModeService, 'getState'>;
   profileHooks: Pick<ProfileHooks, 'forAgent'>;
@@ -32,7 +32,7 @@ interface Parts {
 /** What keeps an agent to what it may do, as options for the agent SDK. */
 export function createAgentGuards(
   { cwd, getRunningTurn, getShellDirectory, hooks = {} }: GuardedAgent,
-  { permissions, modes, profileHooks }: Parts,
+  { permissions, modes, profileHooks }: Deps,
 ): Required<Pick<QueryOptions, 'canUseTool' | 'hooks' | 'permissionMode'>> {
   /** What the agent's helpers work on, by the call that started them. */
   const tasks = new Map<string | null, string>();

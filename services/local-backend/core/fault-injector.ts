@@ -20,7 +20,7 @@ export const faultSchema = z.strictObject({
 export type Fault = z.input<typeof faultSchema>;
 
 /** What tests arrange and look up: failures of any service, and the requests that arrived. */
-export class Rehearsal {
+export class FaultInjector {
   readonly received: ReceivedRequest[] = [];
   readonly #faults: (z.output<typeof faultSchema> & { released?: Promise<void> })[] = [];
 

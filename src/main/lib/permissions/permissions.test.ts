@@ -3,7 +3,7 @@ import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { eventually } from '#test/eventually.ts';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { RunningTurn, type UserDecision } from '../turns/running-turn.ts';
+import { RunningTurn, type UserDecision } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import { describeApproval } from './approval-description.ts';
 import { createGuardedAgent } from './test/guarded-agent.ts';
 import { nameFile, nameFolder } from './place-names.ts';

@@ -5,12 +5,12 @@ import {
   safeDeleteToolName,
 } from '#main/lib/host-tools/safe-delete/safe-delete-tool.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import { readSessionRecord } from '../executor/session-record.ts';
-import { getProfileHooks } from '../hooks/hooks.ts';
-import { runtimeInteractionCoordinator } from '../interactions/interaction-coordinator.ts';
-import { pendingApprovals } from '../interactions/pending-approvals.ts';
+import { readSessionRecord } from '#main/lib/chat-sessions/executor/session-record.ts';
+import { getProfileHooks } from './hooks/hooks.ts';
+import { runtimeInteractionCoordinator } from './interactions/interaction-coordinator.ts';
+import { pendingApprovals } from './interactions/pending-approvals.ts';
 import { createAgentGuards, type GuardedAgent } from './agent-guards.ts';
 import { permissionModeService } from './permission-mode-service.ts';
 import { SecurityPolicy } from './policy/security-policy.ts';

@@ -4,14 +4,14 @@ import type { PermissionContext, SdkPermissionResult } from '#platform/agent-sdk
 import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
 import { isRecord } from '#shared/json.ts';
 import type { ToolDenial } from '#shared/chat-session/tool-denial.ts';
-import { createRuntimeInteractionDenial } from '../interactions/interaction-settlement.ts';
-import type { DefaultRuntimeInteractionCoordinator } from '../interactions/interaction-coordinator.ts';
-import type { ApprovalRequest, PendingApprovals } from '../interactions/pending-approvals.ts';
+import { createRuntimeInteractionDenial } from './interactions/interaction-settlement.ts';
+import type { DefaultRuntimeInteractionCoordinator } from './interactions/interaction-coordinator.ts';
+import type { ApprovalRequest, PendingApprovals } from './interactions/pending-approvals.ts';
 import {
   projectDenialToDovriSdkResult,
   readInteractionDenial,
-} from '../interactions/tool-denial.ts';
-import type { RunningTurn } from '../turns/running-turn.ts';
+} from './interactions/tool-denial.ts';
+import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import { type ApprovalFacts, describeApproval, showHidden } from './approval-description.ts';
 import type { PermissionModeService } from './permission-mode-service.ts';
 import type { SecurityPolicy } from './policy/security-policy.ts';
@@ -24,7 +24,7 @@ interface Conversation {
   subChatId: string;
 }
 
-interface Parts {
+interface Deps {
   interactions: Pick<DefaultRuntimeInteractionCoordinator, 'ask'>;
   approvals: Pick<PendingApprovals, 'registerPendingApproval'>;
   autoAllow: SessionAutoAllow;
@@ -65,11 +65,11 @@ export interface ConfirmationRequest extends Conversation {
 
 /** Decides on the guarded calls of all agents: by the organisation's rules, the user's mode, or the user. */
 export class ToolPermissions {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #budget = new ToolBudget();
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** Settles when it is decided, or when the turn ends. */
@@ -91,7 +91,7 @@ export class ToolPermissions {
     const surfaceDetails = showHidden(request.surfaceDetails);
     const question = { subChatId, toolName, toolInput, surfaceDetails };
     return readInteractionDenial(
-      await this.#parts.interactions.ask({ ...question, kind: 'confirmation' }, signal),
+      await this.#deps.interactions.ask({ ...question, kind: 'confirmation' }, signal),
     );
   }
 
@@ -99,7 +99,7 @@ export class ToolPermissions {
     const { turn, toolName, input, context } = call;
     const { subChatId } = turn;
     const questions = { subChatId, toolName, toolInput: input, toolUseId: context.toolUseID };
-    const resolution = await this.#parts.approvals.registerPendingApproval(questions, signal);
+    const resolution = await this.#deps.approvals.registerPendingApproval(questions, signal);
     const denial = readInteractionDenial(resolution);
     if (denial) return projectDenialToDovriSdkResult(denial);
     // Only the answers: nobody but the agent asks questions.
@@ -113,7 +113,7 @@ export class ToolPermissions {
 
   async #findDenial(call: GuardedToolCall, signal: AbortSignal): Promise<ToolDenial | undefined> {
     const { turn, toolName, input, context } = call;
-    const { isHarmlessTool, modes, policy } = this.#parts;
+    const { isHarmlessTool, modes, policy } = this.#deps;
     if (await isHarmlessTool(toolName, turn)) return undefined;
     const taskDirectory = await new FileAccess(call.cwd).resolve('.');
     const { blockedPath } = context;
@@ -129,7 +129,7 @@ export class ToolPermissions {
     }
     // Where a rule wants a person to look, one look is not enough for the next time.
     const coverage = verdict ? undefined : coverageOf(action);
-    const isFree = mode === 'full_access' || (action.kind === 'command' && action.onlyLooks);
+    const isFree = mode === 'full_access' || (action.kind === 'command' && action.isReadOnly);
     const isAllowed =
       verdict?.decision === 'allow' ||
       (!verdict && isFree) ||
@@ -151,7 +151,7 @@ export class ToolPermissions {
   }
 
   #isAllowedForTask({ subChatId }: GuardedToolCall['turn'], coverage?: string): boolean {
-    const { autoAllow } = this.#parts;
+    const { autoAllow } = this.#deps;
     return coverage !== undefined && autoAllow.isSessionAutoAllowEnabled({ subChatId, coverage });
   }
 
@@ -161,12 +161,12 @@ export class ToolPermissions {
     facts: Pick<ApprovalFacts, 'taskDirectory' | 'verdict' | 'repetitions'>,
   ): ApprovalDescription {
     const shown = { ...facts, action: this.#withRealNames(action), input, subAgentTask };
-    return describeApproval(this.#parts.language(), shown);
+    return describeApproval(this.#deps.language(), shown);
   }
 
   #withRealNames(action: ToolAction): ToolAction {
     if (action.kind !== 'tool') return action;
-    const found = this.#parts.findConnectorTool(`${action.connector}__${action.name}`);
+    const found = this.#deps.findConnectorTool(`${action.connector}__${action.name}`);
     return found ? { ...action, connector: found.serverName, name: found.tool.name } : action;
   }
 
@@ -176,7 +176,7 @@ export class ToolPermissions {
   ): Promise<ToolDenial | undefined> {
     if (!this.#budget.isSpent(turn)) return undefined;
     const question = { subChatId: turn.subChatId, kind: 'budget' as const, toolName, toolInput };
-    const denial = readInteractionDenial(await this.#parts.interactions.ask(question, signal));
+    const denial = readInteractionDenial(await this.#deps.interactions.ask(question, signal));
     if (denial) turn.stop({ taskStatus: 'cancelled' });
     return denial;
   }
@@ -187,7 +187,7 @@ export class ToolPermissions {
     coverage: string | undefined,
     signal: AbortSignal,
   ): Promise<ToolDenial | undefined> {
-    const { approvals, autoAllow } = this.#parts;
+    const { approvals, autoAllow } = this.#deps;
     const { subChatId } = question;
     if (coverage === undefined) delete question.surfaceDetails?.taskCoverage;
     // Of calls that wait side by side, one yes for the task settles all that it covers.

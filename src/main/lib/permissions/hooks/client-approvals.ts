@@ -15,7 +15,7 @@ import { assertNotBlocked } from './profile-hooks.ts';
 
 export type ClientHookEvent = (typeof PROFILE_CLIENT_HOOK_EVENTS)[number];
 
-interface Parts extends HookConnection {
+interface Deps extends HookConnection {
   hooks: () => ProfileHttpHooks;
   /** Whether the organisation's hooks take part in approvals at all. */
   isEnabled: () => boolean;
@@ -37,14 +37,14 @@ const packageApprovalSources = ['manual_config'];
 
 /** Lets an organisation look at what its people send, connect and install before that counts. */
 export class ClientApprovals {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   hasClientApproval(event: ClientHookEvent, trace?: ApprovalTrace): boolean {
-    const { isEnabled, getProfileGeneration, log } = this.#parts;
+    const { isEnabled, getProfileGeneration, log } = this.#deps;
     const hasHandlers = this.#handlersOf(event).length > 0;
     const enabled = isEnabled() && hasHandlers;
     if (trace) {
@@ -89,7 +89,7 @@ export class ClientApprovals {
     source: string,
     { signal }: { signal?: AbortSignal } = {},
   ): Promise<ApprovedPackageInstaller | undefined> {
-    const { log } = this.#parts;
+    const { log } = this.#deps;
     if (!packageApprovalSources.includes(source)) {
       if (this.hasClientApproval(event)) {
         log.info('Client Hook package approval skipped by source', { event, source });
@@ -122,7 +122,7 @@ export class ClientApprovals {
     signal: AbortSignal,
   ): Promise<HookOutput> {
     try {
-      return await callProfileHook(this.#parts, handler, input, signal);
+      return await callProfileHook(this.#deps, handler, input, signal);
     } catch (error) {
       if (!isNetworkFailure(error)) throw error;
       throw new CodedError('CLIENT_APPROVAL_UNREACHABLE', { cause: error });
@@ -130,6 +130,6 @@ export class ClientApprovals {
   }
 
   #handlersOf(event: ClientHookEvent): ProfileHookHandler[] {
-    return (this.#parts.hooks()[event] ?? []).flatMap(({ hooks }) => hooks);
+    return (this.#deps.hooks()[event] ?? []).flatMap(({ hooks }) => hooks);
   }
 }

@@ -1,4 +1,4 @@
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { InteractionResponse, PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { SettledInteraction } from './interaction-settlement.ts';
@@ -12,7 +12,7 @@ import {
   toolConfirmationRegistry,
 } from './tool-confirmation-registry.ts';
 
-interface Parts {
+interface Deps {
   interactions: DefaultRuntimeInteractionCoordinator;
   confirmations: Pick<ToolConfirmationRegistry, 'has'>;
   log: CategoryLogger;
@@ -31,17 +31,17 @@ type BudgetChoice = Extract<InteractionResponse, { kind: 'budget' }>['choice'];
 
 /** What running turns and those who answer them do with `runtimeInteractionCoordinator`. */
 export class PendingApprovals {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   registerPendingApproval(
     { toolUseId: interactionId, kind = 'permission', ...call }: ApprovalRequest,
     signal: AbortSignal,
   ): Promise<SettledInteraction> {
-    const { interactions } = this.#parts;
+    const { interactions } = this.#deps;
     if (call.toolName !== 'AskUserQuestion') {
       return interactions.ask({ ...call, interactionId, kind }, signal);
     }
@@ -55,12 +55,12 @@ export class PendingApprovals {
       return this.resolvePendingBudgetApproval(response.toolUseId, response.choice);
     }
     const { kind: _, toolUseId: interactionId, ...resolution } = response;
-    return this.#parts.interactions.respond({ interactionId, ...resolution });
+    return this.#deps.interactions.respond({ interactionId, ...resolution });
   }
 
   /** Before the turn itself is stopped. Answers how much waited. */
   rejectPendingApprovalsForUserStop(subChatId: string): number {
-    const { interactions } = this.#parts;
+    const { interactions } = this.#deps;
     const refusal = {
       approved: false,
       message: 'User stopped the task before the interaction was completed.',
@@ -75,31 +75,31 @@ export class PendingApprovals {
 
   /** The oldest. A tool that asks for itself is not among them. */
   getPendingPermissionForSubChat(subChatId: string): PendingInteraction | null {
-    const { interactions, confirmations } = this.#parts;
+    const { interactions, confirmations } = this.#deps;
     const isOne = ({ kind, toolName }: PendingInteraction): boolean =>
       (kind === 'permission' || kind === 'repeated-tool') && !confirmations.has(toolName);
     return interactions.snapshot(subChatId).find(isOne) ?? null;
   }
 
   getPendingAskUserQuestionForSubChat(subChatId: string): PendingInteraction | null {
-    const open = this.#parts.interactions.snapshot(subChatId);
+    const open = this.#deps.interactions.snapshot(subChatId);
     return open.find(({ kind }) => kind === 'question') ?? null;
   }
 
   getPendingApprovalForDecision(toolUseId: string): PendingInteraction | undefined {
-    const { interactions } = this.#parts;
+    const { interactions } = this.#deps;
     const key = interactions.resolveInteractionKey(toolUseId);
     return interactions.snapshot().find(({ interactionKey }) => interactionKey === key);
   }
 
   /** Ends what somebody prepares for the answer, such as an explanation. */
   getPendingApprovalSignal(toolUseId: string): AbortSignal | undefined {
-    return this.#parts.interactions.getSignal(toolUseId);
+    return this.#deps.interactions.getSignal(toolUseId);
   }
 
   /** Whether the agent goes on after it has done much without asking. */
   resolvePendingBudgetApproval(toolUseId: string, choice: BudgetChoice): boolean {
-    const { interactions, log } = this.#parts;
+    const { interactions, log } = this.#deps;
     const open = interactions.snapshot().filter(({ kind }) => kind === 'budget');
     const budget = open.find(
       ({ interactionKey, interactionId }) =>
@@ -124,7 +124,7 @@ export class PendingApprovals {
 
   /** When nobody can answer any more, in one conversation or in all. */
   clearPendingBudgetApprovals(message: string, subChatId?: string): void {
-    const { interactions, log } = this.#parts;
+    const { interactions, log } = this.#deps;
     const clearedCount = interactions.cancelKind('budget', message, subChatId);
     if (clearedCount === 0) return;
     const facts = { message, subChat: subChatId?.slice(-8), clearedCount };

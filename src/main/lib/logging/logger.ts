@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
-import { resolveLocalIdentitySourcePath } from '#main/lib/system/identity-startup/source-directories.ts';
+import { resolveLocalIdentitySourcePath } from '#main/lib/data/paths/source-directories.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { formatLogEntry, LogLevel, type LogLevelName } from './log-entry.ts';

@@ -3,7 +3,7 @@ import { safeDeleteToolName } from '#main/lib/host-tools/safe-delete/safe-delete
 import { builtinServerName } from '#main/lib/mcp/turn-tools.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
-import { onlyLooks } from './only-looks.ts';
+import { isReadOnly } from './read-only-calls.ts';
 
 /** What a guarded tool call would do. Paths are real ones. */
 export type ToolAction =
@@ -12,7 +12,7 @@ export type ToolAction =
       command: string;
       directory: string;
       /** It does no more than the tools that list files, which nobody is asked about. */
-      onlyLooks: boolean;
+      isReadOnly: boolean;
     }
   | {
       kind: 'file-change' | 'file-read';
@@ -46,7 +46,7 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
     const command = String(input.command);
     const directory = await files.resolve(call.directory);
     const place = { directory, taskFolder: cwd, files };
-    return { kind: 'command', command, directory, onlyLooks: await onlyLooks(command, place) };
+    return { kind: 'command', command, directory, isReadOnly: await isReadOnly(command, place) };
   }
   if (toolName === 'WebFetch') return { kind: 'web-page', url: String(input.url) };
   if (toolName === 'Write' || toolName === 'Edit') {
@@ -96,7 +96,7 @@ export function coverageOf(action: ToolAction): string | undefined {
 }
 
 export function isChange(action: ToolAction): boolean {
-  if (action.kind === 'command') return !action.onlyLooks;
+  if (action.kind === 'command') return !action.isReadOnly;
   return !['file-read', 'folder-search', 'web-page'].includes(action.kind);
 }
 

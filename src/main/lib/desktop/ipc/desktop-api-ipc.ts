@@ -1,5 +1,5 @@
 import type { z } from 'zod';
-import { getShell } from '#main/lib/desktop/shell.ts';
+import { getShell } from '../shell.ts';
 import type { Ipc, Sender } from '#platform/shell/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { DesktopEvents, DesktopRequests } from '#shared/desktop-api.ts';

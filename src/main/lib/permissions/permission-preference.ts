@@ -8,7 +8,7 @@ import {
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
-interface Parts {
+interface Deps {
   secrets: () => Pick<Secrets, 'encrypt' | 'decrypt'>;
   log: CategoryLogger;
 }
@@ -23,11 +23,11 @@ const defaultPreference: PreferredPermissionMode = { mode: 'request_approval', s
  * can write to the database, and none of them may give the agent more rights.
  */
 export class PermissionPreference {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   #value: PreferredPermissionMode | undefined;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   getPermissionModePreference(): PreferredPermissionMode {
@@ -36,7 +36,7 @@ export class PermissionPreference {
   }
 
   setPermissionModePreference(preferred: PreferredPermissionMode): void {
-    const sealed = Buffer.from(this.#parts.secrets().encrypt(sealedText(preferred)));
+    const sealed = Buffer.from(this.#deps.secrets().encrypt(sealedText(preferred)));
     writeStoredSetting(settingKey, sealed.toString('base64'));
     this.#value = preferred;
   }
@@ -45,7 +45,7 @@ export class PermissionPreference {
     const stored = readStoredSetting(settingKey);
     if (typeof stored !== 'string') return undefined;
     try {
-      const text = this.#parts.secrets().decrypt(Buffer.from(stored, 'base64'));
+      const text = this.#deps.secrets().decrypt(Buffer.from(stored, 'base64'));
       return permissionModeSchema.options
         .flatMap((mode: PermissionMode): PreferredPermissionMode[] => [
           { mode, source: 'user' },
@@ -55,7 +55,7 @@ export class PermissionPreference {
     } catch (error) {
       // Asking is always safe.
       const facts = { error: errorMessage(error) };
-      this.#parts.log.warn('The chosen permission mode cannot be read', facts);
+      this.#deps.log.warn('The chosen permission mode cannot be read', facts);
       return undefined;
     }
   }

@@ -7,7 +7,7 @@ const look = /^\s*(?:pwd|cd [\w.][\w./-]*|ls(?: -[a-zA-KM-Z]+| [\w.][\w./-]*)*)\
 const maxPlaces = 20;
 
 /** Whether it is one like "cd reports && ls -l", which leads nowhere but further down in the task's folder. */
-export async function onlyLooks(
+export async function isReadOnly(
   command: string,
   { directory, taskFolder, files }: { directory: string; taskFolder: string; files: FileAccess },
 ): Promise<boolean> {

@@ -22,7 +22,7 @@ for group in $groups; do kill -KILL "-$group" 2>/dev/null; done
  * Makes sure that no program outlives this process, not even when it crashes: one small shell waits for
  * that and ends what is left. It runs only while there is a program to wait for.
  */
-export class ProgramLeash {
+export class OrphanWatchdog {
   readonly #groups = new Set<number>();
   #watcher: ChildProcess | undefined;
 
@@ -48,10 +48,14 @@ export class ProgramLeash {
 
   #watch(): ChildProcess {
     // In a group of its own, so that what ends us from a terminal leaves it time to do its work.
-    const watcher = spawn('/bin/sh', ['-c', script, 'leash', ...Array.from(this.#groups, String)], {
-      detached: true,
-      stdio: ['pipe', 'ignore', 'ignore'],
-    });
+    const watcher = spawn(
+      '/bin/sh',
+      ['-c', script, 'watchdog', ...Array.from(this.#groups, String)],
+      {
+        detached: true,
+        stdio: ['pipe', 'ignore', 'ignore'],
+      },
+    );
     const forget = (): void => {
       if (this.#watcher === watcher) this.#watcher = undefined;
     };
@@ -68,4 +72,4 @@ export class ProgramLeash {
   }
 }
 
-export const programLeash = new ProgramLeash();
+export const orphanWatchdog = new OrphanWatchdog();

@@ -4,7 +4,7 @@ import {
   requireChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
-import { createCategoryLogger } from '#main/lib/observability/logger.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { PermissionMode, PermissionModeState } from '#shared/chat-session/permission-mode.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -24,7 +24,7 @@ interface ReviewModelAnswer {
   transient: boolean;
 }
 
-interface Parts {
+interface Deps {
   preference: Pick<
     PermissionPreference,
     'getPermissionModePreference' | 'setPermissionModePreference'
@@ -45,15 +45,15 @@ const reviewUnavailable = 'Auto Mode requires an enabled and available sandbox a
 
 /** Knows who decides on what the agent may not do by itself, in all conversations. */
 export class PermissionModeService {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   readonly #stateChanged = new Emitter<PermissionModeState>();
   readonly onStateChanged = this.#stateChanged.on;
   /** What was found out last, and under which circumstances. */
   #autoReview: { context: string; available: boolean } | undefined;
   #revision = 0;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** Grows with each change, also with one that did not succeed. */
@@ -63,7 +63,7 @@ export class PermissionModeService {
 
   /** What is in force now. A choice that cannot be stays stored, and counts again as soon as it can be. */
   getState(): PermissionModeState {
-    const { preference, securityPolicy, sandbox } = this.#parts;
+    const { preference, securityPolicy, sandbox } = this.#deps;
     const documents = securityPolicy();
     const disabledModes = (['auto_review', 'full_access'] as const).filter(
       (mode) => !documents[mode].enabled,
@@ -87,7 +87,7 @@ export class PermissionModeService {
 
   /** The same for a page. A choice that this computer cannot offer (any more) makes way for a better one. */
   getAvailableState(): PermissionModeState {
-    const { preference, sandbox } = this.#parts;
+    const { preference, sandbox } = this.#deps;
     const { mode } = preference.getPermissionModePreference();
     const isRestrictable = sandbox.isRestrictedAccessAvailable();
     if (mode === 'request_approval' && isRestrictable) return this.#correct('restricted_access');
@@ -101,7 +101,7 @@ export class PermissionModeService {
   async getAutoReviewAvailability(): Promise<{ available: boolean }> {
     const scope = requireChatIdentityScope();
     const context = this.#getAvailabilityContext();
-    const { sandbox, findReviewModel, preference } = this.#parts;
+    const { sandbox, findReviewModel, preference } = this.#deps;
     const isPossible = (): boolean =>
       this.isModeAllowedByPolicy('auto_review') && sandbox.isAutoReviewSandboxEnabled();
     const model = isPossible() ? await findReviewModel().catch(() => noReviewModel) : noReviewModel;
@@ -135,7 +135,7 @@ export class PermissionModeService {
     mode: PermissionMode,
     source: PreferredPermissionMode['source'] = 'user',
   ): PermissionModeState {
-    const { preference, sandbox, platform, log } = this.#parts;
+    const { preference, sandbox, platform, log } = this.#deps;
     this.assertModeAllowedByPolicy(mode);
     this.#assertPossible(mode);
     this.#revision += 1;
@@ -151,7 +151,7 @@ export class PermissionModeService {
 
   isModeAllowedByPolicy(mode: PermissionMode): boolean {
     const policyMode = getSecurityPolicyMode(mode);
-    return policyMode === 'request_approval' || this.#parts.securityPolicy()[policyMode].enabled;
+    return policyMode === 'request_approval' || this.#deps.securityPolicy()[policyMode].enabled;
   }
 
   assertModeAllowedByPolicy(mode: PermissionMode): void {
@@ -160,7 +160,7 @@ export class PermissionModeService {
   }
 
   #assertPossible(mode: PermissionMode): void {
-    const { sandbox, platform } = this.#parts;
+    const { sandbox, platform } = this.#deps;
     if (mode === 'restricted_access' && !sandbox.isRestrictedAccessAvailable()) {
       throw unavailable(
         mode,
@@ -195,7 +195,7 @@ export class PermissionModeService {
   }
 
   #getAvailabilityContext(): string {
-    const { sandbox, getProfileGeneration } = this.#parts;
+    const { sandbox, getProfileGeneration } = this.#deps;
     return JSON.stringify([
       getChatIdentityScope()?.activationId,
       getProfileGeneration(),

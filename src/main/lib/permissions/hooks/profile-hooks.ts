@@ -1,6 +1,6 @@
 import type { HookInput, HookOutput } from '#platform/agent-sdk/hooks.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
-import { CodedError, errorCode } from '#shared/errors.ts';
+import { CodedError, errorCode, type ErrorCode } from '#shared/errors.ts';
 import type { ProfileHttpHooks } from '#shared/profile/schema/hooks.ts';
 import {
   callProfileHook,
@@ -14,7 +14,7 @@ import {
   projectDecisionToHookOutput,
 } from './hook-decision.ts';
 
-interface Parts extends HookConnection {
+interface Deps extends HookConnection {
   hooks: () => ProfileHttpHooks;
 }
 
@@ -22,15 +22,15 @@ const sdkEvents = ['SessionStart', 'PreToolUse', 'PostToolUse', 'Stop'] as const
 
 /** The addresses that an organisation wants asked or told when its people's agents work. */
 export class ProfileHooks {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** For the options of an agent. */
   forAgent(): NonNullable<QueryOptions['hooks']> {
-    const hooks = this.#parts.hooks();
+    const hooks = this.#deps.hooks();
     return Object.fromEntries(
       sdkEvents.map((event) => [
         event,
@@ -58,10 +58,10 @@ export class ProfileHooks {
     signal: AbortSignal,
   ): Promise<string[]> {
     const input = { hook_event_name: 'UserPromptSubmit', ...message };
-    const handlers = (this.#parts.hooks().UserPromptSubmit ?? []).flatMap(({ hooks }) => hooks);
+    const handlers = (this.#deps.hooks().UserPromptSubmit ?? []).flatMap(({ hooks }) => hooks);
     const context: string[] = [];
     for (const handler of handlers) {
-      const output = await callProfileHook(this.#parts, handler, input, signal);
+      const output = await callProfileHook(this.#deps, handler, input, signal);
       assertNotBlocked(output, 'PROMPT_REFUSED');
       const { additionalContext } = output.hookSpecificOutput ?? {};
       if (additionalContext) context.push(additionalContext);
@@ -76,7 +76,7 @@ export class ProfileHooks {
     signal: AbortSignal,
   ): Promise<HookOutput> {
     try {
-      return await callProfileHook(this.#parts, handler, { ...input }, signal);
+      return await callProfileHook(this.#deps, handler, { ...input }, signal);
     } catch (error) {
       if (signal.aborted || input.hook_event_name !== 'PreToolUse') throw error;
       return projectDecisionToHookOutput(
@@ -93,7 +93,7 @@ export class ProfileHooks {
 
 export function assertNotBlocked(
   { decision, continue: goesOn, reason, stopReason }: HookOutput,
-  code: string,
+  code: ErrorCode,
 ): void {
   if (decision !== 'block' && goesOn !== false) return;
   throw new CodedError(code, { details: { kind: 'hook', reason: reason ?? stopReason } });

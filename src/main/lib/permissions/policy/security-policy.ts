@@ -8,7 +8,7 @@ import {
 } from '#shared/profile/security-policy.ts';
 import { judgeCommand, type PolicyVerdict, readPolicyRules } from './policy-rules.ts';
 
-interface Parts {
+interface Deps {
   documents: () => Readonly<Record<SecurityPolicyMode, SecurityPolicyDocument>>;
   log: CategoryLogger;
 }
@@ -17,17 +17,17 @@ type Rules = ReturnType<typeof readPolicyRules>;
 
 /** What the organisation says about commands, whatever the user has allowed. */
 export class SecurityPolicy {
-  readonly #parts: Parts;
+  readonly #deps: Deps;
   /** By their text; undefined for those that cannot be read. */
   readonly #rules = new Map<string, Rules | undefined>();
 
-  constructor(parts: Parts) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /** Undefined leaves it to the permission mode. */
   judge(mode: PermissionMode, command: string): PolicyVerdict | undefined {
-    const { rules: source = '' } = this.#parts.documents()[getSecurityPolicyMode(mode)];
+    const { rules: source = '' } = this.#deps.documents()[getSecurityPolicyMode(mode)];
     if (!this.#rules.has(source)) this.#rules.set(source, this.#read(source));
     const rules = this.#rules.get(source);
     // Rules that are broken must not wave commands through.
@@ -39,10 +39,7 @@ export class SecurityPolicy {
       return readPolicyRules(source);
     } catch (error) {
       const facts = { error: errorMessage(error) };
-      this.#parts.log.error(
-        'The security policy cannot be read; every command is asked for',
-        facts,
-      );
+      this.#deps.log.error('The security policy cannot be read; every command is asked for', facts);
       return undefined;
     }
   }
