@@ -1,34 +1,58 @@
-/** What a failure tells the page beside its code: which kind it is, why, and the fields of that kind. */
+/**
+ * The error codes of every area. An area adds its union in its own `error-codes.ts`:
+ *
+ *     declare module '#shared/errors.ts' {
+ *       interface ErrorCodesByArea { chats: 'CHAT_NOT_FOUND' | 'CHAT_IN_TRASH' }
+ *     }
+ */
+export interface ErrorCodesByArea {}
+
+export type ErrorCode = ErrorCodesByArea[keyof ErrorCodesByArea];
+
+/** Diagnostic fields that the RPC layer sends to the page together with the error code. */
 export interface ErrorDetails {
-  kind: string;
+  kind?: string;
   reason?: string;
   [field: string]: unknown;
 }
 
+interface CodedErrorOptions {
+  /** Replaces the code as the message, for errors whose text is shown or passed on. */
+  message?: string;
+  details?: ErrorDetails;
+  cause?: unknown;
+}
+
 /**
- * The base of every failure that somebody reacts to. The message is the code itself, in upper snake
- * case, so that it survives any boundary; texts for people are made from the code where they are shown.
+ * The base class of every error that callers handle. The message defaults to the code, so that the code
+ * survives any boundary. User-facing texts are derived from the code where the error is shown.
  */
 export class CodedError extends Error {
-  readonly code: string;
-  /** Carried to the page by the RPC layer; never holds secrets or stacks. */
+  readonly code: ErrorCode;
+  /** Sent to the page by the RPC layer. Never holds secrets or stacks. */
   readonly trpcDetails?: ErrorDetails;
 
-  constructor(code: string, options: { details?: ErrorDetails; cause?: unknown } = {}) {
-    super(code, 'cause' in options ? { cause: options.cause } : undefined);
+  constructor(code: ErrorCode, options: CodedErrorOptions = {}) {
+    super(options.message ?? code, 'cause' in options ? { cause: options.cause } : undefined);
     this.name = new.target.name;
     this.code = code;
     if (options.details) this.trpcDetails = options.details;
   }
 }
 
-/** The code of a coded error or of a failed system call ("ENOENT"), if it has one. */
+/** Returns the code of a coded error or of a failed system call ("ENOENT"), if it has one. */
 export function errorCode(error: unknown): string | undefined {
   if (typeof error !== 'object' || error === null || !('code' in error)) return undefined;
   return typeof error.code === 'string' ? error.code : undefined;
 }
 
-/** One line that says what went wrong, whatever was thrown. */
+/** Tests for one of our own error codes. Unlike a comparison with `errorCode`, a misspelt code fails to compile. */
+export function hasErrorCode(error: unknown, ...codes: ErrorCode[]): boolean {
+  const actual = errorCode(error);
+  return codes.some((code) => code === actual);
+}
+
+/** Returns a one-line description of any thrown value. */
 export function errorMessage(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }

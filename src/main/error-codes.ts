@@ -1,0 +1,7 @@
+export {};
+
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    main: 'INSTANCE_SILENT' | 'DATABASE_DAMAGED' | 'DISK_FULL' | 'MODEL_GATEWAY_ADDRESS_INVALID';
+  }
+}

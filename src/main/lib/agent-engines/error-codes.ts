@@ -1,0 +1,15 @@
+import type { ModelCatalogErrorCode } from './models/model-catalog-error.ts';
+
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    agentEngines:
+      | ModelCatalogErrorCode
+      | 'AGENT_RUNTIME_EXITED'
+      | 'AGENT_SESSION_EXPIRED'
+      | 'ENGINE_FAILED'
+      | 'MAIN_SESSION_NOT_STOPPED'
+      | 'TURN_REPLAY_BUSY'
+      | 'TURN_REPLAY_CONFLICT'
+      | 'UTILITY_MODEL_FAILED';
+  }
+}

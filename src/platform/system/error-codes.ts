@@ -1,0 +1,7 @@
+export {};
+
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    platformSystem: 'PATH_OUTSIDE_ROOT';
+  }
+}

@@ -1,0 +1,7 @@
+export {};
+
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    renderer: 'COMMAND_UNKNOWN' | 'IDENTITY_REQUIRED';
+  }
+}

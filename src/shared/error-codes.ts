@@ -1,0 +1,18 @@
+import type { CloudMessageErrorCode } from './cloud-tasks/cloud-records.ts';
+import type { AnnotationInputErrorCode } from './messages/annotations/records.ts';
+import type { UserMessageAnnotationErrorCode } from './messages/annotations/error.ts';
+
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    shared:
+      | CloudMessageErrorCode
+      | AnnotationInputErrorCode
+      | UserMessageAnnotationErrorCode
+      | 'CAPABILITY_UNAVAILABLE'
+      | 'INVALID_REQUEST'
+      | 'RESPONSE_UNAVAILABLE'
+      | 'STORAGE_CORRUPTED'
+      | 'AUTHORIZATION_TIMEOUT'
+      | 'RPC_CHANNEL_CLOSED';
+  }
+}
