@@ -1,0 +1,37 @@
+/** Says who answers a turn's approvals and questions, and how long they may take. */
+export interface ApprovalPolicy {
+  /** "window": the desktop user. "source": whoever submitted the turn. "none": every request is denied. */
+  answeredBy: 'window' | 'source' | 'none';
+  /** An unanswered request is denied after this long. Without it, the request waits until the turn ends. */
+  timeoutMs?: number;
+}
+
+export interface SubAgentDefinition {
+  description: string;
+  prompt: string;
+  tools?: readonly string[];
+  model?: string;
+}
+
+/**
+ * Everything that shapes the agent for one turn. It is resolved once, before the turn starts, and holds only
+ * JSON data, so that two policies can be compared by digest.
+ */
+export interface TurnPolicy {
+  chatType: string;
+  /** True when the conversation is bound to a chat platform. */
+  boundToIm: boolean;
+  systemPromptTemplateOverride?: string;
+  systemPromptAppend: readonly string[];
+  /** Undefined allows every tool that is not in `disallowedTools`. */
+  allowedTools?: readonly string[];
+  disallowedTools: readonly string[];
+  /** Undefined offers every enabled skill. */
+  skills?: readonly string[];
+  subAgents: Readonly<Record<string, SubAgentDefinition>>;
+  /** Identifies the hooks in force. It changes whenever one of them does. */
+  hooksRevision: string;
+  /** Where shell commands run. */
+  executionEnvironment: 'local' | 'sandbox' | 'vm';
+  approvals: ApprovalPolicy;
+}
