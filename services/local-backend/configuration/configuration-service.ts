@@ -6,12 +6,12 @@ import { type Call, json, type Route } from '../core/call.ts';
 import { StateFile } from '../core/state-file.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 
-/** Namespace to key to value; also the form of the file, which can be edited by hand. */
+/** Maps a namespace and a key to a value. The state file has the same shape and can be edited by hand. */
 const valuesSchema = z.record(z.string(), z.record(z.string(), z.unknown()));
 
-const aliveInterval = 20_000;
+const keepAliveIntervalMs = 20_000;
 
-/** Values and switches that reach the application from outside, with an event for each change. */
+/** Serves remote configuration values and feature switches, and streams an event for each change. */
 export class ConfigurationService {
   readonly #accounts: Accounts;
   readonly #values: StateFile<z.infer<typeof valuesSchema>>;
@@ -33,7 +33,7 @@ export class ConfigurationService {
     ];
   }
 
-  /** Without a value the key disappears. */
+  /** Sets a value. Omitting the value deletes the key. */
   set(namespace: string, key: string, value?: unknown): void {
     this.#values.update((values) => ({
       ...values,
@@ -64,7 +64,7 @@ export class ConfigurationService {
     signal.addEventListener('abort', stop);
     for (;;) {
       response.write(': still here\n\n');
-      await delay(aliveInterval, signal);
+      await delay(keepAliveIntervalMs, signal);
     }
   }
 }

@@ -3,7 +3,7 @@ export interface AppEdition {
   deployment: 'saas' | 'dedicated';
 }
 
-/** Which edition somebody works with: it follows from how they signed in and what the package is for. */
+/** Derives the user's edition from the way they signed in and the package's deployment form. */
 export function resolveAppEdition(context: {
   authRealm: 'standard' | 'premiumIam';
   enterpriseIdentity: boolean;

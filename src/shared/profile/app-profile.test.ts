@@ -3,7 +3,7 @@ import { AppProfileFacade } from './app-profile.ts';
 import { profileDefinition } from './profile-definition.ts';
 import type { ProfileRuntime } from './runtime-schema.ts';
 
-/** A profile with the two packaged modes and further settings in both. */
+/** Returns a profile with the two packaged modes and the given settings added to both. */
 function bootstrapped(settings: ProfileRuntime = {}, modeId?: string): AppProfileFacade {
   const profile = new AppProfileFacade();
   const modes = profileDefinition.runtime;
@@ -16,7 +16,7 @@ function bootstrapped(settings: ProfileRuntime = {}, modeId?: string): AppProfil
 const greeting = (text: string) => ({ homepage: { text: { greetingDefault: text } } });
 
 describe('a remote override', () => {
-  test('changes what it names, once, and goes with the account', () => {
+  test('changes what it names, once, and can be reset', () => {
     const profile = bootstrapped();
     const changed = vi.fn<(generation: number) => void>();
     profile.onRuntimeChange(changed);
@@ -37,7 +37,7 @@ describe('a remote override', () => {
     expect(profile.currentRuntime()).toBe(profile.runtimeModes[0]?.runtime);
   });
 
-  test('that touches trust is refused whole', () => {
+  test('is rejected as a whole if it sets a trust anchor', () => {
     const profile = bootstrapped();
     profile.applyRemoteOverride(greeting('Hello'));
     const forged = { ...greeting('Hi'), auth: { localIdentityAuthorities: [] } };
@@ -74,15 +74,17 @@ describe('a remote override', () => {
     expect(allowed.isNkappAllowedByProfile()).toBe(false);
 
     const promotion = { enabled: true, campaignId: 'summer' };
-    allowed.applyRemoteOverride({
+    const customer = new AppProfileFacade();
+    customer.bootstrap({ ...profileDefinition, distribution: undefined });
+    customer.applyRemoteOverride({
       desktopPromotion: { policy: { allowed: true, production: promotion } },
     });
-    expect(allowed.desktopPromotion.config('production')).toEqual({ enabled: false });
+    expect(customer.desktopPromotion.config('production')).toEqual({ enabled: false });
   });
 });
 
 describe('the mode', () => {
-  test('changes when the choice is committed, and takes the override along', () => {
+  test('changes when the choice is committed, and keeps the override', () => {
     const profile = bootstrapped();
     profile.applyRemoteOverride(greeting('Hello'));
     const prepared = profile.prepareRuntimeMode('ecommerce');
@@ -108,7 +110,7 @@ describe('the mode', () => {
     expect(bootstrapped({}, 'moon').appModeId).toBe('standard');
   });
 
-  test('decides what stays on this device, whatever is configured', () => {
+  test('can forbid non-local sessions, whatever is configured', () => {
     const everything = {
       sessions: { policy: { nonLocalSessionsEnabled: true } },
       personalAssistant: { policy: { enabled: true } },
@@ -140,12 +142,12 @@ test('a page takes over the runtime of the main process', () => {
 });
 
 test('the fingerprint leaves out the named paths and the records that held nothing else', () => {
-  const fingerprint = (tracking: ProfileRuntime['tracking'], ...paths: string[]): string =>
-    bootstrapped({ tracking }).runtimeFingerprintExcluding(paths);
-  const transport = { policy: { transport: 'a' } };
-  const path = 'tracking.policy.transport';
-  expect(fingerprint(transport, path)).toBe(fingerprint(undefined, path));
-  expect(fingerprint(transport)).not.toBe(fingerprint({ policy: { transport: 'b' } }));
+  const fingerprint = (rum: ProfileRuntime['rum'], ...paths: string[]): string =>
+    bootstrapped({ rum }).runtimeFingerprintExcluding(paths);
+  const provider = { policy: { provider: 'a' } };
+  const path = 'rum.policy.provider';
+  expect(fingerprint(provider, path)).toBe(fingerprint(undefined, path));
+  expect(fingerprint(provider)).not.toBe(fingerprint({ policy: { provider: 'b' } }));
   expect(fingerprint({ policy: {} }, 'usage.policy')).not.toBe(
     fingerprint(undefined, 'usage.policy'),
   );
@@ -161,7 +163,7 @@ test('lists are open until they are configured, and an empty one allows nothing'
   expect(channel(['slack'])).toEqual([false, true]);
 });
 
-test('before bootstrap readers answer defaults, switches are off, and the rest throws', () => {
+test('before bootstrap accessors return defaults, switches are off, and the rest throws', () => {
   const profile = new AppProfileFacade();
   expect(profile.ui.isVisible('sidebar', 'pages')).toBe(true);
   expect(profile.agent.autoReview()).toMatchObject({

@@ -3,18 +3,23 @@ import { connectorAccessors } from './accessors/connectors.ts';
 import { policyAccessors } from './accessors/policy.ts';
 import { screenAccessors } from './accessors/screens.ts';
 import { serviceAccessors } from './accessors/services.ts';
-import type { NkappSigningKeys, ProfileDefinition, StaticProfile } from './profile-definition.ts';
+import {
+  NKAPP_RUNTIME_CONFIG,
+  type NkappSigningKeys,
+  normalizeNkappSigningKeysUrl,
+} from './manifest/nkapp-runtime.ts';
 import { resolveLocaleString } from './product.ts';
+import { isOfficialProfileDistribution } from './profile-distribution.ts';
 import { ProfileState } from './profile-state.ts';
+import type { PluginKinds, ProfileDefinition, StaticProfile } from './profile-types.ts';
 import type { LocalInferenceSettings } from './schema/services.ts';
-import { isPlainAddress } from './urls.ts';
 
 const noSettings: LocalInferenceSettings = Object.freeze({});
 
 /**
- * The one reader of the product's settings. Readers return the stored value or a shared default, never a
- * copy unless they put it together, so pages may use the results as keys. Unless one says that it throws,
- * it answers before bootstrap as if nothing were configured.
+ * Gives typed access to the product's settings. Accessors return the stored value or a shared default rather
+ * than a copy, unless they combine values, so pages can compare results by identity. Before bootstrap they
+ * return defaults, except where noted.
  */
 export class AppProfileFacade extends ProfileState {
   readonly #screens = screenAccessors(this);
@@ -45,7 +50,7 @@ export class AppProfileFacade extends ProfileState {
   readonly connectors = connectorAccessors(this);
   readonly policy = policyAccessors(this);
 
-  // What the package says and nothing else changes. Without it these throw.
+  // These read the static section and throw before bootstrap.
 
   get id(): string {
     return this.#definition.id;
@@ -59,7 +64,7 @@ export class AppProfileFacade extends ProfileState {
     return this.#definition.static.identity;
   }
 
-  /** What the agent calls itself in the first of these languages. */
+  /** Returns the agent's name for itself in the first of the locales. */
   resolveAssistantProductName(locales: readonly string[]): string {
     return resolveLocaleString(this.identity.assistantName, locales[0]);
   }
@@ -77,19 +82,20 @@ export class AppProfileFacade extends ProfileState {
   }
 
   readonly plugins = {
-    of: (kind: string): readonly { readonly id: string }[] => this.#definition.plugins[kind] ?? [],
-    get: (kind: string, id: string): { readonly id: string } | undefined =>
+    of: <Kind extends keyof PluginKinds>(kind: Kind): readonly PluginKinds[Kind][] =>
+      this.#definition.plugins[kind] ?? [],
+    get: <Kind extends keyof PluginKinds>(kind: Kind, id: string): PluginKinds[Kind] | undefined =>
       this.plugins.of(kind).find((plugin) => plugin.id === id),
   };
 
-  // The same with an answer for the time before bootstrap.
+  // These read the static section too, but return a default before bootstrap.
 
-  /** Made for one customer, not by the makers for everybody. */
+  /** True if the profile was made for one customer. */
   get isCustomerProfile(): boolean {
-    return this.isReady && this.#definition.distribution !== 'official';
+    return this.isReady && !isOfficialProfileDistribution(this.#definition);
   }
 
-  /** The form of the deployment; it says nothing about the account. */
+  /** The package's deployment form, which is independent of the account. */
   get deployment(): 'saas' | 'dedicated' {
     return this.packaged?.static.packaging.deployment ?? 'saas';
   }
@@ -114,7 +120,7 @@ export class AppProfileFacade extends ProfileState {
     return this.packaged?.static.packaging.packagedUpdateOrigin?.trim() || undefined;
   }
 
-  /** Python and Node to install; none where the system's own are used. */
+  /** The Python and Node releases to install. Without them, the system's own are used. */
   get hostRuntimeReleases(): StaticProfile['packaging']['hostRuntimeReleases'] {
     return this.packaged?.static.packaging.hostRuntimeReleases;
   }
@@ -123,20 +129,21 @@ export class AppProfileFacade extends ProfileState {
     return this.packaged?.static.packaging.npmToolRelease;
   }
 
-  /** A switch that differs from the product's own default; undefined where it does not. */
+  /** Returns a compliance switch, or undefined where the product's default applies. */
   compliance(key: string): boolean | undefined {
     return this.packaged?.static.compliance[key];
   }
 
-  /** Read once, when the local model service is made; a change takes effect after a restart. */
+  /** The local model service reads this once, so a change takes effect after a restart. */
   get localInferenceStartup(): LocalInferenceSettings {
     return this.effective?.models?.policy?.localInference ?? noSettings;
   }
 
-  // Applications inside this one: what the package does not allow, no override can.
+  // A remote override can disable the application platform, but cannot enable it if the package does not.
 
   isNkappAllowedByProfile(): boolean {
-    return this.baseline?.nkapps?.enabled === true && this.effective?.nkapps?.enabled === true;
+    const isPackagedOn = this.baseline?.nkapps?.enabled ?? NKAPP_RUNTIME_CONFIG.defaultEnabled;
+    return isPackagedOn && this.effective?.nkapps?.enabled !== false;
   }
 
   get nkappSigningSourceStrategy(): 'fixed' | 'open-platform' | undefined {
@@ -148,14 +155,9 @@ export class AppProfileFacade extends ProfileState {
     return { url, bundled: this.getBundledNkappSigningKeys(url) };
   }
 
-  /** The keys that ship for an address, so that signatures can be checked offline. */
+  /** Returns the packaged key set for a URL, so that signatures can be verified offline. */
   getBundledNkappSigningKeys(url: string | undefined): NkappSigningKeys | undefined {
-    const isCanonicalizable =
-      url === url?.trim() &&
-      !url?.includes('#') &&
-      isPlainAddress(url ?? '', { path: true, query: true });
-    if (!url || !isCanonicalizable) return undefined;
-    const { href } = new URL(url);
+    const href = normalizeNkappSigningKeysUrl(url);
     return this.packaged?.static.nkappSigningKeys?.find(({ sourceUrl }) => sourceUrl === href);
   }
 
@@ -167,5 +169,5 @@ export class AppProfileFacade extends ProfileState {
   }
 }
 
-/** Filled by `bootstrap`, the first thing that every process does. */
+/** The process's profile. It is empty until `bootstrap` is called. */
 export const AppProfile = new AppProfileFacade();

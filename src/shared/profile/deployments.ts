@@ -1,37 +1,86 @@
-import { nonProductionOrigins, serviceOrigins } from './origins.ts';
+import { NONPRODUCTION_ENVIRONMENTS } from './manifest/nonproduction-environments.ts';
 import { isHttpsOrigin } from './urls.ts';
 
-const nonProductionEnvironments = ['test', 'staging', 'dev'] as const;
-
-export type NonProductionEnvironment = (typeof nonProductionEnvironments)[number];
+export type NonProductionEnvironment = 'test' | 'staging' | 'dev';
 export type DeploymentEnvironment = 'production' | NonProductionEnvironment;
+export type ByEnvironment<Value> = Readonly<Partial<Record<DeploymentEnvironment, Value>>>;
 
-/** The origins of the product's own API, by deployment. */
+/** The main service origin of each deployment. */
 export interface ProductEndpoint {
   baseUrl?: string;
   testBaseUrl?: string;
   stagingBaseUrl?: string;
   devBaseUrl?: string;
+  /** Maps a deployment's web origin to the origins from which its stored images may be downloaded. */
+  duxoImageDownloadOrigins?: Readonly<Record<string, readonly string[]>>;
 }
 
-/** Where the services of one deployment are and how to talk to them. */
-export type DeploymentServices = Partial<ReturnType<typeof nonProductionServices>>;
+export type ProductEndpointField = Exclude<keyof ProductEndpoint, 'duxoImageDownloadOrigins'>;
 
-/** How people sign in to one deployment. */
+/** A service that names gateways, and the key that verifies its answers. */
+export interface GatewayDiscovery {
+  url: string;
+  publicKeyB64: string;
+  keyId: number;
+}
+
+/** The addresses and strategies of one deployment's services. */
+export interface DeploymentServices {
+  dynamicTextBaseUrl?: string;
+  gatewaySdkEnvironment?: string;
+  voiceSyncEnvironment?: string;
+  tambloRegistrationBaseUrl?: string;
+  runtimeServices?: string;
+  legacyInferEnabled?: boolean;
+  cronAdmissionSourceStrategyId?: string;
+  imGatewaySourceStrategyId?: string;
+  /** Set where one origin serves both the sign-in and the API. */
+  apiBaseUrl?: string;
+  webBaseUrl?: string;
+  configServiceBaseUrl?: string;
+  feedbackBaseUrl?: string;
+  imGatewayBaseUrl?: string;
+  connectorMarketBaseUrl?: string;
+  extensionMarketBaseUrl?: string;
+  clientMarketApiSource?: string;
+  networkProbeTargets?: readonly {
+    kind: string;
+    url: string;
+    label?: string;
+    /** With false, any HTTP response counts as reachable. */
+    requireHttpSuccess?: boolean;
+  }[];
+  gatewayDiscoveryRequired?: boolean;
+  gatewayDiscovery?: GatewayDiscovery;
+  modelGatewayBaseUrl?: string;
+  brontelMetrics?: { endpoint: string; tracesEndpoint: string; tenant: string; appStage: string };
+}
+
+/** Describes how users sign in to one deployment. */
 export interface BrowserLoginDeployment {
   strategy: 'native-oauth' | 'native-oauth-iam-business';
   /** The identity service. */
   origin: string;
-  /** Where its tokens are used, when that is another origin. */
+  /** The API that accepts the tokens, if it has another origin. */
   businessApiOrigin?: string;
   clientId: string;
   scope: string;
   growthAttributionEnabled: boolean;
   authorizationPath: string;
+  requireConfiguredAuthorizationPath?: boolean;
   authorizationDiscoveryPath: string;
-  /** Who may authorise: exact origins, or every host of a domain. */
+  /** The authorization endpoint must be on one of these origins or below one of these domains. */
   authorizationIssuerOrigins?: readonly string[];
   authorizationIssuerDomains?: readonly string[];
+  authorizationStrategy?: 'tamblo-loopback';
+  /** Configures the sign-in through the messaging product. */
+  tambloLoopback?: {
+    redirectUri: string;
+    authorizationUrl: string;
+    frameScriptUrl: string;
+    callbackPath: string;
+    continuationPath: string;
+  };
   tokenPath: string;
   callbackPath: string;
   accountContextPath?: string;
@@ -39,94 +88,43 @@ export interface BrowserLoginDeployment {
   accessStatusPath?: string;
 }
 
-const signIn = {
-  clientId: 'nuvikwork-desktop-app',
-  scope: 'openid offline_access nuvik_work',
-  growthAttributionEnabled: true,
-  authorizationPath: '/oauth2/auth',
-  authorizationDiscoveryPath: '/.well-known/openid-configuration',
-  tokenPath: '/auth/oauth/token',
-  callbackPath: '/oauth/callback',
-};
-
-export const productionLogin: BrowserLoginDeployment = {
-  ...signIn,
-  strategy: 'native-oauth-iam-business',
-  origin: serviceOrigins.account,
-  businessApiOrigin: serviceOrigins.api,
-  authorizationIssuerOrigins: [serviceOrigins.account],
-};
+export type BrowserLoginOverrides = Pick<
+  BrowserLoginDeployment,
+  'authorizationPath' | 'callbackPath'
+>;
 
 export function isDeploymentEnvironment(name: unknown): name is DeploymentEnvironment {
-  return name === 'production' || (nonProductionEnvironments as readonly unknown[]).includes(name);
+  if (typeof name !== 'string') return false;
+  return name === 'production' || Object.hasOwn(NONPRODUCTION_ENVIRONMENTS, name);
 }
 
-export function createNonProductionDeployment(
-  environment: NonProductionEnvironment,
-  origin: string,
-): { services: DeploymentServices; login: BrowserLoginDeployment } {
-  return {
-    services: nonProductionServices(environment, origin),
-    login: {
-      ...signIn,
-      strategy: 'native-oauth',
-      origin,
-      authorizationIssuerDomains: ['nuvikwork.test'],
-      accountContextPath: '/user/info',
-      accountApiStrategy: 'native-user-info',
-      accessStatusPath: '/biz/user/v1/access-status',
-    },
-  };
-}
-
-function nonProductionServices(environment: NonProductionEnvironment, origin: string) {
-  const gateway: string =
-    nonProductionOrigins[environment === 'staging' ? 'staging' : 'test'].gateway;
-  const isDevelopment = environment === 'dev';
-  return {
-    // Texts are written once, for everybody.
-    dynamicTextBaseUrl: serviceOrigins.api,
-    gatewaySdkEnvironment: 'staging',
-    voiceSyncEnvironment: 'staging',
-    runtimeServices: 'managed-opencode',
-    legacyInferEnabled: false,
-    cronAdmissionSourceStrategyId: 'native-main-service',
-    imGatewaySourceStrategyId: 'explicit-only',
-    apiBaseUrl: origin,
-    webBaseUrl: origin,
-    configServiceBaseUrl: gateway,
-    feedbackBaseUrl: isDevelopment ? undefined : gateway,
-    imGatewayBaseUrl: environment === 'staging' ? gateway : undefined,
-    connectorMarketBaseUrl: isDevelopment ? undefined : gateway,
-    extensionMarketBaseUrl: isDevelopment ? undefined : gateway,
-    clientMarketApiSource: isDevelopment ? 'native-skill-hub' : 'gateway-with-dev-fallback',
-    networkProbeTargets: [
-      { kind: 'core-api', url: origin },
-      { kind: 'core-api', url: gateway, label: 'Mirt', requireHttpSuccess: false },
-    ],
-  };
-}
-
-/** What differs when the application does not work with the production services. */
+/** Returns the rules of a non-production environment, or undefined for production. */
 export function resolveNonProductionEnvironmentStrategy(environment: DeploymentEnvironment) {
   if (environment === 'production') return undefined;
-  const scopeByOrigin = environment === 'dev';
+  const definition = NONPRODUCTION_ENVIRONMENTS[environment];
   return {
-    /** Each development origin keeps its own credentials and caches. */
-    scopeByOrigin,
-    trustedDeviceRequiresPremiumSession: true,
+    ...definition,
+    /** Throws if the services are missing, because falling back to production would leak tokens. */
+    requireServices(services: DeploymentServices | undefined): void {
+      if (!services) throw new Error(`The services of "${environment}" are not configured`);
+    },
+    /** Returns the services to use. Throws if they do not match the sign-in. */
+    plan: (
+      services: DeploymentServices | undefined,
+      login: BrowserLoginDeployment | undefined,
+    ) => ({
+      services: validateDeploymentServices(services, login),
+    }),
+    /** Returns the names under which the environment stores its credentials and market caches. */
     isolation(origin: string) {
       const host = new URL(origin).host.replaceAll(':', '-');
-      const scope = scopeByOrigin ? `${environment}-${host}` : environment;
+      const scope = definition.scopeByOrigin ? `${environment}-${host}` : environment;
       return { authScope: scope, marketScope: scope };
     },
   };
 }
 
-/**
- * Tokens go to the API of the services, so it must be the one that the sign-in is for. Answers the
- * services, or throws.
- */
+/** Returns the services unchanged. Throws if their API is not the one that the sign-in issues tokens for. */
 export function validateDeploymentServices(
   services: DeploymentServices | undefined,
   login: BrowserLoginDeployment | undefined,

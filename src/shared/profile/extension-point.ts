@@ -1,18 +1,18 @@
 import type { ProfileState } from './profile-state.ts';
 
 interface ExtensionPointOptions<Strategy> {
-  /** Area and name, such as "memory.promptStrategy". */
+  /** The area and name, such as "memory.promptStrategy". */
   key: string;
-  /** Where the profile holds the id of the strategy. */
+  /** The dotted path of the strategy id in the runtime section. */
   configPath: string;
   strategies: Readonly<Record<string, Strategy>>;
-  /** Used when the profile names none, or one that this version does not know. */
+  /** Applies when the profile names no strategy, or one that this version does not know. */
   defaultId: string;
-  /** For ids that stand outside the runtime section. */
+  /** Reads an id that is stored outside the runtime section. */
   readConfigValue?: (profile: ProfileState) => string | undefined;
 }
 
-/** A place where the profile chooses one of several ways to do something. */
+/** Lets the profile choose one of several strategies by id. */
 export class ExtensionPoint<Strategy> {
   readonly key: string;
   readonly configPath: string;
@@ -41,7 +41,7 @@ export class ExtensionPoint<Strategy> {
     return [...this.#strategies.keys()];
   }
 
-  /** For callers that must not fall back. */
+  /** Checks that an id is registered, for callers that must not fall back to the default. */
   validateConfigValue(id: unknown): { ok: boolean } {
     return { ok: this.#strategies.has(id as string) };
   }
@@ -50,7 +50,7 @@ export class ExtensionPoint<Strategy> {
     return this.#strategies.get(id as string) ?? this.#strategies.get(this.defaultId)!;
   }
 
-  /** Asked at each use, so that a change of the profile counts from the next one on. */
+  /** Returns the configured strategy. Call it at each use, because the profile can change. */
   resolve(): Strategy {
     return this.resolveValue(this.#read());
   }

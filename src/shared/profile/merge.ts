@@ -1,8 +1,8 @@
 import { isRecord } from '../json.ts';
 
 /**
- * The layers as one record: records merge key by key, any other value replaces what was there (lists too),
- * and an undefined value changes nothing. Neither argument is touched.
+ * Merges records key by key. Any other value, including a list, replaces the base value, and undefined is
+ * skipped. Neither argument is modified.
  */
 export function mergeRuntime<Runtime extends object>(
   base: Runtime,

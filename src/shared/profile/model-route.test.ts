@@ -20,6 +20,7 @@ test.each<[string, object, object | undefined]>([
   ['older spelling', { modeKey: '', mode_key: 'fast' }, { ...route, engineId: 'opencode' }],
   ['another engine than the harness', { engineId: 'codex' }, undefined],
   ['no date', { resolvedAt: 'yesterday' }, undefined],
+  ['an unknown source', { source: 'guess' }, undefined],
   ['another version', { version: 2 }, undefined],
   ['an unknown protocol', { apiProtocol: 'smtp' }, undefined],
 ])('stored routes: %s', (_name, changes, expected) => {

@@ -1,9 +1,16 @@
 import * as z from 'zod';
 import { isRecord } from '../json.ts';
-import { MODEL_API_PROTOCOLS, MODEL_EXECUTION_HARNESSES } from './schema/execution-modes.ts';
+import {
+  MODEL_API_PROTOCOLS,
+  MODEL_CATALOG_SOURCES,
+  MODEL_EXECUTION_HARNESSES,
+} from './schema/execution-modes.ts';
 
-/** Which engine and model a conversation works with, as the first versions stored it. */
+/** The first stored format of a conversation's engine and model. */
 export type ModelExecutionRouteV1 = z.output<typeof storedRoute>;
+
+/** A route comes from one of the catalogues, or from a conversation that began before there were routes. */
+const MODEL_ROUTE_SOURCES: readonly string[] = [...MODEL_CATALOG_SOURCES, 'legacy'];
 
 const storedRoute = z.lazy(() =>
   z.object({
@@ -13,15 +20,15 @@ const storedRoute = z.lazy(() =>
     engineId: z.string().optional(),
     modelId: z.string(),
     apiProtocol: z.enum(MODEL_API_PROTOCOLS).optional(),
-    source: z.string(),
+    source: z.string().refine((source) => MODEL_ROUTE_SOURCES.includes(source)),
     resolvedAt: z.string().refine((date) => !Number.isNaN(Date.parse(date))),
   }),
 );
 
-/** The stored route; undefined when it cannot be used, which is as good as none. */
+/** Returns the normalised route, or undefined if the stored value is unusable. Never throws. */
 export function readModelExecutionRouteV1(value: unknown): ModelExecutionRouteV1 | undefined {
   if (!isRecord(value)) return undefined;
-  // Some writers spelt the fields with underscores.
+  // Some versions wrote the field names in snake case.
   const read = (name: string, older: string): unknown => value[name] || value[older] || undefined;
   const stored = storedRoute.safeParse({
     version: value.version,

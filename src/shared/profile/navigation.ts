@@ -4,7 +4,7 @@ import { parseUrl } from './urls.ts';
 
 type SystemView = 'skills' | 'connectors' | 'plugins';
 
-/** What opens in place of one of our market views. */
+/** The target that replaces one of the built-in market views. */
 export type SystemViewTarget =
   | { kind: 'native'; view: SystemView }
   | { kind: 'embedded-app'; embeddedAppId: string }
@@ -13,7 +13,7 @@ export type SystemViewTarget =
       reason: 'navigation-missing' | 'node-missing' | 'node-not-embedded';
     };
 
-/** The card in the words of one group of languages. */
+/** Returns the card with its texts in the language of a locale group. */
 export function resolveProfileConsultation(card: Consultation, group: LocaleGroup): Consultation {
   const localize = <Value>(
     plain: Value | undefined,
@@ -31,7 +31,7 @@ export function resolveProfileConsultation(card: Consultation, group: LocaleGrou
   };
 }
 
-/** Where a market view leads when an organisation has put something of its own in its place. */
+/** Returns the target with which an organisation has replaced a market view, if any. */
 export function resolveProfileSystemViewTarget(request: {
   enabled: boolean;
   view: SystemView;
@@ -53,7 +53,7 @@ export function resolveProfileSystemViewTarget(request: {
   return { kind: 'embedded-app', embeddedAppId };
 }
 
-/** An id for the application behind an entry: readable, and different for ids that read alike. */
+/** Derives a readable id for an entry's embedded application. Similar entry ids give different results. */
 export function deriveNavigationEmbeddedAppId(nodeId: string): string {
   let hash = 2_166_136_261;
   for (let index = 0; index < nodeId.length; index += 1) {

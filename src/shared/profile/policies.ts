@@ -1,18 +1,17 @@
 import { isRecord } from '../json.ts';
+import { CONNECTOR_ANALYSIS_DEFAULTS } from './manifest/feature-defaults.ts';
+import { configPathOf, findPolicyEntry, policyDefault } from './manifest/policy-entries.ts';
 import type { ProfileRuntime } from './runtime-schema.ts';
 import { DEFAULT_MODE_ID } from './runtime-modes.ts';
 
-/**
- * The value of every switch when nothing is configured. A key names its place: the module, then the rest
- * below the module's `policy`.
- */
+/** The default of every switch. `configPathOf` maps a key to its place in the runtime section. */
 const flagDefaults = {
-  'memory.cloudEnabled': false,
-  'memory.cloudReflectionEnabled': false,
-  'memory.cloudRecallEnabled': false,
+  'memory.cloudEnabled': policyDefault('memory.cloudEnabled'),
+  'memory.cloudReflectionEnabled': policyDefault('memory.cloudReflectionEnabled'),
+  'memory.cloudRecallEnabled': policyDefault('memory.cloudRecallEnabled'),
   'agent.vzxStrictReadControl': false,
-  'agent.vzxHostShellEscalation': true,
-  'agent.vzxHostProgramRouting': true,
+  'agent.vzxHostShellEscalation': policyDefault('agent.vzxHostShellEscalation'),
+  'agent.vzxHostProgramRouting': policyDefault('agent.vzxHostProgramRouting'),
   'agent.messageSteeringEnabled': false,
   'agent.hookContextHeadersEnabled': false,
   'agent.queueOriginalFileNames': false,
@@ -32,10 +31,10 @@ const flagDefaults = {
   'cron.scopeJobsToProject': false,
   'imChannels.mediaAsFinalArtifact': false,
   'imChannels.presentFilesToChannel': false,
-  'sessions.newSessionMultiCliEnabled': false,
-  'sessions.nonLocalSessionsEnabled': false,
-  'personalAssistant.enabled': true,
-  'notifications.enabled': true,
+  'sessions.newSessionMultiCliEnabled': policyDefault('sessions.newSessionMultiCliEnabled'),
+  'sessions.nonLocalSessionsEnabled': policyDefault('sessions.nonLocalSessionsEnabled'),
+  'personalAssistant.enabled': policyDefault('personalAssistant.enabled'),
+  'notifications.enabled': policyDefault('notifications.enabled'),
   'models.catalog.hideBuiltin': false,
   'models.catalog.showZeroPriceFactor': false,
   'models.catalog.hidePriceFactor': false,
@@ -43,12 +42,20 @@ const flagDefaults = {
   'models.catalog.clearOnSuccessfulEmptyList': false,
   'models.catalog.requireAuthenticatedLiveRefresh': false,
   'models.catalog.settingsEnabled': false,
-  'models.catalog.visibilitySettingsEnabled': true,
-  'models.catalog.enhancedPickerEnabled': true,
+  'models.catalog.visibilitySettingsEnabled': policyDefault(
+    'models.catalog.visibilitySettingsEnabled',
+  ),
+  'models.catalog.enhancedPickerEnabled': policyDefault('models.catalog.enhancedPickerEnabled'),
   'models.catalog.preserveOnEquivalentRefresh': false,
-  'models.catalog.recoverUnavailableZezezIziModel': false,
-  'models.catalog.legacyZezezIziSessionUseSdkCatalog': false,
-  'models.catalog.torvaneLiteSubtaskFallback': false,
+  'models.catalog.recoverUnavailableZezezIziModel': policyDefault(
+    'models.catalog.recoverUnavailableZezezIziModel',
+  ),
+  'models.catalog.legacyZezezIziSessionUseSdkCatalog': policyDefault(
+    'models.catalog.legacyZezezIziSessionUseSdkCatalog',
+  ),
+  'models.catalog.torvaneLiteSubtaskFallback': policyDefault(
+    'models.catalog.torvaneLiteSubtaskFallback',
+  ),
   'models.byok.forceAllowCustomModels': false,
   'i18n.zhTWEnabled': false,
   'skills.showEnterpriseMediaGenerationSkill': false,
@@ -66,18 +73,15 @@ const noId: readonly string[] = Object.freeze([]);
 
 const listDefaults = {
   'skills.builtinExcludedIds': noId,
-  'connectors.mcpAnalysisConnectorIds': noId,
-  'connectors.httpAnalysisConnectorIds': noId,
+  'connectors.mcpAnalysisConnectorIds': CONNECTOR_ANALYSIS_DEFAULTS.mcpAnalysisConnectorIds,
+  'connectors.httpAnalysisConnectorIds': CONNECTOR_ANALYSIS_DEFAULTS.httpAnalysisConnectorIds,
   'imChannels.allowed': everyId,
   'models.providers.allowed': everyId,
   'models.catalog.allowIds': everyId,
   'models.byok.allowedEndpoints': everyId,
   'auth.methods.allowed': everyId,
-  'i18n.languages.allowed': noId,
+  'i18n.languages.allowed': policyDefault('i18n.languages.allowed'),
 };
-
-/** Keeps to this device and stays quiet. */
-const localOnlyModeId = 'ecommerce';
 
 export type FlagPolicyKey = keyof typeof flagDefaults;
 export type ListPolicyKey = keyof typeof listDefaults;
@@ -90,22 +94,34 @@ export function resolveFlagPolicy(
   key: FlagPolicyKey,
   modeId: string | undefined,
 ): boolean {
-  const fallback = flagDefaults[key];
-  if (fallback === undefined) throw unknownKey(key);
+  if (flagDefaults[key] === undefined) throw unknownKey(key);
   const configured = configuredValue(runtime, key) as boolean | undefined;
-  if (key === 'personalAssistant.enabled') {
-    return modeId === DEFAULT_MODE_ID && (configured ?? fallback);
-  }
-  if (key === 'sessions.nonLocalSessionsEnabled') {
-    // Nothing from outside may open cloud or remote sessions in a mode that is local.
-    if (!modeId || modeId === localOnlyModeId) return false;
-    return configured ?? modeId === DEFAULT_MODE_ID;
-  }
-  if (key === 'notifications.enabled') return configured ?? modeId !== localOnlyModeId;
-  return configured ?? fallback;
+  if (key === 'sessions.nonLocalSessionsEnabled')
+    return resolveNonLocalSessionsEnabled(modeId, configured);
+  if (key === 'personalAssistant.enabled' && modeId !== DEFAULT_MODE_ID) return false;
+  return configured ?? defaultInMode(key, modeId);
 }
 
-/** A configured list counts as it is, an empty one too. */
+/** No configuration can open cloud or remote sessions in a local-only mode. */
+function resolveNonLocalSessionsEnabled(
+  modeId: string | undefined,
+  configured: boolean | undefined,
+): boolean {
+  const key = 'sessions.nonLocalSessionsEnabled';
+  if (!modeId || findPolicyEntry(key)?.localOnlyModeIds?.includes(modeId)) return false;
+  return configured ?? defaultInMode(key, modeId);
+}
+
+function defaultInMode(key: FlagPolicyKey, modeId = ''): boolean {
+  const { standardModeDefaultValue, disabledByDefaultModeIds } = findPolicyEntry(key) ?? {};
+  if (disabledByDefaultModeIds?.includes(modeId)) return false;
+  if (modeId === DEFAULT_MODE_ID && typeof standardModeDefaultValue === 'boolean') {
+    return standardModeDefaultValue;
+  }
+  return flagDefaults[key];
+}
+
+/** Returns the configured list, even an empty one, else the default. */
 export function resolveListPolicy(runtime: ProfileRuntime, key: ListPolicyKey): readonly string[] {
   const fallback = listDefaults[key];
   if (!fallback) throw unknownKey(key);
@@ -121,11 +137,9 @@ export function isPolicyListAllowed(list: readonly string[], id: string): boolea
 }
 
 function configuredValue(runtime: ProfileRuntime, key: string): unknown {
-  const [module, ...rest] = key.split('.');
-  return [module!, 'policy', ...rest].reduce<unknown>(
-    (value, name) => (isRecord(value) ? value[name] : undefined),
-    runtime,
-  );
+  return configPathOf(key)
+    .split('.')
+    .reduce<unknown>((value, name) => (isRecord(value) ? value[name] : undefined), runtime);
 }
 
 function unknownKey(key: string): Error {

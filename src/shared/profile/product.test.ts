@@ -1,4 +1,13 @@
 import { expect, test } from 'vitest';
+import { resolveDistributionChannelConfig } from './distribution-channel.ts';
+import {
+  getAdminConsoleUrl,
+  getChangelogUrl,
+  getPricingUrl,
+  getShareLinkDomain,
+  resolvePublicWebsiteDomain,
+  withDefaultCdnScheme,
+} from './product-links.ts';
 import { getBundleDisplayName, getLocalizedDisplayName, resolveLocaleGroup } from './product.ts';
 import { getBuildNumberFromUpgradeVersion, parseVersion } from './release-version.ts';
 
@@ -16,6 +25,7 @@ test.each([
 test('the name is Latin for readers of other languages, not for the operating system', () => {
   expect(getLocalizedDisplayName([' ', 'en-US'])).toBe('NuvikWork');
   expect(getLocalizedDisplayName(['zh-HK'])).toBe('努维办公');
+  expect(getLocalizedDisplayName(['en'], { default: 'Acme', zhHans: '顶点' })).toBe('Acme');
   expect(getBundleDisplayName(['en-US'])).toBe('努维办公');
 });
 
@@ -30,4 +40,35 @@ test.each([
 ])('reads the release version "%s"', (version, expected, build) => {
   expect(parseVersion(version)).toEqual(expected);
   expect(getBuildNumberFromUpgradeVersion(version)).toBe(build);
+});
+
+test.each([' Website ', '', '--'])(
+  'the channel "%s" is the website and adds no attribution',
+  (raw) => {
+    expect(resolveDistributionChannelConfig(raw)).toEqual({
+      distributionChannel: 'website',
+      loginAttributionQueryParams: {},
+    });
+  },
+);
+
+test('a partner channel is normalised and attributed', () => {
+  expect(
+    resolveDistributionChannelConfig('(Partner Store-01)').loginAttributionQueryParams,
+  ).toEqual({ utm_source: 'affiliate', utm_medium: 'partner_store_01', utm_campaign: 'online' });
+});
+
+test('links depend on the product word and the configured domains', () => {
+  expect(getPricingUrl('a&b')).toBe('https://account.nuvikwork.test/subscribe?scope=a%26b');
+  expect(getPricingUrl('team', 'nuvikwork')).toBe('https://www.nuvikwork-global.test/pricing');
+  expect(getAdminConsoleUrl('nuvikwork')).toBeUndefined();
+  expect(getChangelogUrl('1+2', 'nuvikwork')).toMatch(/type=dovriwork#v1%2B2$/);
+  expect(getShareLinkDomain(true)).toBe(getShareLinkDomain(false));
+  expect(getShareLinkDomain(true, 'nuvikwork')).not.toBe(getShareLinkDomain(false, 'nuvikwork'));
+  expect(resolvePublicWebsiteDomain('zevudazevud', 'acme.example')).toBe('acme.example');
+  expect(['', 'HTTP://a', 'a'].map((value) => withDefaultCdnScheme(value))).toEqual([
+    '',
+    'HTTP://a',
+    'https://a',
+  ]);
 });

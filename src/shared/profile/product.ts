@@ -1,12 +1,9 @@
 export type LocaleGroup = 'default' | 'zhHans' | 'zhHant';
 
-/** A text for every group of languages; `default` serves all that have none of their own. */
+/** A text for each locale group. `default` applies to every group that has none. */
 export type LocalizedText = { readonly default: string } & {
   readonly [Group in LocaleGroup]?: string;
 };
-
-/** Names this product in stored data and towards servers, so it never changes. */
-export const PRODUCT = 'zevudazevud';
 
 export const PRODUCT_USER_DATA_DIR_BASE = 'ZevudAzevUD';
 
@@ -18,7 +15,7 @@ export const PRODUCT_DISPLAY_NAMES = {
 
 export const PRODUCT_DISPLAY_NAME = PRODUCT_DISPLAY_NAMES.default;
 
-/** Used in every language that does not write Chinese. */
+/** The display name in every language but Chinese. */
 export const NON_CHINESE_DISPLAY_NAME = 'NuvikWork';
 
 export function resolveLocaleGroup(locale: string | undefined): LocaleGroup {
@@ -35,23 +32,27 @@ export function resolveLocaleString(text: LocalizedText, language: string | unde
   return text[resolveLocaleGroup(language)] || text.default;
 }
 
-/** The languages of this process, the most wanted first. */
+/** Returns the locales of this process, most preferred first. */
 export function getRuntimeLocaleCandidates(): string[] {
   const { languages = [], language } = (globalThis.navigator ?? {}) as Partial<Navigator>;
   const formatting = Intl.DateTimeFormat().resolvedOptions().locale;
-  return [...new Set([...languages, language, formatting].filter((tag) => tag !== undefined))];
+  return [...new Set([...languages, language ?? '', formatting].filter((tag) => tag !== ''))];
 }
 
-/** The name that the operating system shows: the one the package was built with, in any language. */
+/** Returns the name that the operating system shows. It has no Latin fallback. */
 export function getBundleDisplayName(locales: readonly string[] = []): string {
   return resolveLocaleString(PRODUCT_DISPLAY_NAMES, firstLocale(locales));
 }
 
-/** The name that people read inside the application. */
-export function getLocalizedDisplayName(locales: readonly string[] = []): string {
+/** Returns the name that is shown inside the application. */
+export function getLocalizedDisplayName(
+  locales: readonly string[] = [],
+  names: LocalizedText = PRODUCT_DISPLAY_NAMES,
+  nonChineseName = names === PRODUCT_DISPLAY_NAMES ? NON_CHINESE_DISPLAY_NAME : names.default,
+): string {
   const locale = firstLocale(locales);
-  if (locale && resolveLocaleGroup(locale) === 'default') return NON_CHINESE_DISPLAY_NAME;
-  return resolveLocaleString(PRODUCT_DISPLAY_NAMES, locale);
+  if (locale && resolveLocaleGroup(locale) === 'default') return nonChineseName || names.default;
+  return resolveLocaleString(names, locale);
 }
 
 function firstLocale(locales: readonly string[]): string | undefined {

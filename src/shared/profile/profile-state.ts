@@ -1,9 +1,10 @@
 import { Emitter } from '../async/emitter.ts';
 import type { Dispose } from '../async/disposable.ts';
 import { canonicalJson, isRecord } from '../json.ts';
+import { PROFILE_MODE_DEFAULTS, resolveRuntimeModeDefaults } from './default-runtime.ts';
 import { deepFreeze, mergeRuntime } from './merge.ts';
 import { DEFAULT_SESSION_NAMESPACE } from './mode-entry.ts';
-import { type ProfileDefinition, SHARED_DEFAULT_RUNTIME } from './profile-definition.ts';
+import type { ProfileDefinition } from './profile-types.ts';
 import {
   DEFAULT_MODE_ID,
   normalizeRuntimeModes,
@@ -15,24 +16,24 @@ import { type ProfileRuntime, runtimeOverrideSchema } from './runtime-schema.ts'
 
 const noModes: readonly RuntimeMode[] = Object.freeze([]);
 
-/** A change of mode that is worked out but not yet made, so that the choice can be stored in between. */
+/** A mode switch that is computed but not applied, so that the caller can store the choice first. */
 export interface PreparedRuntimeMode {
   readonly modeId: string;
   readonly sessionNamespace: string;
   readonly runtime: ProfileRuntime;
-  /** Makes the change; a second call does nothing. */
+  /** Applies the switch. A second call does nothing. */
   readonly commit: () => void;
 }
 
-/** What the main process hands to a page that takes over its whole runtime. */
+/** The effective runtime as the main process sends it to a page. */
 export interface RuntimeSnapshot {
   readonly appModeId: string;
   readonly runtime: ProfileRuntime;
 }
 
 /**
- * The settings in force in this process: the packaged ones of the active mode with the account's remote
- * override on top. The result is frozen and only ever replaced as a whole, so readers may keep what they got.
+ * Holds the effective settings: those of the active mode with the account's remote override merged over them.
+ * The result is frozen and only ever replaced as a whole, so readers may keep it.
  */
 export class ProfileState {
   #definition: ProfileDefinition | undefined;
@@ -43,10 +44,14 @@ export class ProfileState {
   #generation = 0;
   readonly #changed = new Emitter<number>();
 
-  /** Comes first in every process. Only the first call counts. */
+  /** Loads the profile. Call it before any other method; later calls are ignored. */
   bootstrap(definition: ProfileDefinition, storedModeId: string | null = null): void {
     if (this.#definition) return;
-    const directory = normalizeRuntimeModes(definition.runtime, SHARED_DEFAULT_RUNTIME);
+    const directory = normalizeRuntimeModes(
+      definition.runtime,
+      resolveRuntimeModeDefaults(definition),
+      PROFILE_MODE_DEFAULTS[definition.id],
+    );
     const mode = selectRuntimeMode(directory, storedModeId);
     this.#definition = definition;
     this.#directory = directory;
@@ -58,12 +63,12 @@ export class ProfileState {
     return this.#definition !== undefined;
   }
 
-  /** The package as it is; undefined before bootstrap. */
+  /** The packaged definition, or undefined before bootstrap. */
   get packaged(): ProfileDefinition | undefined {
     return this.#definition;
   }
 
-  /** The settings in force; undefined before bootstrap, when every reader answers its default. */
+  /** The effective settings, or undefined before bootstrap. */
   get effective(): ProfileRuntime | undefined {
     return this.#runtime;
   }
@@ -89,7 +94,7 @@ export class ProfileState {
     return this.#activeMode?.sessionNamespace ?? DEFAULT_SESSION_NAMESPACE;
   }
 
-  /** The mode that a session belongs to, which need not be the active one. */
+  /** Returns the mode that owns a session namespace. It need not be the active mode. */
   resolveModeByNamespace(namespace: string): RuntimeMode | undefined {
     return this.runtimeModes.find((mode) => mode.sessionNamespace === namespace);
   }
@@ -98,7 +103,7 @@ export class ProfileState {
     return this.#runtime ?? notReady();
   }
 
-  /** Grows with every change. Work that must not mix two configurations compares it before it commits. */
+  /** Increases with every change. Work that must not mix two configurations compares it before it commits. */
   get runtimeGeneration(): number {
     return this.#generation;
   }
@@ -106,7 +111,7 @@ export class ProfileState {
   readonly onRuntimeChange = (listener: (generation: number) => void): Dispose =>
     this.#changed.on(listener);
 
-  /** Works out the runtime of a mode without entering it. `null` leaves out the account's override. */
+  /** Computes a mode's runtime without switching to it. Pass `null` to leave out the account's override. */
   prepareRuntimeMode(
     targetId: string,
     override: ProfileRuntime | null | undefined = this.#override,
@@ -132,7 +137,7 @@ export class ProfileState {
     return prepared !== undefined;
   }
 
-  /** Takes what a server sent for the account: all of it, or none and the validation error is thrown. */
+  /** Applies the account's remote override. Throws and changes nothing if any part of it is invalid. */
   applyRemoteOverride(raw: unknown): void {
     const override = runtimeOverrideSchema.parse(raw);
     const baseline = this.baseline ?? notReady();
@@ -140,21 +145,21 @@ export class ProfileState {
     this.#replaceIfDifferent(deepFreeze(mergeRuntime(baseline, this.#override)));
   }
 
-  /** Back to the packaged settings, when the account goes. */
+  /** Restores the packaged settings, for example after a sign-out. */
   resetRuntimeOverride(): void {
     if (!this.baseline) return;
     this.#override = undefined;
     this.#replaceIfDifferent(this.baseline);
   }
 
-  /** For pages: takes over what the main process has worked out. */
+  /** Adopts the main process's effective runtime in a page. */
   applyRuntimeSnapshot({ appModeId, runtime }: RuntimeSnapshot): void {
     if (!this.#definition) return;
     this.#modeId = appModeId;
     this.#replace(deepFreeze(runtime));
   }
 
-  /** The value at a dotted path. For extension points, whose settings are strategy ids; others use the accessors. */
+  /** Returns the value at a dotted path. It is meant for extension points; other code uses the accessors. */
   runtimeValueAt(path: string): unknown {
     return path
       .split('.')
@@ -167,7 +172,7 @@ export class ProfileState {
       );
   }
 
-  /** Equal as long as nothing but the given paths has changed. */
+  /** Returns a text that stays the same as long as only the given paths change. */
   runtimeFingerprintExcluding(paths: readonly string[]): string {
     const isAncestor = (path: string): boolean =>
       paths.some((other) => other.startsWith(`${path}.`));
@@ -179,7 +184,7 @@ export class ProfileState {
       const entries = Object.entries(value)
         .map(([key, item]) => [key, project(item, below(key))] as const)
         .filter(([, item]) => item !== undefined);
-      // A record that held nothing else was not there before the excluded value came.
+      // A record that holds only excluded values must compare equal to a missing one.
       return entries.length === 0 && isAncestor(path) ? undefined : Object.fromEntries(entries);
     };
     return canonicalJson(project(this.currentRuntime(), ''));
@@ -200,11 +205,11 @@ export class ProfileState {
   }
 }
 
-export function notReady(): never {
+function notReady(): never {
   throw new Error('AppProfile 未 bootstrap');
 }
 
-/** What the package has locked stays as packaged, the locks themselves included. */
+/** Removes from an override the values that the package locks, and the locks themselves. */
 function withoutLockedValues(
   baseline: ProfileRuntime,
   override: ProfileRuntime | undefined,
@@ -214,7 +219,7 @@ function withoutLockedValues(
     const { text: _text, policy, ...rest } = homepage;
     homepage = { ...rest, policy: without(policy, 'welcomeTextLocked') };
   }
-  // A server may hide the details of errors that the package shows, but not show what it hides.
+  // A server may hide error details that the package shows, but may not show those that it hides.
   if (agent && baseline.agent?.policy?.apiErrorDetailsEnabled === false) {
     agent = { ...agent, policy: without(agent.policy, 'apiErrorDetailsEnabled') };
   }

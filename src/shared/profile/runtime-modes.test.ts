@@ -46,6 +46,25 @@ test.each<[string, RuntimeModeEntry[]]>([
     'modes[0]（id=a）的 runtime.sessions.policy.namespace "a-b" 非法：必填且须匹配 ^[a-z][a-z0-9_]*$',
     [entry('a', namespace('a-b'))],
   ],
+  ['modes[0] 的 id undefined 非法', [entry('a', { id: undefined })]],
+  ['modes[0]（id=a）的 name.default 必须是非空字符串', [entry('a', { name: { default: 1 } })]],
+  [
+    'modes[0]（id=a）的 audiences 必须是数组，实际为 "personal"',
+    [entry('a', { audiences: 'personal' })],
+  ],
+  [
+    'modes[0]（id=a）的 agentCustomization.builtinSkills 必须是字符串数组',
+    [entry('a', { agentCustomization: { builtinSkills: 'x' } })],
+  ],
+  [
+    'modes[0]（id=a）的 agentCustomization.builtinSkills 含非法技能文件夹名：1',
+    [entry('a', { agentCustomization: { builtinSkills: [1] } })],
+  ],
+  [
+    'modes[0]（id=a）的 agentCustomization.systemPrompt.source undefined 非法',
+    [entry('a', prompt({ url: 'https://a.example' }))],
+  ],
+  ['modes[0]（id=a）的 industryAccessField null 非法', [entry('a', { industryAccessField: null })]],
   ['modes[1] 的 id a 与 modes[0] 重复', [entry('a'), entry('a', namespace('b'))]],
   [
     'isDefault 至多一项，模式 a / b 同时声明为默认模式',
@@ -78,6 +97,19 @@ test('sorts the modes, layers their settings and falls back to the default one',
   expect(directory.modes[0]?.audiences).toEqual(['personal']);
   expect(selectRuntimeMode(directory, 'b').id).toBe('b');
   expect(selectRuntimeMode(directory, 'gone').id).toBe('c');
+});
+
+test('the defaults of a mode override the baseline and yield to the mode itself', () => {
+  const text = (values: Record<string, string>) => ({ homepage: { text: values } });
+  const { modes } = normalizeRuntimeModes(
+    [entry('a', { runtime: { ...namespace('a').runtime, ...text({ z: 'own' }) } }), entry('b')],
+    text({ x: 'shared', y: 'shared', z: 'shared' }),
+    { a: text({ y: 'default', z: 'default' }) },
+  );
+  expect(modes.map(({ runtime }) => runtime.homepage?.text)).toEqual([
+    { x: 'shared', y: 'default', z: 'own' },
+    { x: 'shared', y: 'shared', z: 'shared' },
+  ]);
 });
 
 test('a profile without modes is one mode with its own settings only', () => {

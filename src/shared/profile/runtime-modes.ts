@@ -4,6 +4,7 @@ import {
   assertValidEntry,
   DEFAULT_SESSION_NAMESPACE,
   invalidModes,
+  resolveEntryNamespace,
   type RuntimeModeEntry,
 } from './mode-entry.ts';
 import type { LocalizedText } from './product.ts';
@@ -11,7 +12,7 @@ import type { ProfileRuntime } from './runtime-schema.ts';
 
 export const DEFAULT_MODE_ID = 'standard';
 
-/** Read again whenever the mode changes; everything else is read at start-up or bound to the identity. */
+/** These modules are read again on a mode switch. All others are read at start-up or bound to the identity. */
 const SWITCHABLE_RUNTIME_MODULES: readonly string[] = [
   'sessions',
   'sidebar',
@@ -36,7 +37,7 @@ const SWITCHABLE_RUNTIME_MODULES: readonly string[] = [
 const DEFAULT_MODE_AUDIENCES = Object.freeze(['personal'] as const);
 const DEFAULT_MODE_AUDIENCE_EXCLUSIONS = Object.freeze([] as const);
 
-/** A working context such as daily office work: its settings, and the sessions that belong to it. */
+/** A working context, such as daily office work, with its own settings and sessions. */
 export interface RuntimeMode {
   readonly id: string;
   readonly name: LocalizedText;
@@ -44,31 +45,37 @@ export interface RuntimeMode {
   readonly order: number;
   readonly isDefault: boolean;
   readonly sessionNamespace: string;
-  /** As packaged, before any remote override. */
+  /** The packaged settings, without any remote override. */
   readonly runtime: ProfileRuntime;
-  // These stay outside the runtime section, where a remote override could reach them.
+  // These are kept outside the runtime section, so that a remote override cannot change them.
   readonly agentCustomization?: RuntimeModeEntry['agentCustomization'];
   readonly audiences: NonNullable<RuntimeModeEntry['audiences']>;
   readonly audienceExclusions: NonNullable<RuntimeModeEntry['audienceExclusions']>;
   readonly industryAccessField?: string;
 }
 
+/** Maps a mode id to the defaults of that mode. */
+type ModeDefaults = Readonly<Record<string, ProfileRuntime>>;
+
 export interface RuntimeModeDirectory {
   readonly modes: readonly RuntimeMode[];
   readonly defaultModeId: string;
 }
 
-/** Builds the directory of a profile; a list of modes that breaks a rule throws and names the place. */
+/**
+ * Builds a profile's mode directory. Throws an error that names the offending entry if the list breaks a rule.
+ */
 export function normalizeRuntimeModes(
   config: ProfileRuntime | readonly RuntimeModeEntry[],
   sharedDefaults: ProfileRuntime,
+  modeDefaults: ModeDefaults = {},
 ): RuntimeModeDirectory {
   return isModeList(config)
-    ? buildModeDirectory(config, sharedDefaults)
+    ? buildModeDirectory(config, sharedDefaults, modeDefaults)
     : buildSingleModeDirectory(config);
 }
 
-/** The stored mode; the default one when nothing is stored or the mode is gone. */
+/** Returns the stored mode, or the default mode if none is stored or it no longer exists. */
 export function selectRuntimeMode(
   { modes, defaultModeId }: RuntimeModeDirectory,
   storedId: string | null,
@@ -103,20 +110,27 @@ function buildSingleModeDirectory(runtime: ProfileRuntime): RuntimeModeDirectory
 function buildModeDirectory(
   entries: readonly RuntimeModeEntry[],
   sharedDefaults: ProfileRuntime,
+  modeDefaults: ModeDefaults,
 ): RuntimeModeDirectory {
   if (entries.length === 0) throw invalidModes('应用模式目录不能是空数组');
-  entries.forEach(assertValidEntry);
-  assertDistinct(entries);
+  const validated = entries.map((entry, index) => {
+    assertValidEntry(entry, index);
+    return { id: entry.id, namespace: resolveEntryNamespace(entry, index) };
+  });
+  assertUniqueIds(entries);
+  assertSingleDefault(entries);
+  assertUniqueNamespaces(validated);
 
   const sorted = entries.toSorted(compareEntries);
   const defaultModeId = (entries.find(({ isDefault }) => isDefault === true) ?? sorted[0]!).id;
   const modes = sorted.map((entry): RuntimeMode => {
     const { runtime, audiences, audienceExclusions, agentCustomization, ...rest } = entry;
+    const defaults = mergeRuntime(sharedDefaults, modeDefaults[entry.id]);
     return Object.freeze({
       ...rest,
       isDefault: entry.id === defaultModeId,
       sessionNamespace: runtime.sessions.policy.namespace,
-      runtime: deepFreeze(mergeRuntime(sharedDefaults, runtime)),
+      runtime: deepFreeze(mergeRuntime(defaults, runtime)),
       ...(agentCustomization && { agentCustomization: deepFreeze(agentCustomization) }),
       audiences: Object.freeze([...(audiences ?? DEFAULT_MODE_AUDIENCES)]),
       audienceExclusions: Object.freeze([
@@ -133,21 +147,24 @@ function compareEntries(left: RuntimeModeEntry, right: RuntimeModeEntry): number
   return left.order - right.order || (left.id < right.id ? -1 : 1);
 }
 
-function assertDistinct(entries: readonly RuntimeModeEntry[]): void {
+function assertUniqueIds(entries: readonly RuntimeModeEntry[]): void {
   for (const [index, { id }] of entries.entries()) {
     const earlier = entries.findIndex((entry) => entry.id === id);
     if (earlier < index)
       throw invalidModes(`modes[${index}] 的 id ${id} 与 modes[${earlier}] 重复`);
   }
+}
 
+function assertSingleDefault(entries: readonly RuntimeModeEntry[]): void {
   const defaults = entries.filter(({ isDefault }) => isDefault === true).map(({ id }) => id);
   if (defaults.length > 1) {
     throw invalidModes(`isDefault 至多一项，模式 ${defaults.join(' / ')} 同时声明为默认模式`);
   }
+}
 
+function assertUniqueNamespaces(validated: readonly { id: string; namespace: string }[]): void {
   const owners = new Map<string, string>();
-  for (const { id, runtime } of entries) {
-    const { namespace } = runtime.sessions.policy;
+  for (const { id, namespace } of validated) {
     const owner = owners.get(namespace);
     if (owner !== undefined) {
       throw invalidModes(
@@ -158,11 +175,15 @@ function assertDistinct(entries: readonly RuntimeModeEntry[]): void {
   }
 }
 
+function isSwitchableRuntimeModule(name: string): boolean {
+  return SWITCHABLE_RUNTIME_MODULES.includes(name);
+}
+
 function assertSwitchableConsistency([reference, ...others]: readonly RuntimeMode[]): void {
   if (!reference) return;
   const modules = new Set([reference, ...others].flatMap(({ runtime }) => Object.keys(runtime)));
   for (const module of modules) {
-    if (SWITCHABLE_RUNTIME_MODULES.includes(module)) continue;
+    if (isSwitchableRuntimeModule(module)) continue;
     const key = module as keyof ProfileRuntime;
     const expected = canonicalJson(reference.runtime[key]);
     const different = others.find(({ runtime }) => canonicalJson(runtime[key]) !== expected);
@@ -174,7 +195,7 @@ function assertSwitchableConsistency([reference, ...others]: readonly RuntimeMod
   }
 }
 
-/** Without the field, the mode would open to every organisation unasked. */
+/** Without the field, a mode would silently be open to every organisation. */
 function assertIndustryAccessField(modes: readonly RuntimeMode[]): void {
   const open = modes.find(
     ({ isDefault, audiences, industryAccessField }) =>

@@ -3,7 +3,7 @@ import { runtimeOverrideSchema, runtimeSchema } from './runtime-schema.ts';
 
 const certificate = '-----BEGIN CERTIFICATE-----\nMII\n-----END CERTIFICATE-----';
 
-/** Where the document is wrong, and our own words about it. */
+/** Returns the path of each validation issue, with its message if it is a custom one. */
 function faults(document: object): string[] {
   const result = runtimeSchema.safeParse(document);
   return (result.error?.issues ?? []).map(({ path, code, message }) =>
@@ -13,7 +13,7 @@ function faults(document: object): string[] {
   );
 }
 
-test('a package may not misspell, a server may know more than this version', () => {
+test('unknown keys are an error in a package and are dropped from an override', () => {
   const newer = {
     holograms: { enabled: true },
     sidebar: {

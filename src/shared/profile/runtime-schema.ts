@@ -5,7 +5,10 @@ import { schemaKit } from './schema/kit.ts';
 import { screenModules } from './schema/screens.ts';
 import { serviceModules } from './schema/services.ts';
 
-/** What may differ between modes and what a server may adjust for an account. Everything may be missing. */
+/**
+ * The settings that may differ between modes and that a server may override for an account. Every field is
+ * optional.
+ */
 export type ProfileRuntime = z.output<ReturnType<typeof buildRuntimeSchema>>;
 
 function buildRuntimeSchema(strict: boolean) {
@@ -15,7 +18,7 @@ function buildRuntimeSchema(strict: boolean) {
     ...extensionModules(kit),
     ...serviceModules(kit),
     agent: buildAgentSchema(kit),
-    // Who owns the data on this device changes with the package only, never from outside.
+    // Only a new package may change who owns the data on this device.
     localIdentityRelease: kit.never,
     sharedMigrationDirectories: kit.never,
     identityResourceDirectories: kit.never,
@@ -23,8 +26,8 @@ function buildRuntimeSchema(strict: boolean) {
   });
 }
 
-/** For runtime sections that ship with the application: a misspelt key is an error. */
+/** Validates a packaged runtime section. An unknown key is an error. */
 export const runtimeSchema = z.lazy(() => buildRuntimeSchema(true));
 
-/** For what a server sends: unknown keys are dropped, a wrong value refuses the whole document. */
+/** Validates a remote override. Unknown keys are dropped, and an invalid value rejects the whole document. */
 export const runtimeOverrideSchema = z.lazy(() => buildRuntimeSchema(false));

@@ -1,7 +1,7 @@
-/** The approval modes by the names that permission modes, rule documents and the log use. */
+/** The approval modes, named as in permission modes, rule documents and logs. */
 export type SecurityPolicyMode = 'request_approval' | 'auto_review' | 'full_access';
 
-/** What the policy engine checks a tool call against before it runs. */
+/** The rules that the policy engine checks a tool call against before it runs. */
 export interface SecurityPolicyDocument {
   readonly enabled: boolean;
   readonly dslVersion?: '1.0';
@@ -59,11 +59,11 @@ export const SECURITY_GLOBAL_PROTECTION_DEFAULTS = {
   sensitiveDataDetection: true,
   fileDeleteProtection: true,
   bulkDeleteProtection: true,
-  /** From so many files on, a deletion counts as bulk. */
+  /** A deletion of at least this many files counts as a bulk deletion. */
   bulkDeleteThreshold: 50,
 };
 
-/** Which document judges a permission mode; one that has none of its own is as strict as asking. */
+/** Returns the approval mode of a permission mode. An unknown one gets the strictest, manual approval. */
 export function getSecurityPolicyMode(permissionMode: string): SecurityPolicyMode {
   return permissionMode === 'auto_review' || permissionMode === 'full_access'
     ? permissionMode

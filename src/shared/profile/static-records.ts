@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { isExactHttpsOrigin, isPlainAddress } from './urls.ts';
 
-// Whoever downloads or trusts what one of these records says checks it with the schema first.
+// Code that downloads or trusts what one of these records names validates the record first.
 
 export type HostRuntimeReleases = z.output<typeof hostRuntimeReleasesSchema>;
 export type NpmToolRelease = z.output<typeof npmToolReleaseSchema>;
@@ -22,11 +22,11 @@ const artifact = () =>
     format: z.enum(['tar.gz', 'zip']),
     /** The top directory inside the archive. */
     archiveRoot: z.string().regex(/^[a-zA-Z0-9][a-zA-Z0-9._-]*$/),
-    /** Nothing is installed that does not have this digest. */
+    /** The installer refuses an archive with another digest. */
     sha256: z.string().regex(/^[0-9a-f]{64}$/),
   });
 
-/** Python and Node for a platform that has none of its own. */
+/** Validates the Python and Node releases for platforms that do not bring their own. */
 export const hostRuntimeReleasesSchema = z.lazy(() => {
   const runtimes = { python: artifact(), node: artifact() };
   const perArchitecture = z.strictObject(runtimes);
@@ -48,7 +48,7 @@ export const npmToolReleaseSchema = z.lazy(() =>
   }),
 );
 
-/** The gateways that a connector may use, each with the authorisation server it belongs to. */
+/** Validates the gateways that a connector may use, each paired with its authorisation server. */
 export const gatewayEnvironmentManifestSchema = z.lazy(() => {
   const tokenOverride = z.strictObject({
     envVar: z.string().regex(/^[A-Z][A-Z0-9_]*$/),
@@ -90,7 +90,7 @@ export const browserSessionBindingsSchema = z.lazy(() => {
     .strictObject({
       authOrigin: origin(),
       webOrigin: origin(),
-      /** With it, the sign-in holds for the whole domain. */
+      /** Extends the sign-in to this domain and all its subdomains. */
       cookieDomain: z.string().regex(domain).optional(),
     })
     .refine(

@@ -2,7 +2,7 @@ import { AppProfile } from './app-profile.ts';
 import { createExtensionPoint } from './extension-point.ts';
 
 interface RuntimeServices {
-  /** The engine that these services work with, when it is one only. */
+  /** Is set if these services work with only one engine. */
   requiredHarness?: string;
   /** Whether the server searches the web, reads media and publishes pages for the agent. */
   sessionMgmtEnabled: boolean;
@@ -34,7 +34,7 @@ const hooksRuntime = createExtensionPoint(
   AppProfile,
 );
 
-/** Whether an organisation's hooks take part in approvals. */
+/** Returns whether an organisation's hooks take part in approvals. */
 export function resolveProfileHooksRuntimeStrategy(): { clientApprovalsV4: boolean } {
   return hooksRuntime.resolve();
 }

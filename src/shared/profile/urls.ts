@@ -1,5 +1,5 @@
 interface AddressRule {
-  /** Plain http is accepted beside https. */
+  /** Whether http is accepted as well as https. */
   http?: boolean;
   path?: boolean;
   query?: boolean;
@@ -19,7 +19,7 @@ export function isHttpsUrl(text: string): boolean {
   return parseUrl(text)?.protocol === 'https:';
 }
 
-/** An https address without user name and password, which holds only the parts that the rule names. */
+/** Returns true for an HTTPS URL without credentials that has only the components that the rule allows. */
 export function isPlainAddress(text: string, rule: AddressRule = {}): boolean {
   const url = parseUrl(text);
   if (!url || url.username || url.password) return false;
@@ -31,17 +31,17 @@ export function isPlainAddress(text: string, rule: AddressRule = {}): boolean {
   );
 }
 
-/** Written exactly as its own origin: no path, not even "/", and a lower-case host. */
+/** Returns true if the text equals its own HTTPS origin: a lower-case host and no path, not even "/". */
 export function isHttpsOrigin(text: string): boolean {
   return isPlainAddress(text) && new URL(text).origin === text;
 }
 
-/** The same without a port. */
+/** Like `isHttpsOrigin`, but also refuses a port. */
 export function isExactHttpsOrigin(text: string): boolean {
   return isHttpsOrigin(text) && new URL(text).port === '';
 }
 
-/** The text when it is an https origin and nothing more. */
+/** Returns the origin of a bare HTTPS URL, or undefined for anything else. */
 export function normalizeHttpsOrigin(text: string | null | undefined): string | undefined {
   const trimmed = text?.trim();
   return trimmed && isPlainAddress(trimmed) ? new URL(trimmed).origin : undefined;

@@ -3,14 +3,14 @@ import path from 'node:path';
 import * as z from 'zod';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 
-/** Somebody else's work that the application uses. */
+/** A third-party package that the application uses. */
 export interface UsedPackage {
   name: string;
   version: string;
   licence: string;
 }
 
-/** What ships with the application, by name. */
+/** Returns the packages that ship with the application, sorted by name. */
 export async function listUsedPackages(): Promise<UsedPackage[]> {
   const lockFile = z.object({
     packages: z.record(
@@ -30,7 +30,7 @@ export async function listUsedPackages(): Promise<UsedPackage[]> {
       const name = location.slice(location.lastIndexOf('node_modules/') + 'node_modules/'.length);
       return { name, version, licence: license };
     });
-  // The same version may lie in several places.
+  // The same version can be installed in several places.
   const distinct = new Map(used.map((each) => [`${each.name}@${each.version}`, each]));
   return Array.from(distinct.values()).toSorted((a, b) => (a.name < b.name ? -1 : 1));
 }

@@ -36,7 +36,7 @@ test('texts come in the language of the reader, or the nearest one', () => {
   ]);
 });
 
-test('links and pages from outside count only as real web addresses', () => {
+test('configured links are used only if they are web URLs', () => {
   const usage = (url: string, policy: object) =>
     withRuntime({ usage: { sources: { url }, policy } }).creditUsage.resolve();
   const page = 'https://credits.example/';
@@ -69,7 +69,7 @@ test('links and pages from outside count only as real web addresses', () => {
   expect(shortage('http://credits.example')).toBeUndefined();
 });
 
-test('an entry that is hidden takes its feature along only where nothing else is said', () => {
+test('hiding an entry disables its feature only if the feature has no setting', () => {
   const hidden = { sidebar: { visibility: { pages: { visible: false } } } };
   expect(withRuntime(hidden).pages.isEnabled()).toBe(false);
   expect(withRuntime({ ...hidden, pages: { policy: { enabled: true } } }).pages.isEnabled()).toBe(
@@ -77,7 +77,7 @@ test('an entry that is hidden takes its feature along only where nothing else is
   );
 });
 
-test('the user keeps what the organisation did not decide', () => {
+test('only the configured protection fields count as managed', () => {
   const managed = (globalProtection: object) =>
     withRuntime({ agent: { policy: { globalProtection } } }).agent.managedGlobalProtectionFields();
   expect(managed({})).toEqual([]);

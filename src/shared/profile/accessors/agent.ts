@@ -1,6 +1,10 @@
+import {
+  DEFAULT_AGENT_EXECUTION_MODES_POLICY,
+  MCP_APP_RUNTIME_DEFAULTS,
+} from '../manifest/feature-defaults.ts';
+import { policyDefault } from '../manifest/policy-entries.ts';
 import type { ProfileState } from '../profile-state.ts';
 import type { ProfileRuntime } from '../runtime-schema.ts';
-import { SECURITY_POLICY_MODE_DOCUMENTS } from '../security-policy.ts';
 
 type GlobalProtection = NonNullable<
   NonNullable<NonNullable<ProfileRuntime['agent']>['policy']>['globalProtection']
@@ -9,26 +13,22 @@ type GlobalProtection = NonNullable<
 const noHooks = Object.freeze({});
 const noProtection: GlobalProtection = Object.freeze({});
 
-/** Applications get the fast mode, and so do models on this device, which read slowly. */
-const defaultExecutionModes = {
-  recommendations: [
-    { modeId: 'fast', harness: 'opencode', catalogSource: 'local-inference' },
-    { modeId: 'fast', harness: 'opencode', executionScope: 'application' },
-  ],
-} as const;
-
 export function agentAccessors(profile: ProfileState) {
   const policy = () => profile.effective?.agent?.policy;
 
   return {
-    /** Whether new sessions may choose among engines; undefined leaves it to the remote configuration. */
+    /**
+     * Returns whether new conversations may choose an engine. Undefined leaves that to the remote configuration.
+     */
     harnessMultiCliOverride: (): boolean | undefined =>
-      policy()?.harnessMultiCliUseProfile ? (policy()?.harnessMultiCliEnabled ?? false) : undefined,
-    executionModes: () => policy()?.executionModes ?? defaultExecutionModes,
+      policy()?.harnessMultiCliUseProfile
+        ? (policy()?.harnessMultiCliEnabled ?? policyDefault('agent.harnessMultiCliEnabled'))
+        : undefined,
+    executionModes: () => policy()?.executionModes ?? DEFAULT_AGENT_EXECUTION_MODES_POLICY,
     isStandardMcpAppEnabled: (serverName: string, resourceUri: string): boolean =>
-      policy()?.standardMcpApps?.some(
+      (policy()?.standardMcpApps ?? MCP_APP_RUNTIME_DEFAULTS.standardMcpApps).some(
         (app) => app.serverName === serverName && app.resourceUri === resourceUri,
-      ) ?? false,
+      ),
     awarenessSinkConfig: () => profile.effective?.agent?.awarenessSinkConfig,
     autoReviewStatusDelayMs: (): number => policy()?.autoReviewStatusDelayMs ?? 1000,
     autoReview: () => ({
@@ -42,14 +42,14 @@ export function agentAccessors(profile: ProfileState) {
       model: policy()?.autoReviewModel?.trim() ?? '',
       contextWindow: policy()?.autoReviewContextWindow ?? 32_768,
     }),
-    /** Each document comes whole, from the profile or built in. */
+    /** Returns each approval mode's document, from the profile or built in. Documents are never merged. */
     securityPolicy() {
       const modes = policy()?.securityPolicy?.modes;
-      const builtIn = SECURITY_POLICY_MODE_DOCUMENTS;
       return {
-        request_approval: modes?.requestApproval ?? builtIn.request_approval,
-        auto_review: modes?.autoReview ?? builtIn.auto_review,
-        full_access: modes?.fullAccess ?? builtIn.full_access,
+        request_approval:
+          modes?.requestApproval ?? policyDefault('agent.securityPolicy.modes.requestApproval'),
+        auto_review: modes?.autoReview ?? policyDefault('agent.securityPolicy.modes.autoReview'),
+        full_access: modes?.fullAccess ?? policyDefault('agent.securityPolicy.modes.fullAccess'),
       };
     },
     sandboxExecutionEnvironment: () => policy()?.sandboxExecutionEnvironment,
@@ -57,13 +57,13 @@ export function agentAccessors(profile: ProfileState) {
     hooks: () => profile.effective?.agent?.hooks ?? noHooks,
     modelGateway: () => profile.effective?.agent?.modelGateway,
     isDesktopSessionReportEnabled: (): boolean => policy()?.desktopSessionReportEnabled !== false,
-    /** Only what was delivered: false means switched off, a missing field leaves the choice to the user. */
+    /** Returns only the configured fields: false means off, and a missing field leaves the choice to the user. */
     globalProtection: (): GlobalProtection => policy()?.globalProtection ?? noProtection,
     managedGlobalProtectionFields: () => managedGlobalProtectionFields(policy()?.globalProtection),
   };
 }
 
-/** The settings that the organisation decides, and the user therefore cannot. */
+/** Lists the protection settings that the organisation manages and the user cannot change. */
 export function managedGlobalProtectionFields(protection: GlobalProtection = {}): string[] {
   const { sensitiveDataDetection: detection, ...rest } = protection;
   const sensitiveData =

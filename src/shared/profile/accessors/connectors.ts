@@ -1,29 +1,33 @@
+import { POLICY_ENTRIES, policyDefault } from '../manifest/policy-entries.ts';
 import type { ProfileState } from '../profile-state.ts';
-
-const noServers = Object.freeze([]);
-const noOrigins: readonly string[] = Object.freeze([]);
-const noChannels: Readonly<Record<string, string>> = Object.freeze({});
 
 export function connectorAccessors(profile: ProfileState) {
   const policy = () => profile.effective?.connectors?.policy;
 
   return {
     allowLocalImportedCliIdentityTicket: (): boolean =>
-      policy()?.allowLocalImportedCliIdentityTicket ?? true,
-    /** In the order of the mode that a listing was asked for, so that its pages fit together. */
+      policy()?.allowLocalImportedCliIdentityTicket ??
+      policyDefault('connectors.allowLocalImportedCliIdentityTicket'),
+    /**
+     * Returns the market's sort order. A listing passes the mode it started in, so that all its pages use the
+     * same order.
+     */
     marketSortBy(modeId = profile.appModeId): 'comprehensive' | 'serverDefault' {
       const runtime =
         modeId === profile.appModeId
           ? profile.effective
           : profile.prepareRuntimeMode(modeId)?.runtime;
-      return runtime?.connectors?.policy?.marketSortBy ?? 'comprehensive';
+      return runtime?.connectors?.policy?.marketSortBy ?? policyDefault('connectors.marketSortBy');
     },
-    /** Whose managed servers may be taken over with a ticket of the user; nobody's unless the profile says so. */
-    tambloMcpAllowedOrigins: (environment: 'prod' | 'test' = 'prod'): readonly string[] =>
-      (environment === 'test' ? policy()?.testTambloMcpAllowedOrigins : undefined) ??
-      policy()?.tambloMcpAllowedOrigins ??
-      noOrigins,
-    tambloMcpChannels: () => policy()?.tambloMcpChannels ?? noChannels,
-    presetServers: () => policy()?.presetServers ?? noServers,
+    /** Returns the MCP origins that may receive the user's ticket for the messaging product. */
+    tambloMcpAllowedOrigins(environment: 'prod' | 'test' = 'prod'): readonly string[] {
+      const entry = POLICY_ENTRIES['connectors.tambloMcpAllowedOrigins'];
+      const configured = policy()?.tambloMcpAllowedOrigins;
+      if (environment !== 'test') return configured ?? entry.defaultValue;
+      return policy()?.testTambloMcpAllowedOrigins ?? configured ?? entry.testDefaultValue;
+    },
+    tambloMcpChannels: (): Readonly<Record<string, string>> =>
+      policy()?.tambloMcpChannels ?? policyDefault('connectors.tambloMcpChannels'),
+    presetServers: () => policy()?.presetServers ?? policyDefault('connectors.presetServers'),
   };
 }

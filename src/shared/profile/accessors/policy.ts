@@ -1,3 +1,6 @@
+import { FELTO_DESKTOP_LOGIN_DEFAULTS, SEARCH_TOOLS } from '../manifest/feature-defaults.ts';
+import { NKAPP_RUNTIME_CONFIG } from '../manifest/nkapp-runtime.ts';
+import { POLICY_ENTRIES, policyDefault } from '../manifest/policy-entries.ts';
 import { mergeRuntime } from '../merge.ts';
 import {
   type FlagPolicyKey,
@@ -10,20 +13,6 @@ import {
 import type { ProfileState } from '../profile-state.ts';
 
 const noIds: readonly string[] = Object.freeze([]);
-
-const imSdkDefaults = {
-  enabled: true,
-  appKey: 'nuvikwork-desktop',
-  gatewayNamespace: 'nuvikwork-desktop',
-};
-
-const minute = 60_000;
-const nkappAutoUpdateDefaults = {
-  enabled: false,
-  startupDelayMs: minute / 2,
-  intervalMs: 6 * 60 * minute,
-  maxCandidateAgeMs: 7 * 24 * 60 * minute,
-};
 
 export function policyAccessors(profile: ProfileState) {
   const flag = (key: FlagPolicyKey): boolean =>
@@ -38,7 +27,7 @@ export function policyAccessors(profile: ProfileState) {
     list,
     isOpen: (key: ListPolicyKey): boolean => isOpenPolicyList(list(key)),
     allows,
-    // For code that may run before bootstrap: what is controlled stays off until the profile is there.
+    // These two may be called before bootstrap, when they return false.
     flagWhenReady: (key: FlagPolicyKey): boolean => profile.isReady && flag(key),
     allowsWhenReady: (key: ListPolicyKey, id: string): boolean =>
       profile.isReady && allows(key, id),
@@ -46,18 +35,26 @@ export function policyAccessors(profile: ProfileState) {
     flicko: flickoAccessors(profile),
     collaborationSpace: {
       localCredentialHosts: (): readonly string[] =>
-        profile.packaged?.static.packaging.collaborationLocalCredentialHosts ?? noIds,
+        profile.packaged?.static.packaging.collaborationLocalCredentialHosts ??
+        policyDefault('collaborationSpace.localCredentialHosts'),
       imConversationBinding: () =>
-        profile.effective?.collaborationSpace?.policy?.imConversationBinding ?? 'group-id',
+        profile.effective?.collaborationSpace?.policy?.imConversationBinding ??
+        policyDefault('collaborationSpace.imConversationBinding'),
       imSdkConfiguration: () =>
-        mergeRuntime(imSdkDefaults, profile.effective?.collaborationSpace?.policy?.imSdk),
+        mergeRuntime(
+          policyDefault('collaborationSpace.imSdk'),
+          profile.effective?.collaborationSpace?.policy?.imSdk,
+        ),
     },
-    /** Each environment of the caller has an origin of its own, which only the profile outranks. */
-    feltoDesktopLogin: (defaultOrigin?: string) => ({
+    /**
+     * Returns the low-code platform's sign-in origin: the profile's, else the caller's default for its
+     * environment.
+     */
+    feltoDesktopLogin: (defaultOrigin: string = FELTO_DESKTOP_LOGIN_DEFAULTS.origin) => ({
       origin: profile.effective?.connectors?.policy?.feltoDesktopLogin?.origin ?? defaultOrigin,
     }),
 
-    /** The only settings whose change makes a model catalogue out of date. */
+    /** Returns the settings whose change invalidates the model catalogue. */
     modelCatalogRefreshConfiguration: () => ({
       models: profile.effective?.models,
       modelGateway: profile.effective?.agent?.modelGateway,
@@ -66,7 +63,8 @@ export function policyAccessors(profile: ProfileState) {
       authSources: profile.effective?.auth?.sources,
     }),
     modelCatalogIdentityCalibrationWaitMs: (): number =>
-      profile.effective?.models?.policy?.catalog?.identityCalibrationWaitMs ?? 0,
+      profile.effective?.models?.policy?.catalog?.identityCalibrationWaitMs ??
+      policyDefault('models.catalog.identityCalibrationWaitMs'),
 
     recruitmentWorkbenchId: (): string | undefined =>
       profile.effective?.tracking?.policy?.recruitmentWorkbenchId || undefined,
@@ -75,8 +73,8 @@ export function policyAccessors(profile: ProfileState) {
     disallowedSearchTools(): string[] {
       const { webSearch, imageSearch } = profile.effective?.search?.policy ?? {};
       return [
-        ...(webSearch?.enabled === false ? ['WebSearch'] : []),
-        ...(imageSearch?.enabled === false ? ['ImageSearch'] : []),
+        ...(webSearch?.enabled === false ? [SEARCH_TOOLS.webSearch] : []),
+        ...(imageSearch?.enabled === false ? [SEARCH_TOOLS.imageSearch] : []),
       ];
     },
     mediaGeneration: () => profile.effective?.mediaGeneration?.policy,
@@ -88,12 +86,16 @@ export function policyAccessors(profile: ProfileState) {
       profile.effective?.upgrade?.policy?.dedicatedRevealInstallerButton,
 
     unhiddenIMChannels: (): readonly string[] =>
-      profile.effective?.imChannels?.policy?.unhiddenChannels ?? noIds,
+      profile.effective?.imChannels?.policy?.unhiddenChannels ??
+      policyDefault('imChannels.unhiddenChannels'),
     internationalTambloEnabled: (): boolean =>
-      profile.effective?.imChannels?.policy?.internationalTambloEnabled ?? false,
+      profile.effective?.imChannels?.policy?.internationalTambloEnabled ??
+      policyDefault('imChannels.internationalTambloEnabled'),
     legacyRecommendedPromptsLanguages: (): readonly string[] =>
-      profile.effective?.homepage?.policy?.legacyRecommendedPromptsLanguages ?? noIds,
-    kpwSite: () => profile.effective?.connectors?.policy?.kpwSite ?? 'cn',
+      profile.effective?.homepage?.policy?.legacyRecommendedPromptsLanguages ??
+      policyDefault('homepage.legacyRecommendedPromptsLanguages'),
+    kpwSite: () =>
+      profile.effective?.connectors?.policy?.kpwSite ?? policyDefault('connectors.kpwSite'),
     blockedConnectorSources: (): readonly string[] =>
       profile.currentRuntime().connectors?.policy?.blockedSources ?? noIds,
     blockedConnectorIds: (): readonly string[] =>
@@ -103,34 +105,30 @@ export function policyAccessors(profile: ProfileState) {
 
     nkappAccess: () => profile.effective?.nkapps?.access,
     mutableHostIntegrationAppIds: (): readonly string[] =>
-      nkapps()?.mutableHostIntegrationAppIds ?? noIds,
+      nkapps()?.mutableHostIntegrationAppIds ?? NKAPP_RUNTIME_CONFIG.mutableHostIntegrationAppIds,
     globalModelHostIntegrationAppIds: (): readonly string[] =>
-      nkapps()?.globalModelHostIntegrationAppIds ?? noIds,
+      nkapps()?.globalModelHostIntegrationAppIds ??
+      NKAPP_RUNTIME_CONFIG.globalModelHostIntegrationAppIds,
     stateViewHostIntegrationAppIds: (): readonly string[] =>
       nkapps()?.stateViewHostIntegrationAppIds ?? noIds,
     threadCompatibleNkappIds: (): readonly string[] => nkapps()?.threadCompatibleAppIds ?? noIds,
-    nkappAutoUpdate: () => ({ ...nkappAutoUpdateDefaults, ...nkapps()?.autoUpdate }),
+    nkappAutoUpdate: () => ({ ...NKAPP_RUNTIME_CONFIG.autoUpdate, ...nkapps()?.autoUpdate }),
     nkappRuntimeComposition: () => nkapps()?.composition,
   };
 }
 
-/** The canvas of a partner, shown inside our window. */
+/** Builds the accessors of the partner canvas that is embedded in the window. */
 function flickoAccessors(profile: ProfileState) {
-  const configuration = (environment: string = 'production') => {
-    if (environment !== 'production' && environment !== 'test') {
-      throw new Error('FLICKO_ENVIRONMENT_UNCONFIGURED');
-    }
-    return {
-      enabled: true,
-      environment,
-      ticketMode: 'api' as const,
-      partnerId: 'nuvikwork',
-      ...profile.effective?.flicko?.policy,
-    };
+  const { defaultValue, environments, hiddenEntryModeIds } = POLICY_ENTRIES['flicko.host'];
+  const configuration = (wanted: string = defaultValue.environment) => {
+    const environment = environments.find((name) => name === wanted);
+    if (!environment) throw new Error('FLICKO_ENVIRONMENT_UNCONFIGURED');
+    return { ...defaultValue, environment, ...profile.effective?.flicko?.policy };
   };
   return {
     configuration,
     isEntryEnabled: (): boolean =>
-      profile.appModeId !== 'ecommerce' && configuration().enabled !== false,
+      !hiddenEntryModeIds.some((id) => id === profile.appModeId) &&
+      configuration().enabled !== false,
   };
 }

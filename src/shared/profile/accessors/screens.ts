@@ -1,3 +1,6 @@
+import { CHAT_INPUT_MENUS } from '../manifest/feature-defaults.ts';
+import { POLICY_ENTRIES, policyDefault } from '../manifest/policy-entries.ts';
+import { isOfficialProfileDistribution } from '../profile-distribution.ts';
 import type { ProfileState } from '../profile-state.ts';
 import { resolveLocaleGroup } from '../product.ts';
 import { resolveProfileConsultation } from '../navigation.ts';
@@ -9,10 +12,9 @@ type Concern = 'visibility' | 'text' | 'sources' | 'links';
 type EntryState = { visible?: boolean; enabled?: boolean };
 
 const none: readonly never[] = Object.freeze([]);
-const skillsOnly: readonly string[] = Object.freeze(['skills']);
 const defaultUsage = Object.freeze({ mode: 'default' as const });
 
-/** What the windows show and say. Every reader answers its default until the profile is ready. */
+/** Builds the accessors for the user interface. Each returns its default until the profile is ready. */
 export function screenAccessors(profile: ProfileState) {
   const concern = (module: Module, name: Concern, key: string): unknown =>
     (
@@ -21,15 +23,15 @@ export function screenAccessors(profile: ProfileState) {
   const entry = (module: Module, key: string): EntryState | undefined =>
     concern(module, 'visibility', key) as EntryState | undefined;
 
-  /** The text of the package or the account; the caller has a translation of its own for undefined. */
+  /** Returns a configured text, or undefined if the caller should use its own translation. */
   const text = (module: Module, key: string): string | undefined =>
     concern(module, 'text', key) as string | undefined;
 
-  /** A configured address or name of a source; the caller knows the usual one. */
+  /** Returns a configured URL or source name, or undefined if the caller should use its default. */
   const bizSource = (module: Module, key: string): string | undefined =>
     concern(module, 'sources', key) as string | undefined;
 
-  /** Another target, or false when the entry goes away, or undefined for the usual target. */
+  /** Returns the configured URL, false if the entry is hidden, or undefined for the default target. */
   const link = (module: Module, key: string): string | false | undefined => {
     const value = concern(module, 'links', key);
     if (value === false) return false;
@@ -39,7 +41,7 @@ export function screenAccessors(profile: ProfileState) {
   const ui = {
     isVisible: (module: Module, key: string): boolean => entry(module, key)?.visible ?? true,
     isEnabled: (module: Module, key: string): boolean => entry(module, key)?.enabled ?? true,
-    /** For entries that stay hidden until a profile wants them. */
+    /** Returns true only if the profile shows the entry explicitly. */
     isVisibleOptIn: (module: Module, key: string): boolean => entry(module, key)?.visible === true,
   };
 
@@ -57,6 +59,9 @@ export function screenAccessors(profile: ProfileState) {
     sidebar: {
       order: (): readonly string[] => profile.effective?.sidebar?.order ?? none,
       primaryOrder: (): readonly string[] => profile.effective?.sidebar?.primaryOrder ?? none,
+      officeAppsPosition: () =>
+        profile.effective?.sidebar?.policy?.officeAppsPosition ??
+        policyDefault('sidebar.officeAppsPosition'),
       navigation: () => profile.effective?.sidebar?.navigation,
       systemViewOverridesEnabled: (): boolean =>
         profile.effective?.sidebar?.policy?.systemViewOverridesEnabled === true,
@@ -74,16 +79,17 @@ export function screenAccessors(profile: ProfileState) {
     },
 
     pages: {
-      /** Whether web pages can be published at all; the sidebar entry has a switch of its own. */
+      /** Returns whether web pages can be published. The sidebar entry has its own switch. */
       isEnabled: (): boolean =>
         profile.effective?.pages?.policy?.enabled ?? ui.isVisible('sidebar', 'pages'),
     },
 
     chatInput: {
       slashSections: (): readonly string[] =>
-        profile.effective?.chatInput?.slashMenu?.sections ?? skillsOnly,
+        profile.effective?.chatInput?.slashMenu?.sections ?? CHAT_INPUT_MENUS.slashSections.default,
       plusProfileSources: (): readonly string[] =>
-        profile.effective?.chatInput?.plusMenu?.profileSources ?? none,
+        profile.effective?.chatInput?.plusMenu?.profileSources ??
+        CHAT_INPUT_MENUS.plusProfileSources.default,
       copy: (state: 'normal' | 'generating', language: string) =>
         text('chatInput', state + chineseOrEnglish(language)),
     },
@@ -91,15 +97,18 @@ export function screenAccessors(profile: ProfileState) {
     userMenu: {
       items: () => profile.effective?.userMenu?.items,
       usesFixedLayout: (): boolean => profile.effective?.userMenu?.policy?.fixedLayout ?? false,
-      adminConsoleSource: () =>
-        profile.effective?.userMenu?.policy?.adminConsoleSource ??
-        (profile.packaged?.distribution === 'official' ? 'publicWebsite' : 'sessionOrigin'),
+      adminConsoleSource() {
+        const entry = POLICY_ENTRIES['userMenu.adminConsoleSource'];
+        const isOfficial = profile.packaged && isOfficialProfileDistribution(profile.packaged);
+        const fallback = isOfficial ? entry.officialDefaultValue : entry.defaultValue;
+        return profile.effective?.userMenu?.policy?.adminConsoleSource ?? fallback;
+      },
       link: (key: string) => link('userMenu', key),
     },
 
     feedback: {
       link: (key: string) => link('feedback', key),
-      /** The card as stored, or in the words of one language. */
+      /** Returns the consultation card, localised if a language is given. */
       consultation(language?: string) {
         const card = profile.effective?.feedback?.consultation;
         return card && language
@@ -115,10 +124,14 @@ export function screenAccessors(profile: ProfileState) {
     },
 
     selectiveMigration: {
-      /** Organisations keep the entry; an account whose plan is not known yet counts as personal. */
+      /**
+       * Returns whether the migration entry is shown. Organisations always get it; an unknown plan counts as
+       * personal.
+       */
       isEntryEnabledForPersonalVersion: (isPersonalVersion: boolean | undefined): boolean =>
         isPersonalVersion === false ||
-        (profile.effective?.selectiveMigration?.policy?.personalVersionEntryEnabled ?? true),
+        (profile.effective?.selectiveMigration?.policy?.personalVersionEntryEnabled ??
+          policyDefault('selectiveMigration.personalVersionEntryEnabled')),
     },
 
     content: {
@@ -130,8 +143,9 @@ export function screenAccessors(profile: ProfileState) {
 
     creditUsage: {
       nativeDetailEnabled: (): boolean =>
-        profile.effective?.usage?.policy?.nativeDetailEnabled ?? false,
-      /** How the credit usage opens: our own panel, a page inside the window, or one in the browser. */
+        profile.effective?.usage?.policy?.nativeDetailEnabled ??
+        policyDefault('usage.nativeDetailEnabled'),
+      /** Returns how credit usage opens: in the built-in panel, an embedded page or the browser. */
       resolve() {
         const {
           mode = 'default',
@@ -151,7 +165,7 @@ export function screenAccessors(profile: ProfileState) {
     },
 
     creditShortage: {
-      /** The card that an organisation shows when its credit is used up, in place of the usual error. */
+      /** Returns the card that an organisation shows instead of the usual error when its credit is used up. */
       resolve(language: string) {
         const suffix = chineseOrEnglish(language);
         const title = text('creditShortage', `title${suffix}`);
@@ -197,7 +211,7 @@ function welcomeTemplate(
     zhHans: ['ZhCN', 'En'],
     default: ['En', 'ZhCN'],
   }[group];
-  // The plain "welcome" keys are from before there were texts for both cases.
+  // Older profiles have only the plain "welcome" keys.
   const prefixes =
     context === 'withProject' ? ['welcomeWithProject', 'welcome'] : ['welcomeWithoutProject'];
   const keys = prefixes.flatMap((prefix) => suffixes.map((suffix) => prefix + suffix));

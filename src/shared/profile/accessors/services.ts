@@ -1,17 +1,20 @@
+import type { BrowserLoginDeployment, ByEnvironment } from '../deployments.ts';
+import { POLICY_ENTRIES, policyDefault } from '../manifest/policy-entries.ts';
 import type { DesktopPromotionConfig } from '../schema/promotion.ts';
-import type { StaticProfile } from '../profile-definition.ts';
+import type { StaticProfile } from '../profile-types.ts';
 import type { ProfileState } from '../profile-state.ts';
 
 const none: readonly never[] = Object.freeze([]);
 const empty = Object.freeze({});
-const disabledPromotion: DesktopPromotionConfig = Object.freeze({ enabled: false });
+const disabledPromotion: DesktopPromotionConfig = policyDefault('desktopPromotion');
 
-/** Sign-in, network and the services behind the features. */
+/** Builds the accessors for sign-in, the network and the hosted services. */
 export function serviceAccessors(profile: ProfileState) {
   const auth = (): Partial<StaticProfile['auth']> => profile.packaged?.static.auth ?? empty;
 
   const isPromotionAllowed = (): boolean =>
-    profile.baseline?.desktopPromotion?.policy?.allowed === true &&
+    (profile.baseline?.desktopPromotion?.policy?.allowed ??
+      POLICY_ENTRIES.desktopPromotion.defaultAllowed) &&
     profile.effective?.desktopPromotion?.policy?.allowed !== false;
   const promotion = (
     runtime: ProfileState['effective'],
@@ -27,8 +30,9 @@ export function serviceAccessors(profile: ProfileState) {
       localIdentityAuthorities: () => auth().localIdentityAuthorities ?? none,
       localIdentityAuthorityStrategies: () => auth().localIdentityAuthorityStrategies ?? empty,
       localIdentitySessionStrategies: () => auth().localIdentitySessionStrategies ?? empty,
-      browserLoginDeployments: (): StaticProfile['auth']['browserLoginDeployments'] =>
+      browserLoginDeployments: (): ByEnvironment<BrowserLoginDeployment> =>
         auth().browserLoginDeployments ?? empty,
+      developmentBrowserLoginOverrides: () => auth().developmentBrowserLoginOverrides,
       browserSessionBindings: () => auth().browserSessionBindings ?? none,
       premiumOAuthClientId: (): string | undefined =>
         profile.effective?.auth?.policy?.premiumOAuthClientId?.trim() || undefined,
@@ -42,16 +46,18 @@ export function serviceAccessors(profile: ProfileState) {
       cloudRolloutConfig() {
         const policy = profile.effective?.memory?.policy ?? {};
         return {
-          enabled: policy.cloudEnabled ?? false,
+          enabled: policy.cloudEnabled ?? policyDefault('memory.cloudEnabled'),
           cloudRecallSharePercent:
-            policy.cloudRecallSharePercent ?? (policy.cloudRecallEnabled ? 100 : 0),
-          cloudReflectionEnabled: policy.cloudReflectionEnabled ?? false,
+            policy.cloudRecallSharePercent ??
+            (policy.cloudRecallEnabled ? 100 : policyDefault('memory.cloudRecallSharePercent')),
+          cloudReflectionEnabled:
+            policy.cloudReflectionEnabled ?? policyDefault('memory.cloudReflectionEnabled'),
         };
       },
     },
 
     cloudTasks: {
-      /** Without it there are no cloud tasks. */
+      /** Returns the cloud task configuration, or undefined if the profile has no cloud tasks. */
       configuration: () => profile.effective?.cloudTasks,
     },
 

@@ -1,4 +1,4 @@
-/** Graphics adapters whose driver keeps windows on Windows from drawing. */
+/** Graphics adapters whose Windows driver fails to render the application. */
 export const windowsGpuBlacklist = {
   schemaVersion: 1,
   revision: '2026-06-01-ice-lake',

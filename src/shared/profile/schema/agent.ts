@@ -3,6 +3,8 @@ import { buildAgentExecutionModesSchema } from './execution-modes.ts';
 import { buildProfileHttpHooksSchema } from './hooks.ts';
 import type { SchemaKit } from './kit.ts';
 
+export const AGENT_RUNTIME_SERVICES = ['managed-maas', 'zezezizi'] as const;
+
 const second = 1000;
 const minute = 60 * second;
 const day = 24 * 60 * minute;
@@ -31,7 +33,7 @@ export function buildAgentSchema(kit: SchemaKit) {
       modelGatewayRoute: text,
       harnessMultiCliUseProfile: flag,
       harnessMultiCliEnabled: flag,
-      runtimeServices: z.enum(['managed-maas', 'zezezizi']),
+      runtimeServices: z.enum(AGENT_RUNTIME_SERVICES),
       apiErrorDetailsEnabled: flag,
       vzxStrictReadControl: flag,
       vzxHostShellEscalation: flag,
@@ -42,7 +44,7 @@ export function buildAgentSchema(kit: SchemaKit) {
         bulkDeleteProtection: flag,
         bulkDeleteThreshold: integer(1, 50_000),
       }),
-      // Never a virtual machine: only this device knows whether it has one that is ready.
+      // A profile cannot choose the virtual machine, because only the device knows whether one is ready.
       sandboxExecutionEnvironment: z.enum(['local', 'vzx']),
       remoteControlDisabled: flag,
       autoReviewDeadlineMs: integer(1, 300_000),
@@ -57,7 +59,7 @@ export function buildAgentSchema(kit: SchemaKit) {
       autoReviewContextWindow: integer(8192),
       securityPolicy: buildSecurityPolicySchema(kit),
       nativeTrace: buildNativeTraceSchema(kit),
-      // Decides who pays, so an unknown value is never replaced by a default.
+      // This decides who is billed, so an unknown value is never replaced by a default.
       mediaGenerationGateway: z.enum(['openapi-v1', 'maas-v1']),
       mediaGenerationModels: options({
         image: z.enum(['image-model-a', 'image-model-b']),
@@ -72,8 +74,8 @@ export function buildAgentSchema(kit: SchemaKit) {
   });
 }
 
-/** When finished turns are worth remembering. */
-function buildAwarenessSinkConfigSchema({ options, flag, integer, integers }: SchemaKit) {
+/** Builds the schema of the scores that decide when finished turns are reviewed for memories. */
+export function buildAwarenessSinkConfigSchema({ options, flag, integer, integers }: SchemaKit) {
   const most = Number.MAX_SAFE_INTEGER;
   return options({
     schemaVersion: z.literal(1),
@@ -115,7 +117,7 @@ function buildSensitiveDataDetectionSchema({ options, flag, integer, sized }: Sc
   });
   return options({
     enabled: flag,
-    // Empty stands for "not delivered".
+    // The empty text means that the server has not set a value.
     defaultAction: z.enum(['', 'prompt', 'deny', 'replace']),
     prefilter: sized(0, 65_536),
     filter: sized(0, 65_536),
@@ -142,7 +144,7 @@ function buildSensitiveDataDetectionSchema({ options, flag, integer, sized }: Sc
   });
 }
 
-/** One document for each approval mode; each replaces the built-in one of its mode whole. */
+/** Builds the schema of the approval modes' documents. Each replaces the built-in one as a whole. */
 function buildSecurityPolicySchema({ flag, text }: SchemaKit) {
   const document = z.object({
     enabled: flag,
@@ -152,7 +154,7 @@ function buildSecurityPolicySchema({ flag, text }: SchemaKit) {
   return z.object({
     modes: z
       .object({
-        // Asking a person is what every restricted mode falls back to, so it cannot be switched off.
+        // Every restricted mode falls back to manual approval, so it cannot be disabled.
         requestApproval: document.extend({ enabled: z.literal(true) }).optional(),
         autoReview: document.optional(),
         fullAccess: document.optional(),

@@ -1,7 +1,8 @@
 import * as z from 'zod';
+import { NKAPP_RUNTIME_CONFIG } from '../manifest/nkapp-runtime.ts';
 import type { SchemaKit } from './kit.ts';
 
-/** The platform for applications that run inside this one. */
+/** Builds the schema of the application platform's module. */
 export function buildNkappsSchema(kit: SchemaKit) {
   const { options, text, flag, sources, ids, integers, packagedOnly } = kit;
   const day = 86_400_000;
@@ -32,8 +33,8 @@ export function buildNkappsSchema(kit: SchemaKit) {
   });
 }
 
-/** How the code of an application is spread over processes, threads and realms. */
-function buildNkappRuntimeCompositionSchema({ object, options, integer, text }: SchemaKit) {
+/** Builds the schema of how applications are placed in processes, threads and realms. */
+export function buildNkappRuntimeCompositionSchema({ object, options, integer, text }: SchemaKit) {
   const identifier = text
     .min(1)
     .max(1024)
@@ -41,17 +42,14 @@ function buildNkappRuntimeCompositionSchema({ object, options, integer, text }: 
 
   const recipe = object({
     id: identifier,
-    processScope: z.enum(['cell', 'installation', 'pool']),
-    threadScope: z.enum(['process-main', 'cell', 'installation']),
-    realm: z.enum(['native', 'cell-context']),
+    processScope: z.enum(NKAPP_RUNTIME_CONFIG.processScopes),
+    threadScope: z.enum(NKAPP_RUNTIME_CONFIG.threadScopes),
+    realm: z.enum(NKAPP_RUNTIME_CONFIG.realms),
   });
   const assignment = object({
     appId: identifier,
     archiveSha256: text.regex(/^[0-9a-f]{64}$/i).toLowerCase(),
-    platforms: z
-      .array(z.enum(['darwin', 'win32', 'openharmony', 'linux']))
-      .min(1)
-      .max(4),
+    platforms: z.array(z.enum(NKAPP_RUNTIME_CONFIG.platforms)).min(1).max(4),
     candidateRecipes: z.array(identifier).min(1).max(16),
     poolDomain: identifier.optional(),
   });
@@ -67,7 +65,7 @@ function buildNkappRuntimeCompositionSchema({ object, options, integer, text }: 
     }).optional(),
     idlePool: object({
       maxIdleProcesses: integer(0),
-      idleTimeoutMs: integer(1, 2_147_483_647),
+      idleTimeoutMs: integer(1, NKAPP_RUNTIME_CONFIG.idlePool.maxTimeoutMs),
     }).optional(),
   });
 }

@@ -1,8 +1,9 @@
 import * as z from 'zod';
+import { POLICY_ENTRIES } from '../manifest/policy-entries.ts';
 import { isExactHttpsOrigin, isHttpsOrigin } from '../urls.ts';
 import type { SchemaKit } from './kit.ts';
 
-/** Where a connector comes from. */
+/** The sources that a connector can come from. */
 export const CONNECTOR_ACCESS_SOURCES = [
   'recommended',
   'kpw',
@@ -23,7 +24,7 @@ export function isConnectorAccessSource(value: unknown): value is ConnectorAcces
   return (CONNECTOR_ACCESS_SOURCES as readonly unknown[]).includes(value);
 }
 
-/** Parts of an address would be ignored or misread by whoever adds a path to it, so there are none. */
+/** Accepts only an exact HTTPS origin, because callers append their own paths. */
 export const gatewayOriginSchema = z.lazy(() =>
   z.string().refine(isExactHttpsOrigin, '网关环境必须使用精确 HTTPS origin'),
 );
@@ -48,12 +49,12 @@ export function buildConnectorsSchema(kit: SchemaKit) {
     policy: options({
       presetServers: buildPresetConnectorsSchema(kit),
       allowLocalImportedCliIdentityTicket: flag,
-      kpwSite: z.enum(['cn', 'sg', 'sg-pre']),
+      kpwSite: z.enum(POLICY_ENTRIES['connectors.kpwSite'].values),
       forceAllowPersonalUpload: flag,
       enterpriseMarketImpl: text,
       enterpriseMarketEmptyStatePresentation: emptyStatePresentation(),
       marketSourceStrategy: text,
-      marketSortBy: z.enum(['comprehensive', 'serverDefault']),
+      marketSortBy: z.enum(POLICY_ENTRIES['connectors.marketSortBy'].values),
       blockedSources: strict
         ? z.array(z.enum(CONNECTOR_ACCESS_SOURCES))
         : strings.transform((sources) => sources.filter(isConnectorAccessSource)),
@@ -74,7 +75,7 @@ export function buildConnectorsSchema(kit: SchemaKit) {
   });
 }
 
-/** Connectors that an organisation has in place for its people. */
+/** Builds the schema of the connectors that an organisation preinstalls. */
 function buildPresetConnectorsSchema({ object, name, text }: SchemaKit) {
   const preset = object({
     serverName: name,
@@ -102,7 +103,7 @@ export function emptyStatePresentation() {
   return z.enum(['standard', 'legacy']);
 }
 
-/** Which announcement stands above a market. */
+/** Builds the schema that selects the announcement banner above a market. */
 export function bannerPolicyShape({ options, text }: SchemaKit) {
   return options({
     activityRuleKey: text,

@@ -4,7 +4,7 @@ import type { SchemaKit } from './kit.ts';
 // oxlint-disable-next-line no-control-regex
 const controlCharacter = /[\0-\x1f\x7f]/;
 
-/** Which machines may run the local model. */
+/** Builds the schema of the rules for which machines may run the local model. */
 export function buildLocalInferenceDeviceAccessSchema(kit: SchemaKit) {
   const { object, options, integer, text } = kit;
   const deviceText = text

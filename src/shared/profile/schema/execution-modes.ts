@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { AGENT_EXECUTION_MODES_CONFIGURATION } from '../manifest/feature-defaults.ts';
 import type { SchemaKit } from './kit.ts';
 
 export const MODEL_EXECUTION_HARNESSES = [
@@ -9,11 +10,13 @@ export const MODEL_EXECUTION_HARNESSES = [
   'zid',
 ] as const;
 
+const GEMINI_GENERATE_CONTENT_PROTOCOL = 'gemini-generate-content';
+
 export const MODEL_API_PROTOCOLS = [
   'openai',
   'openai_responses',
   'anthropic',
-  'gemini-generate-content',
+  GEMINI_GENERATE_CONTENT_PROTOCOL,
 ] as const;
 
 export const MODEL_CATALOG_SOURCES = [
@@ -28,7 +31,7 @@ export const MODEL_CATALOG_SOURCES = [
   'legacy-worker-cache',
 ] as const;
 
-/** Named ways for the agent to work, and which one suits which engine. */
+/** Builds the schema of the agent's execution modes and their recommendations for each engine. */
 export function buildAgentExecutionModesSchema({ object, options, integer, text }: SchemaKit) {
   const modeId = text.regex(/^[a-z][a-z0-9_-]{0,63}$/);
   const tokens = integer(1, 2_097_152);
@@ -64,7 +67,10 @@ export function buildAgentExecutionModesSchema({ object, options, integer, text 
   return options({
     definitions: z
       .record(modeId, definition)
-      .refine((definitions) => !('standard' in definitions), 'standard 是保留的模式 ID'),
+      .refine(
+        (definitions) => !(AGENT_EXECUTION_MODES_CONFIGURATION.defaultModeId in definitions),
+        'standard 是保留的模式 ID',
+      ),
     defaultModeId: modeId,
     recommendations: z.array(recommendation).max(100),
   });

@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { POLICY_ENTRIES } from '../manifest/policy-entries.ts';
 import { isPlainAddress } from '../urls.ts';
 import { buildNkappsSchema } from './applications.ts';
 import {
@@ -10,7 +11,9 @@ import {
 import type { SchemaKit } from './kit.ts';
 import { buildDesktopPromotionConfigSchema } from './promotion.ts';
 
-/** The modules of what extends the agent and of where work arrives from. */
+export const cloudRecallSharePercentSchema = z.lazy(() => z.number().min(0).max(100));
+
+/** Builds the schemas of the modules for skills, connectors, channels and other extensions. */
 export function extensionModules(kit: SchemaKit) {
   const { options, text, flag, ids, visibility, sources } = kit;
   const banner = bannerPolicyShape(kit);
@@ -26,7 +29,7 @@ export function extensionModules(kit: SchemaKit) {
       sources,
       policy: options({
         cloudEnabled: flag,
-        cloudRecallSharePercent: z.number().min(0).max(100),
+        cloudRecallSharePercent: cloudRecallSharePercentSchema,
         cloudRecallEnabled: flag,
         cloudReflectionEnabled: flag,
         promptStrategy: text,
@@ -47,7 +50,7 @@ export function extensionModules(kit: SchemaKit) {
     flicko: options({
       policy: options({
         enabled: flag,
-        environment: z.enum(['production', 'test']),
+        environment: z.enum(POLICY_ENTRIES['flicko.host'].environments),
         testTicketCookie: text.max(1024).regex(/^[^\r\n]*$/),
       }),
     }),
@@ -98,7 +101,7 @@ export function extensionModules(kit: SchemaKit) {
   };
 }
 
-/** Each contract names the version of that part of the protocol which the cloud back end speaks. */
+/** Each contract names the protocol version that the cloud back end speaks for one feature. */
 function buildCloudTasksSchema({ options, text, flag, sources, sized }: SchemaKit) {
   const names = z.array(sized(1, 256)).max(100);
   return options({
@@ -131,10 +134,12 @@ function buildCloudTasksSchema({ options, text, flag, sources, sized }: SchemaKi
 function buildCollaborationSpaceSchema({ options, text, flag, integer }: SchemaKit) {
   return options({
     policy: options({
-      imConversationBinding: z.enum(['legacy', 'group-id']),
+      imConversationBinding: z.enum(
+        POLICY_ENTRIES['collaborationSpace.imConversationBinding'].values,
+      ),
       imSdk: options({
         enabled: flag,
-        environment: z.enum(['production', 'staging']),
+        environment: z.enum(POLICY_ENTRIES['collaborationSpace.imSdk'].environments),
         gatewayNamespace: text.regex(/^[a-zA-Z0-9_.-]{1,128}$/),
         appKey: text.trim().min(1).max(2048),
         serverDedupRetentionMs: integer(1),

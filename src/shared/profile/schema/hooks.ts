@@ -2,7 +2,7 @@ import * as z from 'zod';
 import { isPlainAddress } from '../urls.ts';
 import type { SchemaKit } from './kit.ts';
 
-/** Raised by the agent engine itself. */
+/** The events that the agent engine raises. */
 export const PROFILE_NATIVE_HOOK_EVENTS = [
   'SessionStart',
   'UserPromptSubmit',
@@ -14,7 +14,7 @@ export const PROFILE_NATIVE_HOOK_EVENTS = [
   'PostCompact',
 ] as const;
 
-/** Raised by the application around it. */
+/** The events that the desktop client raises. */
 export const PROFILE_CLIENT_HOOK_EVENTS = [
   'PreUserPromptSubmit',
   'ConnectorAdded',
@@ -30,11 +30,11 @@ export const PROFILE_HTTP_HOOK_EVENTS = [
 export type ProfileHookEvent = (typeof PROFILE_HTTP_HOOK_EVENTS)[number];
 export type ProfileHttpHooks = z.output<ReturnType<typeof buildProfileHttpHooksSchema>>;
 
-/** Addresses that an organisation wants to hear of agent and client events. */
+/** Builds the schema of the HTTP endpoints that an organisation registers for agent and client events. */
 export function buildProfileHttpHooksSchema({ object, options, text, texts }: SchemaKit) {
   const handler = object({
     type: z.literal('http'),
-    // Header values may carry secrets from the session's environment, so they travel encrypted.
+    // Header values may carry secrets from the session's environment, so HTTPS is required.
     url: text.refine((url) => isPlainAddress(url, { path: true, query: true })),
     timeout: z.number().positive().optional(),
     headers: texts.optional(),
@@ -55,7 +55,7 @@ export function buildProfileHttpHooksSchema({ object, options, text, texts }: Sc
   );
 }
 
-/** Blank and "*" match every tool; anything else is a regular expression. */
+/** Returns true for a blank matcher, "*" or a valid regular expression. */
 export function isValidMatcher(matcher: string): boolean {
   if (['', '*'].includes(matcher.trim())) return true;
   try {

@@ -6,8 +6,8 @@ type AllOptional<Fields extends Shape> = { [Key in keyof Fields]: z.ZodOptional<
 export type SchemaKit = ReturnType<typeof schemaKit>;
 
 /**
- * The parts that the schemas of the runtime section are made of. One set refuses keys it does not know,
- * for what ships with the application; the other drops them, for what a newer server may send.
+ * Returns the building blocks of the runtime schemas. The strict set rejects unknown keys, for packaged data.
+ * The lenient set drops them, because a newer server may send more.
  */
 export function schemaKit(strict: boolean) {
   const text = z.string();
@@ -34,19 +34,19 @@ export function schemaKit(strict: boolean) {
   return {
     strict,
     text,
-    /** Not blank; blanks around it do not count. */
+    /** A trimmed text that is not empty. */
     name,
     flag,
-    /** What a screen shows: entry to whether it is visible and enabled. Entry ids are open. */
+    /** Maps any entry id to whether the entry is visible and enabled. */
     visibility: z.record(text, z.object({ visible: flag.optional(), enabled: flag.optional() })),
     texts,
     sources: texts,
-    /** Another target, or false for an entry that goes away. */
+    /** Maps a link key to a URL, or to false to hide the entry. */
     links: z.record(text, z.union([text, z.literal(false)])),
     strings: z.array(text),
     ids: z.array(text.min(1)),
     object,
-    /** A record whose fields may all be missing. */
+    /** Builds a record whose fields are all optional. */
     options,
     integer,
     integers: <Key extends string>(bounds: Record<Key, readonly [number, number]>) =>
@@ -59,10 +59,10 @@ export function schemaKit(strict: boolean) {
         ) as Record<Key, z.ZodInt>,
       ),
     sized,
-    /** Decided by the package alone: what a server sends here is ignored. */
+    /** Marks a field that only the package may set. A value in a remote override is ignored. */
     packagedOnly: <Schema extends z.ZodType>(schema: Schema) =>
       strict ? schema : (z.unknown().transform(() => undefined) as unknown as Schema),
-    /** Decided by the static section: a value here makes the whole document invalid. */
+    /** Marks a field of the static section. A value here makes the whole document invalid. */
     never: z.never(),
   };
 }

@@ -3,7 +3,7 @@ import type { SchemaKit } from './kit.ts';
 
 export type MediaCapability = z.output<ReturnType<typeof mediaCapabilityShape>>;
 
-/** One kind of media the agent can make: whether, with which model, and what each model can do. */
+/** Builds the schema of one media capability: its switch, its model and the model registry. */
 export function mediaCapabilityShape(kit: SchemaKit) {
   const { object, options, name, flag } = kit;
   const names = z.array(name).min(1);
@@ -61,7 +61,7 @@ function customSize({ object, integer }: SchemaKit) {
     );
 }
 
-/** A model is chosen by id or alias in any case, so each may lead to one model only. */
+/** Checks that ids and aliases are unique regardless of case, because either can select a model. */
 function checkNames(
   models: readonly { id: string; aliases?: readonly string[] }[],
   context: z.RefinementCtx,

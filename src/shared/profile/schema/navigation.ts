@@ -12,7 +12,7 @@ function localizedName({ object, name }: SchemaKit) {
   return object({ 'zh-CN': name, 'zh-TW': name.optional(), en: name });
 }
 
-/** The entries that an organisation adds to the sidebar. */
+/** Builds the schema of the entries that an organisation adds to the sidebar. */
 export function buildProfileNavigationSchema(kit: SchemaKit) {
   const { object, name, text } = kit;
   const httpUrl = text.refine(isHttpUrl, { error: '导航 URL 仅支持 HTTP 或 HTTPS', abort: true });
@@ -61,7 +61,7 @@ export function buildProfileNavigationSchema(kit: SchemaKit) {
   return object({ items: z.array(z.discriminatedUnion('kind', [item, group])).min(1) });
 }
 
-/** The card in the feedback window that leads to a person. */
+/** Builds the schema of the consultation card in the feedback window. */
 export function buildConsultationSchema({ object, options, name, flag, text }: SchemaKit) {
   const localized = options({ 'zh-CN': name, 'zh-TW': name, en: name });
   const tags = z.array(name);

@@ -3,7 +3,9 @@ import type { SchemaKit } from './kit.ts';
 
 export type DesktopPromotionConfig = z.output<ReturnType<typeof buildDesktopPromotionConfigSchema>>;
 
-/** A promotion campaign and who may take part. */
+const desktopPromotionActionSchema = z.lazy(() => z.enum(['identity', 'probe', 'grant']));
+
+/** Builds the schema of a promotion campaign and its admission rules. */
 export function buildDesktopPromotionConfigSchema({ object, text, flag, integer }: SchemaKit) {
   const id = text.trim().regex(/^[A-Za-z0-9_-]{1,64}$/);
   const organization = object({
@@ -25,7 +27,7 @@ export function buildDesktopPromotionConfigSchema({ object, text, flag, integer 
         '组织 ID 不能重复',
       )
       .optional(),
-    disabledActions: z.array(z.enum(['identity', 'probe', 'grant'])).optional(),
+    disabledActions: z.array(desktopPromotionActionSchema).optional(),
     policyVersion: integer(0).optional(),
     validUntil: z.iso.datetime({ offset: true }).optional(),
   });

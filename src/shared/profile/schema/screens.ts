@@ -1,4 +1,8 @@
 import * as z from 'zod';
+import {
+  LEGACY_RECOMMENDED_PROMPTS_EXTRA_LANGUAGES,
+  POLICY_ENTRIES,
+} from '../manifest/policy-entries.ts';
 import type { SchemaKit } from './kit.ts';
 import { mediaCapabilityShape } from './media.ts';
 import {
@@ -7,7 +11,7 @@ import {
   buildUserMenuItemSchema,
 } from './navigation.ts';
 
-/** The modules of what the windows show and say. */
+/** Builds the schemas of the modules that configure the user interface. */
 export function screenModules(kit: SchemaKit) {
   const { options, object, text, name, flag, strings, ids, integer } = kit;
   const { visibility, texts, sources, links } = kit;
@@ -21,7 +25,7 @@ export function screenModules(kit: SchemaKit) {
       order: strings,
       primaryOrder: strings,
       policy: options({
-        officeAppsPosition: z.enum(['top-level', 'extensions']),
+        officeAppsPosition: z.enum(POLICY_ENTRIES['sidebar.officeAppsPosition'].values),
         navigationIconImpl: text,
         navigationGroupChildImpl: text,
         systemViewOverridesEnabled: flag,
@@ -53,7 +57,9 @@ export function screenModules(kit: SchemaKit) {
       sources,
       policy: options({
         recommendedPromptsSource: text,
-        legacyRecommendedPromptsLanguages: z.array(z.enum(['zh-TW', 'zh-HK', 'ja', 'pt-BR'])),
+        legacyRecommendedPromptsLanguages: z.array(
+          z.enum(LEGACY_RECOMMENDED_PROMPTS_EXTRA_LANGUAGES),
+        ),
         recommendedPromptsBatchSize: integer(1, 20),
         modelActivitySource: text,
         quickPrompts: options({ hideCategories: strings }),
@@ -90,7 +96,7 @@ export function screenModules(kit: SchemaKit) {
       policy: options({
         fixedLayout: flag,
         planImpl: text,
-        adminConsoleSource: z.enum(['publicWebsite', 'sessionOrigin']),
+        adminConsoleSource: z.enum(POLICY_ENTRIES['userMenu.adminConsoleSource'].values),
       }),
     }),
     settings: options({ visibility }),

@@ -3,11 +3,22 @@ import { isPlainAddress } from '../urls.ts';
 import { buildLocalInferenceDeviceAccessSchema } from './device-access.ts';
 import type { SchemaKit } from './kit.ts';
 
+export const HTTPDNS_CREDENTIAL_PROFILES = ['legacy', 'nuvikwork'] as const;
+
+export const NETWORK_PROBE_TARGET_KINDS = [
+  'runtime',
+  'core-api',
+  'content-api',
+  'infer',
+  'im-gateway',
+  'download',
+] as const;
+
 const hostname = /^(?=.{1,253}$)(?:[a-z0-9](?:[a-z0-9-]*[a-z0-9])?\.)+[a-z]{2,63}$/;
 
 export type LocalInferenceSettings = z.output<ReturnType<typeof buildLocalInferenceSchema>>;
 
-/** The modules that are read at start-up or bound to the signed-in identity. */
+/** Builds the schemas of the modules that are read at start-up or bound to the signed-in identity. */
 export function serviceModules(kit: SchemaKit) {
   const { options, object, text, name, flag, strings, integer } = kit;
   const { visibility, sources, never } = kit;
@@ -102,11 +113,11 @@ export function serviceModules(kit: SchemaKit) {
     network: options({
       policy: options({
         httpdnsEnabled: flag,
-        httpdnsCredentialProfile: z.enum(['legacy', 'nuvikwork']),
+        httpdnsCredentialProfile: z.enum(HTTPDNS_CREDENTIAL_PROFILES),
         httpdnsHostnames: z.array(text.regex(hostname)),
         probeTargets: z.array(
           object({
-            kind: z.enum(['runtime', 'core-api', 'content-api', 'infer', 'im-gateway', 'download']),
+            kind: z.enum(NETWORK_PROBE_TARGET_KINDS),
             url: z
               .url({ abort: true })
               .refine(

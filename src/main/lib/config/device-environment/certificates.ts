@@ -1,18 +1,19 @@
 import { chmod, mkdir, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
-/** The certificates in a PEM text; a text without any is an error. */
+/** Returns the certificate blocks of a PEM text. Throws if there are none. */
 export function parseCaCertBlocks(pem: string): string[] {
   const blocks = pem.match(/-----BEGIN CERTIFICATE-----[^]+?-----END CERTIFICATE-----/g);
   if (!blocks) throw new Error('No PEM certificate found');
   return blocks;
 }
 
-/** The certificates that a user names in `NODE_EXTRA_CA_CERTS`; undefined, with a warning, if it is no good. */
+/** Reads the file named in `NODE_EXTRA_CA_CERTS`. Logs a warning and returns undefined if it is invalid. */
 export async function readOptionalCaCertFile(
   filePath: string,
   log: CategoryLogger,
@@ -38,11 +39,19 @@ export async function readOptionalCaCertFile(
   }
 }
 
-/** Keeps the profile's certificates in a file named after its content, for programs that want a path. */
+/** Returns the directory of the generated certificate bundles. */
+export function getCaCertDir(): string {
+  return getDeviceDataPath('ca-certs');
+}
+
+/**
+ * Writes the profile's certificates to a content-addressed file and returns its path, for programs that need
+ * one.
+ */
 export async function persistProfileCaCertFile(
-  directory: string,
   pem: string,
   first: readonly string[] = [],
+  directory = getCaCertDir(),
 ): Promise<string> {
   const bundle = `${[...first, ...parseCaCertBlocks(pem)].join('\n')}\n`;
   const file = path.join(directory, `ca-${sha256Hex(bundle.trimEnd()).slice(0, 16)}.pem`);

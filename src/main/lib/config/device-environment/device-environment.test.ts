@@ -9,11 +9,12 @@ import { persistProfileCaCertFile } from './certificates.ts';
 import { DeviceEnvironment } from './device-environment.ts';
 import { resolveExplicitEnv } from './model-gateway.ts';
 import { parseEnvContent } from './parse-environment.ts';
+import { getFlickoTestTicketCookie, getPremiumTenantCheckToken } from './secrets.ts';
 
 const certificate = (name: string): string =>
   `-----BEGIN CERTIFICATE-----\n${name}\n-----END CERTIFICATE-----`;
 
-test('reads assignments and leaves notes out', () => {
+test('reads assignments and skips comments', () => {
   const content = [
     '# A=comment',
     ' A = 1 ',
@@ -35,7 +36,7 @@ test('reads assignments and leaves notes out', () => {
   });
 });
 
-describe('the file of the device', () => {
+describe('the device file', () => {
   const opened: DeviceEnvironment[] = [];
   afterEach(() => opened.splice(0).forEach((environment) => environment.dispose()));
   const open = (file: string): DeviceEnvironment => {
@@ -62,6 +63,17 @@ describe('the file of the device', () => {
     await seesValue(undefined);
   });
 
+  test('is named in the error when it cannot be read', () => {
+    const file = path.join(temporaryDirectory(), '.env');
+    mkdirSync(file);
+    expect(() => open(file).read()).toThrow(
+      expect.objectContaining({
+        code: 'DEVICE_ENVIRONMENT_UNREADABLE',
+        trpcDetails: { kind: 'start', path: file },
+      }),
+    );
+  });
+
   test('is noticed when its directory comes later', async () => {
     const directory = path.join(temporaryDirectory(), 'data');
     const environment = open(path.join(directory, '.env'));
@@ -72,11 +84,22 @@ describe('the file of the device', () => {
   });
 });
 
+test('secrets come only from the device file', () => {
+  const variables = {
+    NUVIKWORK_PREMIUM_TENANT_CHECK_TOKEN: 'token',
+    NUVIKWORK_FLICKO_TEST_TICKET_COOKIE: 'a=b',
+  };
+  expect(getPremiumTenantCheckToken(variables, false)).toBe('token');
+  expect(getPremiumTenantCheckToken(variables, true)).toBeUndefined();
+  expect(getFlickoTestTicketCookie(variables)).toBe('a=b');
+  expect(() => getFlickoTestTicketCookie({})).toThrow('NUVIKWORK_FLICKO_TEST_TICKET_COOKIE');
+});
+
 describe('a model gateway of the user', () => {
   const resolve = (variables: Record<string, string>) =>
     resolveExplicitEnv(variables, undefined, silentLogger);
 
-  test('is followed with its certificates, if they are any', async () => {
+  test('is used with its certificates, if they are valid', async () => {
     const file = path.join(temporaryDirectory(), 'ca.pem');
     await writeFile(file, certificate('a'));
     const endpoint = { ROZEDEV_SERVER_ENDPOINT: 'https://models.example' };
@@ -87,20 +110,20 @@ describe('a model gateway of the user', () => {
     expect(await resolve({ NODE_EXTRA_CA_CERTS: file })).toBeUndefined();
   });
 
-  test('is never replaced by another when its address is no good', async () => {
+  test('is never replaced by another when its address is invalid', async () => {
     await expect(resolve({ ROZEDEV_SERVER_ENDPOINT: 'http://models.example' })).rejects.toThrow(
       'Explicit direct model gateway environment is incomplete or invalid',
     );
   });
 
-  test('certificates of the profile are kept by content, and a damaged file is mended', async () => {
+  test('certificates of the profile are stored by content, and a damaged file is rewritten', async () => {
     const directory = path.join(temporaryDirectory(), 'certificates');
-    const persist = () => persistProfileCaCertFile(directory, certificate('a'), [certificate('b')]);
+    const persist = () => persistProfileCaCertFile(certificate('a'), [certificate('b')], directory);
     const file = await persist();
     await writeFile(file, 'half');
     expect(await persist()).toBe(file);
     expect(await readFile(file, 'utf8')).toBe(`${certificate('b')}\n${certificate('a')}\n`);
     expect((await stat(file)).mode & 0o777).toBe(0o600);
-    expect(await persistProfileCaCertFile(directory, certificate('a'))).not.toBe(file);
+    expect(await persistProfileCaCertFile(certificate('a'), [], directory)).not.toBe(file);
   });
 });

@@ -3,14 +3,14 @@ import path from 'node:path';
 import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import { errorCode } from '#shared/errors.ts';
+import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 import { parseEnvContent } from './parse-environment.ts';
 
-const pollInterval = 1000;
+const pollIntervalMs = 1000;
 
 /**
- * The `.env` file of this device, with which somebody leads one installation to other services. It is read
- * again after each change, so the next request already follows it.
+ * Caches and watches the device's `.env` file, which redirects one installation to other services. A change
+ * applies from the next request on.
  */
 export class DeviceEnvironment {
   readonly #file: string;
@@ -25,15 +25,18 @@ export class DeviceEnvironment {
     this.#file = file;
   }
 
-  /** The variables; none when there is no file. A file that cannot be read throws. */
+  /**
+   * Returns the variables, or none if the file is missing. Throws `DEVICE_ENVIRONMENT_UNREADABLE` on any other
+   * read error.
+   */
   read(): Readonly<Record<string, string>> {
-    // Watched before it is read, or a change in between would never be noticed.
+    // The watch starts before the read, so that a change in between is not missed.
     if (!this.#isWatching) this.#watchDirectory();
     this.#values ??= parseEnvContent(this.#readFile());
     return this.#values;
   }
 
-  /** For those who must follow a change at once and not with their next read. */
+  /** Calls the listener whenever the file may have changed. */
   onChange(listener: () => void): Dispose {
     if (!this.#isWatching) this.#watchDirectory();
     return this.#changed.on(listener);
@@ -56,11 +59,15 @@ export class DeviceEnvironment {
       return readFileSync(this.#file, 'utf8');
     } catch (error) {
       if (errorCode(error) === 'ENOENT') return '';
-      throw error;
+      // Ignoring the file could send a test installation's traffic to production.
+      throw new CodedError('DEVICE_ENVIRONMENT_UNREADABLE', {
+        message: `Failed to read ${this.#file}: ${errorMessage(error)}`,
+        details: { kind: 'start', path: this.#file },
+      });
     }
   }
 
-  /** The directory, because editors replace the file and a watch would stay with the old one. */
+  /** Watches the directory, because editors replace the file and a file watch would follow the old one. */
   #watchDirectory(): void {
     this.#isWatching = true;
     const directory = path.dirname(this.#file);
@@ -74,7 +81,7 @@ export class DeviceEnvironment {
       watcher.on('close', () => this.#poll(watcher));
       this.#watcher = watcher;
     } catch {
-      // No such directory yet, or no more watches to be had.
+      // The directory does not exist yet, or the system has run out of watches.
       this.#poll(undefined);
     }
   }
@@ -84,13 +91,13 @@ export class DeviceEnvironment {
     this.#watcher = undefined;
     lost?.close();
     let version = this.#readVersion();
-    const look = (): void => {
+    const check = (): void => {
       const current = this.#readVersion();
       if (current === version) return;
       version = current;
       this.invalidate();
     };
-    this.#timer = setInterval(look, pollInterval).unref();
+    this.#timer = setInterval(check, pollIntervalMs).unref();
     if (lost) this.invalidate();
   }
 

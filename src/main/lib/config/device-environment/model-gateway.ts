@@ -3,8 +3,11 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { normalizeHttpsOrigin } from '#shared/profile/urls.ts';
 import { readOptionalCaCertFile } from './certificates.ts';
 
-/** Names the variable with which a user leads the agent to a model gateway of their own. */
+/** The variable that points the agent at a model gateway of the user's choice. */
 export const ROZEDEV_SERVER_ENDPOINT_ENV_KEY = 'ROZEDEV_SERVER_ENDPOINT';
+
+/** The variables of the private-network gateway route. An explicit endpoint wins, so they are removed. */
+const VPC_ENV_KEYS = ['ROZEDEV_VPC_ENDPOINT', 'ROZEDEV_VPC_REGION'] as const;
 
 export class ModelGatewayConfigurationError extends Error {
   override readonly name = 'ModelGatewayConfigurationError';
@@ -12,8 +15,8 @@ export class ModelGatewayConfigurationError extends Error {
 }
 
 /**
- * The gateway that the user names, if any. An address that is no good throws: the agent must not go to
- * another gateway than the one asked for.
+ * Returns the gateway origin that the user names, if any. Throws on an invalid address rather than fall back to
+ * another gateway.
  */
 export function readExplicitEndpoint(endpoint: string | undefined): string | undefined {
   if (!endpoint?.trim()) return undefined;
@@ -25,7 +28,7 @@ export function readExplicitEndpoint(endpoint: string | undefined): string | und
   );
 }
 
-/** What the agent's environment gets when the user names a gateway; undefined when there is none to follow. */
+/** Returns the variables to set and unset for the agent when the user names a gateway, else undefined. */
 export async function resolveExplicitEnv(
   environment: Readonly<Record<string, string | undefined>>,
   sessionOrigin: string | undefined,
@@ -36,8 +39,12 @@ export async function resolveExplicitEnv(
   const set: Record<string, string> = { [ROZEDEV_SERVER_ENDPOINT_ENV_KEY]: origin };
   const certificates = environment.NODE_EXTRA_CA_CERTS;
   if (certificates) {
-    // Emptied rather than left out, or the program would inherit the rejected file.
+    // A rejected file gives an empty value, because the child process would otherwise inherit it.
     set.NODE_EXTRA_CA_CERTS = (await readOptionalCaCertFile(certificates, log))?.filePath ?? '';
   }
-  return { set, diagnostics: { source: 'explicitEnv' as const, sessionOrigin } };
+  return {
+    set,
+    unset: VPC_ENV_KEYS,
+    diagnostics: { source: 'explicitEnv' as const, sessionOrigin },
+  };
 }

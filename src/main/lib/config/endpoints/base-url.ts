@@ -1,23 +1,20 @@
 import {
-  type DeploymentEnvironment,
   isDeploymentEnvironment,
   type ProductEndpoint,
+  resolveNonProductionEnvironmentStrategy,
 } from '#shared/profile/deployments.ts';
-import { parseUrl } from '#shared/profile/urls.ts';
 
-const endpointFields = {
-  production: 'baseUrl',
-  test: 'testBaseUrl',
-  staging: 'stagingBaseUrl',
-  dev: 'devBaseUrl',
-} as const satisfies Record<DeploymentEnvironment, keyof ProductEndpoint>;
+const invalidUrlMessage = 'NUVIKWORK_BASE_URL must be a valid HTTP URL';
 
-/** The https origin of an address that names nothing else; anything else throws and says what is wrong. */
+/** Returns the origin of a bare HTTPS URL. Throws a `TypeError` that names the problem for anything else. */
 export function normalizeNuvikWorkBaseUrl(address: string): string {
-  const url = parseUrl(address);
-  if (url?.protocol !== 'https:' && url?.protocol !== 'http:') {
-    throw new TypeError('NUVIKWORK_BASE_URL must be a valid HTTP URL');
+  let url: URL;
+  try {
+    url = new URL(address);
+  } catch (cause) {
+    throw new TypeError(invalidUrlMessage, { cause });
   }
+  if (url.protocol !== 'https:' && url.protocol !== 'http:') throw new TypeError(invalidUrlMessage);
   if (url.protocol === 'http:') throw new TypeError('NUVIKWORK_BASE_URL must use HTTPS');
   if (url.username || url.password || url.search || url.hash) {
     throw new TypeError('NUVIKWORK_BASE_URL cannot include credentials, query, or fragment');
@@ -29,8 +26,8 @@ export function normalizeNuvikWorkBaseUrl(address: string): string {
 }
 
 /**
- * The origin of the product's API: what the device says, then the profile, then the session. The first that
- * is set counts; if it is malformed, the call throws rather than send anything to the next one.
+ * Returns the main service origin from the device file, else the profile, else the session. Throws if the first
+ * one that is set is malformed; it never falls through to the next.
  */
 export function resolveNuvikWorkBaseUrl(
   environment: Readonly<Record<string, string | undefined>>,
@@ -42,8 +39,9 @@ export function resolveNuvikWorkBaseUrl(
   const name = isDeploymentEnvironment(environment.DOVRI_ENV)
     ? environment.DOVRI_ENV
     : 'production';
-  const packaged = options.getProfileEndpoint?.()?.[endpointFields[name]];
-  if (name === 'dev') {
+  const strategy = resolveNonProductionEnvironmentStrategy(name);
+  const packaged = options.getProfileEndpoint?.()?.[strategy?.endpointField ?? 'baseUrl'];
+  if (strategy?.requireBoundOrigin) {
     if (!packaged) throw new Error('Development main service origin is not configured');
     return normalizeNuvikWorkBaseUrl(packaged);
   }

@@ -1,14 +1,14 @@
 import { customDomainSuffix } from '#shared/profile/origins.ts';
 import { parseUrl } from '#shared/profile/urls.ts';
 
-/** The name under which an organisation reaches the services. */
+/** The host name under which an organisation reaches the services. */
 export interface CustomDomain {
   raw: string;
-  /** What stands before the product's own suffix. */
+  /** The label before the product's suffix. */
   prefix: string;
 }
 
-/** Reads what a person typed, an address or a name; errors are in the words that the person reads. */
+/** Parses a URL or host name that a user typed. Throws an error whose message can be shown to the user. */
 export function parseAndValidateCustomDomain(input: string): CustomDomain {
   const raw = normalizeCustomDomainInput(input);
   if (!raw.endsWith(customDomainSuffix)) throw new Error(`域名必须以 ${customDomainSuffix} 结尾`);

@@ -1,4 +1,4 @@
-import { getDeviceEnvironment } from '#main/lib/config/device-environment/device-environment.ts';
+import { loadDovriDotEnv } from '#main/lib/config/device-environment/device-environment.ts';
 import {
   readExplicitEndpoint,
   ROZEDEV_SERVER_ENDPOINT_ENV_KEY,
@@ -11,101 +11,113 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { AppProfile, type AppProfileFacade } from '#shared/profile/app-profile.ts';
 import {
   type BrowserLoginDeployment,
-  createNonProductionDeployment,
   type DeploymentEnvironment,
   type DeploymentServices,
   isDeploymentEnvironment,
-  type ProductEndpoint,
+  resolveNonProductionEnvironmentStrategy,
   validateDeploymentServices,
 } from '#shared/profile/deployments.ts';
-import { nonProductionOrigins, serviceOrigins } from '#shared/profile/origins.ts';
-import { PUBLIC_WEBSITE_DOMAIN } from '#shared/profile/product-links.ts';
+import { createNonProductionDeployment } from '#shared/profile/manifest/nonproduction-deployment.ts';
+import { customDomainSuffix, serviceOrigins } from '#shared/profile/origins.ts';
+import { PRODUCT } from '#shared/profile/product-identity.ts';
 import { normalizeNuvikWorkBaseUrl, resolveNuvikWorkBaseUrl } from './base-url.ts';
-import { type CustomDomain, deriveDomains, parseAndValidateCustomDomain } from './custom-domain.ts';
+import { type CustomDomain, parseAndValidateCustomDomain } from './custom-domain.ts';
 
-/** Names the development service of this device; only the environment "dev" reads it. */
+/** The variable that holds the main service origin of the "dev" environment. */
 export const DEVELOPMENT_MAIN_ORIGIN_ENV = 'NUVIKWORK_DEVELOPMENT_BASE_URL';
 
 type Variables = Readonly<Record<string, string | undefined>>;
-type DomainKind = 'openapi' | 'gateway' | 'website';
 
-interface ServiceEndpointsOptions {
+interface ServiceEndpointsDeps {
   profile: AppProfileFacade;
-  /** The device environment file, as it is now. */
+  /** Returns the current content of the device's `.env` file. */
   readDeviceEnvironment: () => Variables;
   processEnvironment: Variables;
   log: CategoryLogger;
 }
 
-const labels = { openapi: 'OpenAPI', gateway: 'gateway', website: 'website' };
-
 /**
- * Where requests to the product's services go. Ask for each request and keep nothing: what the device, the
- * profile and the session say may change in between.
+ * Holds the state that decides where back-end traffic goes: the active deployment, the session's origin and
+ * the custom domain. `domains.ts` and `service-urls.ts` resolve addresses from it.
  */
 export class ServiceEndpoints {
-  readonly #options: ServiceEndpointsOptions;
+  readonly profile: AppProfileFacade;
+  readonly #deps: ServiceEndpointsDeps;
   readonly #sessionOriginChanged = new Emitter();
-  readonly #logged = new Map<DomainKind, string>();
+  readonly #loggedResolutions = new Map<string, string>();
+  readonly #fixedVariables = new Map<string, string | undefined>();
   #environment: DeploymentEnvironment | undefined;
   #sessionOrigin: string | undefined;
   #isPremiumSession = false;
   #customDomain: CustomDomain | undefined;
 
-  constructor(options: ServiceEndpointsOptions) {
-    this.#options = options;
+  constructor(deps: ServiceEndpointsDeps) {
+    this.#deps = deps;
+    this.profile = deps.profile;
   }
 
-  /** Stays as it was at the first question: tokens of one deployment must not reach another. */
+  /** Returns the same environment until the next start, so that one deployment's tokens never reach another. */
   getDeploymentEnvironment(): DeploymentEnvironment {
     this.#environment ??= this.#readDeploymentEnvironment();
     return this.#environment;
   }
 
+  /** Returns the main service origin. Throws if it is missing or malformed. */
   resolveBaseUrl(): string {
     return resolveNuvikWorkBaseUrl(
-      { ...this.#options.readDeviceEnvironment(), DOVRI_ENV: this.getDeploymentEnvironment() },
+      { ...this.#deps.readDeviceEnvironment(), DOVRI_ENV: this.getDeploymentEnvironment() },
       {
-        getProfileEndpoint: () => this.#productEndpoint(),
+        getProfileEndpoint: () => ({
+          ...this.profile.endpoints.nuvikwork,
+          devBaseUrl:
+            this.readVariable(DEVELOPMENT_MAIN_ORIGIN_ENV) ??
+            this.profile.endpoints.nuvikwork?.devBaseUrl,
+        }),
         getFallbackOrigin: () => this.#sessionOrigin,
       },
     );
   }
 
-  /** The services of the active deployment, if they fit the way people sign in to it; else it throws. */
+  /** Returns the services of the active deployment. Throws if they do not match its sign-in. */
   getDeploymentServices(): DeploymentServices | undefined {
-    if (!this.#options.profile.isReady) return undefined;
+    if (!this.profile.isReady) return undefined;
     const { services, login } = this.#deployment();
-    const environment = this.getDeploymentEnvironment();
-    if (!services && environment !== 'production') {
-      throw new Error(`The services of "${environment}" are not configured`);
-    }
+    const strategy = resolveNonProductionEnvironmentStrategy(this.getDeploymentEnvironment());
+    strategy?.requireServices(services);
     if (this.#isPremiumSession && services?.apiBaseUrl) {
-      // The session belongs to an organisation's own API; it must not learn of this one.
+      // A premium session belongs to the organisation's own API and must not use the direct origins.
       const { configServiceBaseUrl, gatewaySdkEnvironment, voiceSyncEnvironment } = services;
       return { configServiceBaseUrl, gatewaySdkEnvironment, voiceSyncEnvironment };
     }
+    if (strategy) return strategy.plan(services, login).services;
     return validateDeploymentServices(services, login);
+  }
+
+  /** Returns the active deployment's services as declared, neither validated nor reduced for the session. */
+  getDeclaredServices(): DeploymentServices | undefined {
+    return this.#deployment().services;
   }
 
   getBrowserLoginDeployment(): BrowserLoginDeployment | undefined {
     return this.#deployment().login;
   }
 
+  /** Returns the model gateway that the user names, else the active deployment's own. */
   getModelCatalogEndpoint(): { endpointId: string; origin: string; region: string } {
-    const explicit = readExplicitEndpoint(this.#variable(ROZEDEV_SERVER_ENDPOINT_ENV_KEY));
-    const origin = explicit ?? serviceOrigins.models;
+    const origin =
+      readExplicitEndpoint(this.readVariable(ROZEDEV_SERVER_ENDPOINT_ENV_KEY)) ??
+      this.#deploymentModelGateway();
     return { endpointId: new URL(origin).host, origin, region: 'cn' };
   }
 
-  /** Binds the requests to the origin that the signed-in session came from; undefined when it ends. */
+  /** Binds requests to the origin of the signed-in session. Pass undefined when the session ends. */
   setSessionOriginOverride(url: string | undefined, options: { isPremium?: boolean } = {}): void {
     const origin = url === undefined ? undefined : new URL(url).origin;
     const hasChanged = origin !== this.#sessionOrigin;
     this.#sessionOrigin = origin;
     this.#isPremiumSession = origin !== undefined && (options.isPremium ?? false);
-    this.#logged.clear();
-    this.#options.log.info('Session origin override updated', { origin });
+    this.#loggedResolutions.clear();
+    this.#deps.log.info('Session origin override updated', { origin });
     if (hasChanged) this.#sessionOriginChanged.emit();
   }
 
@@ -117,25 +129,32 @@ export class ServiceEndpoints {
     return this.#sessionOriginChanged.on(listener);
   }
 
-  /** The API origin that the session or the device sets, if one of them does. */
+  /** Returns the API origin that the session or the device file sets, if either does. */
   getOpenApiBaseOverride(): string | undefined {
-    const configured = this.#options.readDeviceEnvironment().NUVIKWORK_BASE_URL?.trim();
+    const configured = this.readDeviceVariable('NUVIKWORK_BASE_URL')?.trim();
     return this.#sessionOrigin ?? (configured ? normalizeNuvikWorkBaseUrl(configured) : undefined);
   }
 
-  /** Whether an organisation's own edition is signed in. */
+  /** Returns true while a user of the premium edition is signed in. */
   isPremiumEdition(): boolean {
     return this.#isPremiumSession;
   }
 
-  /** Takes the stored setting. One that is no good never keeps the application from starting. */
+  /** Applies the stored custom domain. An invalid setting is logged and never fails the start. */
   initializeCustomDomain(setting: unknown): void {
-    const { log } = this.#options;
+    const { log } = this.#deps;
     this.#customDomain = undefined;
-    if (typeof setting !== 'string' || !setting.trim()) return;
+    if (typeof setting !== 'string' || !setting.trim()) {
+      log.info('No custom domain configured, using default domains');
+      return;
+    }
     try {
       this.#customDomain = parseAndValidateCustomDomain(setting);
-      log.info('Custom domain initialized', this.#customDomain);
+      log.info('Custom domain initialized', {
+        ...this.#customDomain,
+        product: PRODUCT,
+        suffix: customDomainSuffix,
+      });
     } catch (error) {
       log.warn('Invalid custom domain in settings, falling back to defaults', {
         setting,
@@ -148,122 +167,58 @@ export class ServiceEndpoints {
     return this.#customDomain;
   }
 
-  resolveOpenApiDomain(): string {
-    return this.#resolveDomain('openapi');
+  /** Returns a variable of the device file as it is written there. */
+  readDeviceVariable(name: string): string | undefined {
+    return this.#deps.readDeviceEnvironment()[name];
   }
 
-  resolveGatewayDomain(): string {
-    return this.#resolveDomain('gateway');
+  /** Returns a variable of the device file, else of the process. Blank values count as unset. */
+  readVariable(name: string): string | undefined {
+    const { processEnvironment } = this.#deps;
+    return this.readDeviceVariable(name)?.trim() || processEnvironment[name]?.trim() || undefined;
   }
 
-  /** Pages for people; they don't follow the session. */
-  resolveWebsiteDomain(): string {
-    return this.#resolveDomain('website');
+  /** Like `readVariable`, but keeps the first result until the next start. */
+  readVariableOnce(name: string): string | undefined {
+    if (!this.#fixedVariables.has(name)) this.#fixedVariables.set(name, this.readVariable(name));
+    return this.#fixedVariables.get(name);
   }
 
-  getSkillApiBaseUrl(): string {
-    const { profile, readDeviceEnvironment } = this.#options;
-    return (
-      readDeviceEnvironment().SKILL_API_BASE_URL ||
-      (profile.isCustomerProfile && profile.bizSource('skills', 'apiBaseUrl')) ||
-      `${this.#serviceOrigin()}/mind`
-    );
+  /** Logs how an address was resolved. Resolvers run for every request, so only a changed result is logged. */
+  logResolution(message: string, result: object, level: 'info' | 'warn' = 'info'): void {
+    const text = JSON.stringify(result);
+    if (this.#loggedResolutions.get(message) === text) return;
+    this.#loggedResolutions.set(message, text);
+    this.#deps.log[level](message, result);
   }
 
-  getPluginApiBaseUrl(): string {
-    const { profile } = this.#options;
-    return (
-      this.#variable('PLUGIN_API_BASE_URL') ||
-      (profile.isCustomerProfile && profile.bizSource('plugins', 'apiBaseUrl')) ||
-      this.getSkillApiBaseUrl()
-    );
-  }
-
-  getOrganizationApiBaseUrl(): string {
-    return this.#options.readDeviceEnvironment().ORG_API_BASE_URL || this.#serviceOrigin();
-  }
-
-  getTovuApiBaseUrl(): string {
-    return this.#options.readDeviceEnvironment().TOVU_API_BASE_URL || this.#serviceOrigin();
-  }
-
-  #serviceOrigin(): string {
-    const direct = this.getDeploymentServices()?.apiBaseUrl;
-    return direct ? (this.#sessionOrigin ?? direct) : toApiBaseUrl(this.resolveOpenApiDomain());
-  }
-
-  #resolveDomain(kind: DomainKind): string {
-    const label = labels[kind];
-    const session = kind === 'website' ? undefined : this.#sessionOrigin;
-    if (session) {
-      return this.#report(
-        kind,
-        new URL(session).hostname,
-        `Resolved session override ${label} domain`,
-      );
-    }
-    const services = this.getDeploymentServices();
-    const direct = (kind === 'website' && services?.webBaseUrl) || services?.apiBaseUrl;
-    if (direct) return new URL(direct).hostname;
-
-    const stack = this.#variable('DOVRI_DEV_STACK');
-    if (stack) return this.#report(kind, stack, `Resolved ${label} domain from DOVRI_DEV_STACK`);
-    if (this.#customDomain) {
-      const domain = deriveDomains(this.#customDomain.prefix)[kind];
-      return this.#report(kind, domain, `Resolved custom ${label} domain`);
-    }
-    return kind === 'website' ? PUBLIC_WEBSITE_DOMAIN : this.#defaultApiDomain();
-  }
-
-  #defaultApiDomain(): string {
+  #deploymentModelGateway(): string {
+    const declared = this.getDeclaredServices()?.modelGatewayBaseUrl;
+    if (declared) return declared;
     const environment = this.getDeploymentEnvironment();
-    const isPackaged = environment === 'test' || environment === 'staging';
-    const origin = isPackaged ? nonProductionOrigins[environment].gateway : serviceOrigins.api;
-    return new URL(origin).host;
-  }
-
-  /** Requests ask all the time, so a domain is written down only when it is another one. */
-  #report(kind: DomainKind, domain: string, message: string): string {
-    if (this.#logged.get(kind) !== domain) this.#options.log.info(message, { domain });
-    this.#logged.set(kind, domain);
-    return domain;
+    if (environment === 'production') return serviceOrigins.models;
+    throw new Error(`The model gateway of "${environment}" is not configured`);
   }
 
   #deployment(): { services?: DeploymentServices; login?: BrowserLoginDeployment } {
     const environment = this.getDeploymentEnvironment();
-    const { profile } = this.#options;
-    if (environment === 'dev') {
-      const origin = normalizeNuvikWorkBaseUrl(this.#productEndpoint().devBaseUrl ?? '');
-      return createNonProductionDeployment(environment, origin);
+    const { endpoints, auth } = this.profile;
+    if (environment === 'dev' && endpoints.developmentTemplate) {
+      const { services, login } = createNonProductionDeployment('dev', this.resolveBaseUrl());
+      return { services, login: { ...login, ...auth.developmentBrowserLoginOverrides() } };
     }
     return {
-      services: profile.endpoints.deploymentServices?.[environment],
-      login: profile.auth.browserLoginDeployments()[environment],
+      services: endpoints.deploymentServices?.[environment],
+      login: auth.browserLoginDeployments()[environment],
     };
   }
 
-  #productEndpoint(): ProductEndpoint {
-    const devBaseUrl = this.#variable(DEVELOPMENT_MAIN_ORIGIN_ENV);
-    return { ...this.#options.profile.endpoints.nuvikwork, devBaseUrl };
-  }
-
-  #variable(name: string): string | undefined {
-    const { readDeviceEnvironment, processEnvironment } = this.#options;
-    return readDeviceEnvironment()[name]?.trim() || processEnvironment[name]?.trim() || undefined;
-  }
-
   #readDeploymentEnvironment(): DeploymentEnvironment {
-    const name = this.#variable('DOVRI_ENV');
+    const name = this.readVariable('DOVRI_ENV');
     if (isDeploymentEnvironment(name)) return name;
-    if (name) {
-      this.#options.log.warn('Unknown deployment environment, working with production', { name });
-    }
+    if (name) this.#deps.log.warn('Unknown deployment environment, using production', { name });
     return 'production';
   }
-}
-
-export function toApiBaseUrl(domain: string): string {
-  return `https://${domain}`;
 }
 
 let endpoints: ServiceEndpoints | undefined;
@@ -271,7 +226,7 @@ let endpoints: ServiceEndpoints | undefined;
 export function getServiceEndpoints(): ServiceEndpoints {
   endpoints ??= new ServiceEndpoints({
     profile: AppProfile,
-    readDeviceEnvironment: () => getDeviceEnvironment().read(),
+    readDeviceEnvironment: loadDovriDotEnv,
     processEnvironment: process.env,
     log: createCategoryLogger('ServiceEndpoints'),
   });

@@ -9,24 +9,24 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { getBuildNumberFromUpgradeVersion } from '#shared/profile/release-version.ts';
 
-/** What a client of the product's API needs to know. Make one for each request or short-lived client. */
+/** Configures a client of the product's API. Create one for each request or short-lived client. */
 export interface NuvikWorkApiConfig {
   readonly baseUrl: string;
-  /** Asked for each request, because the mode may have changed. */
+  /** Is called for each request, because the app mode may have changed. */
   readonly getDefaultHeaders: () => Record<string, string>;
   readonly timeoutMs: number;
   readonly readRetry: ReadRetry;
 }
 
-/** When a read is worth another try. */
+/** Decides when a read request is retried. */
 export interface ReadRetry {
-  /** The first one included. */
+  /** Includes the first attempt. */
   readonly maxAttempts: number;
   readonly statuses: readonly number[];
   readonly maxDelayMs: number;
 }
 
-/** Throws when the configured address is no good, so that nothing goes to another one. */
+/** Creates a client configuration. Throws if the configured base URL is invalid. */
 export function createNuvikWorkApiConfig(
   resolveBaseUrl = () => getServiceEndpoints().resolveBaseUrl(),
 ): NuvikWorkApiConfig {
@@ -38,7 +38,7 @@ export function createNuvikWorkApiConfig(
   };
 }
 
-/** For those who keep something that was made with a configuration. */
+/** Calls the listener when an existing configuration may be out of date. */
 export function onNuvikWorkApiConfigChanged(listener: () => void): Dispose {
   const subscriptions = [
     getDeviceEnvironment().onChange(listener),
@@ -47,7 +47,7 @@ export function onNuvikWorkApiConfigChanged(listener: () => void): Dispose {
   return () => subscriptions.forEach((dispose) => dispose());
 }
 
-/** Tells the server which build asks, on which machine and in which mode. */
+/** Returns the headers that identify the build, the platform and the app mode. */
 export function getNuvikWorkClientHeaders(
   options: { appModeId?: string; projectEnv?: string } = {},
 ): Record<string, string> {

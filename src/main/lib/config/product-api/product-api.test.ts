@@ -10,7 +10,7 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { createNuvikWorkApiConfig } from './api-config.ts';
 import { type ApiRequest, sendApiRequest } from './send-request.ts';
 
-/** Answers with the given statuses in turn and remembers what it was asked. */
+/** Returns a `fetch` that responds with the given statuses in turn and records the requested URLs. */
 function server(...statuses: number[]) {
   const fetch = vi.fn<typeof globalThis.fetch>(async () =>
     Response.json(
@@ -25,7 +25,7 @@ function server(...statuses: number[]) {
 const read: ApiRequest = { method: 'GET', path: '/user/info' };
 const config = createNuvikWorkApiConfig(() => 'https://api.example/base');
 
-test('an address in the device file counts from the next request on; one that is no good sends nothing', async () => {
+test('a base URL in the device file applies to the next request, and an invalid one sends nothing', async () => {
   const file = path.join(temporaryDirectory(), '.env');
   const environment = new DeviceEnvironment(file);
   const profile = new AppProfileFacade();
@@ -56,12 +56,12 @@ test('an address in the device file counts from the next request on; one that is
   await expect(send()).rejects.toThrow('NUVIKWORK_BASE_URL must use HTTPS');
   environment.dispose();
   expect(asked()).toEqual([
-    'https://api.nuvikwork.test/user/info',
+    'https://account.nuvikwork.test/user/info',
     'https://own.example/user/info',
   ]);
 });
 
-test('tells the server who asks', async () => {
+test('sends the client headers', async () => {
   const { fetch } = server();
   await sendApiRequest({ ...read, method: 'POST', json: { a: 1 } }, config, fetch);
   const request = new Request(...fetch.mock.calls[0]!);
@@ -96,7 +96,7 @@ test('a path never leads to another host', async () => {
   for (const url of asked()) expect(url).toMatch(/^https:\/\/api\.example\/base\/.*\?b=c\+d$/);
 });
 
-test('a server that stops in the middle of its answer is given up', async () => {
+test('a response that stalls times out', async () => {
   const fetch = async (): Promise<Response> => new Response(new ReadableStream());
   await expect(sendApiRequest(read, { ...config, timeoutMs: 20 }, fetch)).rejects.toThrow(
     'GET /user/info took longer than 20 ms',

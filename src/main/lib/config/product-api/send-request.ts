@@ -6,10 +6,10 @@ import type { NuvikWorkApiConfig } from './api-config.ts';
 
 export interface ApiRequest {
   method: string;
-  /** Below the base URL. */
+  /** The path relative to the base URL. */
   path: string;
   query?: Readonly<Record<string, string | number | boolean | undefined>>;
-  /** Sent as JSON. */
+  /** The request body, which is sent as JSON. */
   json?: unknown;
   headers?: Readonly<Record<string, string>>;
   signal?: AbortSignal;
@@ -18,16 +18,16 @@ export interface ApiRequest {
 export interface ApiResponse {
   status: number;
   headers: Headers;
-  /** Undefined when the answer is no JSON. */
+  /** The parsed body, or undefined if it is not JSON. */
   data: unknown;
 }
 
-const firstRetryDelay = 250;
+const firstRetryDelayMs = 250;
 const maxResponseBytes = 32 * 1024 * 1024;
 
 /**
- * Sends one request to the product's API and answers whatever comes back. A read that fails for reasons
- * that pass is tried again. Signing in and judging the answer is up to the caller.
+ * Sends one request to the product's API and returns the response, whatever its status. Retries reads after
+ * transient failures. The caller handles authentication and errors.
  */
 export async function sendApiRequest(
   request: ApiRequest,
@@ -43,14 +43,14 @@ export async function sendApiRequest(
       (signal) => sendOnce(request, url, config, fetch, signal),
       { signal: request.signal, what: `${request.method} ${request.path}` },
     );
-    const isWorthRetrying = request.method === 'GET' && statuses.includes(response.status);
-    if (!isWorthRetrying || attempt >= maxAttempts) return response;
-    const wait = retryAfterMs(response.headers) ?? firstRetryDelay * attempt;
+    const isRetryable = request.method === 'GET' && statuses.includes(response.status);
+    if (!isRetryable || attempt >= maxAttempts) return response;
+    const wait = retryAfterMs(response.headers) ?? firstRetryDelayMs * attempt;
     await delay(Math.min(wait, maxDelayMs), request.signal);
   }
 }
 
-/** How long the server wants to be left alone, if it says so. */
+/** Returns the delay that a Retry-After header asks for, if there is one. */
 export function retryAfterMs(headers: Headers): number | undefined {
   const value = headers.get('Retry-After');
   if (!value) return undefined;
@@ -58,7 +58,7 @@ export function retryAfterMs(headers: Headers): number | undefined {
   return Number.isNaN(wait) ? undefined : Math.max(0, wait);
 }
 
-/** The address that requests are made below; it may hold a path. */
+/** Parses a base URL, which may have a path. Throws if it has credentials, a query or a fragment. */
 export function parseBaseUrl(address: string): URL {
   const url = new URL(address);
   if (url.protocol !== 'https:' && url.protocol !== 'http:') {

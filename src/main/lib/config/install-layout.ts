@@ -1,0 +1,55 @@
+import { existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { isRecord } from '#shared/json.ts';
+import { isValidUpgradeVersion } from '#shared/profile/release-version.ts';
+
+// On Windows, the install root holds the launcher and the updater. Each release is in a directory below it
+// that is named after its version.
+
+export const WINDOWS_LANCHER_FILENAME = 'Launcher.exe';
+const WINDOWS_INSTALL_ROOT_MARKERS = [WINDOWS_LANCHER_FILENAME, 'Updater.exe', 'updater.cfg'];
+const UPGRADE_VERSION_METADATA_KEY = 'devizovevUpgradeVersion';
+
+/** Describes where and how one copy of the application is installed. */
+export interface Installation {
+  isPackaged: boolean;
+  platform: string;
+  executable: string;
+  /** The directory that holds the application's package.json. */
+  appPath: string;
+}
+
+/** Returns the install root, or the executable's directory where there is no separate root. */
+export function getWindowsInstallRootDir(installation: Installation): string {
+  const directory = path.dirname(installation.executable);
+  return isInVersionDirectory(installation) ? path.dirname(directory) : directory;
+}
+
+/** Returns the version that names the executable's directory, if it is one. */
+export function readWindowsRunningVersion(installation: Installation): string | undefined {
+  const name = path.basename(path.dirname(installation.executable));
+  return isInVersionDirectory(installation) && isValidUpgradeVersion(name) ? name : undefined;
+}
+
+/** Returns the version that the update system wrote into the package, if it is valid. */
+export function readPackagedUpgradeVersion(installation: Installation): string | undefined {
+  if (!installation.isPackaged) return undefined;
+  try {
+    const file = path.join(installation.appPath, 'package.json');
+    const metadata: unknown = JSON.parse(readFileSync(file, 'utf8'));
+    const version = isRecord(metadata) ? metadata[UPGRADE_VERSION_METADATA_KEY] : undefined;
+    return isValidUpgradeVersion(version) ? version : undefined;
+  } catch {
+    // The caller falls back to the next source of a version.
+    return undefined;
+  }
+}
+
+function isInVersionDirectory({ isPackaged, platform, executable }: Installation): boolean {
+  const parent = path.dirname(path.dirname(executable));
+  return isPackaged && platform === 'win32' && isWindowsInstallRoot(parent);
+}
+
+function isWindowsInstallRoot(directory: string): boolean {
+  return WINDOWS_INSTALL_ROOT_MARKERS.some((name) => existsSync(path.join(directory, name)));
+}
