@@ -5,10 +5,10 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import { chats } from './chats/schema.ts';
 import { prepared, writeTransaction } from './db/database.ts';
 
-// Each row belongs to one identity. These checks come before every read and write of one; without a scope
-// given they take that of the running operation. Where a row is missing, the caller says what that means.
+// Each row belongs to one identity. Repository functions call these checks before they read or write a row. The
+// scope defaults to that of the running operation. The caller decides what a missing row means.
 
-/** Whether there is such a chat. Fails when it belongs to somebody else. */
+/** Returns whether the chat exists. Throws if it belongs to another identity. */
 export function checkChatIdentityAccess(chatId: string, scope = getChatIdentityScope()): boolean {
   assertLocalIdentityScope(scope);
   const chat = prepared<{ owner: string | null }>(
@@ -23,7 +23,7 @@ export function assertChatIdentityAccess(chatId: string, scope?: LocalIdentitySc
   checkChatIdentityAccess(chatId, scope);
 }
 
-/** For a whole selection: a chat that is missing fails like one of somebody else. */
+/** Throws unless all the chats exist and belong to the identity. */
 export function assertChatIdentitiesAccess(
   chatIds: readonly string[],
   scope = getChatIdentityScope(),
@@ -36,11 +36,14 @@ export function assertChatIdentitiesAccess(
   assertOwner(foreign === 0);
 }
 
-/** Whether there is such a sub-chat. Fails when it belongs to somebody else, or not to the given chat. */
+/**
+ * Returns whether the sub-chat exists. Throws if it belongs to another identity, or to a chat other than
+ * `chatId`.
+ */
 export function checkSubChatIdentityAccess(
   subChatId: string,
-  chatId?: string,
   scope = getChatIdentityScope(),
+  chatId?: string,
 ): boolean {
   assertLocalIdentityScope(scope);
   const subChat = prepared<{ chatId: string; owner: string | null }>(
@@ -54,13 +57,13 @@ export function checkSubChatIdentityAccess(
 
 export function assertSubChatIdentityAccess(
   subChatId: string,
-  chatId?: string,
   scope?: LocalIdentityScope,
+  chatId?: string,
 ): void {
-  checkSubChatIdentityAccess(subChatId, chatId, scope);
+  checkSubChatIdentityAccess(subChatId, scope, chatId);
 }
 
-/** Whether a chat may be put into the local project; none is always fine. */
+/** Throws unless the local project exists and belongs to the identity. Passing no project is allowed. */
 export function assertChatProjectIdentityAccess(
   localProjectId: string | null | undefined,
   scope = getChatIdentityScope(),
@@ -79,11 +82,11 @@ export function chatIdentityCondition(scope = getChatIdentityScope()): SQL {
   return eq(chats.identityKey, scope.identityKey);
 }
 
-/** One transaction of the running operation, which must still act for the current identity. */
+/** Runs `work` in a write transaction. Throws if the running operation's identity is no longer the active one. */
 export function identityTransaction<Result>(work: (scope: LocalIdentityScope) => Result): Result {
   const scope = getChatIdentityScope();
   assertLocalIdentityScope(scope);
-  // Nobody can sign out before the work ends, since it cannot wait.
+  // One check is enough: `work` is synchronous, so the identity cannot change while it runs.
   return writeTransaction(() => work(scope));
 }
 

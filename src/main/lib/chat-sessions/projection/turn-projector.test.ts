@@ -11,6 +11,8 @@ import type { SessionEvent } from '#shared/messages/session-events.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
+import type { ArtifactMetricsTurn, TurnProjectorDependencies } from './projector-dependencies.ts';
+import { SessionMessageProjectorService } from './projector-service.ts';
 import { SessionMessageTurnProjector } from './turn-projector.ts';
 
 const identityScope = { identityKey: 'me', identityVersion: 1, activationId: 'a' };
@@ -38,10 +40,13 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-function createProjector(): SessionMessageTurnProjector {
+function createProjector(
+  deps: Partial<TurnProjectorDependencies> = {},
+): SessionMessageTurnProjector {
   return new SessionMessageTurnProjector(
-    { chatId: 'c', subChatId: 's', assistantMessageId: 'm', identityScope },
+    { chatId: 'c', subChatId: 's', assistantMessageId: 'm', identityScope, presentationId: 'turn' },
     {
+      ...deps,
       messages: {
         saveMessage({ message }) {
           if (!canSave) throw new Error('The disk is full');
@@ -58,7 +63,7 @@ const say = (id: string, delta: string): SessionEvent[] => [
   { type: 'text-end', id },
 ];
 
-test('the running message is saved now and then, and at the end with its outcome', () => {
+test('the running message is saved periodically, and at the end with its outcome', () => {
   const projector = createProjector();
   for (const event of [...say('1', 'One'), ...say('2', 'Two')]) projector.project(event);
   expect(saved).toEqual([]);
@@ -70,7 +75,7 @@ test('the running message is saved now and then, and at the end with its outcome
     ['One', 'Two', 'Thr'],
   ]);
   expect(saved[1]?.metadata).toEqual({ status: 'streaming', taskStatus: 'running' });
-  projector.flushAssistantSnapshot('completed', 'completed');
+  projector.flushAssistantSnapshot('turn-ended', true, 'completed', 'completed');
   expect(saved[2]?.metadata).toMatchObject({ status: 'completed', taskStatus: 'completed' });
   vi.advanceTimersByTime(10_000);
   expect(saved).toHaveLength(3);
@@ -81,12 +86,17 @@ test('nothing is written for another identity', () => {
   projector.project({ type: 'text-delta', id: '1', delta: 'One' });
   activeScope = { ...identityScope, activationId: 'b' };
   vi.advanceTimersByTime(1000);
-  expect(() => projector.flushAssistantSnapshot('completed')).toThrow('IDENTITY_SCOPE_STALE');
+  expect(() => projector.flushAssistantSnapshot('turn-ended', true, 'completed')).toThrow(
+    'IDENTITY_SCOPE_STALE',
+  );
   expect(saved).toEqual([]);
 });
 
 test('the card of an online resource is stored before it is shown', () => {
-  const projector = createProjector();
+  const observeOnlineArtifactCard = vi.fn<ArtifactMetricsTurn['observeOnlineArtifactCard']>();
+  const projector = createProjector({
+    artifactMetrics: { findLocalArtifactMetricsTurn: () => ({ observeOnlineArtifactCard }) },
+  });
   const link = {
     type: 'artifact-link-available' as const,
     artifactId: 'l',
@@ -97,18 +107,92 @@ test('the card of an online resource is stored before it is shown', () => {
       _meta: { tool_call_id: 't' },
     },
   };
-  expect(projector.commitArtifactLinkForDelivery(link)).toBe(true);
+  expect(projector.commitArtifactLinkForDelivery(link, true)).toBe(link);
+  expect(saved).toEqual([]);
+  expect(projector.commitArtifactLinkForDelivery(link)).toEqual({
+    ...link,
+    assistantMessageId: 'm',
+  });
   expect(saved.at(-1)?.parts).toMatchObject([{ type: 'artifact-link', artifactId: 'l' }]);
   canSave = false;
-  expect(projector.commitArtifactLinkForDelivery({ ...link, artifactId: 'm' })).toBe(false);
+  expect(projector.commitArtifactLinkForDelivery({ ...link, artifactId: 'm' })).toBeUndefined();
   expect(saved).toHaveLength(1);
+
+  // Only a card whose top-level tool call is part of the message is counted.
+  canSave = true;
+  projector.project({
+    type: 'tool-input-start',
+    toolCallId: 'u',
+    toolName: 'Doc',
+    parentToolUseId: null,
+  });
+  const eventData = { ...link.eventData, resourceId: 'r2', _meta: { tool_call_id: 'u' } };
+  projector.commitArtifactLinkForDelivery({ ...link, artifactId: 'n', eventData });
+  expect(observeOnlineArtifactCard.mock.calls).toEqual([
+    ['document', 'https://example.com/d', { messageId: 'm', resourceId: 'r2', artifactId: 'n' }],
+  ]);
 });
 
-test('observers learn of the message, and of what the user has to decide', () => {
+test('observers receive message patches and interactions', () => {
   const projector = createProjector();
   projector.project({ type: 'text-start', id: '1' });
   projector.project({ type: 'ask-user-question-result', toolUseId: 't', answers: {} });
   expect(facts.map((fact) => fact.kind)).toEqual(['interaction', 'message-patch', 'interaction']);
+});
+
+test('parts that a precheck holds back are hidden from windows and observers, and saved on release', () => {
+  let release = () => {};
+  const projector = createProjector({
+    prechecks: {
+      registerProjection: (_subChatId, _turnId, _messageId, onRelease) =>
+        void (release = onRelease),
+      visibleParts: (_subChatId, parts) => parts.slice(0, 1),
+    },
+  });
+  for (const event of [...say('1', 'Shown'), ...say('2', 'Held')]) projector.project(event);
+  expect(projector.getSnapshot().parts).toMatchObject([{ text: 'Shown' }]);
+  expect(facts.at(-1)).toMatchObject({ message: { parts: [{ text: 'Shown' }] } });
+  release();
+  expect(saved).toMatchObject([{ parts: [{ text: 'Shown' }, { text: 'Held' }] }]);
+});
+
+test('finished parts are scanned for secrets once while streaming, and again at the end', () => {
+  const scanned: string[] = [];
+  const projector = createProjector({
+    vault: {
+      projectionCacheKey: () => 'key',
+      projectionMetadata(parts, _subChatId, known) {
+        const texts = parts.flatMap((part) => (part.type === 'text' ? part.text : []));
+        scanned.push(texts.join());
+        return { sensitiveProtection: { identityHash: 'h', surrogates: [...known, ...texts] } };
+      },
+    },
+  });
+  for (const event of say('1', 'a')) projector.project(event);
+  for (const delta of ['b', 'c']) {
+    projector.project({ type: 'text-delta', id: '2', delta });
+    projector.flushAssistantSnapshot('event', true);
+  }
+  expect(saved.at(-1)?.metadata).toMatchObject({
+    sensitiveProtection: { surrogates: ['a', 'bc'] },
+  });
+  projector.flushAssistantSnapshot('turn-ended', true, 'completed');
+  expect(scanned).toEqual(['a', 'b', 'bc', 'a,bc']);
+});
+
+test('a rollback deletes a message once, and only identity errors reach the caller', () => {
+  const database = openTestDatabase();
+  const conversation = createTestConversation();
+  const service = new SessionMessageProjectorService();
+  const remove = () => service.deleteUserMessage({ ...conversation, userMessageId: 'q' });
+  expect(() => runWithTestIdentity(remove, 'stranger')).toThrow('IDENTITY_OWNER_MISMATCH');
+  runWithTestIdentity(() => {
+    saveMessage({ ...conversation, message: { id: 'q', role: 'user', parts: [] } });
+    database.$client.pragma('query_only = ON');
+    expect(remove()).toBe(false);
+    database.$client.pragma('query_only = OFF');
+    expect([remove(), remove()]).toEqual([true, false]);
+  });
 });
 
 test('a turn reads back after a restart as the pages have shown it', () => {
@@ -134,7 +218,7 @@ test('a turn reads back after a restart as the pages have shown it', () => {
     for (const event of turn) {
       shown.apply(event);
       projector.project(event);
-      projector.flushAssistantSnapshot();
+      projector.flushAssistantSnapshot('event', true);
     }
   });
   closeDatabase();

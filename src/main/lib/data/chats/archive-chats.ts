@@ -5,10 +5,14 @@ import { getDatabase } from '../db/database.ts';
 import { allMetadataWrite } from '../db/metadata-write.ts';
 import { assertChatIdentitiesAccess, identityTransaction } from '../ownership.ts';
 import { assertChatsInMode, compareAndSwapSession } from './chat-records.ts';
-import { type ConversationChange, notifyConversationChanged } from './conversation-changes.ts';
+import {
+  type ConversationChangeType,
+  notifyManagedConversationChanged,
+} from './conversation-changes.ts';
+import { captureConversationTarget } from './conversation-target.ts';
 import { chats } from './schema.ts';
 
-/** All of them or none. Those that are there already stay as they are. */
+/** Archives all of the chats or none. Chats that are already archived keep their archive time. */
 export function archiveChatsBatch(chatIds: readonly string[]): void {
   changeChats(chatIds, 'archived', { archivedAt: new Date() }, isNull(chats.archivedAt));
 }
@@ -17,7 +21,7 @@ export function restoreChatsBatch(chatIds: readonly string[]): void {
   changeChats(chatIds, 'unarchived', { archivedAt: null }, isNotNull(chats.archivedAt));
 }
 
-/** For another device of the person, which has seen this version of the chat. */
+/** Archives or restores a chat on behalf of another device. Throws if the chat is not at `expectedVersion`. */
 export function setSessionArchived(change: {
   sessionId: string;
   expectedVersion: number;
@@ -27,16 +31,16 @@ export function setSessionArchived(change: {
   const patch = { archivedAt: archived ? new Date() : null };
   const { version } = compareAndSwapSession({ sessionId, expectedVersion, patch });
   const type = archived ? 'archived' : 'unarchived';
-  notifyConversationChanged({ chatId: sessionId, type });
+  notifyManagedConversationChanged(sessionId, type);
   return { sessionId, archived, version };
 }
 
-/** Into the trash. Nothing may run in them any more; see `ChatDeletion`. */
+/** Moves the chats to the trash. The caller must have stopped their turns; see `ChatDeletion`. */
 export function markChatsDeleted(chatIds: readonly string[]): void {
   changeChats(chatIds, 'deleted', { deletedAt: new Date() }, isNull(chats.deletedAt));
 }
 
-/** Out of the trash, and out of the archive if they had lain there before. */
+/** Restores the chats from the trash, and also from the archive. */
 export function restoreDeletedChatsBatch(chatIds: readonly string[]): void {
   const restored = { deletedAt: null, archivedAt: null };
   for (const chat of changeChats(chatIds, 'unarchived', restored, isNotNull(chats.deletedAt))) {
@@ -51,7 +55,7 @@ export function restoreDeletedChatsBatch(chatIds: readonly string[]): void {
 
 function changeChats(
   chatIds: readonly string[],
-  type: ConversationChange['type'],
+  type: ConversationChangeType,
   changes: Partial<typeof chats.$inferInsert>,
   condition: ReturnType<typeof isNull>,
 ): (typeof chats.$inferSelect)[] {
@@ -63,8 +67,12 @@ function changeChats(
       .set(changes)
       .where(and(inArray(chats.id, [...chatIds]), condition))
       .returning();
-    return allMetadataWrite('chats', statement);
+    return allMetadataWrite(getDatabase(), 'chats', statement);
   });
-  for (const { id: chatId } of changed) notifyConversationChanged({ chatId, type });
+  for (const { id } of changed) {
+    const target =
+      type === 'deleted' ? captureConversationTarget(id, { isPermanent: false }) : undefined;
+    notifyManagedConversationChanged(id, type, undefined, target);
+  }
   return changed;
 }

@@ -4,7 +4,7 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { isImDescendantChat, listAutomationExecutionChatIds } from './chat-origins.ts';
 
-it('knows the tasks that automation rules have started', () => {
+it('lists the tasks that automation rules have started', () => {
   openTestDatabase();
   const origin = { executionId: crypto.randomUUID(), ruleId: 'rule', ruleName: 'Every morning' };
   const create = (automationExecutionOrigin: unknown, more = {}) =>
@@ -21,7 +21,7 @@ it('knows the tasks that automation rules have started', () => {
   });
 });
 
-it('finds the messaging channel that a chat comes from, near enough and in no ring', () => {
+it('finds a messaging channel ancestor within the depth limit and survives a cycle', () => {
   openTestDatabase();
   const { chatId: channel } = createTestConversation({ chatType: 'im' });
   const chats = [channel];

@@ -12,10 +12,10 @@ export const automationExecutionOriginSchema = z.strictObject({
   ruleName: z.string().min(1),
 });
 
-/** Chats may come from chats, which come from others; it goes on for ever where somebody made a ring of them. */
-const longestDescent = 8;
+/** Bounds the walk along `sourceChatId`, which could form a cycle. */
+const maxAncestors = 8;
 
-/** The tasks that automation rules have started, or only the given one if it is such a task. */
+/** Lists the active tasks that automation rules have started, optionally restricted to one chat. */
 export function listAutomationExecutionChatIds(only: { chatId?: string } = {}): string[] {
   const { id, ext, chatType, archivedAt, deletedAt } = chats;
   const hasOrigin = sql`iif(json_valid(${ext}), json_type(${ext}, '$.automationExecutionOrigin'), '') = 'object'`;
@@ -40,10 +40,10 @@ export function listAutomationExecutionChatIds(only: { chatId?: string } = {}): 
     .map((row) => row.id);
 }
 
-/** Whether the chat is that of a messaging channel, or comes from one. */
+/** Returns whether the chat belongs to a messaging channel or was started from such a chat. */
 export function isImDescendantChat(chatId: string): boolean {
   let next: string | null = chatId;
-  for (let step = 0; next && step < longestDescent; step += 1) {
+  for (let step = 0; next && step < maxAncestors; step += 1) {
     const chat: { chatType: string; sourceChatId: string | null } | undefined = getDatabase()
       .select({ chatType: chats.chatType, sourceChatId: chats.sourceChatId })
       .from(chats)

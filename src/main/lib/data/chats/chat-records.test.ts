@@ -13,7 +13,7 @@ import {
 } from './chat-records.ts';
 import {
   captureConversationAuthorityRevision,
-  notifyConversationChanged,
+  notifyManagedConversationChanged,
 } from './conversation-changes.ts';
 import { hasNativeTaskCompletionAfter, recordNativeTaskCompletion } from './native-completions.ts';
 import { chats } from './schema.ts';
@@ -21,7 +21,7 @@ import { renameSubChat } from './update-chats.ts';
 
 const read = (id: string) => getDatabase().select().from(chats).where(eq(chats.id, id)).get();
 
-it('lets one of two changes through that started from the same version', () => {
+it('accepts only one of two changes based on the same version', () => {
   openTestDatabase();
   const { chatId: sessionId } = createTestConversation({ name: 'Old' });
   const rename = (name: string) =>
@@ -37,19 +37,22 @@ it('lets one of two changes through that started from the same version', () => {
   );
 });
 
-it('changes only its own members of what a chat keeps', () => {
+it('preserves the other members of ext, and ext text that is unreadable', () => {
   openTestDatabase();
   const { chatId } = createTestConversation({ ext: '{"fork":1}' });
   const damaged = createTestConversation({ ext: '{"fork":' });
   runWithTestIdentity(() => {
     updateChatTaskStatus(chatId, 'failed');
     expect(JSON.parse(read(chatId)!.ext!)).toMatchObject({ fork: 1, taskStatus: 'failed' });
-    expect(() => updateChatTaskStatus(damaged.chatId, 'failed')).toThrow(SyntaxError);
-    expect(read(damaged.chatId)?.ext).toBe('{"fork":');
+    updateChatTaskStatus(damaged.chatId, 'failed');
+    expect(JSON.parse(read(damaged.chatId)!.ext!)).toMatchObject({
+      unreadableExt: '{"fork":',
+      taskStatus: 'failed',
+    });
   });
 });
 
-it('knows whose chats they are, and of which mode', () => {
+it('checks the owner and the namespace of chats', () => {
   openTestDatabase();
   const mine = createTestConversation();
   const shop = createTestConversation({ sessionNamespace: 'shop' });
@@ -65,23 +68,29 @@ it('knows whose chats they are, and of which mode', () => {
   expect(() => assertChatsInMode([mine.chatId, shop.chatId])).toThrow('CHAT_MODE_CONFLICT');
 });
 
-it('remembers when a person was last done with a task', () => {
+it('records the latest completion of a native task per identity', () => {
   openTestDatabase();
   const { chatId } = createTestConversation();
   const im = createTestConversation({ chatType: 'im' });
+  const ofApp = createTestConversation({ ext: '{"agentExecutionOwner":{"appId":"notes"}}' });
   runWithTestIdentity(() => {
     recordNativeTaskCompletion(im.chatId, 3000);
+    recordNativeTaskCompletion(ofApp.chatId, 3000);
     expect(hasNativeTaskCompletionAfter(0)).toBe(false);
     recordNativeTaskCompletion(chatId, 2000);
     recordNativeTaskCompletion(chatId, 1000);
-    expect([1999, 2000].map(hasNativeTaskCompletionAfter)).toEqual([true, false]);
+    expect([1999, 2000].map((time) => hasNativeTaskCompletionAfter(time))).toEqual([true, false]);
     updateChatTaskStatus(chatId, 'completed');
     expect(hasNativeTaskCompletionAfter(2000)).toBe(true);
   });
   expect(runWithTestIdentity(() => hasNativeTaskCompletionAfter(0), 'bob')).toBe(false);
+  recordNativeTaskCompletion(chatId, 500, 'account');
+  const isRecordedFor = (owner: string) =>
+    hasNativeTaskCompletionAfter(0, getDatabase(), () => owner);
+  expect(['account', 'other'].map(isRecordedFor)).toEqual([true, false]);
 });
 
-it('lets the user name the chat of a channel for good', () => {
+it('locks the name of a channel chat that the user renames', () => {
   openTestDatabase();
   const task = createTestConversation();
   const im = createTestConversation({ chatType: 'im' });
@@ -92,7 +101,7 @@ it('lets the user name the chat of a channel for good', () => {
   expect(read(task.chatId)?.ext).toBeNull();
 });
 
-it('finds the app mode of a tool by the conversation that calls it', () => {
+it('resolves the namespace of a tool caller from its conversation', () => {
   openTestDatabase();
   const shop = createTestConversation({ sessionNamespace: 'shop' });
   const { chatId } = createTestConversation();
@@ -102,18 +111,26 @@ it('finds the app mode of a tool by the conversation that calls it', () => {
   expect(resolveCallerSessionNamespace(trashed.chatId)).toBeNull();
 });
 
-it('tells long work what has become of its conversation meanwhile', () => {
+it('counts changes and deletions for the holders of an authority revision', () => {
   const [all, one, other] = [undefined, 'one', 'other'].map((subChatId) =>
     captureConversationAuthorityRevision('chat', subChatId),
   );
   const seen = () =>
     [all, one, other].map((held) => [held!.revision, held!.deletedRevision].join());
-  notifyConversationChanged({ chatId: 'another', type: 'deleted' });
-  notifyConversationChanged({ chatId: 'chat', type: 'updated' });
-  notifyConversationChanged({ chatId: 'chat', subChatId: 'one', type: 'deleted' });
+  const target = { subChatIds: [], metadata: null, isPermanent: true };
+  expect(() => notifyManagedConversationChanged('chat', 'deleted')).toThrow(
+    'requires a captured target',
+  );
+  notifyManagedConversationChanged('another', 'deleted', undefined, target);
+  notifyManagedConversationChanged('chat', 'updated');
+  notifyManagedConversationChanged('chat', 'deleted', 'one', target);
   expect(seen()).toEqual(['2,1', '2,1', '2,0']);
   one!.release();
   one!.release();
-  notifyConversationChanged({ chatId: 'chat', type: 'deleted' });
+  notifyManagedConversationChanged('chat', 'deleted', undefined, target);
   expect(seen()).toEqual(['3,2', '2,1', '3,1']);
+  notifyManagedConversationChanged('chat', 'deleted', 'one', { ...target, subChatIds: ['other'] });
+  expect(seen()).toEqual(['4,3', '2,1', '4,2']);
+  all!.release();
+  other!.release();
 });

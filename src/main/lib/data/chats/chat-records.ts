@@ -2,13 +2,17 @@ import { and, eq, inArray, isNull, ne } from 'drizzle-orm';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
 import { getDatabase, prepared } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
-import { assertChatIdentityAccess, identityTransaction } from '../ownership.ts';
-import { parseExt, updateChatExt } from './ext.ts';
+import {
+  assertChatIdentityAccess,
+  assertSubChatIdentityAccess,
+  identityTransaction,
+} from '../ownership.ts';
+import { parseExt, updateChatExt, updateSubChatExt } from './ext.ts';
 import { recordNativeTaskCompletion } from './native-completions.ts';
 import { chats } from './schema.ts';
+import { getCurrentSessionNamespace } from './session-namespace.ts';
 
 const log = createCategoryLogger('Chats');
 
@@ -20,7 +24,13 @@ export function updateChatTaskStatus(chatId: string, taskStatus: TaskStatus): vo
   if (taskStatus === 'completed') recordNativeTaskCompletion(chatId, Date.now());
 }
 
-/** The chat of a messaging channel follows the channel's name only until the user has given it one. */
+/** Stores the path of the file in which the conversation's agent keeps its session memory. */
+export function updateSubChatSessionMemoryPath(subChatId: string, path: string): void {
+  assertSubChatIdentityAccess(subChatId);
+  updateSubChatExt(subChatId, (ext) => (ext.sessionMemoryPath = path));
+}
+
+/** Records that the user renamed a messaging channel's chat, so that it no longer follows the channel's name. */
 export function markImChatNameLockedByUser(chatId: string): void {
   const isIm = and(eq(chats.id, chatId), eq(chats.chatType, 'im'));
   const chat = getDatabase().select({ ext: chats.ext }).from(chats).where(isIm).get();
@@ -28,7 +38,7 @@ export function markImChatNameLockedByUser(chatId: string): void {
   updateChatExt(chatId, (ext) => (ext.nameLockedByUser = true));
 }
 
-/** The app mode in which a tool of the agent works, by the conversation that calls it; null when that is gone. */
+/** Returns the namespace of the chat from which a tool is called, or null if that chat is missing or deleted. */
 export function resolveCallerSessionNamespace(
   sourceChatId?: string,
   subChatId?: string,
@@ -43,31 +53,31 @@ export function resolveCallerSessionNamespace(
 }
 
 /**
- * Changes a chat that others may change too, for example another device. Fails with
- * "SESSION_VERSION_CONFLICT" when it is no longer the one that the caller has seen.
+ * Updates a chat and increments its version. Throws `SESSION_VERSION_CONFLICT` if the chat is deleted or not at
+ * `expectedVersion`.
  */
 export function compareAndSwapSession(change: {
   sessionId: string;
   expectedVersion?: number;
-  /** An empty one only takes the next version, so that nobody else's change comes between. */
+  /** An empty patch only increments the version, which fences off concurrent changes. */
   patch: { name?: string; archivedAt?: Date | null };
 }): { version: number } {
   const { sessionId, patch } = change;
   return identityTransaction(() => {
     assertChatIdentityAccess(sessionId);
-    const isIt = and(eq(chats.id, sessionId), isNull(chats.deletedAt));
-    const chat = getDatabase().select({ version: chats.version }).from(chats).where(isIt).get();
+    const byId = and(eq(chats.id, sessionId), isNull(chats.deletedAt));
+    const chat = getDatabase().select({ version: chats.version }).from(chats).where(byId).get();
     if (!chat || chat.version !== (change.expectedVersion ?? chat.version)) {
       throw new CodedError('SESSION_VERSION_CONFLICT');
     }
     const version = chat.version + 1;
     const next = { ...patch, version, updatedAt: new Date() };
-    runMetadataWrite('chats', getDatabase().update(chats).set(next).where(isIt));
+    runMetadataWrite(getDatabase(), 'chats', getDatabase().update(chats).set(next).where(byId));
     return { version };
   });
 }
 
-/** Whether the task of the conversation was deleted and can still be brought back. */
+/** Returns whether the conversation's chat is in the trash. */
 export function isInTrash(subChatId: string): boolean {
   const row = prepared(
     `SELECT 1 FROM sub_chats JOIN chats ON chats.id = chat_id
@@ -76,7 +86,7 @@ export function isInTrash(subChatId: string): boolean {
   return row !== undefined;
 }
 
-/** Fails when one of the chats belongs to another app mode than the active one. */
+/** Throws `CHAT_MODE_CONFLICT` if any of the chats belongs to another namespace than the current one. */
 export function assertChatsInMode(chatIds: readonly string[]): void {
   const foreign = getDatabase()
     .select({ id: chats.id })
@@ -84,7 +94,7 @@ export function assertChatsInMode(chatIds: readonly string[]): void {
     .where(
       and(
         inArray(chats.id, [...new Set(chatIds)]),
-        ne(chats.sessionNamespace, AppProfile.sessionNamespace),
+        ne(chats.sessionNamespace, getCurrentSessionNamespace()),
       ),
     )
     .all();

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
@@ -11,7 +11,7 @@ import {
   restoreDeletedChatsBatch,
   setSessionArchived,
 } from './archive-chats.ts';
-import { onConversationChanged } from './conversation-changes.ts';
+import { onConversationChanged, onManagedConversationChanged } from './conversation-changes.ts';
 import { getForkedChatName } from './copy-conversation.ts';
 import { getOrCreateDefaultChat } from './create-chat.ts';
 import { deleteChat } from './delete-chats.ts';
@@ -23,7 +23,7 @@ import {
 } from './read-chats.ts';
 import { addChatDirectories, renameSubChat, updateSubChatMessageFeedback } from './update-chats.ts';
 
-it('puts tasks away and back, all of a selection or none', () => {
+it('archives, deletes and restores a selection of tasks atomically', () => {
   openTestDatabase();
   const chat = createTestConversation({ name: 'Report' });
   const shop = createTestConversation({ sessionNamespace: 'shop' });
@@ -81,7 +81,7 @@ it('changes a task for its owner only', async () => {
   );
 });
 
-it('archives for another device only what that has seen', () => {
+it('archives for another device only at the expected version', () => {
   openTestDatabase();
   const { chatId: sessionId } = createTestConversation();
   runWithTestIdentity(() => {
@@ -110,6 +110,26 @@ it('gives a directory one default chat, and another one when that is archived', 
     archiveChatsBatch([chatId]);
     expect(getOrCreateDefaultChat(id)).not.toBe(chatId);
   });
+});
+
+it('announces a deletion with a snapshot of the chat', async () => {
+  openTestDatabase();
+  const metadata = '{"taskStatus":"failed"}';
+  const { chatId, subChatId } = createTestConversation({ ext: metadata });
+  const listener = vi.fn<Parameters<typeof onManagedConversationChanged>[0]>();
+  onTestFinished(onManagedConversationChanged(listener));
+  await runWithTestIdentity(async () => {
+    markChatsDeleted([chatId]);
+    await deleteChat(chatId);
+  });
+  expect(listener.mock.calls).toEqual(
+    [false, true].map((isPermanent) => [
+      chatId,
+      'deleted',
+      undefined,
+      { subChatIds: [subChatId], metadata, isPermanent },
+    ]),
+  );
 });
 
 it('numbers the names of forks', () => {

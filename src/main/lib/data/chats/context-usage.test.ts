@@ -13,7 +13,7 @@ import {
 import { parseExt } from './ext.ts';
 import { subChats } from './schema.ts';
 
-test('what is known of a context outlives a report that only names its price', () => {
+test('a cost-only report keeps the stored context details', () => {
   openTestDatabase();
   const { subChatId } = createTestConversation();
   const update = (snapshot: Parameters<typeof updateSubChatContextUsageSnapshot>[1]) =>
@@ -37,11 +37,11 @@ test.each([
   [{ categories: [{ name: 'Tools', tokens: 1 }] }, true],
   [{ skills: { totalSkills: 1, skillFrontmatter: [] } }, true],
   [{ messageBreakdown: { toolCallsByType: [{}] } }, true],
-])('%j says something of the context: %s', (snapshot, hasDetails) => {
+])('%j has context window details: %s', (snapshot, hasDetails) => {
   expect(hasContextWindowDetails(snapshot)).toBe(hasDetails);
 });
 
-test('what an engine says besides is taken as far as it makes sense', () => {
+test('normalises the cost and the runtime scope that an engine reports', () => {
   expect(normalizeContextUsageCost({ amount: -1, currency: ' usd ' })).toEqual({ currency: 'USD' });
   expect(normalizeContextUsageCost({ amount: Infinity, currency: ' ' })).toBeUndefined();
   const scope = { hostSessionId: 'a', runtimeEpochId: 'b', harnessId: 'c', harnessSessionId: 'd' };

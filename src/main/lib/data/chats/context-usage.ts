@@ -11,16 +11,16 @@ const runtimeScopeSchema = z.object({
   harnessSessionId: z.string(),
 });
 
-/** What fills the context of a conversation's agent, as its engine has last told. */
+/** The engine's latest report on how the conversation's context window is used. */
 export interface ContextUsageSnapshot extends Partial<ContextUsage> {
   cost?: { amount?: number; currency?: string };
   messageBreakdown?: { attachmentsByType?: unknown[]; toolCallsByType?: unknown[] };
-  /** Whose count it is: another session counts anew. */
+  /** The engine session that the numbers belong to. A new session counts from zero. */
   runtimeScope?: z.infer<typeof runtimeScopeSchema>;
   updatedAt: number;
 }
 
-/** Keeps it with the conversation, so that it can be shown while no agent is open. */
+/** Stores the snapshot with the conversation, so that it can be shown while no engine session is open. */
 export function updateSubChatContextUsageSnapshot(
   subChatId: string,
   snapshot: ContextUsageSnapshot,
@@ -34,7 +34,7 @@ export function updateSubChatContextUsageSnapshot(
   });
 }
 
-/** An engine that only counts does not take away what was known of the parts. */
+/** Keeps the stored window details when the new snapshot has none. */
 function mergeContextUsageSnapshotDetails(
   stored: ContextUsageSnapshot,
   next: ContextUsageSnapshot,
@@ -44,7 +44,7 @@ function mergeContextUsageSnapshotDetails(
   return { ...stored, cost, runtimeScope, updatedAt };
 }
 
-/** Whether it says anything about what stands in the context. */
+/** Returns whether the snapshot says anything about the contents of the context window. */
 export function hasContextWindowDetails(snapshot: Partial<ContextUsageSnapshot>): boolean {
   const { totalTokens = 0, maxTokens = 0, categories, gridRows, skills } = snapshot;
   const { memoryFiles, mcpTools, agents, messageBreakdown } = snapshot;
@@ -64,7 +64,7 @@ export function hasContextWindowDetails(snapshot: Partial<ContextUsageSnapshot>)
   );
 }
 
-/** What an engine says of the price, as far as it makes sense. */
+/** Returns the valid members of an engine's cost report, or undefined if there are none. */
 export function normalizeContextUsageCost(value: unknown): ContextUsageSnapshot['cost'] {
   if (!isRecord(value)) return undefined;
   const { amount, currency } = value;
@@ -76,7 +76,7 @@ export function normalizeContextUsageCost(value: unknown): ContextUsageSnapshot[
   return Object.keys(cost).length > 0 ? cost : undefined;
 }
 
-/** All four names, or nothing: a part of them fits several sessions. */
+/** Returns the scope only if all four ids are present, because fewer could match several sessions. */
 export function normalizeContextUsageRuntimeScope(
   value: unknown,
 ): ContextUsageSnapshot['runtimeScope'] {

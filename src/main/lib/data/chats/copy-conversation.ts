@@ -1,5 +1,6 @@
 import { setImmediate } from 'node:timers/promises';
 import { and, isNull, sql } from 'drizzle-orm';
+import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { CodedError } from '#shared/errors.ts';
 import { getDatabase, prepared } from '../db/database.ts';
 import {
@@ -14,12 +15,12 @@ interface Conversation {
   subChatId: string;
 }
 
-/** How long others may have to wait for one step. */
+/** The longest time for which one copy step blocks the main thread. */
 const stepMs = 8;
 
 /**
- * Gives a conversation the messages of another one up to that place. Fails with "FORK_POINT_UNAVAILABLE" when
- * they are deleted meanwhile.
+ * Copies messages up to `lastSequence` into another conversation, in short transactions. Throws
+ * `FORK_POINT_UNAVAILABLE` if they are deleted meanwhile.
  */
 export async function copyMessages(
   source: Conversation,
@@ -28,7 +29,7 @@ export async function copyMessages(
 ): Promise<void> {
   for (let copied = -1; copied < lastSequence; await setImmediate()) {
     copied = identityTransaction(() => {
-      assertSubChatIdentityAccess(source.subChatId, source.chatId);
+      assertSubChatIdentityAccess(source.subChatId, getChatIdentityScope(), source.chatId);
       const end = performance.now() + stepMs;
       let sequence = copied;
       while (sequence < lastSequence && performance.now() < end) {
@@ -40,7 +41,7 @@ export async function copyMessages(
 }
 
 function copyNextMessage(source: Conversation, copy: Conversation, after: number): number {
-  // The copy has its own uploads, so that it outlives the original. A message names them by path or address.
+  // The copy has its own uploads folder, so the paths and URLs in its parts must point there.
   const next = prepared<{ sequence: number }>(
     `INSERT INTO messages (id, message_id, chat_id, sub_chat_id, sequence, role, created_at, updated_at,
        metadata, searchable_text, parts)
@@ -55,7 +56,7 @@ function copyNextMessage(source: Conversation, copy: Conversation, after: number
   return next.sequence;
 }
 
-/** "Report" and "Report 2" are followed by "Report 3", in each directory by itself. */
+/** Returns the next free numbered name within the project: "Report 3" follows "Report" and "Report 2". */
 export function getForkedChatName(
   sourceName: string | null,
   projectId: string | null,

@@ -1,5 +1,4 @@
 import { and, eq, isNull } from 'drizzle-orm';
-import { AppProfile } from '#shared/profile/app-profile.ts';
 import { createRecordId } from '../db/columns.ts';
 import { getDatabase } from '../db/database.ts';
 import { placeCreatedTaskInSidebar } from '../sidebar/layout-upkeep.ts';
@@ -10,44 +9,51 @@ import {
   chatIdentityCondition,
   identityTransaction,
 } from '../ownership.ts';
-import { notifyConversationChanged } from './conversation-changes.ts';
+import { nativeChatCondition } from './chat-conditions.ts';
+import { notifyManagedConversationChanged } from './conversation-changes.ts';
 import { parseExt } from './ext.ts';
 import { chats, subChats } from './schema.ts';
+import { getCurrentSessionNamespace } from './session-namespace.ts';
 
 interface NewChatAggregate {
   chat: Omit<typeof chats.$inferInsert, 'identityKey' | 'sessionNamespace'> & { id: string };
   subChat: Omit<typeof subChats.$inferInsert, 'chatId'> & { id: string };
 }
 
-/** Stores a chat together with its first conversation, in the active app mode. */
+/** Creates a chat and its first conversation in the current namespace. */
 export function createChatAggregate({ chat, subChat }: NewChatAggregate): void {
   identityTransaction(({ identityKey }) => {
     assertChatProjectIdentityAccess(chat.localProjectId);
-    const owner = { identityKey, sessionNamespace: AppProfile.sessionNamespace };
+    const owner = { identityKey, sessionNamespace: getCurrentSessionNamespace() };
     runMetadataWrite(
+      getDatabase(),
       'chats',
       getDatabase()
         .insert(chats)
         .values({ ...chat, ...owner }),
     );
     const conversation = { ...subChat, chatId: chat.id };
-    runMetadataWrite('subChats', getDatabase().insert(subChats).values(conversation));
-    // The run of a scheduled task stands with the others.
+    runMetadataWrite(
+      getDatabase(),
+      'subChats',
+      getDatabase().insert(subChats).values(conversation),
+    );
+    // The sidebar lists the runs of a scheduled task under that task, so a run needs no position of its own.
     const { isCronChat } = parseExt(chat.ext);
     if (!isCronChat) placeCreatedTaskInSidebar(chat.id, chat.localProjectId ?? null);
   });
 }
 
-/** A further conversation of a chat. */
+/** Adds a conversation to an existing chat. */
 export function createSubChatRecord(subChat: typeof subChats.$inferInsert & { id: string }): void {
   identityTransaction(() => {
     assertChatIdentityAccess(subChat.chatId);
-    runMetadataWrite('subChats', getDatabase().insert(subChats).values(subChat));
+    runMetadataWrite(getDatabase(), 'subChats', getDatabase().insert(subChats).values(subChat));
   });
-  notifyConversationChanged({ chatId: subChat.chatId, subChatId: subChat.id, type: 'updated' });
+  notifyManagedConversationChanged(subChat.chatId, 'updated', subChat.id);
 }
 
-/** The chat for what belongs to a directory and to no task there. Answers its id. */
+/** Returns the id of an active chat of the workspace project, creating one if there is none. */
 export function getOrCreateDefaultChat(projectId: string): string {
   return identityTransaction(() => {
     const known = getDatabase()
@@ -56,8 +62,9 @@ export function getOrCreateDefaultChat(projectId: string): string {
       .where(
         and(
           chatIdentityCondition(),
+          nativeChatCondition(chats.ext),
           eq(chats.projectId, projectId),
-          eq(chats.sessionNamespace, AppProfile.sessionNamespace),
+          eq(chats.sessionNamespace, getCurrentSessionNamespace()),
           isNull(chats.archivedAt),
           isNull(chats.deletedAt),
         ),

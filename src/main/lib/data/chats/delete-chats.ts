@@ -5,11 +5,13 @@ import { runMetadataWrite } from '../db/metadata-write.ts';
 import { sessionDrafts } from '../drafts/schema.ts';
 import { assertChatIdentityAccess, identityTransaction } from '../ownership.ts';
 import { removeSidebarTaskPermanently } from '../sidebar/layout-upkeep.ts';
-import { notifyConversationChanged } from './conversation-changes.ts';
+import { notifyManagedConversationChanged } from './conversation-changes.ts';
+import { captureConversationTarget } from './conversation-target.ts';
+import { parseExt } from './ext.ts';
 import { asIncomplete } from './incomplete-chats.ts';
 import { chats, subChats } from './schema.ts';
 
-/** With the engine's session of each, if it has one. */
+/** Lists the conversations of the chats with their engine session ids. */
 export function listConversationsOfChats(
   chatIds: readonly string[],
 ): { id: string; sessionId: string | null }[] {
@@ -21,25 +23,30 @@ export function listConversationsOfChats(
 }
 
 /**
- * Removes the chat with its conversations, their messages and their queues. The messages go first, in steps
- * that nobody notices: there may be a hundred thousand of them.
+ * Permanently deletes a chat with its conversations, messages and queues. Messages are deleted first, in small
+ * batches, so that a long history does not block the main thread.
  */
 export async function deleteChat(chatId: string): Promise<void> {
-  const isIt = eq(chats.id, chatId);
-  identityTransaction(() => {
+  const byId = eq(chats.id, chatId);
+  const target = identityTransaction(() => {
     assertChatIdentityAccess(chatId);
-    runMetadataWrite('chats', getDatabase().update(chats).set(asIncomplete()).where(isIt));
+    const captured = captureConversationTarget(chatId, { isPermanent: true });
+    const hide = getDatabase()
+      .update(chats)
+      .set(asIncomplete(parseExt(captured.metadata)));
+    runMetadataWrite(getDatabase(), 'chats', hide.where(byId));
+    return captured;
   });
   while (identityTransaction(() => deleteSomeMessages(chatId))) await setImmediate();
   identityTransaction(() => {
     getDatabase().delete(sessionDrafts).where(eq(sessionDrafts.chatId, chatId)).run();
-    runMetadataWrite('chats', getDatabase().delete(chats).where(isIt));
+    runMetadataWrite(getDatabase(), 'chats', getDatabase().delete(chats).where(byId));
     removeSidebarTaskPermanently(chatId);
   });
-  notifyConversationChanged({ chatId, type: 'deleted' });
+  notifyManagedConversationChanged(chatId, 'deleted', undefined, target);
 }
 
-/** Answers whether there may be more. */
+/** Deletes one batch of messages. Returns whether there may be more. */
 function deleteSomeMessages(chatId: string): boolean {
   assertChatIdentityAccess(chatId);
   const { changes } = prepared(

@@ -6,13 +6,20 @@ import { chats, subChats } from './schema.ts';
 
 type Ext = Record<string, unknown>;
 
-/** The members that areas keep with a chat or sub-chat. A text that cannot be read counts as none. */
+/** Parses the `ext` column, in which each area keeps its own members. Unreadable text counts as empty. */
 export function parseExt(ext: string | null | undefined): Ext {
   const parsed = parseJson(ext ?? '');
   return isRecord(parsed) ? parsed : {};
 }
 
-/** Changes some members and leaves the others. Does nothing when there is no such chat. */
+/** Parses an `ext` that will be written back. Unreadable text is preserved in the member `unreadableExt`. */
+export function parseExtForUpdate(ext: string | null | undefined): Ext {
+  if (!ext) return {};
+  const parsed = parseJson(ext);
+  return isRecord(parsed) ? parsed : { unreadableExt: ext };
+}
+
+/** Applies `change` to the chat's `ext` in one transaction. Does nothing if the chat does not exist. */
 export function updateChatExt(chatId: string, change: (ext: Ext) => void): void {
   updateExt('chats', chats, chatId, change);
 }
@@ -28,13 +35,16 @@ function updateExt(
   change: (ext: Ext) => void,
 ): void {
   writeTransaction(() => {
-    const isIt = eq(table.id, id);
-    const row = getDatabase().select({ text: table.ext }).from(table).where(isIt).get();
+    const byId = eq(table.id, id);
+    const row = getDatabase().select({ text: table.ext }).from(table).where(byId).get();
     if (!row) return;
-    // One that cannot be read fails here: writing over it would lose what others keep in it.
-    const ext = JSON.parse(row.text || '{}') as Ext;
+    const ext = parseExtForUpdate(row.text);
     change(ext);
     const text = Object.keys(ext).length > 0 ? JSON.stringify(ext) : null;
-    runMetadataWrite(name, getDatabase().update(table).set({ ext: text }).where(isIt));
+    runMetadataWrite(
+      getDatabase(),
+      name,
+      getDatabase().update(table).set({ ext: text }).where(byId),
+    );
   });
 }

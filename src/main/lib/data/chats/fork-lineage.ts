@@ -2,9 +2,9 @@ import * as z from 'zod';
 
 const id = z.string().min(1);
 
-/** Where a forked chat comes from; kept as `fork` in its ext. */
+/** Describes where a forked chat comes from. It is stored as `fork` in the chat's `ext`. */
 export const forkLineageSchema = z.strictObject({
-  /** 1 for a fork of an original. */
+  /** A fork of an original chat has depth 1. */
   depth: z.int().min(1),
   rootChatId: id,
   sourceChatId: id,
@@ -14,3 +14,7 @@ export const forkLineageSchema = z.strictObject({
 });
 
 export type ForkLineage = z.infer<typeof forkLineageSchema>;
+
+export function isForkLineage(value: unknown): value is ForkLineage {
+  return forkLineageSchema.safeParse(value).success;
+}

@@ -6,30 +6,30 @@ import {
   chatIdentityCondition,
   identityTransaction,
 } from '../ownership.ts';
-import { notifyConversationChanged } from './conversation-changes.ts';
+import { notifyManagedConversationChanged } from './conversation-changes.ts';
 import { updateChatExt } from './ext.ts';
 import { chats } from './schema.ts';
 
-// A chat of which only a part is there, since it is being copied or deleted. Nobody can work in it, as in one
-// from the trash, but the trash does not show it. What the end of the application leaves is removed later.
+// A chat is incomplete while it is being copied or deleted. It counts as deleted but is hidden from the trash.
+// If the application exits meanwhile, the chat is removed after the next start.
 
-/** In the ext of such a chat. */
-const member = 'isIncomplete';
+/** The member of `ext` that marks an incomplete chat. */
+const incompleteKey = 'isIncomplete';
 
-/** For the row of a chat that is still to be filled, or that loses what it has. */
+/** Returns the column values that mark a chat as incomplete. */
 export function asIncomplete(ext: Record<string, unknown> = {}): { ext: string; deletedAt: Date } {
-  return { ext: JSON.stringify({ ...ext, [member]: true }), deletedAt: new Date() };
+  return { ext: JSON.stringify({ ...ext, [incompleteKey]: true }), deletedAt: new Date() };
 }
 
-/** Everything is there: now its owner sees it. */
+/** Makes a fully copied chat visible to its owner. */
 export function completeChat(chatId: string): void {
   identityTransaction(() => {
     assertChatIdentityAccess(chatId);
-    updateChatExt(chatId, (ext) => delete ext[member]);
+    updateChatExt(chatId, (ext) => delete ext[incompleteKey]);
     const complete = getDatabase().update(chats).set({ deletedAt: null });
-    runMetadataWrite('chats', complete.where(eq(chats.id, chatId)));
+    runMetadataWrite(getDatabase(), 'chats', complete.where(eq(chats.id, chatId)));
   });
-  notifyConversationChanged({ chatId, type: 'updated' });
+  notifyManagedConversationChanged(chatId, 'updated');
 }
 
 export function listIncompleteChats(): string[] {
@@ -42,5 +42,5 @@ export function listIncompleteChats(): string[] {
 }
 
 export function isIncomplete(): SQL {
-  return sql`coalesce(iif(json_valid(${chats.ext}), ${chats.ext} ->> ${`$.${member}`}, 0), 0) = 1`;
+  return sql`coalesce(iif(json_valid(${chats.ext}), ${chats.ext} ->> ${`$.${incompleteKey}`}, 0), 0) = 1`;
 }

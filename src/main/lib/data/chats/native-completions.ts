@@ -1,24 +1,38 @@
 import { and, eq, sql } from 'drizzle-orm';
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
-import { getDatabase } from '../db/database.ts';
+import { getDatabase, withDatabase } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
 import { appSettings } from '../settings/schema.ts';
 import { readStoredSetting } from '../settings/settings.ts';
+import { nativeChatCondition } from './chat-conditions.ts';
 import { chats } from './schema.ts';
+import { getCurrentSessionNamespace } from './session-namespace.ts';
 
-// When each person's last task was done, in each app mode. Offers that wait for a first success ask for it.
+// Stores when each identity last completed a task, per namespace. Promotions use it to wait for a first success.
 
-const completionKey = (sessionNamespace: string, identityKey: string) =>
-  `internal:native-task-success:${JSON.stringify([sessionNamespace, identityKey])}`;
+const completionKey = (sessionNamespace: string, owner: string) =>
+  `internal:native-task-success:${JSON.stringify([sessionNamespace, owner])}`;
 
-export function recordNativeTaskCompletion(chatId: string, completedAt: number): void {
-  const owner = getChatIdentityScope()?.identityKey;
+/** Advances the owner's latest completion time. `sharedOwner` names the account when there is no identity scope. */
+export function recordNativeTaskCompletion(
+  chatId: string,
+  completedAt: number,
+  sharedOwner?: string,
+): void {
+  const scope = getChatIdentityScope();
+  const owner = scope?.identityKey ?? sharedOwner;
   if (owner === undefined) return;
   const task = getDatabase()
     .select({ sessionNamespace: chats.sessionNamespace })
     .from(chats)
-    .where(and(eq(chats.id, chatId), eq(chats.chatType, 'task'), eq(chats.identityKey, owner)))
+    .where(
+      and(
+        eq(chats.id, chatId),
+        eq(chats.chatType, 'task'),
+        nativeChatCondition(chats.ext),
+        scope && eq(chats.identityKey, scope.identityKey),
+      ),
+    )
     .get();
   if (!task) return;
   const row = { value: String(completedAt), updatedAt: new Date() };
@@ -28,15 +42,29 @@ export function recordNativeTaskCompletion(chatId: string, completedAt: number):
     .onConflictDoUpdate({
       target: appSettings.key,
       set: row,
-      // Another device may have told of a later one.
+      // The stored time never moves back, even if completions are reported out of order.
       setWhere: sql`CAST(${appSettings.value} AS INTEGER) < ${completedAt}`,
     });
-  runMetadataWrite('appSettings', insert);
+  runMetadataWrite(getDatabase(), 'appSettings', insert);
 }
 
-/** Whether the person has finished a task in the active app mode since. */
-export function hasNativeTaskCompletionAfter(time: number): boolean {
-  const owner = getChatIdentityScope()?.identityKey;
+/**
+ * Returns whether the owner has completed a task in the current namespace after `time`. Without an identity
+ * scope, the owner is the signed-in account that `captureSharedOwner` returns.
+ */
+export function hasNativeTaskCompletionAfter(
+  time: number,
+  database = getDatabase(),
+  captureSharedOwner?: () => string,
+): boolean {
+  let owner: string | undefined;
+  try {
+    owner = getChatIdentityScope()?.identityKey ?? captureSharedOwner?.();
+  } catch {
+    // Nobody is signed in.
+    return false;
+  }
   if (owner === undefined) return false;
-  return Number(readStoredSetting(completionKey(AppProfile.sessionNamespace, owner)) ?? 0) > time;
+  const key = completionKey(getCurrentSessionNamespace(), owner);
+  return Number(withDatabase(database, () => readStoredSetting(key)) ?? 0) > time;
 }

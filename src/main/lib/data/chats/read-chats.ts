@@ -1,7 +1,6 @@
 import { and, desc, eq, isNotNull, isNull, not, sql, type SQL } from 'drizzle-orm';
 import type { ChatRecord, HiddenChat, SubChatRecord } from '#shared/chats/chat-records.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
 import { getDatabase } from '../db/database.ts';
 import {
   chatIdentityCondition,
@@ -10,12 +9,14 @@ import {
 } from '../ownership.ts';
 import { readChatDirectories } from '../workspaces/chat-directories.ts';
 import { isTaskDirectory } from '../workspaces/private-workspaces.ts';
+import { nativeChatCondition } from './chat-conditions.ts';
 import { parseExt } from './ext.ts';
-import { forkLineageSchema } from './fork-lineage.ts';
+import { isForkLineage } from './fork-lineage.ts';
 import { isIncomplete } from './incomplete-chats.ts';
 import { chats, subChats } from './schema.ts';
+import { getCurrentSessionNamespace } from './session-namespace.ts';
 
-// Without what only older versions kept there, which may be large.
+// Leaves out the legacy `messages` column, which can be large.
 const subChatColumns = {
   id: subChats.id,
   chatId: subChats.chatId,
@@ -26,7 +27,7 @@ const subChatColumns = {
   updatedAt: subChats.updatedAt,
 };
 
-/** A task with all its conversations, or null when there is none. It may lie in the trash. */
+/** Returns a task with its conversations, even from the trash, or null if it does not exist. */
 export function getChatWithDetails(chatId: string): ChatRecord | null {
   if (!checkChatIdentityAccess(chatId)) return null;
   const chat = getDatabase().select().from(chats).where(eq(chats.id, chatId)).get()!;
@@ -38,14 +39,16 @@ export function getChatWithDetails(chatId: string): ChatRecord | null {
     .where(eq(subChats.chatId, chatId))
     .orderBy(desc(subChats.updatedAt), desc(subChats.id))
     .all();
-  const fork = forkLineageSchema.safeParse(parseExt(chat.ext).fork).data;
+  const { fork } = parseExt(chat.ext);
   return {
     id: chat.id,
     name: chat.name,
     localProjectId: chat.localProjectId,
     ...directories,
     hasPrivateWorkspace: worktreePath === null || isTaskDirectory(worktreePath),
-    forkedFrom: fork ? { chatId: fork.sourceChatId, name: fork.sourceChatName } : null,
+    forkedFrom: isForkLineage(fork)
+      ? { chatId: fork.sourceChatId, name: fork.sourceChatName }
+      : null,
     createdAt: chat.createdAt,
     updatedAt: chat.updatedAt,
     archivedAt: chat.archivedAt,
@@ -54,15 +57,15 @@ export function getChatWithDetails(chatId: string): ChatRecord | null {
   };
 }
 
-/** One conversation with its task, or null when there is none. */
+/** Returns a conversation with its task, or null if it does not exist. */
 export function getSubChatById(subChatId: string): (SubChatRecord & { chat: ChatRecord }) | null {
   if (!checkSubChatIdentityAccess(subChatId)) return null;
-  const isIt = eq(subChats.id, subChatId);
-  const row = getDatabase().select(subChatColumns).from(subChats).where(isIt).get()!;
+  const byId = eq(subChats.id, subChatId);
+  const row = getDatabase().select(subChatColumns).from(subChats).where(byId).get()!;
   return { ...toSubChatRecord(row), chat: getChatWithDetails(row.chatId)! };
 }
 
-/** What the user has put away, the latest first. */
+/** Lists the archived chats, most recently archived first. */
 export function listArchivedChats(): HiddenChat[] {
   return listHiddenChats(chats.archivedAt, isNull(chats.deletedAt));
 }
@@ -76,11 +79,19 @@ function listHiddenChats(
   condition?: SQL,
 ): HiddenChat[] {
   const { id, name, sessionNamespace } = chats;
-  const isInMode = eq(sessionNamespace, AppProfile.sessionNamespace);
+  const isInMode = eq(sessionNamespace, getCurrentSessionNamespace());
   return getDatabase()
     .select({ id, name, since: sql<Date>`${since}`.mapWith(since) })
     .from(chats)
-    .where(and(chatIdentityCondition(), isInMode, isNotNull(since), condition))
+    .where(
+      and(
+        chatIdentityCondition(),
+        nativeChatCondition(chats.ext),
+        isInMode,
+        isNotNull(since),
+        condition,
+      ),
+    )
     .orderBy(desc(since), desc(id))
     .all();
 }

@@ -17,23 +17,28 @@ export const chats = sqliteTable(
     identityKey: text('identity_key'),
     /** JSON object; each area keeps its own members in it. */
     ext: text('ext'),
-    /** Grows by one with each guarded change; see `compareAndSwapSession`. */
+    /** The version for optimistic locking; see `compareAndSwapSession`. */
     version: integer('version').notNull().default(0),
     localProjectId: text('local_project_id').references(() => localProjects.id),
-    /** The directory in which it works where it has none of its own. */
+    /** The workspace project. Its path is the working directory unless `worktreePath` is set. */
     projectId: text('project_id').references(() => projects.id),
-    /** The chat that this one was started or forked from. It may be gone. */
+    /** The chat that this one was started or forked from. That chat may have been deleted. */
     sourceChatId: text('source_chat_id'),
     worktreePath: text('worktree_path'),
     outputDirectory: text('output_directory'),
+    /** The Git branches and the pull request that the task works on. */
+    branch: text('branch'),
+    baseBranch: text('base_branch'),
+    prUrl: text('pr_url'),
+    prNumber: integer('pr_number'),
     /** JSON list of paths. */
     additionalDirectories: text('additional_directories'),
-    /** Where the chat of a messaging channel comes from. */
+    /** The origin of a messaging channel's chat. */
     source: text('source'),
     wecomAccountId: text('wecom_account_id'),
     wecomUserId: text('wecom_user_id'),
     ...recordTimes(),
-    /** When the user last wrote, or else when the chat was made. Triggers keep it. */
+    /** The time of the user's last message, or of the chat's creation. Triggers maintain it. */
     lastRoundStartedAt: time('last_round_started_at')
       .notNull()
       .default(sql`0`),
@@ -42,7 +47,7 @@ export const chats = sqliteTable(
   },
   (table) => [
     index('chats_owner').on(table.identityKey, table.sessionNamespace),
-    // The sidebar reads its tasks along these two.
+    // The sidebar's queries use the following indexes.
     index('chats_active')
       .on(table.identityKey, table.sessionNamespace, table.lastRoundStartedAt, table.id)
       .where(sql`archived_at IS NULL AND deleted_at IS NULL`),
@@ -60,14 +65,16 @@ export const subChats = sqliteTable(
       .notNull()
       .references(() => chats.id, { onDelete: 'cascade' }),
     name: text('name'),
-    /** The engine's session of the last turn. */
+    /** The id of the engine session that ran the last turn. */
     sessionId: text('session_id'),
     mode: text('mode').notNull().default('agent'),
     modelLevel: text('model_level'),
     /** Set while a turn runs. */
     streamId: text('stream_id'),
-    /** The whole conversation as older versions kept it; its messages now have rows of their own. */
+    /** The whole conversation as a JSON array, as older versions stored it. It is kept after migration. */
     messages: text('messages').notNull().default('[]'),
+    /** Set once `messages` was copied into message rows, so that deleted messages never come back. */
+    messagesMigratedAt: time('messages_migrated_at'),
     /** JSON object from message id to feedback. */
     messageFeedbacks: text('message_feedbacks'),
     /** JSON object; each area keeps its own members in it. */

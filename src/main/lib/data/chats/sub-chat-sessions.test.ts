@@ -15,7 +15,7 @@ import {
   setWorkspaceModeId,
 } from './sub-chat-sessions.ts';
 
-it('shows the conversations that may be driven from outside', () => {
+it('lists the conversations that can be controlled remotely', () => {
   openTestDatabase();
   const { chatId, subChatId } = createTestConversation({ name: 'Report' });
   const updatedAt = new Date(5000);
@@ -48,7 +48,7 @@ it('shows the conversations that may be driven from outside', () => {
   });
 });
 
-it('names the latest conversation as the services behind it do', () => {
+it('returns the session ids of the latest conversation', () => {
   openTestDatabase();
   const conversation = createTestConversation();
   const { chatId, subChatId } = conversation;
@@ -71,7 +71,7 @@ it('names the latest conversation as the services behind it do', () => {
   });
 });
 
-it('keeps what others need to go on with a conversation', () => {
+it('stores the workspace mode and the ACP handle of a conversation', () => {
   openTestDatabase();
   const { subChatId } = createTestConversation();
   const read = () => parseExt(getDatabase().select().from(subChats).get()?.ext);

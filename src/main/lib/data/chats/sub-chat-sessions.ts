@@ -12,17 +12,17 @@ import { messages } from '../messages/schema.ts';
 import { parseExt, updateSubChatExt } from './ext.ts';
 import { chats, subChats } from './schema.ts';
 
-// Conversations as others see them who drive them from outside of the pages.
+// Conversation records for remote control and other clients outside the window.
 
-export interface DesktopControlSession {
-  /** Of the sub-chat. */
+interface DesktopControlSession {
+  /** The sub-chat id. */
   session_id: string;
   chat_id: string;
   title: string | null;
   model: string | null;
 }
 
-/** Those that may be driven, the last changed first. */
+/** Lists the conversations that can be controlled remotely, most recently updated first. */
 export function listDesktopControlSessions(limit: number, offset = 0): DesktopControlSession[] {
   return selectControlSessions().limit(limit).offset(offset).all();
 }
@@ -32,7 +32,7 @@ export function getDesktopControlSession(subChatId: string): DesktopControlSessi
   return selectControlSessions(subChatId).get() ?? null;
 }
 
-/** What names the latest conversation of a chat to the engine and to the services behind it. */
+/** Returns the ids by which the engine and the hosted services know the chat's latest conversation. */
 export function getLatestSessionIdByChatId(chatId: string): {
   sessionId: string | null;
   chatId: string;
@@ -56,7 +56,7 @@ export function getLatestSessionIdByChatId(chatId: string): {
   };
 }
 
-/** Null takes it back. */
+/** Sets the conversation's workspace mode. Null clears it. */
 export function setWorkspaceModeId(subChatId: string, workspaceModeId: string | null): void {
   identityTransaction(() => {
     assertSubChatIdentityAccess(subChatId);
@@ -65,11 +65,14 @@ export function setWorkspaceModeId(subChatId: string, workspaceModeId: string | 
       else ext.workspaceModeId = workspaceModeId;
     });
     const touch = getDatabase().update(subChats).set({ updatedAt: new Date() });
-    runMetadataWrite('subChats', touch.where(eq(subChats.id, subChatId)));
+    runMetadataWrite(getDatabase(), 'subChats', touch.where(eq(subChats.id, subChatId)));
   });
 }
 
-/** By which a program that speaks the agent protocol finds the conversation again. False when it has gone. */
+/**
+ * Stores the handle with which an ACP engine resumes the conversation. Returns false if the conversation is
+ * gone.
+ */
 export function setSubChatAcpBackendHandle(subChatId: string, backendHandle: string): boolean {
   return identityTransaction(() => {
     if (!checkSubChatIdentityAccess(subChatId)) return false;
@@ -99,7 +102,7 @@ function selectControlSessions(subChatId?: string) {
     .orderBy(desc(subChats.updatedAt), desc(subChats.id));
 }
 
-/** The latest that one of the last messages names. */
+/** Returns the newest request set id in the metadata of the last messages. */
 function readRequestSetId(subChatId: string): string | null {
   const rows = getDatabase()
     .select({ metadata: messages.metadata })

@@ -11,28 +11,28 @@ import {
 import { getChatAdditionalDirectories } from '../workspaces/chat-directories.ts';
 import { normalizeDirectory } from '../workspaces/prepare-directories.ts';
 import { compareAndSwapSession, markImChatNameLockedByUser } from './chat-records.ts';
-import { notifyConversationChanged } from './conversation-changes.ts';
+import { notifyManagedConversationChanged } from './conversation-changes.ts';
 import { chats, subChats } from './schema.ts';
 
-/** Names a conversation and its task alike. */
+/** Renames a conversation and its task. */
 export function renameSubChat({ subChatId, name }: { subChatId: string; name: string }): {
   chatId: string;
 } {
   const chatId = identityTransaction(() => {
     assertSubChatIdentityAccess(subChatId);
-    const isIt = eq(subChats.id, subChatId);
-    const rename = getDatabase().update(subChats).set({ name }).where(isIt).returning();
-    const renamed = getMetadataWrite('subChats', rename);
+    const byId = eq(subChats.id, subChatId);
+    const rename = getDatabase().update(subChats).set({ name }).where(byId).returning();
+    const renamed = getMetadataWrite(getDatabase(), 'subChats', rename);
     if (!renamed) throw new CodedError('SUB_CHAT_NOT_FOUND');
     compareAndSwapSession({ sessionId: renamed.chatId, patch: { name } });
     markImChatNameLockedByUser(renamed.chatId);
     return renamed.chatId;
   });
-  notifyConversationChanged({ chatId, subChatId, type: 'updated' });
+  notifyManagedConversationChanged(chatId, 'updated', subChatId);
   return { chatId };
 }
 
-/** What the user thinks of one answer. "none" takes it back. */
+/** Stores the user's feedback on an answer. The value "none" removes it. */
 export function updateSubChatMessageFeedback(change: {
   subChatId: string;
   messageId: string;
@@ -41,28 +41,32 @@ export function updateSubChatMessageFeedback(change: {
   const { subChatId, messageId, feedback } = change;
   identityTransaction(() => {
     assertSubChatIdentityAccess(subChatId);
-    const isIt = eq(subChats.id, subChatId);
+    const byId = eq(subChats.id, subChatId);
     const { messageFeedbacks } = subChats;
-    const row = getDatabase().select({ messageFeedbacks }).from(subChats).where(isIt).get();
+    const row = getDatabase().select({ messageFeedbacks }).from(subChats).where(byId).get();
     const stored = parseJson(row?.messageFeedbacks ?? '');
     const { [messageId]: _before, ...others } = isRecord(stored) ? stored : {};
     const feedbacks = feedback === 'none' ? others : { ...others, [messageId]: feedback };
     const changes = { messageFeedbacks: JSON.stringify(feedbacks), updatedAt: new Date() };
-    runMetadataWrite('subChats', getDatabase().update(subChats).set(changes).where(isIt));
+    runMetadataWrite(
+      getDatabase(),
+      'subChats',
+      getDatabase().update(subChats).set(changes).where(byId),
+    );
   });
 }
 
-/** Opens further directories to the agent of a task. Answers those that it did not have. */
+/** Gives the task's agent access to more directories. Returns the ones that were new. */
 export function addChatDirectories(chatId: string, directories: readonly string[]): string[] {
-  const wanted = directories.map((directory) => normalizeDirectory(directory));
+  const normalized = directories.map((directory) => normalizeDirectory(directory));
   return identityTransaction(() => {
     assertChatIdentityAccess(chatId);
     const known = getChatAdditionalDirectories(chatId) ?? [];
-    const added = [...new Set(wanted)].filter((directory) => !known.includes(directory));
+    const added = [...new Set(normalized)].filter((directory) => !known.includes(directory));
     const additionalDirectories = JSON.stringify([...known, ...added]);
-    const isIt = eq(chats.id, chatId);
-    const statement = getDatabase().update(chats).set({ additionalDirectories }).where(isIt);
-    if (added.length > 0) runMetadataWrite('chats', statement);
+    const byId = eq(chats.id, chatId);
+    const statement = getDatabase().update(chats).set({ additionalDirectories }).where(byId);
+    if (added.length > 0) runMetadataWrite(getDatabase(), 'chats', statement);
     return added;
   });
 }

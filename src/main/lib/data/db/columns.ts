@@ -2,16 +2,16 @@ import { randomUUID } from 'node:crypto';
 import { integer, text } from 'drizzle-orm/sqlite-core';
 
 /**
- * A new id for a row. It begins with the time, so that rows made one after the other stand together in
- * every index: inserting stays fast however large a table grows.
+ * Returns a time-ordered id. New rows then go to the end of each index, which keeps inserts fast in large
+ * tables.
  */
 export function createRecordId(): string {
   const time = Date.now().toString(16).padStart(12, '0');
-  // A version 7 UUID; the random one has the same form after its version.
+  // This builds a version 7 UUID. After the version digit, it has the same layout as a random UUID.
   return `${time.slice(0, 8)}-${time.slice(8)}-7${randomUUID().slice(15)}`;
 }
 
-/** Times are stored in whole seconds and are `Date`s in the program. */
+/** Declares a column that stores a `Date` in whole seconds. */
 export const time = (name: string) => integer(name, { mode: 'timestamp' });
 
 export const recordId = () => text('id').primaryKey().$defaultFn(createRecordId);

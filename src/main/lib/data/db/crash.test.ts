@@ -43,14 +43,14 @@ it('keeps every accepted input, once and in order, when it is killed', async () 
     const asked = messages.filter(({ role }) => role === 'user').map(({ id }) => id);
     const waiting = queue.getSnapshot(subChatId).items.map(({ id }) => id);
     const found = [...asked, ...waiting];
-    // The last one may have been stored without the time to say so.
+    // The writer may have been killed between storing its last input and reporting it.
     expect(found.slice(0, accepted.length)).toEqual(accepted);
     expect(found.length - accepted.length).toBeLessThanOrEqual(1);
     expect(asked.length).toBeGreaterThan(0);
     indexPendingMessages(Infinity);
     expect(searchMessagesGlobal({ query: 'yes', limit: 1 })).toHaveLength(3);
 
-    // Each task that was begun is there with its first message, and in its place unless there was no time.
+    // Every task must have its first message. Only the last one may lack its sidebar position.
     const tasks = listActiveTasks(10_000).filter(({ id }) => id !== chatId);
     const first = database.$client.prepare(
       `SELECT count(*) FROM session_drafts JOIN agent_turn_inputs ON submission_id = agent_turn_inputs.id

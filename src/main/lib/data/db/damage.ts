@@ -2,15 +2,15 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { errorCode } from '#shared/errors.ts';
 import { getDatabase } from './database.ts';
 
-/** Whether a failure says that the file itself is broken, so that trying again cannot help. */
+/** Returns whether the error means that the file is corrupt, so that a retry cannot help. */
 export function isDatabaseDamage(error: unknown): boolean {
   const code = errorCode(error);
   return code === 'SQLITE_NOTADB' || code?.startsWith('SQLITE_CORRUPT') === true;
 }
 
 /**
- * For failures that came up while the application ran: when one shows damage, the next start repairs the
- * database. Answers whether it did, so that the user can be asked to restart.
+ * Schedules a repair for the next start if the error shows corruption. Returns whether it did, so that the
+ * caller can ask the user to restart.
  */
 export function reportDatabaseFailure(error: unknown): boolean {
   if (!isDatabaseDamage(error)) return false;

@@ -18,7 +18,7 @@ describe('updates', () => {
     `CREATE TABLE parents (id integer PRIMARY KEY);
      CREATE TABLE children (parent integer REFERENCES parents(id) ON DELETE CASCADE);
      INSERT INTO parents VALUES (1); INSERT INTO children VALUES (1)`,
-    // What the generator writes when a table must be rebuilt.
+    // The migration generator rebuilds a table in this way.
     `CREATE TABLE new_parents (id integer PRIMARY KEY, name text);
      INSERT INTO new_parents (id) SELECT id FROM parents;
      DROP TABLE parents;
@@ -55,7 +55,7 @@ describe('updates', () => {
   });
 });
 
-it('keeps what a developer has when the migrations were written anew', () => {
+it('keeps the rows of a development database whose migrations were rewritten', () => {
   const file = openTestDatabase().$client.name;
   const conversation = createTestConversation();
   const message = {
@@ -69,7 +69,9 @@ it('keeps what a developer has when the migrations were written anew', () => {
     DROP TABLE task_run_logs; ALTER TABLE chats DROP COLUMN wecom_user_id`);
   closeDatabase();
 
-  const { database, recovery } = openApplicationDatabase(file, migrationsFolder);
+  const { database, recovery } = openApplicationDatabase(file, migrationsFolder, {
+    repairSchemaDrift: true,
+  });
   initDatabase({ consume: () => database });
   expect(recovery).toBeUndefined();
   runWithTestIdentity(() => {
@@ -82,7 +84,7 @@ it('keeps what a developer has when the migrations were written anew', () => {
 describe('a damaged database', () => {
   const countMessages = 2000;
 
-  /** A database of many pages, closed, and its conversations. */
+  /** Creates and closes a database of many pages. Returns its file and its conversations. */
   function fillDatabase(): { file: string; subChatIds: string[] } {
     const file = openTestDatabase().$client.name;
     const subChatIds = Array.from({ length: 4 }, () => {
@@ -109,7 +111,7 @@ describe('a damaged database', () => {
     return recovery;
   }
 
-  it('is put together again from what can be read, and the search with it', () => {
+  it('is rebuilt from its readable rows, including the search index', () => {
     const { file, subChatIds } = fillDatabase();
     const middle = Math.floor(statSync(file).size / 4096 / 2) * 4096;
     damage(file, middle, middle + 3 * 4096);
@@ -145,7 +147,7 @@ describe('a damaged database', () => {
     expect(reopen(file)).toBeUndefined();
   });
 
-  it('loses nothing with its first page, which tells where everything is', () => {
+  it('loses no rows when only its first page is corrupt', () => {
     const { file } = fillDatabase();
     damage(file, 0, 4096);
     expect(reopen(file)).toMatchObject({ incompleteTables: [] });
@@ -153,7 +155,7 @@ describe('a damaged database', () => {
     expect(count).toBe(countMessages);
   });
 
-  it('is kept also when nothing of it can be read', () => {
+  it('is kept even when it is completely unreadable', () => {
     const { file } = fillDatabase();
     damage(file, 0, statSync(file).size);
     const damaged = readFileSync(file);

@@ -1,21 +1,23 @@
 import type Database from 'better-sqlite3';
 import type { BetterSQLite3Database } from 'drizzle-orm/better-sqlite3';
 import { CodedError } from '#shared/errors.ts';
+import { type Synchronous, SynchronousOverride } from './synchronous-override.ts';
 
 export type AppDatabase = BetterSQLite3Database & { $client: Database.Database };
 
 /**
- * Proves that the start-up owns the files and knows their format. Only it may have the main database
- * opened, with `openApplicationDatabase`, and it hands the connection over once.
+ * Hands over the connection that start-up opened after checking the ownership and format of the files. It can be
+ * consumed once.
  */
-export interface PreparedDatabaseSession {
-  /** Fails with "CLAIM_DATABASE_SESSION_INVALID" when the session no longer fits or was used before. */
+interface PreparedDatabaseSession {
+  /** Throws `CLAIM_DATABASE_SESSION_INVALID` if the session is outdated or was already consumed. */
   consume(): AppDatabase;
 }
 
 let current: AppDatabase | undefined;
+const selected = new SynchronousOverride<AppDatabase>();
 
-/** Makes the prepared database the one that everybody uses; later calls without a session return it. */
+/** Installs the prepared connection as the main database. Later calls without a session return it. */
 export function initDatabase(session?: PreparedDatabaseSession): AppDatabase {
   if (current && session) throw new CodedError('CLAIM_DATABASE_ALREADY_INITIALIZED');
   if (current) return current;
@@ -24,9 +26,19 @@ export function initDatabase(session?: PreparedDatabaseSession): AppDatabase {
   return current;
 }
 
+/** Returns the handle that repository functions work on: by default the main database. */
 export function getDatabase(): AppDatabase {
-  if (!current) throw new CodedError('DATABASE_NOT_OPEN');
-  return current;
+  const database = selected.value ?? current;
+  if (!database) throw new CodedError('DATABASE_NOT_OPEN');
+  return database;
+}
+
+/** Runs synchronous repository calls on another connection, such as that of a worker or of a file being imported. */
+export function withDatabase<Result>(
+  database: AppDatabase,
+  work: () => Synchronous<Result>,
+): Result {
+  return selected.run(database, work);
 }
 
 export function isDatabaseOpen(): boolean {
@@ -42,8 +54,8 @@ type Parameters = Record<string, string | number | null>;
 const statements = new WeakMap<Database.Database, Map<string, Database.Statement>>();
 
 /**
- * The statement for a hot query, compiled once for the life of the connection. Others are written with the
- * query builder.
+ * Returns a prepared statement, cached per connection. Use it for hot queries, and the query builder for the
+ * rest.
  */
 export function prepared<Row = unknown>(query: string): Database.Statement<[Parameters], Row> {
   const { $client } = getDatabase();
@@ -57,19 +69,18 @@ export function prepared<Row = unknown>(query: string): Database.Statement<[Para
 type Runner = Database.Transaction<(work: () => unknown) => unknown>;
 const runners = new WeakMap<Database.Database, Runner>();
 
-/** All that the work writes, or nothing. It must not wait; inside another transaction it is a part of it. */
-export function writeTransaction<Result>(work: () => Result): Result {
-  // The lock is taken first: one that has read cannot wait for another connection to finish writing.
-  return runner().immediate(work) as Result;
+/** Runs synchronous `work` in a write transaction, or in a savepoint if a transaction is already open. */
+export function writeTransaction<Result>(work: () => Result, database = getDatabase()): Result {
+  // Takes the write lock up front: SQLite cannot wait for it when upgrading a read transaction.
+  return runner(database).immediate(work) as Result;
 }
 
-/** Everything that the work reads is of one moment. */
+/** Runs synchronous `work` on one consistent snapshot of the database. */
 export function readTransaction<Result>(work: () => Result): Result {
-  return runner().deferred(work) as Result;
+  return runner(getDatabase()).deferred(work) as Result;
 }
 
-function runner(): Runner {
-  const { $client } = getDatabase();
+function runner({ $client }: AppDatabase): Runner {
   let known = runners.get($client);
   if (!known) runners.set($client, (known = $client.transaction((work: () => unknown) => work())));
   return known;

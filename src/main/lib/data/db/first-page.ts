@@ -13,8 +13,8 @@ import type Database from 'better-sqlite3';
 const copyOf = (file: string) => `${file}.repaired`;
 
 /**
- * Without its first page, which tells where each table begins, nothing in a database can be found. That of a new
- * one says the same if the same migrations have made both. Answers a copy of the damaged file that has it.
+ * Returns a copy of the damaged file with the first page of `newDatabase`. That page locates the tables, and it
+ * is the same in databases that the same migrations created.
  */
 export function copyWithFirstPage(newDatabase: Database.Database, damagedFile: string): string {
   const pageSize = newDatabase.pragma('page_size', { simple: true }) as number;
@@ -23,7 +23,7 @@ export function copyWithFirstPage(newDatabase: Database.Database, damagedFile: s
   copyDatabaseFile(damagedFile, copy);
   const descriptor = openSync(copy, 'r+');
   try {
-    // How many pages there are, and no list of free ones.
+    // Patches the header: sets the page count and clears the free list.
     page.writeUInt32BE(Math.floor(fstatSync(descriptor).size / pageSize), 28);
     page.fill(0, 32, 40);
     writeSync(descriptor, page, 0, pageSize, 0);
@@ -37,7 +37,7 @@ export function removeCopyWithFirstPage(damagedFile: string): void {
   for (const suffix of ['', '-wal', '-shm']) rmSync(copyOf(damagedFile) + suffix, { force: true });
 }
 
-/** With the log beside it, which holds the latest changes. */
+/** Copies a database together with its write-ahead log, which holds the latest changes. */
 export function copyDatabaseFile(file: string, copy: string): void {
   if (existsSync(`${file}-wal`)) copyFileSync(`${file}-wal`, `${copy}-wal`);
   copyFileSync(file, copy);

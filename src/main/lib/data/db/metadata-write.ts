@@ -4,17 +4,17 @@ import type { SQLiteUpdateConfig } from 'drizzle-orm/sqlite-core';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { appSettings } from '../settings/schema.ts';
 import { projectSettingPrefix } from '../settings/setting-keys.ts';
-import { getDatabase, writeTransaction } from './database.ts';
+import { type AppDatabase, writeTransaction } from './database.ts';
 
-/** The tables that the user's other devices follow. All writes to them go through this file. */
+/** The tables that sync to the user's other devices. All writes to them go through this file. */
 type MetadataTable = 'appSettings' | 'chats' | 'subChats' | 'localProjects' | 'scheduledTasks';
 
 type Row = Record<string, unknown>;
 
 /**
- * Hears of each change inside its transaction, so what it records stands or falls with the change. Settings
- * come as `key`, `previousValue` and `value`. `before` holds the rows of an update that moved or removed
- * something.
+ * Is called inside the transaction of each change, so what it records commits or rolls back with the change.
+ * Settings rows have `key`, `previousValue` and `value`. `before` holds the old rows of an update that sets a
+ * watched column.
  */
 export type MetadataObserver = (
   table: MetadataTable,
@@ -27,74 +27,13 @@ interface WriteStatement {
   returning(): { all(): Row[] };
 }
 
-let observer: MetadataObserver | undefined;
-const writeGenerations = new Map<MetadataTable, number>();
-
-/** Grows with each write to the table: whoever keeps something made of its rows can tell that it may be old. */
-export function getMetadataWriteGeneration(table: MetadataTable): number {
-  return writeGenerations.get(table) ?? 0;
+interface ConnectionState {
+  observer?: MetadataObserver;
+  generations: Map<MetadataTable, number>;
 }
 
-export function observeMetadataWrites(next: MetadataObserver): Dispose {
-  observer = next;
-  return () => {
-    if (observer === next) observer = undefined;
-  };
-}
-
-/** Answers how many rows changed. */
-export function runMetadataWrite(table: MetadataTable, statement: WriteStatement): number {
-  if (observer) return write(table, statement, () => statement.returning().all()).length;
-  bumpGeneration(table);
-  return statement.run().changes;
-}
-
-/** For a statement that ends in `returning()`. */
-export function allMetadataWrite<Written extends Row>(
-  table: MetadataTable,
-  statement: { all(): Written[] },
-): Written[] {
-  return write(table, statement, () => statement.all());
-}
-
-export function getMetadataWrite<Written extends Row>(
-  table: MetadataTable,
-  statement: { all(): Written[] },
-): Written | undefined {
-  return allMetadataWrite(table, statement)[0];
-}
-
-/** For SQL that the query builder cannot say. The work answers the rows that it has changed. */
-export function rawMetadataWrite<Written extends Row>(
-  table: MetadataTable,
-  work: (connection: Database.Database) => Written[],
-): Written[] {
-  return write(table, undefined, () => work(getDatabase().$client));
-}
-
-function write<Written extends Row>(
-  table: MetadataTable,
-  statement: unknown,
-  work: () => Written[],
-): Written[] {
-  bumpGeneration(table);
-  if (!observer) return work();
-  return writeTransaction(() => {
-    const settings = table === 'appSettings' ? readSidebarSettings() : undefined;
-    const before = readRowsBefore(statement);
-    const rows = work();
-    const changes = settings ? settingChanges(rows, settings) : rows;
-    if (changes.length > 0) observer?.(table, changes, before);
-    return rows;
-  });
-}
-
-function bumpGeneration(table: MetadataTable): void {
-  writeGenerations.set(table, getMetadataWriteGeneration(table) + 1);
-}
-
-/** Other devices must learn what a row was when its owner, its place or its state changes. */
-const tellingColumns = [
+/** Sync needs the old row when one of these columns changes, to tell who could see it before. */
+const watchedColumns = [
   'identityKey',
   'sessionNamespace',
   'ext',
@@ -103,16 +42,102 @@ const tellingColumns = [
   'deletedAt',
 ];
 
-function readRowsBefore(statement: unknown): Row[] {
-  // The builder has no public way to ask what it will do.
-  const config = (statement as { config?: Partial<SQLiteUpdateConfig> } | undefined)?.config;
-  const { set, table, where } = config ?? {};
-  if (!set || !table || !tellingColumns.some((column) => column in set)) return [];
-  return getDatabase().select().from(table).where(where).all();
+const states = new WeakMap<Database.Database, ConnectionState>();
+
+/** Returns a counter that grows with each write to the table. Caches compare it to detect stale entries. */
+export function getMetadataWriteGeneration(database: AppDatabase, table: MetadataTable): number {
+  return stateOf(database).generations.get(table) ?? 0;
 }
 
-function readSidebarSettings(): Map<unknown, string> {
-  const rows = getDatabase()
+/** Registers the observer of a connection, replacing any earlier one. */
+export function observeMetadataWrites(database: AppDatabase, observer: MetadataObserver): Dispose {
+  const state = stateOf(database);
+  state.observer = observer;
+  return () => {
+    if (state.observer === observer) state.observer = undefined;
+  };
+}
+
+/** Runs a statement that was built on `database` and returns the number of changed rows. */
+export function runMetadataWrite(
+  database: AppDatabase,
+  table: MetadataTable,
+  statement: WriteStatement,
+): { changes: number } {
+  if (stateOf(database).observer) {
+    const rows = write(database, table, statement, () => statement.returning().all());
+    return { changes: rows.length };
+  }
+  bumpGeneration(database, table);
+  return statement.run();
+}
+
+/** Runs a statement that ends in `returning()` and returns all its rows. */
+export function allMetadataWrite<Written extends Row>(
+  database: AppDatabase,
+  table: MetadataTable,
+  statement: { all(): Written[] },
+): Written[] {
+  return write(database, table, statement, () => statement.all());
+}
+
+/** Runs a statement that ends in `returning()` and returns its first row. */
+export function getMetadataWrite<Written extends Row>(
+  database: AppDatabase,
+  table: MetadataTable,
+  statement: { all(): Written[] },
+): Written | undefined {
+  return allMetadataWrite(database, table, statement)[0];
+}
+
+/** Runs SQL that the query builder cannot express. `work` must return the rows that it changed. */
+export function rawMetadataWrite<Written extends Row>(
+  database: AppDatabase,
+  table: MetadataTable,
+  work: (connection: Database.Database) => Written[],
+): Written[] {
+  return write(database, table, undefined, () => work(database.$client));
+}
+
+function write<Written extends Row>(
+  database: AppDatabase,
+  table: MetadataTable,
+  statement: unknown,
+  work: () => Written[],
+): Written[] {
+  bumpGeneration(database, table);
+  const { observer } = stateOf(database);
+  if (!observer) return work();
+  return writeTransaction(() => {
+    const settings = table === 'appSettings' ? readSidebarSettings(database) : undefined;
+    const before = readRowsBefore(database, statement);
+    const rows = work();
+    const changes = settings ? settingChanges(database, rows, settings) : rows;
+    if (changes.length > 0) observer(table, changes, before);
+    return rows;
+  }, database);
+}
+
+function stateOf({ $client }: AppDatabase): ConnectionState {
+  let state = states.get($client);
+  if (!state) states.set($client, (state = { generations: new Map() }));
+  return state;
+}
+
+function bumpGeneration(database: AppDatabase, table: MetadataTable): void {
+  stateOf(database).generations.set(table, getMetadataWriteGeneration(database, table) + 1);
+}
+
+function readRowsBefore(database: AppDatabase, statement: unknown): Row[] {
+  // The query builder has no public API for inspecting a statement.
+  const config = (statement as { config?: Partial<SQLiteUpdateConfig> } | undefined)?.config;
+  const { set, table, where } = config ?? {};
+  if (!set || !table || !watchedColumns.some((column) => column in set)) return [];
+  return database.select().from(table).where(where).all();
+}
+
+function readSidebarSettings(database: AppDatabase): Map<unknown, string> {
+  const rows = database
     .select()
     .from(appSettings)
     .where(
@@ -125,13 +150,13 @@ function readSidebarSettings(): Map<unknown, string> {
   return new Map(rows.map(({ key, value }) => [key, value]));
 }
 
-function settingChanges(rows: readonly Row[], previous: ReadonlyMap<unknown, string>): Row[] {
+function settingChanges(
+  database: AppDatabase,
+  rows: readonly Row[],
+  previous: ReadonlyMap<unknown, string>,
+): Row[] {
   const keys = rows.map(({ key }) => String(key));
-  const stored = getDatabase()
-    .select()
-    .from(appSettings)
-    .where(inArray(appSettings.key, keys))
-    .all();
+  const stored = database.select().from(appSettings).where(inArray(appSettings.key, keys)).all();
   const current = new Map<unknown, string>(stored.map(({ key, value }) => [key, value]));
   return keys
     .map((key) => ({

@@ -3,8 +3,9 @@ import type Database from 'better-sqlite3';
 import { readMigrationFiles, type MigrationMeta } from 'drizzle-orm/migrator';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { CodedError } from '#shared/errors.ts';
+import { hasTable } from './table-contract.ts';
 
-// The ledger has the form that drizzle's own tools read.
+// The ledger has the format that drizzle's own tools read.
 const createLedger = `CREATE TABLE IF NOT EXISTS __drizzle_migrations (
   id SERIAL PRIMARY KEY, hash text NOT NULL, created_at numeric)`;
 
@@ -12,23 +13,20 @@ export function readMigrations(migrationsFolder: string): MigrationMeta[] {
   return readMigrationFiles({ migrationsFolder });
 }
 
-/** The migrations that ship with the application. */
+/** Returns the folder of the migrations that ship with the application. */
 export function getMigrationsPath(): string {
   return path.join(applicationDirectory(), 'resources/migrations');
 }
 
 interface AppliedSnapshot {
   appliedCount: number;
-  /** When the newest of them was made; null for a database without tables. */
+  /** The creation time of the newest applied migration, or null if there is none. */
   lastAppliedAt: number | null;
   appliedHashes: ReadonlySet<string>;
 }
 
 export function readAppliedSnapshot(client: Database.Database): AppliedSnapshot {
-  const hasLedger = client
-    .prepare(`SELECT 1 FROM sqlite_schema WHERE name = '__drizzle_migrations'`)
-    .get();
-  const rows = hasLedger
+  const rows = hasTable(client, '__drizzle_migrations')
     ? client
         .prepare<[], { hash: string; createdAt: number }>(
           'SELECT hash, created_at AS createdAt FROM __drizzle_migrations ORDER BY created_at',
@@ -42,32 +40,34 @@ export function readAppliedSnapshot(client: Database.Database): AppliedSnapshot 
   };
 }
 
+/**
+ * Returns the migrations that the database lacks, in journal order. They are chosen by hash, because a merged
+ * branch can bring a migration that is older than the last one applied.
+ */
 export function pendingMigrations(
-  { lastAppliedAt }: AppliedSnapshot,
+  { appliedHashes }: AppliedSnapshot,
   migrations: readonly MigrationMeta[],
 ): MigrationMeta[] {
-  return migrations.filter(({ folderMillis }) => folderMillis > (lastAppliedAt ?? -1));
+  return migrations.filter(({ hash }) => !appliedHashes.has(hash));
 }
 
-/**
- * Between releases the migrations may be written anew. A developer's database then has another first one, and no
- * later one can follow it.
- */
-export function hasOtherHistory(
-  { appliedCount, appliedHashes }: AppliedSnapshot,
+/** Returns whether the database has applied a migration that this build does not know. */
+export function hasDivergedHistory(
+  { appliedHashes }: AppliedSnapshot,
   migrations: readonly MigrationMeta[],
 ): boolean {
-  return appliedCount > 0 && !appliedHashes.has(migrations[0]?.hash ?? '');
+  const known = new Set(migrations.map(({ hash }) => hash));
+  return [...appliedHashes].some((hash) => !known.has(hash));
 }
 
-/** Applies all of them or none. */
+/** Applies the migrations in one transaction. Throws and rolls back if they break a foreign key. */
 export function applyMigrations(
   client: Database.Database,
   migrations: readonly MigrationMeta[],
 ): void {
   if (migrations.length === 0) return;
-  // A migration may rebuild a table. With the keys on, dropping the old one would delete every row that
-  // refers to it, and inside a transaction the keys cannot be switched.
+  // A migration may rebuild a table. With foreign keys on, dropping the old table would cascade to its children.
+  // The pragma has no effect inside a transaction, so it is set here.
   client.pragma('foreign_keys = OFF');
   try {
     client.transaction(() => {

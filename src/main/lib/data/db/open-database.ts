@@ -1,124 +1,159 @@
 import { constants, copyFileSync, renameSync, statSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import { drizzle } from 'drizzle-orm/better-sqlite3';
-import type { MigrationMeta } from 'drizzle-orm/migrator';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { CodedError } from '#shared/errors.ts';
 import { clearDamageMark, isDatabaseDamage, isMarkedDamaged } from './damage.ts';
 import type { AppDatabase } from './database.ts';
+import { configureConnection, initializeDatabaseSchema } from './initialize-schema.ts';
 import {
-  applyMigrations,
   getMigrationsPath,
-  hasOtherHistory,
+  hasDivergedHistory,
   pendingMigrations,
   readAppliedSnapshot,
   readMigrations,
 } from './migrations.ts';
-import { type DatabaseRecovery, finishRecovery, recoverDatabase } from './recover-database.ts';
+import {
+  type DatabaseRecovery,
+  finishRecovery,
+  rebuildDatabase,
+  recoverDatabase,
+} from './recover-database.ts';
+import { validateSessionNamespaceSchema } from './session-namespace-contract.ts';
 
 const log = createCategoryLogger('Database');
 
-/** A larger file would hold the start up. What is damaged in it shows when it is read. */
+/** Checking a larger file would delay start-up. Damage in such a file is found when it is read. */
 const maxCheckedBytes = 32 * 1024 * 1024;
+
+interface OpenOptions {
+  /** For development builds: rebuilds a database whose migrations have since been rewritten. */
+  repairSchemaDrift?: boolean;
+}
 
 interface OpenedDatabase {
   database: AppDatabase;
-  /** Set when the file was damaged: what the user must be told. */
+  /** Set when the user must be told that the file was damaged or that a repair left data behind. */
   recovery: DatabaseRecovery | undefined;
 }
 
 /**
- * Opens the main database, which may be an empty file, and brings its tables up to date. A damaged one is
- * kept aside, and what can be read of it goes into a new one.
+ * Opens the main database, which may be an empty file, and migrates it. A damaged file is set aside and its
+ * readable rows are copied into a new one. Throws `DATABASE_HISTORY_UNKNOWN`, leaving the data untouched, if
+ * the file was built by other migrations and may not be repaired.
  */
 export function openApplicationDatabase(
   file: string,
   migrationsFolder = getMigrationsPath(),
+  options: OpenOptions = {},
 ): OpenedDatabase {
   log.info('Initializing database', { dbPath: file });
-  const migrations = readMigrations(migrationsFolder);
   finishRecovery(file);
   if (!isMarkedDamaged(file)) {
     try {
-      return { database: openAndMigrate(file, migrations), recovery: undefined };
+      return openAndMigrate(file, migrationsFolder, options);
     } catch (error) {
       if (!isDatabaseDamage(error)) throw error;
       log.error('The main database is damaged', { file, error });
     }
   }
-  const recovery = recoverDatabase(file, migrations);
+  const recovery = recoverDatabase(file, readMigrations(migrationsFolder));
   log.warn('The main database was recovered', recovery);
-  const database = openAndMigrate(file, migrations);
+  const { database } = openAndMigrate(file, migrationsFolder, options);
   clearDamageMark(file);
   return { database, recovery };
 }
 
-/** A further connection, for a thread of its own. */
+/** Opens a further connection to a database that is already migrated. */
 export function connectDatabase(file: string): AppDatabase {
-  return drizzle({ client: connect(file) });
+  return withNewConnection(file, (client) => {
+    configureConnection(client);
+    return drizzle({ client });
+  });
 }
 
-function openAndMigrate(file: string, migrations: readonly MigrationMeta[]): AppDatabase {
-  let client = connect(file);
+function openAndMigrate(
+  file: string,
+  migrationsFolder: string,
+  options: OpenOptions,
+): OpenedDatabase {
+  const recovery = prepareUpdate(file, migrationsFolder, options);
+  const database = withNewConnection(file, (client) => {
+    const handle = initializeDatabaseSchema(client, migrationsFolder);
+    if (statSync(file).size <= maxCheckedBytes) assertIntegrity(client);
+    return handle;
+  });
+  return { database, recovery };
+}
+
+/** Backs up or repairs a file that has pending migrations. */
+function prepareUpdate(
+  file: string,
+  migrationsFolder: string,
+  { repairSchemaDrift }: OpenOptions,
+): DatabaseRecovery | undefined {
+  const migrations = readMigrations(migrationsFolder);
+  // No connection may be open while the file is copied: closing any descriptor of it drops SQLite's locks.
+  const applied = inspect(file, readAppliedSnapshot);
+  if (applied.appliedCount === 0) return undefined;
+  if (pendingMigrations(applied, migrations).length === 0) return undefined;
+  if (!hasDivergedHistory(applied, migrations)) {
+    backUp(file);
+    return undefined;
+  }
+  if (repairSchemaDrift) return repairDevelopmentSchemaDrift(file, migrationsFolder);
+  throw new CodedError('DATABASE_HISTORY_UNKNOWN', { details: { kind: 'start', path: file } });
+}
+
+/** Copies the rows into the current schema. Returns a report only if some data did not fit. */
+function repairDevelopmentSchemaDrift(
+  file: string,
+  migrationsFolder: string,
+): DatabaseRecovery | undefined {
   try {
-    const applied = readAppliedSnapshot(client);
-    const isOutdated = pendingMigrations(applied, migrations).length > 0;
-    if (isOutdated && applied.appliedCount > 0) {
-      // Closed first: when this process closes any other descriptor of the file, SQLite loses its locks.
-      client.close();
-      if (hasOtherHistory(applied, migrations)) repairDevelopmentSchemaDrift(file, migrations);
-      else keepCopy(file);
-      client = connect(file);
-    }
-    const database = initializeDatabaseSchema(client, migrations);
-    if (statSync(file).size <= maxCheckedBytes) assertSound(client);
-    return database;
+    const result = rebuildDatabase(file, readMigrations(migrationsFolder));
+    log.warn('Rebuilt the main database for the current migrations', result);
+    inspect(file, validateSessionNamespaceSchema);
+    return result.incompleteTables.length > 0 ? result : undefined;
   } catch (error) {
-    client.close();
-    if (!isDatabaseDamage(error)) log.error('DB initialization failed', { error });
+    log.error('DB initialization failed', { stage: 'development-schema-repair', error });
     throw error;
   }
 }
 
-/** Brings the tables behind a connection up to date. */
-export function initializeDatabaseSchema(
-  client: Database.Database,
-  migrations: readonly MigrationMeta[],
-): AppDatabase {
-  const pending = pendingMigrations(readAppliedSnapshot(client), migrations);
-  if (pending.length > 0) {
-    log.info('Running migrations', { count: pending.length });
-    applyMigrations(client, pending);
-    log.info('Migrations completed');
-  }
-  return drizzle({ client });
-}
-
-/** Moves what a database holds into the tables as they are made now. */
-function repairDevelopmentSchemaDrift(file: string, migrations: readonly MigrationMeta[]): void {
-  log.warn('The main database has other migrations', recoverDatabase(file, migrations));
-}
-
-function assertSound(client: Database.Database): void {
+function assertIntegrity(client: Database.Database): void {
   const finding = client.pragma('quick_check(1)', { simple: true }) as string;
   if (finding !== 'ok') throw new Database.SqliteError(finding, 'SQLITE_CORRUPT');
 }
 
-function connect(file: string): Database.Database {
-  const client = new Database(file, { fileMustExist: true, timeout: 5000 });
-  try {
-    if (statSync(file).size === 0) client.pragma('auto_vacuum = INCREMENTAL');
-    client.pragma('journal_mode = WAL');
-    client.pragma('foreign_keys = ON');
-    client.pragma('wal_autocheckpoint = 4000');
-    return client;
-  } catch (error) {
+function inspect<Result>(file: string, read: (client: Database.Database) => Result): Result {
+  return withNewConnection(file, (client) => {
+    const result = read(client);
     client.close();
+    return result;
+  });
+}
+
+/** Opens a connection and closes it again if `setUp` throws. */
+function withNewConnection<Result>(
+  file: string,
+  setUp: (client: Database.Database) => Result,
+): Result {
+  const client = new Database(file, { fileMustExist: true });
+  try {
+    return setUp(client);
+  } catch (error) {
+    try {
+      client.close();
+    } catch (closeError) {
+      log.error('Failed to close uninitialized database', { error: closeError });
+    }
     throw error;
   }
 }
 
-/** The way back when a new version spoils the data; the copy before the last update is enough. */
-function keepCopy(file: string): void {
+/** Keeps one copy from before the latest update, in case a new version corrupts the data. */
+function backUp(file: string): void {
   const copy = `${file}.before-update`;
   copyFileSync(file, `${copy}.tmp`, constants.COPYFILE_FICLONE);
   renameSync(`${copy}.tmp`, copy);

@@ -5,21 +5,47 @@ import { copyDatabaseFile, copyWithFirstPage, removeCopyWithFirstPage } from './
 import { applyMigrations } from './migrations.ts';
 
 export interface DatabaseRecovery {
-  /** The damaged database, as it was found. */
+  /** The path of an unchanged copy of the original file. */
   keptFile: string;
   savedRows: number;
-  /** The tables of which something could not be read. */
+  /** The tables whose data could not be copied completely. */
   incompleteTables: string[];
 }
 
-/** After so many failures in one table, what follows is taken as lost. */
+interface Column {
+  name: string;
+  notnull: number;
+  dflt_value: string | null;
+}
+
+type ChooseMigrations = (
+  appliedHashes: ReadonlySet<string> | undefined,
+) => readonly MigrationMeta[];
+
+/** The rest of a table is given up after this many failed reads. */
 const maxUnreadableRanges = 100_000;
 
-/** Puts a new database in the place of a damaged one, with all that can still be read of it. */
+/** Replaces a damaged database with a new one that holds all its readable rows. */
 export function recoverDatabase(
   file: string,
   migrations: readonly MigrationMeta[],
 ): DatabaseRecovery {
+  return replaceDatabase(file, (applied) => {
+    // The new file gets the damaged file's schema version; opening it applies the remaining migrations.
+    const known = migrations.filter(({ hash }) => applied?.has(hash));
+    return known.length > 0 ? known : migrations;
+  });
+}
+
+/** Replaces a database with one that has the schema of `migrations` and all rows that fit into it. */
+export function rebuildDatabase(
+  file: string,
+  migrations: readonly MigrationMeta[],
+): DatabaseRecovery {
+  return replaceDatabase(file, () => migrations);
+}
+
+function replaceDatabase(file: string, chooseMigrations: ChooseMigrations): DatabaseRecovery {
   const keptFile = `${file}.damaged-${new Date().toISOString().replaceAll(/\D/g, '')}`;
   copyDatabaseFile(file, keptFile);
 
@@ -30,7 +56,7 @@ export function recoverDatabase(
   try {
     client.pragma('auto_vacuum = INCREMENTAL');
     client.pragma('synchronous = OFF');
-    saved = copyReadable(client, keptFile, migrations);
+    saved = copyReadable(client, keptFile, chooseMigrations);
   } finally {
     client.close();
     removeCopyWithFirstPage(keptFile);
@@ -41,10 +67,10 @@ export function recoverDatabase(
   return { keptFile, ...saved };
 }
 
-/** Before each opening too: a recovery may have been cut off between two of these steps. */
+/** Moves a finished replacement into place. It also runs before each open, in case a recovery was interrupted. */
 export function finishRecovery(file: string): void {
   if (!existsSync(recoveredFile(file))) return;
-  // The old log must be gone first, or it would be taken for that of the new file.
+  // SQLite would otherwise apply the old write-ahead log to the new file.
   for (const suffix of ['-wal', '-shm']) rmSync(file + suffix, { force: true });
   renameSync(recoveredFile(file), file);
 }
@@ -54,32 +80,26 @@ const recoveredFile = (file: string) => `${file}.recovered`;
 function copyReadable(
   client: Database.Database,
   damagedFile: string,
-  migrations: readonly MigrationMeta[],
+  chooseMigrations: ChooseMigrations,
 ): Omit<DatabaseRecovery, 'keptFile'> {
   const applied = attachDamaged(client, damagedFile);
-  // The tables as the damaged file has them; the next opening brings both up to date.
-  const sameTables = migrations.filter(({ hash }) => applied?.has(hash));
-  applyMigrations(client, sameTables.length > 0 ? sameTables : migrations);
+  applyMigrations(client, chooseMigrations(applied));
   if (applied === undefined) {
-    const hasIt = client.prepare(`SELECT 1 FROM pragma_database_list WHERE name = 'damaged'`).get();
-    if (hasIt) client.exec('DETACH damaged');
+    const isAttached = client
+      .prepare(`SELECT 1 FROM pragma_database_list WHERE name = 'damaged'`)
+      .get();
+    if (isAttached) client.exec('DETACH damaged');
     attachDamaged(client, copyWithFirstPage(client, damagedFile));
   }
   client.pragma('foreign_keys = OFF');
-  const tables = client
-    .prepare<[], string>(
-      `SELECT name FROM main.sqlite_schema WHERE type = 'table'
-       AND name NOT LIKE 'sqlite_%' AND name NOT LIKE 'messages_fts%' AND name NOT LIKE '\\_\\_%' ESCAPE '\\'`,
-    )
-    .pluck()
-    .all();
-  const incompleteTables: string[] = [];
+  const tables = listDataTables(client, 'main');
+  const incompleteTables = findUnknownTablesWithRows(client, tables);
   let savedRows = 0;
-  // Not in one transaction: after the first damaged page, SQLite reads nothing more in it.
+  // Each copy is its own transaction, because SQLite fails all reads in a transaction after a corrupt page.
   for (const table of tables) {
-    const { saved, isWhole } = copyTable(client, table);
+    const { saved, isComplete } = copyTable(client, table);
     savedRows += saved;
-    if (!isWhole) incompleteTables.push(table);
+    if (!isComplete) incompleteTables.push(table);
   }
   client.transaction(() => {
     restoreLostParents(client);
@@ -88,7 +108,7 @@ function copyReadable(
   return { savedRows, incompleteTables };
 }
 
-/** Answers its migrations; undefined when not even its list of tables can be read. */
+/** Attaches the damaged file and returns its migration hashes, or undefined if its schema is unreadable. */
 function attachDamaged(client: Database.Database, file: string): Set<string> | undefined {
   try {
     client.prepare('ATTACH ? AS damaged').run(file);
@@ -102,18 +122,43 @@ function attachDamaged(client: Database.Database, file: string): Set<string> | u
   }
 }
 
-function copyTable(client: Database.Database, table: string): { saved: number; isWhole: boolean } {
+function listDataTables(client: Database.Database, schema: 'main' | 'damaged'): string[] {
+  return client
+    .prepare<[], string>(`SELECT name FROM ${schema}.sqlite_schema WHERE type = 'table'`)
+    .pluck()
+    .all()
+    .filter((name) => !/^(?:sqlite_|messages_fts|__)/.test(name));
+}
+
+/** The new schema has no place for these rows, so they remain only in the kept file. */
+function findUnknownTablesWithRows(client: Database.Database, known: readonly string[]): string[] {
+  try {
+    return listDataTables(client, 'damaged').filter(
+      (table) =>
+        !known.includes(table) && client.prepare(`SELECT 1 FROM damaged.${quote(table)}`).get(),
+    );
+  } catch {
+    // The list of tables is unreadable; copying the known ones reports that.
+    return [];
+  }
+}
+
+function copyTable(
+  client: Database.Database,
+  table: string,
+): { saved: number; isComplete: boolean } {
   let saved = 0;
   let failures = 0;
   try {
-    const columns = columnNames(client, 'main', table);
-    const readable = new Set(columnNames(client, 'damaged', table));
-    // It is newer than the file.
-    if (readable.size === 0) return { saved, isWhole: true };
-    const list = columns.filter((column) => readable.has(column)).join(', ');
+    const oldNames = readColumns(client, 'damaged', table).map(({ name }) => name);
+    // The table was added after the file was written.
+    if (oldNames.length === 0) return { saved, isComplete: true };
+    const columns = readColumns(client, 'main', table).filter(({ name }) =>
+      oldNames.includes(name),
+    );
     const copy = client.prepare(
-      `INSERT OR IGNORE INTO main."${table}" (${list})
-       SELECT ${list} FROM damaged."${table}" WHERE rowid BETWEEN ? AND ?`,
+      `INSERT OR IGNORE INTO main."${table}" (${columns.map(({ name }) => quote(name)).join(', ')})
+       SELECT ${columns.map(toSourceValue).join(', ')} FROM damaged."${table}" WHERE rowid BETWEEN ? AND ?`,
     );
     const copyRange = (first: number, last: number): void => {
       if (failures > maxUnreadableRanges) return;
@@ -128,15 +173,40 @@ function copyTable(client: Database.Database, table: string): { saved: number; i
       }
     };
     copyRange(1, lastRowId(client, table));
+    const dropped = oldNames.filter((old) => !columns.some(({ name }) => name === old));
+    if (failures === 0 && hasUncopiedData(client, table, saved, dropped)) failures += 1;
   } catch {
     failures += 1;
   }
-  return { saved, isWhole: failures === 0 };
+  return { saved, isComplete: failures === 0 };
 }
 
-function columnNames(client: Database.Database, schema: string, table: string): string[] {
-  const columns = client.pragma(`${schema}.table_info("${table}")`) as { name: string }[];
-  return columns.map(({ name }) => `"${name}"`);
+function readColumns(client: Database.Database, schema: string, table: string): Column[] {
+  return client.pragma(`${schema}.table_info("${table}")`) as Column[];
+}
+
+/** An older schema may allow NULL where the new one has a default. The row must not be lost over that. */
+function toSourceValue({ name, notnull, dflt_value }: Column): string {
+  return notnull && dflt_value !== null ? `coalesce(${quote(name)}, ${dflt_value})` : quote(name);
+}
+
+/** Returns whether a constraint rejected rows, or a column that no longer exists held values. */
+function hasUncopiedData(
+  client: Database.Database,
+  table: string,
+  savedRows: number,
+  droppedColumns: readonly string[],
+): boolean {
+  const count = (expression: string) =>
+    client
+      .prepare<[], number>(`SELECT count(${expression}) FROM damaged."${table}" NOT INDEXED`)
+      .pluck()
+      .get()!;
+  return count('rowid') > savedRows || droppedColumns.some((column) => count(quote(column)) > 0);
+}
+
+function quote(identifier: string): string {
+  return `"${identifier.replaceAll('"', '""')}"`;
 }
 
 function lastRowId(client: Database.Database, table: string): number {
@@ -144,18 +214,21 @@ function lastRowId(client: Database.Database, table: string): number {
     const last = client.prepare(`SELECT max(rowid) FROM damaged."${table}"`).pluck().get();
     return Number(last ?? 0);
   } catch {
-    // More than any table here will ever have; what is empty costs a few failures at most.
+    // This bound exceeds any real table. Bisecting the empty ranges costs only a few failed reads.
     return 2 ** 32;
   }
 }
 
-/** Messages outlive the rows of their conversation, which make up a tiny part of the file. */
+/**
+ * Recreates lost chats and sub-chats from their messages, so that one damaged page does not orphan a whole
+ * history.
+ */
 function restoreLostParents(client: Database.Database): void {
   client.exec(`
     INSERT INTO sub_chats (id, chat_id, created_at, updated_at)
       SELECT sub_chat_id, chat_id, min(created_at), max(updated_at) FROM messages
       WHERE sub_chat_id NOT IN (SELECT id FROM sub_chats) GROUP BY sub_chat_id;
-    -- Whose a lost chat was is certain only where one person uses the application.
+    -- The owner of a lost chat is known only if the database has a single identity.
     INSERT INTO chats (id, identity_key, created_at, updated_at)
       SELECT chat_id,
         (SELECT CASE WHEN count(DISTINCT identity_key) = 1 THEN max(identity_key) END FROM chats),
@@ -177,7 +250,7 @@ function dropBrokenReferences(client: Database.Database): void {
     const { changes } = client
       .prepare(`UPDATE OR IGNORE "${table}" SET "${column}" = NULL WHERE rowid = ?`)
       .run(rowid);
-    // Where the column may not be empty, the row means nothing without its parent.
+    // The reference cannot be set to NULL, so the row is useless without its parent.
     if (changes === 0) client.prepare(`DELETE FROM "${table}" WHERE rowid = ?`).run(rowid);
   }
 }

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { openTestDatabase } from '#test/database.ts';
 import { vacuumFreelist, vacuumFreelistWithinBudget } from './vacuum.ts';
 
-it('gives freed space back step by step, until its budget is spent or enough is free', async () => {
+it('frees pages in batches until the budget is spent or the low-water mark is reached', async () => {
   const { $client } = openTestDatabase();
   const vacuum = (options: object) => vacuumFreelistWithinBudget($client, options).stoppedBy;
   expect(vacuum({})).toBe('no-freelist');

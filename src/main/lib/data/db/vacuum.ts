@@ -5,7 +5,7 @@ import { getDatabase } from './database.ts';
 const INCREMENTAL_VACUUM_BATCH_PAGES = 256;
 const INCREMENTAL_VACUUM_MAX_BATCHES = 64;
 const INCREMENTAL_VACUUM_MAX_MS = 8;
-/** So much free space is left alone, since new rows will need it soon. */
+/** This much free space is kept, because new rows will soon reuse it. */
 const FREELIST_LOW_WATER_BYTES = 8 * 1024 * 1024;
 
 interface VacuumOptions {
@@ -13,7 +13,7 @@ interface VacuumOptions {
   maxBatches?: number;
   maxMs?: number;
   lowWaterBytes?: number;
-  /** Milliseconds that only grow. */
+  /** A monotonic clock in milliseconds. */
   now?: () => number;
 }
 
@@ -24,7 +24,7 @@ interface VacuumResult {
   stoppedBy: 'no-freelist' | 'low-water' | 'max-batches' | 'max-ms' | 'no-progress';
 }
 
-/** Gives space back to the disk after much was deleted, in steps too short to be felt. */
+/** Returns free pages to the file system after a bulk deletion, yielding to the event loop between runs. */
 export async function vacuumFreelist(): Promise<void> {
   const { $client } = getDatabase();
   while ($client.open) {
@@ -34,7 +34,7 @@ export async function vacuumFreelist(): Promise<void> {
   }
 }
 
-/** One such step. */
+/** Frees pages in batches until the low-water mark is reached or the budget is spent. */
 export function vacuumFreelistWithinBudget(
   client: Database.Database,
   options: VacuumOptions = {},
@@ -65,7 +65,7 @@ export function vacuumFreelistWithinBudget(
     client.pragma(`incremental_vacuum(${batchPages})`);
     batches += 1;
     const left = countFreePages();
-    // A file from elsewhere may not be able to shrink.
+    // A file that was created without incremental auto-vacuum cannot shrink.
     if (left >= pages) return end('no-progress');
     pages = left;
   }

@@ -1,3 +1,4 @@
+import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { prepared, readTransaction } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
@@ -10,21 +11,24 @@ import {
   toStoredMessage,
 } from './stored-message.ts';
 
-/** The tools whose calls prove that something was done, and those that call another tool by its name. */
-export interface ReceiptTools {
+/**
+ * `names` lists the tools whose calls count as receipts of work done. `wrappers` lists tools that call another
+ * tool by name.
+ */
+interface ReceiptTools {
   names: readonly string[];
   wrappers: readonly string[];
 }
 
 const HISTORY_BATCH_ROWS = 100;
 const HISTORY_MAX_MESSAGE_BYTES = 1024 * 1024;
-/** Of messages too large to be read: how large one may be, and all together, to be searched for receipts. */
+/** Limits for scanning oversized messages for receipts: per message, and in total. */
 const RECEIPT_MAX_SOURCE_BYTES = 64 * 1024 * 1024;
 const RECEIPT_MAX_SCAN_BYTES = 256 * 1024 * 1024;
 
 /**
- * Runs the work over the assistant's messages of a conversation, or of its newest `maxRows` messages. They
- * come without metadata, and those too large to be read are left out.
+ * Passes the assistant messages of a conversation to `work`, without metadata and without oversized messages.
+ * `maxRows` restricts them to the conversation's newest rows.
  */
 export function withArtifactHistoryMessages<Result>(
   subChatId: string,
@@ -42,9 +46,9 @@ export function withArtifactHistoryMessages<Result>(
 }
 
 /**
- * Runs the work over what followed a message of the user, or answers undefined when it is not there. The
- * messages can be read only until the work returns. With `receiptTools`, one that is too large to be read
- * still comes with the calls of those tools.
+ * Passes the messages after a user message to `work`, or returns undefined if that message does not exist. The
+ * iterable is valid only during the call. With `receiptTools`, an oversized message is reduced to the calls of
+ * those tools instead of being skipped.
  */
 export function withHistoryMessagesAfterUserMessage<Result>(
   request: {
@@ -57,7 +61,7 @@ export function withHistoryMessagesAfterUserMessage<Result>(
 ): Result | undefined {
   const { chatId, subChatId, userMessageId, receiptTools } = request;
   return readTransaction(() => {
-    assertSubChatIdentityAccess(subChatId, chatId);
+    assertSubChatIdentityAccess(subChatId, getChatIdentityScope(), chatId);
     const question = prepared<{ sequence: number }>(
       `SELECT sequence FROM messages
        WHERE sub_chat_id = $subChatId AND message_id = $userMessageId AND role = 'user'`,
@@ -67,7 +71,7 @@ export function withHistoryMessagesAfterUserMessage<Result>(
   });
 }
 
-/** Holds one batch at a time, however long the conversation is. */
+/** Loads one batch at a time, so that memory use does not grow with the conversation. */
 function* iterateHistoryMessages(
   subChatId: string,
   role: StoredMessage['role'] | null,
@@ -107,14 +111,14 @@ function readMetadata({ rowId, metadataBytes }: MessageHeader): StoredMessage['m
   return parseMetadata(row?.metadata ?? null);
 }
 
-/** The database picks the parts, so that the rest of the message never becomes objects here. */
+/** Filters the parts in SQL, so that the oversized message is never parsed in JavaScript. */
 function readOversizedHistoryReceipts(
   rowId: number,
   { names, wrappers }: ReceiptTools,
 ): MessagePart[] {
   const rows = prepared<{ part: string }>(
     `WITH calls AS (
-       SELECT part.key AS place, part.value AS part,
+       SELECT part.key AS position, part.value AS part,
          CASE json_extract(part.value, '$.type') WHEN 'dynamic-tool'
            THEN json_extract(part.value, '$.toolName')
            ELSE substr(json_extract(part.value, '$.type'), 6) END AS tool,
@@ -126,7 +130,7 @@ function readOversizedHistoryReceipts(
        OR (tool IN (SELECT value FROM json_each($wrappers))
          AND iif(wrapped LIKE 'tool-%', substr(wrapped, 6), wrapped)
            IN (SELECT value FROM json_each($names)))
-     ORDER BY place`,
+     ORDER BY position`,
   ).all({ rowId, names: JSON.stringify(names), wrappers: JSON.stringify(wrappers) });
   return rows.map(({ part }) => JSON.parse(part) as MessagePart);
 }

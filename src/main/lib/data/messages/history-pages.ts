@@ -3,7 +3,7 @@ import { assertSubChatIdentityAccess } from '../ownership.ts';
 import { type HistoryReadMode, readHistoryWindow } from './history-window.ts';
 import { headerColumns, type MessageHeader, type StoredMessage } from './stored-message.ts';
 
-/** A stretch of a conversation, oldest message first. */
+/** A range of a conversation's messages, oldest first. */
 interface HistoryPage {
   messages: StoredMessage[];
   hasMoreBefore: boolean;
@@ -22,7 +22,7 @@ const newestFirst = `SELECT ${headerColumns} FROM messages
 const oldestFirst = `SELECT ${headerColumns} FROM messages
   WHERE sub_chat_id = $subChatId AND sequence > $after ORDER BY sequence LIMIT $limit`;
 
-/** The newest messages, or the newest between two places. */
+/** Returns the newest page of messages, optionally between two sequence numbers. */
 export function listMessagesBySubChat(request: {
   subChatId: string;
   limit?: number;
@@ -44,7 +44,7 @@ export function listMessagesBySubChat(request: {
   });
 }
 
-/** A message with its neighbours, those nearest to it first when not all fit. */
+/** Returns a message with its neighbours. The nearest ones are kept if not all fit the read budget. */
 export function listMessagesAround(request: {
   subChatId: string;
   sequence: number;
@@ -67,12 +67,12 @@ export function listMessagesAround(request: {
       after: sequence - 1,
       limit: limitAfter + 2,
     });
-    const wanted = alternate(
+    const candidates = alternate(
       fromAnchor.slice(0, 1),
       before.slice(0, limitBefore),
       fromAnchor.slice(1, limitAfter + 1),
     );
-    const messages = readHistoryWindow(wanted).toSorted((a, b) => a.sequence - b.sequence);
+    const messages = readHistoryWindow(candidates).toSorted((a, b) => a.sequence - b.sequence);
     const countBefore = messages.filter((message) => message.sequence < sequence).length;
     return historyPage(
       messages,
@@ -82,7 +82,7 @@ export function listMessagesAround(request: {
   });
 }
 
-/** The messages that follow; whoever needs all goes on from `newestSequence` while `hasMoreAfter`. */
+/** Returns the page after a sequence number. To read on, pass `newestSequence` while `hasMoreAfter` is true. */
 export function listMessagesAfterSequence(request: {
   subChatId: string;
   afterSequence: number;

@@ -9,27 +9,27 @@ import {
 } from './stored-message.ts';
 
 /**
- * "page" is for showing a conversation. "artifact" leaves the metadata out. "raw" reads everything, whatever
- * its size, for callers that bound it themselves.
+ * "page" reads within the byte budget. "artifact" does the same without metadata. "raw" has no budget, so the
+ * caller must limit the read.
  */
 export type HistoryReadMode = 'page' | 'artifact' | 'raw';
 
 const DEFAULT_READ_LIMIT_BYTES = 8 * 1024 * 1024;
 let historyReadLimitBytes = DEFAULT_READ_LIMIT_BYTES;
 
-/** How much of a conversation is read at once. */
+/** Returns the byte budget of one history read. */
 export function getHistoryReadLimitBytes(): number {
   return historyReadLimitBytes;
 }
 
-/** For the setting that says how much of a conversation is shown at once. */
+/** Sets the byte budget of one history read. Without an argument, it restores the default. */
 export function setLimitBytes(bytes = DEFAULT_READ_LIMIT_BYTES): void {
   historyReadLimitBytes = bytes;
 }
 
 /**
- * Loads the messages of the headers, the first ones first, until the budget is spent. One that alone exceeds
- * the whole budget comes without its content, so it never hides those around it.
+ * Loads messages in the order of the headers until the byte budget is spent. A message that exceeds the whole
+ * budget is returned without content, so that it does not hide its neighbours.
  */
 export function readHistoryWindow(
   headers: readonly MessageHeader[],

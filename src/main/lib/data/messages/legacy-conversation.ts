@@ -1,102 +1,132 @@
-import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
-import { prepared } from '../db/database.ts';
-import type { NewMessage } from './message-writes.ts';
+import { extractSearchableTextFromParts } from '#shared/messages/searchable-text.ts';
+import { createRecordId } from '../db/columns.ts';
+import type { messages } from './schema.ts';
+import type { StoredMessage } from './stored-message.ts';
 
-// Older versions kept a conversation as one text in its sub-chat.
+// Older versions stored a whole conversation as one JSON array in `sub_chats.messages`. This file converts it.
 
-const log = createCategoryLogger('LegacyMessages');
-
-interface LegacySubChat {
+export interface LegacySubChat {
   id: string;
   chatId: string;
-  messages: string;
-  /** In seconds. */
-  createdAt: number;
+  messages: string | null;
+  /** The creation time of messages that have none of their own. */
+  createdAt?: Date;
 }
 
-export interface LegacyConversation {
-  chatId: string;
-  subChatId: string;
-  messages: readonly NewMessage[];
-}
+type LegacyElement = Record<string, unknown>;
+type MessageInsert = typeof messages.$inferInsert;
 
-/** Longer than an empty list. To ask for its length does not read the text. */
-const hasLegacyText = 'octet_length(messages) > 2';
-/** The sub-chats whose texts say nothing, so that they are not read again for each page. */
-const unreadable = new Set<string>();
-
-/** The sub-chats that still have such a text, the last used first. */
-export function listLegacySubChats(): string[] {
-  const rows = prepared<{ id: string }>(
-    `SELECT sub_chats.id FROM sub_chats JOIN chats ON chats.id = chat_id
-     WHERE ${hasLegacyText} ORDER BY last_round_started_at DESC`,
-  ).all({});
-  return rows.map(({ id }) => id);
-}
-
-export function isLegacySubChat(subChatId: string): boolean {
-  const found = prepared(`SELECT 1 FROM sub_chats WHERE id = $subChatId AND ${hasLegacyText}`);
-  return found.get({ subChatId }) !== undefined;
-}
-
-export function readLegacyConversation(subChatId: string): LegacyConversation | undefined {
-  if (unreadable.has(subChatId)) return undefined;
-  const subChat = prepared<LegacySubChat>(
-    `SELECT id, chat_id AS chatId, messages, created_at AS createdAt FROM sub_chats
-     WHERE id = $subChatId AND ${hasLegacyText}`,
-  ).get({ subChatId });
-  if (!subChat) return undefined;
-  const elements = parseJson(subChat.messages);
-  const records = Array.isArray(elements) ? elements.filter(isRecord) : [];
-  if (records.length === 0) {
-    log.warn('Legacy messages cannot be read', { subChatId });
-    unreadable.add(subChatId);
-    return undefined;
-  }
-  const messages = records.map((record, index) => toMessage(record, index, subChat));
-  return { chatId: subChat.chatId, subChatId, messages: uniqueMessages(messages) };
-}
-
-function toMessage(
-  element: Record<string, unknown>,
-  index: number,
+/** Returns the messages of the legacy array, or an empty list if it is unreadable. */
+export function parseLegacyMessages(
   subChat: LegacySubChat,
-): NewMessage {
-  const { id, role, metadata, createdAt } = element;
+  log: CategoryLogger,
+  purpose: 'backfill' | 'repair' = 'repair',
+): StoredMessage[] {
+  const subChatId = subChat.id;
+  let elements: unknown;
+  try {
+    elements = JSON.parse(subChat.messages || '[]');
+  } catch (error) {
+    const fields = { subChatId, error: errorMessage(error) };
+    log.warn(`Legacy messages ${purpose} skipped because JSON parse failed`, fields);
+  }
+  if (!Array.isArray(elements)) return [];
+
+  const byId = new Map<string, StoredMessage>();
+  for (const [index, element] of elements.entries()) {
+    if (!isRecord(element)) continue;
+    const message = legacyMessageToStoredMessage(element, subChatId, index, subChat.createdAt);
+    const id = findUnusedId(message, byId);
+    if (id !== undefined) byId.set(id, { ...message, id });
+    else {
+      const fields = { subChatId, messageId: message.id };
+      log.warn(`Legacy messages ${purpose} skipped duplicate message id`, fields);
+    }
+  }
+  return [...byId.values()];
+}
+
+/** Builds the row of one element of the array. Its index becomes the sequence. */
+export function legacyMessageToInsert(
+  element: LegacyElement,
+  chatId: string,
+  subChatId: string,
+  index: number,
+): MessageInsert {
+  const message = legacyMessageToStoredMessage(element, subChatId, index);
   return {
-    id: typeof id === 'string' && id.trim() ? id : `legacy-${subChat.id}-${index}`,
-    role: role === 'user' || role === 'system' ? role : 'assistant',
-    parts: normalizeParts(element),
-    metadata: isRecord(metadata) ? metadata : {},
-    createdAt: normalizeDate(createdAt) ?? new Date(subChat.createdAt * 1000),
+    id: createRecordId(),
+    messageId: message.id,
+    chatId,
+    subChatId,
+    sequence: index,
+    role: message.role,
+    parts: JSON.stringify(message.parts),
+    metadata: JSON.stringify(message.metadata),
+    searchableText: extractSearchableTextFromParts(message.parts),
+    searchStatus: 'ready',
+    createdAt: message.createdAt,
+    updatedAt: new Date(),
   };
 }
 
-function normalizeParts({ parts, content }: Record<string, unknown>): MessagePart[] {
-  if (Array.isArray(parts)) return parts.filter(isRecord) as MessagePart[];
-  return [{ type: 'text', text: typeof content === 'string' ? content : '' }];
+function legacyMessageToStoredMessage(
+  element: LegacyElement,
+  subChatId: string,
+  index: number,
+  fallbackDate = new Date(),
+): StoredMessage {
+  const { id, role } = element;
+  return {
+    id: typeof id === 'string' && id.trim() ? id : `legacy-${subChatId}-${index}`,
+    role: role === 'user' || role === 'system' ? role : 'assistant',
+    parts: normalizeParts(element),
+    metadata: normalizeMetadata(element.metadata),
+    sequence: index,
+    createdAt: normalizeDate(element.createdAt) ?? fallbackDate,
+  };
+}
+
+/** Accepts `parts` as a list or as JSON text, and `content` as a text or as a list of blocks. */
+function normalizeParts({ parts, content }: LegacyElement): MessagePart[] {
+  const list = typeof parts === 'string' ? parseJson(parts) : parts;
+  if (Array.isArray(list)) {
+    return list.filter((part) => isRecord(part) && typeof part.type === 'string') as MessagePart[];
+  }
+  return [content ?? parts].flat().flatMap((block): MessagePart[] => {
+    const text = isRecord(block) ? block.text : block;
+    return typeof text === 'string' ? [{ type: 'text', text }] : [];
+  });
+}
+
+function normalizeMetadata(value: unknown): MessageMetadata {
+  const metadata = typeof value === 'string' ? parseJson(value) : value;
+  return isRecord(metadata) ? metadata : {};
 }
 
 function normalizeDate(value: unknown): Date | undefined {
-  const date = new Date(value as string | number);
+  if (typeof value !== 'string' && typeof value !== 'number' && !(value instanceof Date))
+    return undefined;
+  const date = new Date(value);
   return Number.isNaN(date.getTime()) ? undefined : date;
 }
 
-/** Old ids could repeat. The same message counts once; another one gets an id of its own. */
-function uniqueMessages(messages: readonly NewMessage[]): NewMessage[] {
-  const unique = new Map<string, NewMessage>();
-  for (const message of messages) {
-    let { id } = message;
-    for (let copy = 2; unique.has(id) && !isSameContent(unique.get(id)!, message); copy += 1) {
-      id = `${message.id}-${copy}`;
-    }
-    if (!unique.has(id)) unique.set(id, { ...message, id });
+/** Legacy ids can repeat. Returns undefined for an exact copy, and a suffixed id for different content. */
+function findUnusedId(
+  message: StoredMessage,
+  byId: ReadonlyMap<string, StoredMessage>,
+): string | undefined {
+  for (let copy = 1; ; copy += 1) {
+    const id = copy === 1 ? message.id : `${message.id}-${copy}`;
+    const other = byId.get(id);
+    if (!other) return id;
+    const isSame =
+      other.role === message.role && JSON.stringify(other.parts) === JSON.stringify(message.parts);
+    if (isSame) return undefined;
   }
-  return [...unique.values()];
-}
-
-function isSameContent(a: NewMessage, b: NewMessage): boolean {
-  return a.role === b.role && JSON.stringify(a.parts) === JSON.stringify(b.parts);
 }

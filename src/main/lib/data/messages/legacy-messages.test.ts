@@ -1,17 +1,25 @@
+import { once } from 'node:events';
+import { Worker } from 'node:worker_threads';
 import { eq } from 'drizzle-orm';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { type CategoryLogger, silentLogger } from '#shared/logger.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
-import { eventually } from '#test/eventually.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { subChats } from '../chats/schema.ts';
-import { backfillMessagesFromSubChats, migrateSubChatOnDemand } from './legacy-messages.ts';
+import { startLegacyBackfill } from './legacy-backfill.ts';
+import {
+  backfillMessagesFromSubChats,
+  getLegacySubChatRows,
+  migrateSubChatOnDemand,
+} from './legacy-messages.ts';
 import { getAllMessagesBySubChat } from './message-lookups.ts';
 import { appendMessages, deleteMessagesAfter } from './message-writes.ts';
+import { getMessageWriteVersion } from './write-versions.ts';
 
 const text = (value: string) => [{ type: 'text' as const, text: value }];
 
-it('gives the messages of old conversations rows, once, whatever is wrong with some', async () => {
+it('migrates legacy conversations once and skips unreadable ones', async () => {
   const database = openTestDatabase();
   const store = (messages: string): string => {
     const { subChatId } = createTestConversation();
@@ -44,7 +52,7 @@ it('gives the messages of old conversations rows, once, whatever is wrong with s
   expect(runWithTestIdentity(() => getAllMessagesBySubChat(good))).toHaveLength(1);
 });
 
-it('merges them with newer messages and drops only true copies of an answer', async () => {
+it('merges legacy messages with newer rows and drops only duplicate answers', async () => {
   const database = openTestDatabase();
   const conversation = createTestConversation();
   const { subChatId } = conversation;
@@ -71,7 +79,7 @@ it('merges them with newer messages and drops only true copies of an answer', as
   expect(merged.map(({ id }) => id)).toEqual(['q', 'a', 'other']);
 });
 
-it('moves a conversation at once when its owner opens it', () => {
+it('migrates a conversation on demand for its owner only', () => {
   const database = openTestDatabase();
   const { subChatId } = createTestConversation();
   const messages = JSON.stringify([{ role: 'user', content: 'old' }]);
@@ -84,11 +92,29 @@ it('moves a conversation at once when its owner opens it', () => {
   });
 });
 
-it('moves a long conversation step by step, whatever comes between', async () => {
-  // Each look at the clock ends a step, so there is one for each message.
-  let now = 0;
-  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 1000));
-  onTestFinished(() => clock.mockRestore());
+it('keeps the legacy text, reads its older forms, and never restores deleted messages', () => {
+  const database = openTestDatabase();
+  const { subChatId } = createTestConversation();
+  const messages = JSON.stringify([
+    { content: [{ type: 'text', text: 'blocks' }, { type: 'unknown' }] },
+    null,
+    { parts: JSON.stringify(text('json')) },
+  ]);
+  database.update(subChats).set({ messages }).run();
+  runWithTestIdentity(() => {
+    migrateSubChatOnDemand(subChatId);
+    expect(getAllMessagesBySubChat(subChatId)).toMatchObject([
+      { sequence: 0, parts: text('blocks') },
+      { sequence: 2, parts: text('json') },
+    ]);
+    deleteMessagesAfter(subChatId, -1);
+    expect(migrateSubChatOnDemand(subChatId)).toBe(false);
+    expect(getAllMessagesBySubChat(subChatId)).toEqual([]);
+  });
+  expect(getLegacySubChatRows(database)).toMatchObject([{ id: subChatId, messages }]);
+});
+
+it('migrates in a worker thread, whatever the main thread writes meanwhile', async () => {
   const database = openTestDatabase();
   const long = createTestConversation();
   const deleted = createTestConversation();
@@ -98,13 +124,41 @@ it('moves a long conversation step by step, whatever comes between', async () =>
     .set({ messages: JSON.stringify(old) })
     .run();
 
-  const ids = () => getAllMessagesBySubChat(long.subChatId).map(({ id }) => id);
-  const backfill = backfillMessagesFromSubChats();
+  const log = { ...silentLogger, info: vi.fn<CategoryLogger['info']>() };
+  const worker = createSourceWorker(database.$client.name);
+  onTestFinished(startLegacyBackfill({ createWorker: () => worker, log }));
   await runWithTestIdentity(async () => {
-    await eventually(() => ids().length).toBeGreaterThan(0);
     appendMessages({ ...long, messages: [{ id: 'new', role: 'user', parts: text('new') }] });
     database.delete(subChats).where(eq(subChats.id, deleted.subChatId)).run();
-    await backfill;
-    expect(ids()).toEqual([...old.map(({ id }) => id), 'new']);
+    const version = getMessageWriteVersion(long.subChatId);
+    await once(worker, 'exit');
+    const ids = getAllMessagesBySubChat(long.subChatId).map(({ id }) => id);
+    expect(ids).toEqual([...old.map(({ id }) => id), 'new']);
+    expect(getMessageWriteVersion(long.subChatId)).toBeGreaterThan(version);
+  });
+  expect(log.info).toHaveBeenCalledWith('Legacy messages backfill completed', {
+    migratedSubChats: 1,
+    migratedMessages: 12,
   });
 });
+
+it('stops the worker between two conversations', async () => {
+  const database = openTestDatabase();
+  for (let count = 0; count < 20; count += 1) createTestConversation();
+  database.update(subChats).set({ messages: '[{"content":"old"}]' }).run();
+  await startLegacyBackfill({ createWorker: createSourceWorker })();
+  const migrated = database
+    .select()
+    .from(subChats)
+    .all()
+    .filter((row) => row.messagesMigratedAt);
+  expect(migrated.length).toBeLessThan(20);
+  expect(database.$client.prepare('SELECT 1 FROM messages').all()).toHaveLength(migrated.length);
+});
+
+/** Starts the worker from its TypeScript source instead of the bundle. */
+function createSourceWorker(workerData: string): Worker {
+  const source = JSON.stringify(new URL('legacy-backfill-worker.ts', import.meta.url));
+  const script = `import('tsx/esm/api').then(({ register }) => (register(), import(${source})))`;
+  return new Worker(script, { eval: true, workerData });
+}

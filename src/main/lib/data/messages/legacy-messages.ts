@@ -1,140 +1,148 @@
 import { setTimeout } from 'node:timers/promises';
-import { eq } from 'drizzle-orm';
+import { and, desc, eq, isNull, type Placeholder, sql } from 'drizzle-orm';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
 import { subChats } from '../chats/schema.ts';
-import { getDatabase, isDatabaseOpen, prepared, writeTransaction } from '../db/database.ts';
+import { type AppDatabase, getDatabase, withDatabase, writeTransaction } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
 import { checkSubChatIdentityAccess } from '../ownership.ts';
 import {
-  isLegacySubChat,
-  type LegacyConversation,
-  listLegacySubChats,
-  readLegacyConversation,
+  type LegacySubChat,
+  legacyMessageToInsert,
+  parseLegacyMessages,
 } from './legacy-conversation.ts';
-import { insertMessages, type NewMessage, rewriteMessages } from './message-writes.ts';
-import {
-  messageColumns,
-  type MessageRow,
-  rowToMessage,
-  sdkTranscriptSource,
-} from './stored-message.ts';
-import { getMessageWriteVersion } from './write-versions.ts';
+import { repairOneLegacySubChat } from './legacy-repair.ts';
+import { messages } from './schema.ts';
+import { bumpMessageWriteVersion } from './write-versions.ts';
 
-const log = createCategoryLogger('LegacyMessages');
+const defaultLog = createCategoryLogger('LegacyMessages');
 
-const stepMs = 8;
-const restMs = 40;
+/** The pause between two sub-chats, in which other connections can take the write lock. */
+const pauseMs = 40;
 
-/** Gives the messages of old conversations rows of their own, in steps too short to be felt. */
-export async function backfillMessagesFromSubChats(): Promise<void> {
-  if (!isDatabaseOpen()) return;
-  let migratedSubChats = 0;
-  for (const subChatId of listLegacySubChats()) {
-    await rest();
-    if (!isDatabaseOpen()) return;
+/** Longer than "[]". Measuring the length in bytes does not read the text. */
+const hasLegacyText = sql`octet_length(${subChats.messages}) > 2`;
+const isPending = and(hasLegacyText, isNull(subChats.messagesMigratedAt));
+
+/** Sub-chats whose legacy text is unusable, so that it is not parsed again for each history page. */
+const unusable = new Set<string>();
+
+interface BackfillOptions {
+  log?: CategoryLogger;
+  /** Called after the rows of a sub-chat have changed. */
+  onMigrated?: (subChatId: string) => void;
+}
+
+/** Migrates every pending sub-chat, newest first. A sub-chat that fails is logged and skipped. */
+export async function backfillMessagesFromSubChats(
+  database = getDatabase(),
+  { log = defaultLog, onMigrated }: BackfillOptions = {},
+): Promise<void> {
+  const pending = database
+    .select({ id: subChats.id })
+    .from(subChats)
+    .where(isPending)
+    .orderBy(desc(subChats.updatedAt))
+    .all();
+  const totals = { migratedSubChats: 0, migratedMessages: 0 };
+  for (const { id: subChatId } of pending) {
     try {
-      if (await migrateInSteps(subChatId)) migratedSubChats += 1;
+      const changedRows = migrateOrRepair(subChatId, database, log);
+      if (changedRows === 0) continue;
+      totals.migratedSubChats += 1;
+      totals.migratedMessages += changedRows;
+      onMigrated?.(subChatId);
     } catch (error) {
-      log.error('A legacy conversation could not be moved', { subChatId, error });
+      log.error('Failed to migrate a legacy conversation', { subChatId, error });
     }
+    await setTimeout(pauseMs);
   }
-  if (migratedSubChats > 0) log.info('Legacy messages backfill completed', { migratedSubChats });
+  if (totals.migratedSubChats > 0) log.info('Legacy messages backfill completed', totals);
 }
 
-/** Everybody else gets a turn, and the application may end. */
-async function rest(): Promise<void> {
-  await setTimeout(restMs, undefined, { ref: false });
-}
-
-/** For whoever needs an old conversation before its turn has come. Answers whether its messages changed. */
-export function migrateSubChatOnDemand(subChatId: string): boolean {
-  return checkSubChatIdentityAccess(subChatId) && migrateAtOnce(subChatId);
-}
-
-/** The old text stays until the last step, so that whatever comes between can begin anew. */
-async function migrateInSteps(subChatId: string): Promise<boolean> {
-  const legacy = readLegacyConversation(subChatId);
-  if (!legacy) return false;
-  const left = findUnmoved(legacy);
-  if (!left) return migrateAtOnce(subChatId);
-  for (;;) {
-    writeTransaction(() => {
-      const end = performance.now() + stepMs;
-      do insertMessages(legacy, left.splice(0, 1));
-      while (left.length > 0 && performance.now() < end);
-      if (left.length === 0) removeLegacyText(subChatId);
-    });
-    if (left.length === 0) return true;
-    const version = getMessageWriteVersion(subChatId);
-    await rest();
-    if (!isDatabaseOpen()) return false;
-    const isUntouched = getMessageWriteVersion(subChatId) === version && isLegacySubChat(subChatId);
-    if (!isUntouched) return migrateAtOnce(subChatId);
-  }
-}
-
-function migrateAtOnce(subChatId: string): boolean {
-  const legacy = readLegacyConversation(subChatId);
-  if (!legacy) return false;
-  const left = findUnmoved(legacy);
-  writeTransaction(() => {
-    if (left) insertMessages(legacy, left);
-    else rewriteMessages(legacy, mergeLegacyAndExistingMessages(legacy));
-    removeLegacyText(subChatId);
-  });
-  return true;
-}
-
-/** What has no rows yet; undefined when there are others already, among which the old ones must find their place. */
-function findUnmoved({ subChatId, messages }: LegacyConversation): NewMessage[] | undefined {
-  const rows = prepared<{ id: string }>(
-    'SELECT message_id AS id FROM messages WHERE sub_chat_id = $subChatId ORDER BY sequence',
-  ).all({ subChatId });
-  const areOld = rows.every(({ id }, index) => id === messages[index]?.id);
-  return areOld ? messages.slice(rows.length) : undefined;
-}
-
-/** Kept, it would bring back what the user deletes from now on. */
-function removeLegacyText(subChatId: string): void {
-  runMetadataWrite(
-    'subChats',
-    getDatabase().update(subChats).set({ messages: '[]' }).where(eq(subChats.id, subChatId)),
-  );
-}
-
-/** Messages that came later stay after the old ones. */
-function mergeLegacyAndExistingMessages({
-  subChatId,
-  messages: legacy,
-}: LegacyConversation): NewMessage[] {
-  const existing = prepared<MessageRow>(
-    `SELECT ${messageColumns} FROM messages WHERE sub_chat_id = $subChatId ORDER BY sequence`,
-  )
-    .all({ subChatId })
-    .map(rowToMessage);
-  const stored = new Map(existing.map((message) => [message.id, message]));
-  const old = new Set(legacy.map(({ id }) => id));
-  const answers = new Set(
-    legacy.filter(({ role }) => role === 'assistant').map(({ parts }) => getUserMessageText(parts)),
-  );
-  return [
-    ...legacy.map((message) => stored.get(message.id) ?? message),
-    ...existing.filter(
-      (message) => !old.has(message.id) && !isDuplicateAssistantProjection(message, answers),
-    ),
-  ];
+/** Migrates one sub-chat before the backfill reaches it. Returns whether its rows changed. */
+export function migrateSubChatOnDemand(subChatId: string, database = getDatabase()): boolean {
+  const exists = withDatabase(database, () => checkSubChatIdentityAccess(subChatId));
+  return exists && migrateOrRepair(subChatId, database, defaultLog) > 0;
 }
 
 /**
- * An answer that was also read from the engine's transcript is there twice, under two ids. It counts once if not a
- * word differs.
+ * Copies the legacy array into message rows, unless the sub-chat has rows or was migrated before. Returns the
+ * number of rows. The array itself is kept, because the conversion may not understand all of it.
  */
-function isDuplicateAssistantProjection(
-  { parts, metadata }: NewMessage,
-  answers: ReadonlySet<string>,
-): boolean {
-  if (metadata?.source !== sdkTranscriptSource) return false;
-  const text = getUserMessageText(parts);
-  return text !== '' && answers.has(text);
+export function migrateOneSubChat(
+  subChat: LegacySubChat,
+  database = getDatabase(),
+  log = defaultLog,
+): number {
+  if (hasMessageRows(subChat.id, database)) return 0;
+  const rows = parseLegacyMessages(subChat, log, 'backfill').map((message) =>
+    legacyMessageToInsert({ ...message }, subChat.chatId, subChat.id, message.sequence),
+  );
+  if (rows.length === 0) return 0;
+  // One prepared statement keeps the write lock short; the main thread may be waiting for it.
+  const insert = database
+    .insert(messages)
+    .values(placeholdersFor(rows[0]!))
+    .onConflictDoNothing()
+    .prepare();
+  return writeTransaction(() => {
+    // Another connection may have written while the array was parsed.
+    if (hasMessageRows(subChat.id, database) || !markMigrated(subChat.id, database)) return 0;
+    for (const row of rows) insert.run(row);
+    bumpMessageWriteVersion(subChat.id);
+    return rows.length;
+  }, database);
+}
+
+/** Returns every sub-chat whose legacy text is a non-empty JSON array, migrated or not. */
+export function getLegacySubChatRows(database: AppDatabase) {
+  const { id, chatId, sessionId, name, messages: text } = subChats;
+  return database
+    .select({ id, chatId, sessionId, name, messages: text })
+    .from(subChats)
+    .where(and(hasLegacyText, sql`iif(json_valid(${text}), json_array_length(${text}), 0) > 0`))
+    .all();
+}
+
+/** Returns the number of rows that were added or removed. */
+function migrateOrRepair(subChatId: string, database: AppDatabase, log: CategoryLogger): number {
+  if (unusable.has(subChatId)) return 0;
+  const { id, chatId, createdAt } = subChats;
+  const subChat = database
+    .select({ id, chatId, createdAt, messages: subChats.messages })
+    .from(subChats)
+    .where(and(eq(id, subChatId), isPending))
+    .get();
+  if (!subChat) return 0;
+  const migrated = migrateOneSubChat(subChat, database, log);
+  if (migrated > 0) return migrated;
+  if (!hasMessageRows(subChatId, database)) {
+    unusable.add(subChatId);
+    return 0;
+  }
+  return writeTransaction(() => {
+    if (!markMigrated(subChatId, database)) return 0;
+    const result = repairOneLegacySubChat(subChat, { subChatId }, database, log);
+    return result ? result.insertedCount + result.removedCount : 0;
+  }, database);
+}
+
+function placeholdersFor<Row extends object>(row: Row): Record<keyof Row, Placeholder> {
+  const entries = Object.keys(row).map((key) => [key, sql.placeholder(key)]);
+  return Object.fromEntries(entries) as Record<keyof Row, Placeholder>;
+}
+
+function hasMessageRows(subChatId: string, database: AppDatabase): boolean {
+  const rows = database.select({ rowId: messages.rowId }).from(messages);
+  return rows.where(eq(messages.subChatId, subChatId)).limit(1).get() !== undefined;
+}
+
+/** Returns false if the sub-chat is gone or was marked before. */
+function markMigrated(subChatId: string, database: AppDatabase): boolean {
+  const statement = database
+    .update(subChats)
+    .set({ messagesMigratedAt: new Date() })
+    .where(and(eq(subChats.id, subChatId), isNull(subChats.messagesMigratedAt)));
+  return runMetadataWrite(database, 'subChats', statement).changes > 0;
 }

@@ -39,7 +39,7 @@ function store(...messages: NewMessage[]): void {
   appendMessages({ ...conversation, messages });
 }
 
-it('gives an engine what it needs to find its place again', () => {
+it('returns what an engine needs to reconcile its session', () => {
   runWithTestIdentity(() => {
     expect(getCompleteMessageSnapshotWithinBudget(subChatId, 0)).toEqual([]);
     store(
@@ -71,7 +71,7 @@ it('gives an engine what it needs to find its place again', () => {
   });
 });
 
-it('finds what was done also in answers that are too large to be read', () => {
+it('finds tool receipts in oversized answers', () => {
   setLimitBytes(2000);
   onTestFinished(() => setLimitBytes());
   const large = text('x'.repeat(3000));
@@ -85,7 +85,7 @@ it('finds what was done also in answers that are too large to be read', () => {
         parts: [call('Read'), large, call('Use', { toolName: 'tool-Send' }), call('Send')],
         metadata: { status: 'completed' },
       },
-      // More than one batch, with some that share the budget of a window.
+      // These messages span several batches, and some of them fill the byte budget of one read.
       ...Array.from({ length: 150 }, (_, index) => ({
         id: `small ${index}`,
         role: 'assistant' as const,

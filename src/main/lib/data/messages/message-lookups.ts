@@ -22,13 +22,13 @@ export class MessageHistoryBudgetError extends Error {
 const allMessages = `SELECT ${messageColumns} FROM messages
   WHERE sub_chat_id = $subChatId ORDER BY sequence`;
 
-/** The whole conversation, whatever its size: only for work that needs every word of it. */
+/** Returns the whole conversation without a size limit. Prefer the paged or budgeted reads. */
 export function getAllMessagesBySubChat(subChatId: string): StoredMessage[] {
   assertSubChatIdentityAccess(subChatId);
   return prepared<MessageRow>(allMessages).all({ subChatId }).map(rowToMessage);
 }
 
-/** The whole conversation, or null when it is larger. */
+/** Returns the whole conversation, or null if it exceeds the budget. */
 export function getCompleteMessageSnapshotWithinBudget(
   subChatId: string,
   budgetBytes: number,
@@ -47,7 +47,7 @@ export function getCompleteMessageSnapshotWithinBudget(
   });
 }
 
-/** What an engine needs to find its place again: all metadata, and what the user said. */
+/** Returns what an engine needs to reconcile its session: all metadata, but only the parts of user messages. */
 export function getMessageReconciliationProjection(
   subChatId: string,
   limit = Number.MAX_SAFE_INTEGER,
@@ -80,7 +80,7 @@ export function getMessageById(subChatId: string, messageId: string): StoredMess
   return row && rowToMessage(row);
 }
 
-/** Like `getMessageById`, but a message too large for a page comes without its content. */
+/** Works like `getMessageById`, but returns an oversized message without its content. */
 export function getHistoryMessageById(
   subChatId: string,
   messageId: string,
@@ -95,7 +95,7 @@ export function getHistoryMessageById(
   });
 }
 
-/** The first message that came from this record of the engine's transcript. */
+/** Returns the first message that was built from the given transcript entry. */
 export function findMessageBySdkMessageUuid(request: {
   subChatId: string;
   sdkMessageUuid: string;
@@ -125,7 +125,7 @@ export function getMessageMetadataBySubChat(subChatId: string): MessageMetadata[
     .map(({ metadata }) => parseMetadata(metadata));
 }
 
-/** Whether the assistant said anything before that place. */
+/** Returns whether a non-empty assistant message precedes the sequence number. */
 export function hasAssistantHistoryBeforeSequence(subChatId: string, sequence: number): boolean {
   assertSubChatIdentityAccess(subChatId);
   const found = prepared(

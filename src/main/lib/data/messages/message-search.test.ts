@@ -2,6 +2,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
+import { getDatabase } from '../db/database.ts';
 import { searchMessagesGlobal, searchMessagesInSubChat } from './message-search.ts';
 import {
   appendMessage,
@@ -9,12 +10,12 @@ import {
   deleteMessagesAfter,
   saveMessage,
 } from './message-writes.ts';
-import { indexPendingMessages } from './search-index.ts';
+import { backfillMessagesFts, indexPendingMessages } from './search-index.ts';
 
 beforeEach(() => void openTestDatabase());
 
 function find(query: string, limit = 10) {
-  // A search gives this only a short time, which a busy machine may use up.
+  // A search indexes for a short time only, which may not be enough on a busy machine.
   indexPendingMessages(Infinity);
   return searchMessagesGlobal({ query, limit });
 }
@@ -46,7 +47,46 @@ it.each([
   });
 });
 
-it('follows the messages', () => {
+it('finds the closing words of an answer that follow long tool output', () => {
+  const conversation = createTestConversation();
+  const calls = ['1', '2', '3'].map((toolCallId) => ({
+    type: 'tool-Bash' as const,
+    toolCallId,
+    toolName: 'Bash',
+    state: 'output-available' as const,
+    output: { stdout: 'log line '.repeat(10_000) },
+  }));
+  const parts = [...calls, { type: 'text' as const, text: 'The conclusion is **zanzibar**.' }];
+  runWithTestIdentity(() => {
+    appendMessage({ ...conversation, message: { id: 'm', role: 'assistant', parts } });
+    expect(find('zanzibar')).toMatchObject([
+      { role: 'assistant', projectId: null, snippet: expect.stringContaining('is zanzibar.') },
+    ]);
+  });
+});
+
+it.each([
+  { lost: 1, expected: 9 },
+  { lost: 2, expected: 10 },
+])(
+  'has $expected of 10 index entries after $lost were lost and the index was checked',
+  async ({ lost, expected }) => {
+    const { $client } = getDatabase();
+    // The messages without text must not count as missing.
+    const messages = Array.from({ length: 20 }, (_, index) => ({
+      id: String(index),
+      role: 'user' as const,
+      parts: index < 10 ? [{ type: 'text' as const, text: 'budget' }] : [],
+    }));
+    runWithTestIdentity(() => appendMessages({ ...createTestConversation(), messages }));
+    indexPendingMessages(Infinity);
+    $client.prepare('DELETE FROM messages_fts WHERE rowid <= ?').run(lost);
+    await backfillMessagesFts();
+    expect($client.prepare(`SELECT 1 FROM messages_fts('budget')`).all()).toHaveLength(expected);
+  },
+);
+
+it('updates the index when messages change or are deleted', () => {
   const conversation = createTestConversation();
   const { subChatId } = conversation;
   const write = (text: string) =>
@@ -65,7 +105,7 @@ it('follows the messages', () => {
   });
 });
 
-it('gives the last used chats of the person and mode, with three messages each', () => {
+it('returns the last used chats of the identity and namespace, with three messages each', () => {
   const at = (seconds: number) => new Date(seconds * 1000);
   type Chat = Parameters<typeof createTestConversation>[0];
   const say = (chat: Chat, count: number, createdAt = at(9)) => {
@@ -95,7 +135,7 @@ it('gives the last used chats of the person and mode, with three messages each',
 
   runWithTestIdentity(() => {
     const hits = find('budget', 2).map(({ chatId, messageId }) => `${chatId} ${messageId}`);
-    expect(hits).toEqual(['new m4', 'new m3', 'new m2', 'same time m0']);
+    expect(hits).toEqual(['same time m0', 'new m4', 'new m3', 'new m2']);
     const inChat = (query: string, limit?: number) =>
       searchMessagesInSubChat({ subChatId, query, limit }).length;
     expect([inChat('GET 100%'), inChat('get', 2), inChat('100_'), inChat(' ')]).toEqual([
@@ -107,8 +147,8 @@ it('gives the last used chats of the person and mode, with three messages each',
   ).toThrow('IDENTITY_OWNER_MISMATCH');
 });
 
-it('finds a task behind one in which the word stands everywhere', () => {
-  // On a busy computer the search would give up before.
+it('finds a task even when another one has thousands of newer matches', () => {
+  // The clock is frozen so that the search does not hit its time limit on a busy machine.
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
   onTestFinished(() => clock.mockRestore());
   const parts = [{ type: 'text' as const, text: 'budget' }];

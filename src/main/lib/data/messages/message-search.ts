@@ -1,94 +1,105 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
-import { prepared } from '../db/database.ts';
+import { createSnippet } from '#shared/messages/search-snippet.ts';
+import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
+import { prepared, readTransaction } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
+import {
+  type GroupedSearchRow,
+  groupSearchMessagesByChat,
+  maxHitsPerChat,
+} from './grouped-search.ts';
+import { readHistoryWindow } from './history-window.ts';
 import { indexPendingMessages } from './search-index.ts';
 import { toIndexQuery } from './search-terms.ts';
-import {
-  messageColumns,
-  type MessageRow,
-  rowToMessage,
-  type StoredMessage,
-} from './stored-message.ts';
+import { headerColumns, type MessageHeader, type StoredMessage } from './stored-message.ts';
 
-/** A message that holds what was searched for, with the chat that it leads to. */
 interface MessageSearchHit {
   chatId: string;
   chatName: string | null;
+  /** When the user last wrote in the chat. The sidebar sorts by the same time. */
+  chatUpdatedAt: Date;
+  projectId: string | null;
   subChatId: string;
   messageId: string;
-  /** The text around the first place that was found. */
+  role: StoredMessage['role'];
+  /** One line of plain text around the match. */
   snippet: string;
   createdAt: Date;
 }
 
-const hitsPerChat = 3;
-/** So many of the newest matches always count. */
-const leastMatches = 2000;
-/** Older ones are left out when a word stands in so many that it takes longer. */
+/** At least this many of the newest matches are considered. */
+const minScannedMatches = 2000;
+/** Older matches of a very frequent word are skipped after this time. */
 const maxSearchMs = 70;
 
 const newestMatches = `
-  SELECT messages_fts.rowid AS rowId, chats.id AS chatId, last_round_started_at AS usedAt
+  SELECT messages_fts.rowid AS rowId, chats.id AS chatId
   FROM messages_fts CROSS JOIN messages ON row_id = messages_fts.rowid
   LEFT JOIN chats ON chats.id = chat_id AND identity_key = $owner
     AND session_namespace = $sessionNamespace AND deleted_at IS NULL
   WHERE messages_fts MATCH $indexQuery ORDER BY messages_fts.rowid DESC`;
 
-const showHits = `
-  SELECT chat_id AS chatId, chats.name AS chatName, sub_chat_id AS subChatId,
-    message_id AS messageId, messages.created_at AS createdAt,
-    substr(searchable_text, max(1, instr(lower(searchable_text), $firstWord) - 40), 160) AS snippet
-  FROM json_each($rowIds) AS hits JOIN messages ON row_id = hits.value
-  JOIN chats ON chats.id = chat_id ORDER BY hits.key`;
+const groupedHits = groupSearchMessagesByChat(
+  `SELECT row_id, chat_id, chats.name AS chat_name, last_round_started_at AS chat_updated_at, project_id,
+     sub_chat_id, message_id, role, messages.created_at
+   FROM json_each($rowIds) AS hits JOIN messages ON row_id = hits.value JOIN chats ON chats.id = chat_id`,
+  'row_id DESC',
+  '$limit',
+  { snippet: 'hit.searchable_text', source: 'JOIN messages AS hit ON hit.row_id = r.row_id' },
+);
 
-/** The last used chats with messages that hold all words of the query, each with its newest such messages. */
+const searchableTextMatches = String.raw`searchable_text LIKE $pattern ESCAPE '\'`;
+
+/** Finds messages that contain all words of the query: the newest three in each of the `limit` last used chats. */
 export function searchMessagesGlobal({
   query,
   limit,
 }: {
   query: string;
-  /** How many chats to find. */
   limit: number;
 }): MessageSearchHit[] {
   const indexQuery = toIndexQuery(query);
   if (!indexQuery) return [];
-  const end = performance.now() + maxSearchMs;
-  // While a whole index is being rebuilt, the search makes do with what it has.
+  const deadline = performance.now() + maxSearchMs;
+  // During a full rebuild the search uses the part of the index that exists.
   indexPendingMessages(30);
-  const rowIds = findNewestMatches(indexQuery, limit, end);
-  const [firstWord = ''] = query.trim().toLowerCase().split(/\s+/);
-  type Row = Omit<MessageSearchHit, 'createdAt'> & { createdAt: number };
-  return prepared<Row>(showHits)
-    .all({ rowIds: JSON.stringify(rowIds), firstWord })
-    .map((row) => ({ ...row, createdAt: new Date(row.createdAt * 1000) }));
+  const rowIds = JSON.stringify(findNewestMatches(indexQuery, limit, deadline));
+  return prepared<GroupedSearchRow>(groupedHits)
+    .all({ rowIds, limit })
+    .map((row) => ({
+      chatId: row.chat_id,
+      chatName: row.chat_name,
+      chatUpdatedAt: new Date(row.chat_updated_at * 1000),
+      projectId: row.project_id,
+      subChatId: row.sub_chat_id,
+      messageId: row.message_id,
+      role: row.role,
+      snippet: createSnippet(row.snippet, query),
+      createdAt: new Date(row.created_at * 1000),
+    }));
 }
 
-/** One long conversation about a word must not hide the others, so it goes on until there are enough chats. */
-function findNewestMatches(indexQuery: string, limit: number, end: number): number[] {
+/** Scans until enough chats are found, so that one long conversation about a word cannot hide the others. */
+function findNewestMatches(indexQuery: string, limit: number, deadline: number): number[] {
   const owner = requireChatIdentityScope().identityKey;
-  const { sessionNamespace } = AppProfile;
-  const chats = new Map<string, { usedAt: number; rowIds: number[] }>();
-  let count = 0;
-  // Read row by row: with a frequent word, most of the time goes by before the first, for each statement anew.
-  const matches = prepared<{ rowId: number; chatId: string | null; usedAt: number }>(
-    newestMatches,
-  ).iterate({ indexQuery, owner, sessionNamespace });
-  for (const { rowId, chatId, usedAt } of matches) {
+  const sessionNamespace = getCurrentSessionNamespace();
+  const rowIdsByChat = new Map<string, number[]>();
+  let scanned = 0;
+  // One iterator instead of paging: for a frequent word, each new statement is slow to yield its first row.
+  const matches = prepared<{ rowId: number; chatId: string | null }>(newestMatches);
+  for (const { rowId, chatId } of matches.iterate({ indexQuery, owner, sessionNamespace })) {
     if (chatId !== null) {
-      const { rowIds } = chats.get(chatId) ?? { rowIds: [] };
-      if (rowIds.length < hitsPerChat) chats.set(chatId, { usedAt, rowIds: [...rowIds, rowId] });
+      const rowIds = rowIdsByChat.get(chatId) ?? [];
+      if (rowIds.length < maxHitsPerChat) rowIdsByChat.set(chatId, [...rowIds, rowId]);
     }
-    count += 1;
-    if (count >= leastMatches && (chats.size >= limit || performance.now() > end)) break;
+    scanned += 1;
+    if (scanned < minScannedMatches) continue;
+    if (rowIdsByChat.size >= limit || performance.now() > deadline) break;
   }
-  return [...chats.values()]
-    .toSorted((a, b) => b.usedAt - a.usedAt)
-    .slice(0, limit)
-    .flatMap(({ rowIds }) => rowIds);
+  return [...rowIdsByChat.values()].flat();
 }
 
-/** The messages of one conversation whose text holds the query as it stands, oldest first and whole. */
+/** Returns the messages of one conversation that contain the query literally, in full and oldest first. */
 export function searchMessagesInSubChat(request: {
   subChatId: string;
   query: string;
@@ -96,16 +107,17 @@ export function searchMessagesInSubChat(request: {
 }): StoredMessage[] {
   const { subChatId, limit = 100 } = request;
   const query = request.query.trim();
-  assertSubChatIdentityAccess(subChatId);
-  if (!query) return [];
-  return prepared<MessageRow>(
-    `SELECT ${messageColumns} FROM messages WHERE sub_chat_id = $subChatId
-     AND searchable_text LIKE $pattern ESCAPE '\\' ORDER BY sequence LIMIT $limit`,
-  )
-    .all({
+  return readTransaction(() => {
+    assertSubChatIdentityAccess(subChatId);
+    if (!query) return [];
+    const headers = prepared<MessageHeader>(
+      `SELECT ${headerColumns} FROM messages WHERE sub_chat_id = $subChatId AND ${searchableTextMatches}
+       ORDER BY sequence LIMIT $limit`,
+    ).all({
       subChatId,
       pattern: `%${query.replaceAll(/[\\%_]/g, String.raw`\$&`)}%`,
       limit: Math.min(Math.max(limit, 1), 300),
-    })
-    .map(rowToMessage);
+    });
+    return readHistoryWindow(headers, 'raw');
+  });
 }

@@ -1,8 +1,9 @@
+import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Message, MessageMetadata } from '#shared/messages/message.ts';
 import { extractSearchableTextFromParts } from '#shared/messages/searchable-text.ts';
 import { createRecordId } from '../db/columns.ts';
-import { prepared } from '../db/database.ts';
+import { getDatabase, prepared, withDatabase } from '../db/database.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
 import { type StoredMessage, toStoredMessage } from './stored-message.ts';
 import { bumpMessageWriteVersion } from './write-versions.ts';
@@ -28,18 +29,18 @@ const insertMessage = `INSERT INTO messages (id, message_id, chat_id, sub_chat_i
   VALUES ($id, $messageId, $chatId, $subChatId,
     (SELECT coalesce(max(sequence) + 1, 0) FROM messages WHERE sub_chat_id = $subChatId),
     $role, $createdAt, $updatedAt, $metadata, $searchableText, $parts)`;
-const returnPlace = 'RETURNING sequence, created_at AS createdAt';
-const appendStatement = `${insertMessage} ${returnPlace}`;
+const returnPosition = 'RETURNING sequence, created_at AS createdAt';
+const appendStatement = `${insertMessage} ${returnPosition}`;
 const saveStatement = `${insertMessage} ON CONFLICT (sub_chat_id, message_id) DO UPDATE SET metadata = excluded.metadata,
     searchable_text = excluded.searchable_text, parts = excluded.parts, updated_at = excluded.updated_at
-  ${returnPlace}`;
+  ${returnPosition}`;
 
-/** Puts a new message at the end of its conversation. */
+/** Appends a message to its conversation. */
 export function appendMessage(input: Conversation & { message: NewMessage }): StoredMessage {
   const start = performance.now();
   const stored = identityTransaction(() => {
-    assertSubChatIdentityAccess(input.subChatId, input.chatId);
-    return writeMessage(appendStatement, input, input.message);
+    assertSubChatIdentityAccess(input.subChatId, getChatIdentityScope(), input.chatId);
+    return appendMessageWithDb(input);
   });
   reportSlowWrite(input.message, performance.now() - start);
   return stored;
@@ -49,31 +50,30 @@ export function appendMessages(
   input: Conversation & { messages: readonly NewMessage[] },
 ): StoredMessage[] {
   return identityTransaction(() => {
-    assertSubChatIdentityAccess(input.subChatId, input.chatId);
-    return insertMessages(input, input.messages);
+    assertSubChatIdentityAccess(input.subChatId, getChatIdentityScope(), input.chatId);
+    return input.messages.map((message) => appendMessageWithDb({ ...input, message }));
   });
 }
 
-/** Stores the latest state of a message that is still being written; it keeps its place. */
+/** Appends a message, or updates it in place if its id exists. Used for answers that are still streaming. */
 export function saveMessage(input: Conversation & { message: NewMessage }): StoredMessage {
   return identityTransaction(() => {
-    assertSubChatIdentityAccess(input.subChatId, input.chatId);
+    assertSubChatIdentityAccess(input.subChatId, getChatIdentityScope(), input.chatId);
     return writeMessage(saveStatement, input, input.message);
   });
 }
 
-/** Makes these the messages of the conversation, in this order. */
+/** Replaces all messages of a conversation with the given list. */
 export function replaceMessagesBySubChat(
   input: Conversation & { messages: readonly NewMessage[] },
 ): StoredMessage[] {
   return identityTransaction(() => {
-    assertSubChatIdentityAccess(input.subChatId, input.chatId);
+    assertSubChatIdentityAccess(input.subChatId, getChatIdentityScope(), input.chatId);
     return rewriteMessages(input, input.messages);
   });
 }
 
-// These two don't ask whose conversation it is: for the upkeep of the database, inside its transaction.
-
+/** Replaces a conversation's messages without checking its owner. Call it inside a transaction. */
 export function rewriteMessages(
   conversation: Conversation,
   messages: readonly NewMessage[],
@@ -81,14 +81,15 @@ export function rewriteMessages(
   const { subChatId } = conversation;
   prepared('DELETE FROM messages WHERE sub_chat_id = $subChatId').run({ subChatId });
   bumpMessageWriteVersion(subChatId);
-  return insertMessages(conversation, messages);
+  return messages.map((message) => appendMessageWithDb({ ...conversation, message }));
 }
 
-export function insertMessages(
-  conversation: Conversation,
-  messages: readonly NewMessage[],
-): StoredMessage[] {
-  return messages.map((message) => writeMessage(appendStatement, conversation, message));
+/** Appends a message without checking its owner. */
+export function appendMessageWithDb(
+  input: Conversation & { message: NewMessage },
+  database = getDatabase(),
+): StoredMessage {
+  return withDatabase(database, () => writeMessage(appendStatement, input, input.message));
 }
 
 export function updateMessageMetadata(input: {
@@ -110,7 +111,7 @@ export function updateMessageMetadata(input: {
   bumpMessageWriteVersion(subChatId);
 }
 
-/** Answers whether there was such a message. */
+/** Deletes a message and returns whether it existed. */
 export function deleteMessageById(input: { subChatId: string; messageId: string }): boolean {
   const { subChatId, messageId } = input;
   assertSubChatIdentityAccess(subChatId);
@@ -136,7 +137,7 @@ function writeMessage(
   message: NewMessage,
 ): StoredMessage {
   const { id, role, parts, metadata = {}, createdAt = new Date() } = message;
-  const place = prepared<{ sequence: number; createdAt: number }>(statement).get({
+  const position = prepared<{ sequence: number; createdAt: number }>(statement).get({
     id: createRecordId(),
     messageId: id,
     chatId,
@@ -149,7 +150,7 @@ function writeMessage(
     parts: JSON.stringify(parts),
   })!;
   bumpMessageWriteVersion(subChatId);
-  return toStoredMessage({ messageId: id, role, ...place }, parts, metadata);
+  return toStoredMessage({ messageId: id, role, ...position }, parts, metadata);
 }
 
 function reportSlowWrite({ role, parts }: NewMessage, duration: number): void {

@@ -32,7 +32,7 @@ beforeEach(() => {
   ({ subChatId } = conversation);
 });
 
-it('keeps messages in order, whole, and each once', () => {
+it('stores messages completely, in order and without duplicates', () => {
   runWithTestIdentity(() => {
     appendMessage({ ...conversation, message: message('a') });
     saveMessage({ ...conversation, message: message('b', 'half') });
@@ -53,7 +53,7 @@ it('keeps messages in order, whole, and each once', () => {
   });
 });
 
-it('is closed to other people and to other chats', () => {
+it('refuses access from another identity or another chat', () => {
   const other = createTestConversation();
   const attempts = [
     () => appendMessage({ ...conversation, message: message('x') }),
@@ -75,9 +75,9 @@ it('is closed to other people and to other chats', () => {
   );
 });
 
-it('reads no more of a long history at once than memory bears', () => {
+it('reads a long history within the byte budget', () => {
   const million = 1024 * 1024;
-  // Three of them fit into a page. "4" alone is larger than a page may be.
+  // Three of these messages fit into a page. Message "4" alone exceeds the page budget.
   const messages = Array.from({ length: 10 }, (_, index): NewMessage => {
     const base64Data = 'x'.repeat(index === 4 ? 9 * million : 2.5 * million);
     return {

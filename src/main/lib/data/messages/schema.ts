@@ -2,23 +2,23 @@ import { integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core
 import { createRecordId, recordTimes } from '../db/columns.ts';
 import { subChats } from '../chats/schema.ts';
 
-/** The large texts stand last, so that reading the other columns never touches their pages. */
+/** The large text columns come last, so that reading the others never loads their overflow pages. */
 export const messages = sqliteTable(
   'messages',
   {
-    /** The search index knows a message by this number. */
+    /** The key of the message's entry in the search index. */
     rowId: integer('row_id').primaryKey(),
     id: text('id').notNull().$defaultFn(createRecordId),
-    /** The id that the conversation uses, unique within it. */
+    /** The id that clients use. It is unique within the conversation. */
     messageId: text('message_id').notNull(),
-    /** That of the sub-chat, repeated for the queries over all chats. */
+    /** The sub-chat's chat id, denormalised for queries across chats. */
     chatId: text('chat_id').notNull(),
     subChatId: text('sub_chat_id')
       .notNull()
       .references(() => subChats.id, { onDelete: 'cascade' }),
     sequence: integer('sequence').notNull(),
     role: text('role', { enum: ['user', 'assistant', 'system'] }).notNull(),
-    /** Rows from other stores bring their own; what the index has taken in is noted beside it. */
+    /** Kept for imported rows. Indexing progress is tracked in the `messages_fts_*` tables instead. */
     searchStatus: text('search_status').notNull().default('ready'),
     ...recordTimes(),
     /** JSON object. */
@@ -28,6 +28,7 @@ export const messages = sqliteTable(
     parts: text('parts').notNull(),
   },
   (table) => [
+    uniqueIndex('messages_id').on(table.id),
     uniqueIndex('messages_sub_chat_sequence').on(table.subChatId, table.sequence),
     uniqueIndex('messages_sub_chat_message').on(table.subChatId, table.messageId),
   ],

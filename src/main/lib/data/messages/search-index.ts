@@ -1,18 +1,54 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
 import { reportDatabaseFailure } from '../db/damage.ts';
-import { isDatabaseOpen, prepared, writeTransaction } from '../db/database.ts';
+import {
+  getDatabase,
+  isDatabaseOpen,
+  prepared,
+  withDatabase,
+  writeTransaction,
+} from '../db/database.ts';
+import { clearSearchIndex } from '../db/schema-repairs.ts';
+import { hasTable } from '../db/table-contract.ts';
 import { toIndexedText } from './search-terms.ts';
 
 const log = createCategoryLogger('MessageSearch');
 
-/** What comes later in a message, such as the rest of a long log, is not found. */
-const maxIndexedLength = 64_000;
 const batchRows = 200;
+/** Background indexing holds the write lock for one step at a time and then pauses. */
+const stepMs = 8;
+const pauseMs = 40;
+/** The index is rebuilt when it holds less than this share of the messages that it should hold. */
+const minIndexedShare = 0.9;
+
+/** Rebuilds the index if it has lost entries. The rebuild runs in short steps and resumes after a restart. */
+export async function backfillMessagesFts(
+  database = getDatabase(),
+  logger: CategoryLogger = log,
+): Promise<void> {
+  const { $client } = database;
+  if (!hasTable($client, 'messages_fts')) return;
+  const count = (source: string) =>
+    $client.prepare<[], number>(`SELECT count(*) FROM ${source}`).pluck().get()!;
+  // Messages without text never get an entry, and those still waiting to be indexed are not lost.
+  const counts = $client.transaction(() => ({
+    messages: count(`messages WHERE octet_length(searchable_text) > 0
+      AND row_id <= (SELECT indexed_row_id FROM messages_fts_progress)
+      AND row_id NOT IN messages_fts_outdated`),
+    fts: count('messages_fts'),
+  }))();
+  if (counts.fts >= minIndexedShare * counts.messages) return;
+  logger.info('Backfilling messages_fts', counts);
+  writeTransaction(() => clearSearchIndex($client), database);
+  while (!withDatabase(database, () => indexPendingMessages(stepMs))) await sleep(pauseMs);
+  logger.info('Messages FTS backfill completed', { indexed: count('messages_fts') });
+}
 
 /**
- * Brings the index up to date with the messages. Many at once take a fifth of the time that indexing each
- * with its own commit would. Stops when the time is up and answers whether all is done.
+ * Indexes new and changed messages in batches, which is five times faster than one commit per message. Stops
+ * after `maxMs` and returns whether the index is up to date.
  */
 export function indexPendingMessages(maxMs: number): boolean {
   const end = performance.now() + maxMs;
@@ -23,7 +59,7 @@ export function indexPendingMessages(maxMs: number): boolean {
   }
 }
 
-/** Keeps the index close behind the messages, in steps too short to be felt. */
+/** Keeps the index up to date in the background, in short steps. */
 export function startMessageIndexing(): Dispose {
   let timer: NodeJS.Timeout;
   const wait = (milliseconds: number): void => {
@@ -31,11 +67,11 @@ export function startMessageIndexing(): Dispose {
   };
   const step = (): void => {
     try {
-      const isDone = !isDatabaseOpen() || indexPendingMessages(8);
-      wait(isDone ? 2000 : 40);
+      const isDone = !isDatabaseOpen() || indexPendingMessages(stepMs);
+      wait(isDone ? 2000 : pauseMs);
     } catch (error) {
       reportDatabaseFailure(error);
-      log.error('Messages could not be indexed', error);
+      log.error('Failed to index messages', error);
       wait(60_000);
     }
   };
@@ -43,7 +79,7 @@ export function startMessageIndexing(): Dispose {
   return () => clearTimeout(timer);
 }
 
-/** A part of the work in one transaction; answers whether there was no more. */
+/** Indexes one batch. Returns whether nothing is left. */
 function indexBatch(end: number): boolean {
   const pending = prepared<{ rowId: number; isNew: 0 | 1 }>(
     `SELECT * FROM (SELECT row_id AS rowId, 0 AS isNew FROM messages_fts_outdated
@@ -63,7 +99,7 @@ function indexBatch(end: number): boolean {
     count += 1;
     if (performance.now() > end) break;
   }
-  // The number of a deleted message is used again when it was the last one.
+  // SQLite reuses the highest row id after a deletion, so the progress mark must not stay above the last row.
   prepared(
     `UPDATE messages_fts_progress SET indexed_row_id = min(
        max(indexed_row_id, $lastNew), (SELECT coalesce(max(row_id), 0) FROM messages))`,
@@ -73,7 +109,7 @@ function indexBatch(end: number): boolean {
 
 function indexMessage(rowId: number): void {
   const text = prepared<{ text: string | null }>(
-    `SELECT substr(searchable_text, 1, ${maxIndexedLength}) AS text FROM messages WHERE row_id = $rowId`,
+    'SELECT searchable_text AS text FROM messages WHERE row_id = $rowId',
   ).get({ rowId })?.text;
   if (text) {
     prepared(

@@ -1,22 +1,21 @@
-/** A row of letters from scripts that put no spaces between words. */
+/** Matches a run of letters from scripts that put no spaces between words. */
 const unspacedRun = /(?:(?=[\p{L}\p{M}])[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}])+/gu;
-/** Most texts hold nothing from these scripts, and this is much faster to find out. */
-const beyondEuropean = /[\u1100-\u11ff\u2e80-\uffff]/;
+/** A cheap pre-check: most texts contain none of those scripts. */
+const mayContainCjk = /[\u1100-\u11ff\u2e80-\uffff]/;
 
 /**
- * The text with spaces between its terms. The index finds whole terms, so a run of Chinese or Japanese
- * becomes its pairs of neighbours and then its characters: 数据库 is 数据, 据库, 数, 据 and 库. A word of any
- * length is then one term or a few that follow each other.
+ * Returns the text with spaces between its index terms. A run of CJK letters becomes its bigrams followed by its
+ * characters: 数据库 gives 数据, 据库, 数, 据 and 库. A word of any length then matches as one term or as a phrase.
  */
 export function toIndexedText(text: string): string {
-  if (!beyondEuropean.test(text)) return text;
+  if (!mayContainCjk.test(text)) return text;
   return text.replaceAll(unspacedRun, (run) => {
     const characters = Array.from(run);
     return ` ${[...pairs(characters), ...characters].join(' ')} `;
   });
 }
 
-/** What to ask the index for texts that hold all words of the query, or undefined when it has none. */
+/** Returns the FTS query that requires all words of `query`, or undefined if it has no words. */
 export function toIndexQuery(query: string): string | undefined {
   const words = query
     .replaceAll(unspacedRun, ' $& ')
@@ -30,7 +29,7 @@ function toPhrase(word: string): string {
     const characters = Array.from(word);
     return `"${characters.length > 1 ? pairs(characters).join(' ') : word}"`;
   }
-  // "report" finds "reports" too. The beginnings of very short words stand for too many others.
+  // Prefix matching lets "report" find "reports". Short words would match too much, so they must match exactly.
   return `"${word}"${word.length > 3 ? '*' : ''}`;
 }
 

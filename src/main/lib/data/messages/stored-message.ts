@@ -2,19 +2,21 @@ import { normalizeHistoryParts } from '#shared/artifacts/artifact-links.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { Message, MessageMetadata } from '#shared/messages/message.ts';
 
-/** The `source` in the metadata of messages that were made of an engine's transcript. */
+/** The `metadata.source` of messages that were built from an engine's transcript. */
 export const sdkTranscriptSource = 'sdk-transcript';
 
-/** A message as the history of a conversation gives it back. */
+/** A message as it is read from the database. */
 export interface StoredMessage extends Message {
-  /** Its place in the conversation. */
+  /** The message's position in the conversation. Sequence numbers can have gaps. */
   sequence: number;
   createdAt: Date;
-  /** The message is too large to be read with others: it comes without parts and metadata. */
+  /** Set when the message exceeds the read budget. Its parts and metadata are then empty. */
   historyContentOmitted?: true;
 }
 
-/** What can be said of a message without loading it. Sizes are in bytes, times in seconds. */
+/**
+ * The columns of a message that can be read without loading its content. Sizes are in bytes, times in seconds.
+ */
 export interface MessageHeader {
   rowId: number;
   messageId: string;
@@ -30,7 +32,7 @@ export interface MessageRow extends Omit<MessageHeader, 'partsBytes' | 'metadata
   metadata: string | null;
 }
 
-// Measuring a text in bytes reads only its length, never its pages.
+// `octet_length` reads only the stored length of a text, not its content.
 export const headerColumns = `row_id AS rowId, message_id AS messageId, role, sequence,
   created_at AS createdAt, octet_length(parts) AS partsBytes,
   coalesce(octet_length(metadata), 0) AS metadataBytes`;

@@ -1,6 +1,9 @@
 const versions = new Map<string, number>();
 
-/** Grows with each change of a conversation's messages: whoever keeps something made of them can tell it is old. */
+/**
+ * Returns a counter that grows with each change to the conversation's messages. Caches compare it to detect
+ * stale entries.
+ */
 export function getMessageWriteVersion(subChatId: string): number {
   return versions.get(subChatId) ?? 0;
 }

@@ -8,7 +8,10 @@ type ProjectionOptions = Pick<
   'repoRoot' | 'allowedDirectories' | 'presentedRelativePathRoot'
 >;
 
-/** The files that the answers of a conversation, or of its newest `maxRows` messages, have made and presented. */
+/**
+ * Returns the files that a conversation's answers created and presented. `maxRows` restricts it to the newest
+ * messages.
+ */
 export function readArtifactProjection(
   subChatId: string,
   options: ProjectionOptions,

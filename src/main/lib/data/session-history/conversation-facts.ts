@@ -1,17 +1,22 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
+import type { TurnInputQueueSnapshot } from '#shared/chat-session/turn-queue.ts';
 import { errorMessage } from '#shared/errors.ts';
-import type { Message } from '#shared/messages/message.ts';
+import type { Message, TaskStatus } from '#shared/messages/message.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
 
 const log = createCategoryLogger('ConversationFacts');
 
-/** What happens in a running turn, for those who follow a conversation without a window. */
+/** An update about a conversation, for observers other than windows. */
 export type ConversationFact =
   | { kind: 'message-patch'; hostTurnId: string | undefined; message: Message }
-  | { kind: 'interaction'; hostTurnId: string | undefined; event: SessionEvent };
+  | { kind: 'interaction'; hostTurnId: string | undefined; event: SessionEvent }
+  | { kind: 'status'; status: TaskStatus; queue: TurnInputQueueSnapshot }
+  | { kind: 'terminal'; hostTurnId: string; status: TaskStatus }
+  /** The observer's copy of the conversation is stale and must be read again. */
+  | { kind: 'invalidated'; code: string };
 
 const observers = new Map<string, Emitter<ConversationFact>>();
 
@@ -29,9 +34,9 @@ export function observeConversation(
   };
 }
 
-/** The fact is only made when somebody listens: it may hold a whole message. */
-export function publishConversationFact(subChatId: string, make: () => ConversationFact): void {
-  observers.get(subChatId)?.emit(make());
+/** Publishes a fact. `create` is called only if there are observers, because a fact can hold a whole message. */
+export function publishConversationFact(subChatId: string, create: () => ConversationFact): void {
+  observers.get(subChatId)?.emit(create());
 }
 
 function reportFailure(error: unknown): void {

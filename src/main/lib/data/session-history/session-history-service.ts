@@ -8,49 +8,61 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { withSdkConfigDirectory } from '#platform/agent-sdk/session/transcript-paths.ts';
 import type { ExtractedArtifact } from '#shared/artifacts/extract-artifacts.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
-import { CodedError, errorMessage } from '#shared/errors.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { utf8Length } from '#shared/messages/json-limits.ts';
 import { migrateSubChatOnDemand } from '../messages/legacy-messages.ts';
-import { getCompleteMessageSnapshotWithinBudget } from '../messages/message-lookups.ts';
+import {
+  getAllMessagesBySubChat,
+  getCompleteMessageSnapshotWithinBudget,
+  getMessageById,
+} from '../messages/message-lookups.ts';
 import type { StoredMessage } from '../messages/stored-message.ts';
 import { getDevizovevDir } from '../paths/path-manager.ts';
 import { readArtifactProjection } from './artifact-projection.ts';
+import { LocalSessionError } from './local-session-error.ts';
+import { readSdkTranscriptMessages, type TranscriptReadOptions } from './sdk-transcript.ts';
 import { getSubChatSessionInfo } from './sub-chat-session-info.ts';
 import type { SdkTranscriptEntry } from './transcript-entry.ts';
 
 const log = createCategoryLogger('SessionHistory');
 
-export interface ArtifactSnapshot {
+interface ArtifactSnapshot {
   files: Pick<
     ExtractedArtifact,
-    'filePath' | 'displayPath' | 'additions' | 'deletions' | 'relativePath'
+    | 'filePath'
+    | 'displayPath'
+    | 'additions'
+    | 'deletions'
+    | 'groupKey'
+    | 'groupName'
+    | 'relativePath'
   >[];
-  /** What the agent has put in front of the user. */
+  /** The paths that the agent presented to the user. */
   presentedPaths: string[];
 }
 
-/** A conversation for those who follow it without a page, and for its engine. */
+/** Reads conversations for remote observers, applications and engines. */
 export class SessionHistoryService {
   readonly #backfills = new SingleFlight<string, void>();
-  /** Holds the SDK's transcripts. */
+  /** Returns the directory that holds the SDK's transcripts. */
   readonly #sdkDirectory: () => string;
 
   constructor(sdkDirectory: () => string) {
     this.#sdkDirectory = sdkDirectory;
   }
 
-  /** All messages, as they are stored. Fails with "HISTORY_LIMIT" when they are more than that. */
+  /** Returns all messages as stored. Throws `HISTORY_LIMIT` if they exceed `maxBytes`. */
   readObservationMessages(subChatId: string, maxBytes: number): StoredMessage[] {
     const messages = getCompleteMessageSnapshotWithinBudget(subChatId, maxBytes);
     if (!messages || utf8Length(JSON.stringify(messages)) > maxBytes) {
-      throw new CodedError('HISTORY_LIMIT');
+      throw new LocalSessionError('HISTORY_LIMIT');
     }
     return messages;
   }
 
   async getArtifactSnapshot(request: {
     subChatId: string;
-    /** Files that an answer only links to count when they lie in one of these. */
+    /** A file that an answer only links to counts as an artifact if it is inside one of these directories. */
     allowedDirectories: readonly string[];
     waitForBackfill?: boolean;
   }): Promise<ArtifactSnapshot> {
@@ -66,18 +78,37 @@ export class SessionHistoryService {
       presentedRelativePathRoot,
     });
     const files = artifacts.map(
-      ({ filePath, displayPath, additions, deletions, relativePath }) => ({
+      ({ filePath, displayPath, additions, deletions, groupKey, groupName, relativePath }) => ({
         filePath,
         displayPath,
         additions,
         deletions,
+        groupKey,
+        groupName,
         relativePath,
       }),
     );
     return { files, presentedPaths };
   }
 
-  /** Brings an old conversation into today's form. Those who ask meanwhile share the work; it never fails. */
+  /** Returns the artifacts for a remote-control client, with paths relative to `cwd`. */
+  readRemoteArtifactProjection(request: {
+    subChatId: string;
+    cwd: string;
+    allowedDirectories: readonly string[];
+  }): ReturnType<typeof readArtifactProjection> {
+    const { subChatId, cwd, allowedDirectories } = request;
+    return readArtifactProjection(subChatId, {
+      repoRoot: cwd,
+      allowedDirectories,
+      presentedRelativePathRoot: cwd,
+    });
+  }
+
+  /**
+   * Migrates the conversation's legacy messages in the background. Concurrent callers share one run, and a
+   * failure is only logged.
+   */
   scheduleProjectionBackfill(subChatId: string): Promise<void> {
     const scope = requireChatIdentityScope();
     return this.#backfills.run(subChatId, async () => {
@@ -85,33 +116,43 @@ export class SessionHistoryService {
       try {
         runWithChatIdentityScope(scope, () => migrateSubChatOnDemand(subChatId));
       } catch (error) {
-        const facts = { subChatId, error: errorMessage(error) };
-        log.warn('Background history projection backfill failed', facts);
+        const fields = { subChatId, error: errorMessage(error) };
+        log.warn('Background history projection backfill failed', fields);
       }
     });
   }
 
-  /** What the agent SDK itself has kept of a session in that directory. */
+  /** Returns the agent SDK's own transcript of a session that ran in `directory`. */
   async readSdkTranscript(
     sessionId: string,
     directory: string,
-    { limit, offset = 0 }: { limit?: number; offset?: number } = {},
+    options: TranscriptReadOptions = {},
   ): Promise<SdkTranscriptEntry[]> {
     const scope = requireChatIdentityScope();
-    const { readSession } = await import('#platform/agent-sdk/session/session-files.ts');
+    const sdk = await import('#platform/agent-sdk/session/session-files.ts');
     assertLocalIdentityScope(scope);
-    const entries = await withSdkConfigDirectory(this.#sdkDirectory(), async () => {
-      try {
-        return await readSession(sessionId, { dir: directory });
-      } catch (error) {
-        if (errorMessage(error) !== `Session ${sessionId} not found`) throw error;
-        // The folder was moved or renamed since.
-        return readSession(sessionId);
-      }
-    });
+    const entries = await withSdkConfigDirectory(this.#sdkDirectory(), () =>
+      readSdkTranscriptMessages(sdk, sessionId, { ...options, dir: directory }),
+    );
     assertLocalIdentityScope(scope);
-    const end = limit === undefined ? undefined : offset + limit;
-    return entries.filter((entry) => entry.type !== 'system').slice(offset, end);
+    return entries;
+  }
+
+  /** Returns the whole conversation, after migrating its legacy messages. */
+  async getAllMessagesBySubChat(subChatId: string): Promise<StoredMessage[]> {
+    await this.scheduleProjectionBackfill(subChatId);
+    return getAllMessagesBySubChat(subChatId);
+  }
+
+  readTaskMessage(subChatId: string, messageId: string): StoredMessage | null {
+    migrateSubChatOnDemand(subChatId);
+    return getMessageById(subChatId, messageId) ?? null;
+  }
+
+  /** Returns the messages in which an application looks up the tool call that it presents. */
+  readTaskMessages(subChatId: string): StoredMessage[] {
+    migrateSubChatOnDemand(subChatId);
+    return getAllMessagesBySubChat(subChatId);
   }
 }
 

@@ -20,7 +20,7 @@ const answer = (id: string, parts: object[]) => ({
   parts: parts as [],
 });
 
-test('those who follow a conversation get all of it, or none', () => {
+test('an observer gets the whole history or a limit error', () => {
   openTestDatabase();
   const conversation = createTestConversation();
   const { subChatId } = conversation;
@@ -35,7 +35,7 @@ test('those who follow a conversation get all of it, or none', () => {
   });
 });
 
-test('the files of a conversation include those of its old messages', async () => {
+test('the artifacts of a conversation include those of its legacy messages', async () => {
   const database = openTestDatabase();
   const { subChatId } = createTestConversation({ worktreePath: '/work/site' });
   const write = {
@@ -68,11 +68,15 @@ test('the files of a conversation include those of its old messages', async () =
       historyReadStrategy: 'stored-messages',
       cwd: '/work/site',
     });
+    const { artifacts } = service.readRemoteArtifactProjection({ ...request, cwd: '/work' });
+    expect(artifacts).toMatchObject([{ relativePath: 'site/a.md' }]);
+    expect(service.readTaskMessage(subChatId, 'a')?.parts).toEqual([write]);
+    expect(service.readTaskMessage(subChatId, 'none')).toBeNull();
     expect(getSubChatSessionInfo('none')).toBeNull();
   });
 });
 
-test('a transcript is found again when its folder has another name', async () => {
+test('finds a transcript after its working directory was renamed', async () => {
   const configDirectory = temporaryDirectory();
   const sdk = new SessionHistoryService(() => configDirectory);
   const file = mainSessionTranscriptPath('/work/old', 's', configDirectory);
@@ -94,11 +98,20 @@ test('a transcript is found again when its folder has another name', async () =>
     expect(await sdk.readSdkTranscript('s', '/work/old', { offset: 1, limit: 1 })).toMatchObject([
       { message: { content: 'two' } },
     ]);
+    const withSystem = await sdk.readSdkTranscript('s', '/work/old', {
+      includeSystemMessages: true,
+    });
+    expect(withSystem.map(({ message }) => message.role)).toEqual([
+      'user',
+      'user',
+      'system',
+      'user',
+    ]);
     await expect(sdk.readSdkTranscript('t', '/work/old')).rejects.toThrow('Session t not found');
   });
 });
 
-test('a running turn tells those who follow it, and makes nothing for nobody', () => {
+test('facts reach observers and are not built when there are none', () => {
   openTestDatabase();
   const { subChatId } = createTestConversation();
   const heard: string[] = [];
@@ -108,7 +121,10 @@ test('a running turn tells those who follow it, and makes nothing for nobody', (
       return { kind: 'interaction', hostTurnId, event: { type: 'finish' } };
     });
   const observe = () =>
-    observeConversation(subChatId, ({ hostTurnId }) => void heard.push(`heard ${hostTurnId}`));
+    observeConversation(
+      subChatId,
+      (fact) => void heard.push(`heard ${'hostTurnId' in fact && fact.hostTurnId}`),
+    );
   expect(() => runWithTestIdentity(observe, 'stranger')).toThrow('IDENTITY_OWNER_MISMATCH');
   publish('1');
   const stop = runWithTestIdentity(observe);

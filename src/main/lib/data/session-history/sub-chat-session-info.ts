@@ -3,19 +3,19 @@ import { parseExt } from '../chats/ext.ts';
 import { prepared } from '../db/database.ts';
 import { checkSubChatIdentityAccess } from '../ownership.ts';
 
-/** What leads from a conversation to the session that its engine keeps. */
-export interface SubChatSessionInfo {
+/** Identifies the engine session behind a conversation. */
+interface SubChatSessionInfo {
   chatId: string;
   /** Null before the first turn. */
   sessionId: string | null;
-  /** Grows when messages are taken back, which an engine learns late. */
+  /** Grows when the history is truncated, so that an engine can tell that its session is out of date. */
   historyRevision: number | null;
   harness: string | null;
   historyReadStrategy: HistoryReadStrategy;
   cwd: string | null;
 }
 
-/** Whether the engine keeps a transcript that can be read, or only the stored messages tell what was said. */
+/** Says whether history is read from the engine's transcript or from the stored messages. */
 type HistoryReadStrategy = 'sdk-transcript' | 'stored-messages';
 
 export function getSubChatSessionInfo(subChatId: string): SubChatSessionInfo | null {
@@ -26,12 +26,12 @@ export function getSubChatSessionInfo(subChatId: string): SubChatSessionInfo | n
      FROM sub_chats JOIN chats ON chats.id = chat_id LEFT JOIN projects ON projects.id = project_id
      WHERE sub_chats.id = $subChatId`,
   ).get({ subChatId })!;
-  const { ext, ...place } = row;
+  const { ext, ...ids } = row;
   const { historyRevision, modelExecutionRouteV2, modelExecutionRoute } = parseExt(ext);
   const route = modelExecutionRouteV2 ?? modelExecutionRoute;
   const harness = isRecord(route) && typeof route.harness === 'string' ? route.harness : null;
   return {
-    ...place,
+    ...ids,
     historyRevision: typeof historyRevision === 'number' ? historyRevision : null,
     harness,
     historyReadStrategy: resolveHarnessHistoryReadStrategy(harness),

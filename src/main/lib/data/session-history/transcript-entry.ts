@@ -2,16 +2,16 @@ import { interruptedCallText } from '#platform/agent-sdk/session/conversation.ts
 import { splitReminders } from '#platform/agent-sdk/reminder.ts';
 import type { ContentBlock } from '#shared/model-api/messages.ts';
 
-/** A message in the transcript that the agent SDK keeps of a session. */
+/** A message in the agent SDK's transcript of a session. */
 export interface SdkTranscriptEntry {
   type: string;
   uuid?: string;
   parentUuid?: string | null;
   timestamp: string;
-  /** Written by the SDK itself. */
+  /** True for an entry that the SDK generated. */
   isSynthetic?: boolean;
   origin?: { kind: string };
-  /** The complete result of a tool, of which `message` holds what the model has read. */
+  /** The tool's complete result. `message` holds only the part that the model saw. */
   tool_use_result?: unknown;
   message: {
     role: 'user' | 'assistant' | 'system';
@@ -27,8 +27,8 @@ export function contentBlocks({ message }: SdkTranscriptEntry): ContentBlock[] {
   return typeof content === 'string' ? [{ type: 'text', text: content }] : content;
 }
 
-/** What somebody said in a text, without what the host has told the model beside it. */
-export function spokenText(text: string): string {
+/** Returns the text without the reminders that the host added for the model. */
+export function withoutReminders(text: string): string {
   return splitReminders(text).said;
 }
 
@@ -40,11 +40,13 @@ export function isHumanAuthoredSdkUserMessage(entry: SdkTranscriptEntry): boolea
     (block) =>
       block.type === 'image' ||
       block.type === 'document' ||
-      (block.type === 'text' && !isInterruptionText(block.text) && spokenText(block.text) !== ''),
+      (block.type === 'text' &&
+        !isInterruptionText(block.text) &&
+        withoutReminders(block.text) !== ''),
   );
 }
 
-/** What the SDK writes in place of a result that never came. */
+/** Returns whether the text is the SDK's placeholder for the result of an interrupted tool call. */
 export function isInterruptionText(text: string): boolean {
   return text.trim() === interruptedCallText;
 }

@@ -3,7 +3,7 @@ import type { ImagePart } from '#shared/messages/media-parts.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import type { ContentBlock } from '#shared/model-api/messages.ts';
 
-/** An image as the model got it. */
+/** Converts an image block to a message part. Returns null for other blocks and for an empty source. */
 export function normalizeTranscriptImagePart(block: ContentBlock): ImagePart | null {
   if (block.type !== 'image') return null;
   const { source } = block;
@@ -15,8 +15,8 @@ export function normalizeTranscriptImagePart(block: ContentBlock): ImagePart | n
 }
 
 /**
- * Gives images their files back, which the text of their message names. When it is not certain which file is which
- * image, everything stays as it is. Without a known number of images, those of the text are all there are.
+ * Adds to image parts the local paths that the message's text names. Returns the parts unchanged if images and
+ * paths cannot be matched up. If `expectedImageCount` is not positive, an image part is prepended for each path.
  */
 export function restoreLocalImageSources(
   parts: readonly MessagePart[],

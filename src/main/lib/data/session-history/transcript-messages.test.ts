@@ -31,7 +31,7 @@ const result = (id: string, more: object = {}): ContentBlock => ({
   ...more,
 });
 
-test('a transcript reads like the conversation that it was', () => {
+test('converts a transcript to the messages of a conversation', () => {
   const interrupted = 'The call was interrupted before it was finished.';
   const messages = transcriptMessagesToStoredMessages(
     [
@@ -73,7 +73,7 @@ test('a transcript reads like the conversation that it was', () => {
   expect(unnamed?.id).toBe('sdk-sub-0');
 });
 
-test('a merged answer names each of its records once', () => {
+test('a merged answer lists each source entry once', () => {
   const second = { sdkMessageUuid: 'b', sdkMessageUuids: ['a', 'c'] };
   expect(mergeAssistantMetadata({ sdkMessageUuid: 'a' }, second)).toEqual({
     sdkMessageUuid: 'c',
@@ -84,7 +84,7 @@ test('a merged answer names each of its records once', () => {
   });
 });
 
-test('images get their files back only where it is certain which is which', () => {
+test('restores image paths only when they can be matched up', () => {
   const tag = (ordinal: number) =>
     `<user-pasted-image file="/${ordinal}.png" source="local-path" source-version="1" ordinal="${ordinal}"/>`;
   const text = { type: 'text' as const, text: tag(1) + tag(0) };
@@ -101,7 +101,7 @@ test('images get their files back only where it is certain which is which', () =
   expect(normalizeTranscriptImagePart({ type: 'image', source })?.data.mediaType).toBe('image/png');
 });
 
-test('what a sub-agent did belongs to the call that launched it', () => {
+test('nests the parts of a sub-agent under the call that launched it', () => {
   const entries = [
     entry('user', 'Look'),
     entry('assistant', [{ type: 'text', text: 'One' }, call('t')]),

@@ -16,7 +16,10 @@ import {
   type TranscriptToolResult,
 } from './transcript-parts.ts';
 
-/** A transcript as the messages of a conversation: an answer is one message, however often tools interrupted it. */
+/**
+ * Converts a transcript to stored messages. Consecutive assistant entries and their tool results become one
+ * message.
+ */
 export function transcriptMessagesToStoredMessages(
   entries: readonly SdkTranscriptEntry[],
   chatId: string,
@@ -42,7 +45,7 @@ export function transcriptMessagesToStoredMessages(
   return stored;
 }
 
-/** Null when there is nothing in it to show. */
+/** Converts one entry. Returns null if it has nothing to display. */
 export function transcriptMessageToStoredMessage(
   entry: SdkTranscriptEntry,
   chatId: string,
@@ -93,7 +96,10 @@ function mergeAnswers(first: StoredMessage, second: StoredMessage): StoredMessag
   };
 }
 
-/** The later fields count. All records that made the message are named, and the last of them by itself. */
+/**
+ * Merges metadata, with `second` taking precedence. `sdkMessageUuids` lists all source entries in order, and
+ * `sdkMessageUuid` is the last of them.
+ */
 export function mergeAssistantMetadata(
   first: MessageMetadata,
   second: MessageMetadata,
@@ -113,7 +119,10 @@ export function mergeAssistantMetadata(
   };
 }
 
-/** Closes the calls of the last answer. Results of other calls say nothing to anybody. */
+/**
+ * Writes tool results into the matching calls of the last assistant message. Results without a match are
+ * dropped.
+ */
 export function mergeToolResultsIntoLastAssistant(
   stored: StoredMessage[],
   results: readonly TranscriptToolResult[],
@@ -124,17 +133,17 @@ export function mergeToolResultsIntoLastAssistant(
   const parts = answer.parts.map((part) => {
     const id = 'toolCallId' in part ? part.toolCallId : undefined;
     const result = results.find(({ toolUseId }) => toolUseId === id);
-    return result ? closeCall(part as ToolPart, result) : part;
+    return result ? applyToolResult(part as ToolPart, result) : part;
   });
   stored[index] = { ...answer, parts };
 }
 
-function closeCall(
+function applyToolResult(
   part: ToolPart,
   { output, isError, interrupted }: TranscriptToolResult,
 ): ToolPart {
   const { output: _output, errorText: _error, ...call } = part;
-  if (interrupted) return { ...call, state: 'call' };
+  if (interrupted) return { ...call, state: 'call', interrupted };
   if (!isError) return { ...call, state: 'output-available', output };
   return { ...call, state: 'output-error', output, errorText: resultText(output) };
 }

@@ -6,11 +6,11 @@ import {
   contentBlocks,
   isInterruptionText,
   type SdkTranscriptEntry,
-  spokenText,
+  withoutReminders,
 } from './transcript-entry.ts';
 import { normalizeTranscriptImagePart, restoreLocalImageSources } from './transcript-images.ts';
 
-/** What a tool call has led to. In a transcript it stands in the message after the call. */
+/** The result of a tool call. A transcript stores it in the user entry that follows the call. */
 export interface TranscriptToolResult {
   toolUseId: string;
   output: unknown;
@@ -24,7 +24,7 @@ export function readAssistantParts(entry: SdkTranscriptEntry): MessagePart[] {
       case 'text':
         return block.text.trim() ? [{ type: 'text', text: block.text }] : [];
       case 'thinking':
-        return [finishedText('Thinking', `${entry.uuid}-${index}`, block.thinking)];
+        return [completedTextPart('Thinking', `${entry.uuid}-${index}`, block.thinking)];
       case 'tool_use': {
         const { id: toolCallId, name: toolName, input } = block;
         const state = 'input-available';
@@ -47,7 +47,7 @@ export function readUserParts(entry: SdkTranscriptEntry): readonly MessagePart[]
 
 function readUserPart(block: ContentBlock): MessagePart | null {
   if (block.type === 'text') {
-    const text = spokenText(block.text);
+    const text = withoutReminders(block.text);
     return text ? { type: 'text', text } : null;
   }
   if (block.type !== 'document') return normalizeTranscriptImagePart(block);
@@ -78,7 +78,7 @@ export function resultText(output: unknown): string {
   return texts.length > 0 ? texts.join('\n') : JSON.stringify(output);
 }
 
-/** What a sub-agent did, as parts of the message whose tool call has launched it. */
+/** Converts a sub-agent's transcript to parts nested under the tool call that launched it. */
 export function subagentMessagesToNestedParts(
   entries: readonly SdkTranscriptEntry[],
   parentToolUseId: string,
@@ -90,7 +90,7 @@ export function subagentMessagesToNestedParts(
   for (const part of answers.flatMap(readAssistantParts)) {
     if (part.type === 'text') {
       const id = `${parentToolUseId}:subagent-text:${runIndex}:${texts++}`;
-      nested.push({ ...finishedText('TaskText', id, part.text), parentToolUseId });
+      nested.push({ ...completedTextPart('TaskText', id, part.text), parentToolUseId });
     } else if ('toolCallId' in part && part.type.startsWith('tool-')) {
       const { toolCallId, ...rest } = part as ToolPart;
       nested.push({ ...rest, toolCallId: `${parentToolUseId}:${toolCallId}`, parentToolUseId });
@@ -99,8 +99,8 @@ export function subagentMessagesToNestedParts(
   return nested;
 }
 
-/** Thinking, and the words of sub-agents, are shown as calls that have ended. */
-function finishedText(
+/** Builds a completed tool part, which is how thinking and sub-agent text are represented. */
+function completedTextPart(
   toolName: 'Thinking' | 'TaskText',
   toolCallId: string,
   text: string,

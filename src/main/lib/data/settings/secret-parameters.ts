@@ -6,20 +6,20 @@ import { parseJson } from '#shared/json.ts';
 const log = createCategoryLogger('SecretParameters');
 
 const encodedParameterSchema = z.object({
-  /** Older versions wrote "plainBase64" where nothing could encrypt; it is only read. */
+  /** Older versions wrote "plainBase64" when encryption was unavailable. It is read but never written. */
   encoding: z.enum(['safeStorage', 'plainBase64']),
   value: z.string(),
 });
 
-export type EncodedParameter = z.infer<typeof encodedParameterSchema>;
+type EncodedParameter = z.infer<typeof encodedParameterSchema>;
 
-/** A secret, such as the key of a model, as it may stand in the database. Fails when nothing can encrypt. */
+/** Encrypts a secret, such as an API key, for storage. Throws if encryption is unavailable. */
 export function encodeParameter(text: string, secrets: Pick<Secrets, 'encrypt'>): EncodedParameter {
   const value = Buffer.from(secrets.encrypt(text)).toString('base64');
   return { encoding: 'safeStorage', value };
 }
 
-/** The secrets by their names, without those that cannot be read any more. */
+/** Returns the decrypted secrets by name, omitting those that cannot be decrypted. */
 export function safeDecodeParameters(
   encryptedParameters: string,
   secrets: Pick<Secrets, 'decrypt'>,
@@ -33,7 +33,7 @@ export function safeDecodeParameters(
     try {
       return [[name, secrets.decrypt(bytes)]];
     } catch (error) {
-      log.warn('A stored secret cannot be read', { name, error });
+      log.warn('Failed to decrypt a stored secret', { name, error });
       return [];
     }
   });

@@ -1,41 +1,91 @@
 import { eq } from 'drizzle-orm';
 import { expect, it, vi } from 'vitest';
+import * as z from 'zod';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { chats } from '../chats/schema.ts';
-import { closeDatabase } from '../db/database.ts';
+import { closeDatabase, writeTransaction } from '../db/database.ts';
 import {
   observeMetadataWrites,
   runMetadataWrite,
   type MetadataObserver,
 } from '../db/metadata-write.ts';
+import { defineSetting } from './define-setting.ts';
+import { modelLevelSetting, thinkingLevelSetting } from './model-preferences.ts';
 import { readProxySetting, writeProxySetting } from './proxy-choice.ts';
 import { appSettings } from './schema.ts';
 import { encodeParameter, safeDecodeParameters } from './secret-parameters.ts';
 import {
   deleteSetting,
+  deleteSettingsByPrefix,
   getSetting,
+  getSettingInTransaction,
   onSettingChanged,
+  readSettings,
   setSetting,
+  setSettingInTransaction,
   updateSetting,
 } from './settings.ts';
 
+const untyped = (key: string) =>
+  defineSetting({ key, schema: z.unknown(), default: undefined, scope: 'device' });
+
+it('returns the default for a missing or invalid value, but not for a stored null', () => {
+  openTestDatabase();
+  const limit = defineSetting({
+    key: 'limit',
+    schema: z.number().nullable(),
+    default: 5,
+    scope: 'device',
+  });
+  expect(getSetting(limit)).toBe(5);
+  setSetting(limit, null);
+  expect(getSetting(limit)).toBeNull();
+  // @ts-expect-error A value of the wrong type must not compile.
+  setSetting(limit, 'many');
+  expect(getSetting(limit)).toBe(5);
+});
+
+it('lists device settings only, and deletes by an exact prefix', () => {
+  openTestDatabase();
+  for (const key of ['a_1', 'a_2', 'ab1', 'A_3', 'internal:note', '__secret'])
+    setSetting(untyped(key), 1);
+  runWithTestIdentity(() => setSetting(modelLevelSetting, 'best'));
+  expect(deleteSettingsByPrefix('a_')).toBe(2);
+  expect(readSettings()).toEqual({ ab1: 1, A_3: 1 });
+  closeDatabase();
+  expect(readSettings()).toEqual({});
+});
+
+it("writes a setting as part of the caller's transaction", () => {
+  const database = openTestDatabase();
+  const note = untyped('note');
+  const writeAndFail = () => {
+    setSettingInTransaction(database, note, 'draft', new Date(5000));
+    expect(getSettingInTransaction(database, note)).toBe('draft');
+    expect(database.select().from(appSettings).get()?.updatedAt).toEqual(new Date(5000));
+    throw new Error('rolled back');
+  };
+  expect(() => writeTransaction(writeAndFail)).toThrow('rolled back');
+  expect(getSetting(note)).toBeUndefined();
+});
+
 it('keeps values as JSON and reads what older versions wrote as text', () => {
   const database = openTestDatabase();
-  setSetting('proxy', { mode: 'manual' });
-  updateSetting('proxy', (current) => ({ ...(current as object), url: 'http://proxy' }));
+  setSetting(untyped('proxy'), { mode: 'manual' });
+  updateSetting(untyped('proxy'), (current) => ({ ...(current as object), url: 'http://proxy' }));
   database
     .insert(appSettings)
     .values({ key: 'old', value: 'plain text', updatedAt: new Date() })
     .run();
-  expect(getSetting('proxy')).toEqual({ mode: 'manual', url: 'http://proxy' });
-  expect(getSetting('old')).toBe('plain text');
-  deleteSetting('proxy');
-  expect(getSetting('proxy')).toBeUndefined();
+  expect(getSetting(untyped('proxy'))).toEqual({ mode: 'manual', url: 'http://proxy' });
+  expect(getSetting(untyped('old'))).toBe('plain text');
+  deleteSetting(untyped('proxy'));
+  expect(getSetting(untyped('proxy'))).toBeUndefined();
 });
 
-it('tells who listens of each change, whatever another listener does', () => {
+it('notifies listeners of each write, even if one of them throws', () => {
   openTestDatabase();
   const heard: string[] = [];
   const stops = [
@@ -44,57 +94,57 @@ it('tells who listens of each change, whatever another listener does', () => {
     }),
     onSettingChanged((key) => heard.push(key)),
   ];
-  setSetting('proxy', 1);
-  setSetting('proxy', 1);
-  deleteSetting('proxy');
+  setSetting(untyped('proxy'), 1);
+  setSetting(untyped('proxy'), 1);
+  deleteSetting(untyped('proxy'));
   stops.forEach((stop) => stop());
-  setSetting('proxy', 2);
+  setSetting(untyped('proxy'), 2);
   expect(heard).toEqual(['proxy', 'proxy']);
 });
 
-it('never takes a failed read for an empty setting when it is changed', () => {
+it('refuses to update a setting that it failed to read', () => {
   openTestDatabase();
   closeDatabase();
-  expect(getSetting('proxy')).toBeUndefined();
-  expect(() => updateSetting('proxy', () => 'overwritten')).toThrow('DATABASE_NOT_OPEN');
+  expect(getSetting(untyped('proxy'))).toBeUndefined();
+  expect(() => updateSetting(untyped('proxy'), () => 'overwritten')).toThrow('DATABASE_NOT_OPEN');
 });
 
-it('gives each person their own preferences and nobody what belongs to a service', () => {
+it('separates preferences by identity and refuses guarded keys', () => {
   openTestDatabase();
-  runWithTestIdentity(() => setSetting('modelLevel', 'best'), 'ann');
-  runWithTestIdentity(() => expect(getSetting('modelLevel')).toBeUndefined(), 'bob');
-  runWithTestIdentity(() => expect(getSetting('modelLevel')).toBe('best'), 'ann');
-  expect(() => getSetting('__vzxHostPrograms')).toThrow('trusted settings service');
-  expect(() => setSetting('__localProjectIdentity:["x","y"]', 1)).toThrow('scoped facade');
+  runWithTestIdentity(() => setSetting(modelLevelSetting, 'best'), 'ann');
+  runWithTestIdentity(() => expect(getSetting(modelLevelSetting)).toBeNull(), 'bob');
+  runWithTestIdentity(() => expect(getSetting(modelLevelSetting)).toBe('best'), 'ann');
+  expect(() => getSetting(untyped('__vzxHostPrograms'))).toThrow('trusted settings service');
+  expect(() => setSetting(untyped('__localProjectIdentity:["x","y"]'), 1)).toThrow('scoped facade');
 });
 
-it('keeps the preferred model as it is while a migration copies it', () => {
+it('refuses to change the model preference during a migration', () => {
   openTestDatabase();
   runWithTestIdentity(() => {
-    setSetting('modelLevel', 'best');
+    setSetting(modelLevelSetting, 'best');
     const end = businessAdmission.close('settings');
-    setSetting('modelLevel', 'best');
-    expect(() => setSetting('modelLevel', 'fast')).toThrow('SELECTIVE_MIGRATION_IN_PROGRESS');
-    expect(() => deleteSetting('thinkingLevel')).toThrow('SELECTIVE_MIGRATION_IN_PROGRESS');
+    setSetting(modelLevelSetting, 'best');
+    expect(() => setSetting(modelLevelSetting, 'fast')).toThrow('SELECTIVE_MIGRATION_IN_PROGRESS');
+    expect(() => deleteSetting(thinkingLevelSetting)).toThrow('SELECTIVE_MIGRATION_IN_PROGRESS');
     end();
-    setSetting('modelLevel', 'fast');
-    expect(getSetting('modelLevel')).toBe('fast');
+    setSetting(modelLevelSetting, 'fast');
+    expect(getSetting(modelLevelSetting)).toBe('fast');
   });
 });
 
-it('tells the observer of each change inside its transaction', () => {
+it('notifies the observer of each change inside its transaction', () => {
   const database = openTestDatabase();
   const observer = vi.fn<MetadataObserver>();
-  const stop = observeMetadataWrites(observer);
+  const stop = observeMetadataWrites(database, observer);
   const rename = (set: { name?: string; deletedAt?: Date }) =>
-    runMetadataWrite('chats', database.update(chats).set(set).where(eq(chats.id, 'a')));
+    runMetadataWrite(database, 'chats', database.update(chats).set(set).where(eq(chats.id, 'a')));
 
-  runMetadataWrite('chats', database.insert(chats).values({ id: 'a', name: 'One' }));
-  expect(rename({ name: 'Two' })).toBe(1);
+  runMetadataWrite(database, 'chats', database.insert(chats).values({ id: 'a', name: 'One' }));
+  expect(rename({ name: 'Two' }).changes).toBe(1);
   rename({ deletedAt: new Date() });
-  setSetting('sidebarTaskLayout', 1);
-  setSetting('sidebarTaskLayout', 1);
-  setSetting('sidebarTaskLayout', 2);
+  setSetting(untyped('sidebarTaskLayout'), 1);
+  setSetting(untyped('sidebarTaskLayout'), 1);
+  setSetting(untyped('sidebarTaskLayout'), 2);
   expect(observer.mock.calls).toEqual([
     ['chats', [expect.objectContaining({ name: 'One' })], []],
     ['chats', [expect.objectContaining({ name: 'Two' })], []],
@@ -115,7 +165,7 @@ it('tells the observer of each change inside its transaction', () => {
   stop();
 });
 
-it('stores secrets only encrypted and reads what is left of them', () => {
+it('encrypts secrets and skips those that cannot be decrypted', () => {
   const mirror = (bytes: Uint8Array) => Uint8Array.from(bytes).toReversed();
   const secrets = {
     encrypt: (text: string) => mirror(Buffer.from(text)),

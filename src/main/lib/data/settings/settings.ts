@@ -1,79 +1,121 @@
-import { eq } from 'drizzle-orm';
+import { eq, sql } from 'drizzle-orm';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
-import { getDatabase, writeTransaction } from '../db/database.ts';
+import { type AppDatabase, getDatabase, withDatabase, writeTransaction } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
+import type { Setting } from './define-setting.ts';
+import { MODEL_PREFERENCE_KEYS } from './model-preferences.ts';
 import { appSettings } from './schema.ts';
 import {
   assertGenericSettingKey,
-  isHiddenSetting,
-  MODEL_PREFERENCE_KEYS,
+  isPrivateSetting,
+  isInternalSetting,
   resolveIdentityPreferenceKey,
-  SETTING_DEFAULTS,
 } from './setting-keys.ts';
 
-const log = createCategoryLogger('Settings');
-const changes = new Emitter<string>((error) => log.error('A listener to settings failed', error));
+/** JSON has no `undefined`; use `deleteSetting` to go back to the default. */
+type Storable<Value> = NoInfer<Exclude<Value, undefined>>;
 
-/** Calls with the stored key after each change of a value. */
+const log = createCategoryLogger('Settings');
+const changes = new Emitter<string>((error) => log.error('A settings listener failed', error));
+
+/** Calls the listener with the stored key after each `setSetting` and `updateSetting`. */
 export const onSettingChanged = changes.on;
 
 /**
- * The stored value, or its default. A failed read also answers the default: who changes a value and writes it
- * back must use `updateSetting`, or ask for the failure.
+ * Returns the stored value, or the default if there is none or it fails the schema. A failed read also returns
+ * the default unless `throwOnError` is set, so use `updateSetting` to change a value and write it back.
  */
-export function getSetting(key: string, options: { throwOnError?: boolean } = {}): unknown {
-  const storedKey = resolveKey(key);
+export function getSetting<Value>(
+  setting: Setting<Value>,
+  options: { throwOnError?: boolean } = {},
+): Value {
+  const storedKey = resolveKey(setting);
   try {
-    return readStoredSetting(storedKey) ?? SETTING_DEFAULTS[key];
+    return readValue(setting, storedKey);
   } catch (error) {
     if (options.throwOnError) throw error;
-    log.warn('A setting could not be read', { key, error });
-    return SETTING_DEFAULTS[key];
+    log.warn('Failed to read a setting', { key: setting.key, error });
+    return setting.default;
   }
 }
 
-export function setSetting(key: string, value: unknown): void {
-  const storedKey = resolveKey(key);
-  // Choosing the same model again is no change that other devices should hear of.
-  if (MODEL_PREFERENCE_KEYS.has(key)) {
-    if (isStored(storedKey, value)) return;
-    assertNoMigration();
-  }
-  writeStoredSetting(storedKey, value);
-  changes.emit(storedKey);
+export function setSetting<Value>(setting: Setting<Value>, value: Storable<Value>): void {
+  const storedKey = resolveKey(setting);
+  if (writeValue(setting, storedKey, value)) changes.emit(storedKey);
 }
 
-/** Stores what `change` makes of the current value; nothing else can come between. */
-export function updateSetting(key: string, change: (current: unknown) => unknown): void {
-  const storedKey = resolveKey(key);
-  writeTransaction(() => writeStoredSetting(storedKey, change(readStoredSetting(storedKey))));
-  changes.emit(storedKey);
+/** Reads, changes and writes the value in one transaction. Throws if the read fails. */
+export function updateSetting<Value>(
+  setting: Setting<Value>,
+  change: (current: NoInfer<Value>) => Storable<Value>,
+): void {
+  const storedKey = resolveKey(setting);
+  const isWritten = writeTransaction(() =>
+    writeValue(setting, storedKey, change(readValue(setting, storedKey))),
+  );
+  if (isWritten) changes.emit(storedKey);
 }
 
-export function deleteSetting(key: string): void {
-  if (MODEL_PREFERENCE_KEYS.has(key)) assertNoMigration();
-  const storedKey = resolveKey(key);
+/** Reads a setting through the connection on which the caller holds a transaction. Throws if the read fails. */
+export function getSettingInTransaction<Value>(
+  transaction: AppDatabase,
+  setting: Setting<Value>,
+): Value {
+  return readValue(setting, resolveKey(setting), transaction);
+}
+
+/** Writes a setting inside the caller's transaction. Listeners are not called, because it may still roll back. */
+export function setSettingInTransaction<Value>(
+  transaction: AppDatabase,
+  setting: Setting<Value>,
+  value: Storable<Value>,
+  updatedAt: Date,
+): void {
+  withDatabase(transaction, () => writeStoredSetting(resolveKey(setting), value, updatedAt));
+}
+
+export function deleteSetting(setting: Setting<unknown>): void {
+  if (MODEL_PREFERENCE_KEYS.has(setting.key)) assertNoMigration();
+  const storedKey = resolveKey(setting);
   runMetadataWrite(
+    getDatabase(),
     'appSettings',
     getDatabase().delete(appSettings).where(eq(appSettings.key, storedKey)),
   );
 }
 
-/** All settings that are open to everybody, by their keys. */
-export function readSettings(): Record<string, unknown> {
-  const rows = getDatabase().select().from(appSettings).all();
-  return Object.fromEntries(
-    rows
-      .filter(({ key }) => !isHiddenSetting(key))
-      .map(({ key, value }) => [key, parseStored(value)]),
-  );
+/** Deletes every setting whose stored key begins with the prefix. Returns how many there were. */
+export function deleteSettingsByPrefix(prefix: string): number {
+  assertGenericSettingKey(prefix);
+  // LIKE would ignore case and take the underscores of a prefix for wildcards.
+  const hasPrefix = sql`substr(${appSettings.key}, 1, length(${prefix})) = ${prefix}`;
+  return runMetadataWrite(
+    getDatabase(),
+    'appSettings',
+    getDatabase().delete(appSettings).where(hasPrefix),
+  ).changes;
 }
 
-/** For the owners of settings that `getSetting` refuses, by their full key. Failures are theirs to see. */
+/** Returns all device settings except the private and internal ones, by key. Returns `{}` if the read fails. */
+export function readSettings(): Record<string, unknown> {
+  try {
+    const rows = getDatabase().select().from(appSettings).all();
+    return Object.fromEntries(
+      rows
+        .filter(({ key }) => !isPrivateSetting(key) && !isInternalSetting(key))
+        .map(({ key, value }) => [key, parseStored(value)]),
+    );
+  } catch (error) {
+    log.warn('Failed to list the settings', { error });
+    return {};
+  }
+}
+
+/** Reads a row by its stored key, for the owners of guarded families. Throws if the read fails. */
 export function readStoredSetting(storedKey: string): unknown {
   const row = getDatabase()
     .select({ value: appSettings.value })
@@ -83,9 +125,15 @@ export function readStoredSetting(storedKey: string): unknown {
   return row && parseStored(row.value);
 }
 
-export function writeStoredSetting(storedKey: string, value: unknown): void {
-  const row = { value: JSON.stringify(value), updatedAt: new Date() };
+/** Writes a row by its stored key, for the owners of guarded families. Listeners are not called. */
+export function writeStoredSetting(
+  storedKey: string,
+  value: unknown,
+  updatedAt = new Date(),
+): void {
+  const row = { value: JSON.stringify(value), updatedAt };
   runMetadataWrite(
+    getDatabase(),
     'appSettings',
     getDatabase()
       .insert(appSettings)
@@ -94,22 +142,42 @@ export function writeStoredSetting(storedKey: string, value: unknown): void {
   );
 }
 
-/** A migration copies which model each person prefers, so nobody may change it meanwhile. */
+function readValue<Value>(
+  setting: Setting<Value>,
+  storedKey: string,
+  database = getDatabase(),
+): Value {
+  const stored = withDatabase(database, () => readStoredSetting(storedKey));
+  if (stored === undefined) return setting.default;
+  const parsed = setting.schema.safeParse(stored);
+  if (parsed.success) return parsed.data;
+  log.warn('Ignoring an invalid stored setting', { key: setting.key });
+  return setting.default;
+}
+
+/** Returns whether the row was written. */
+function writeValue({ key }: Setting<unknown>, storedKey: string, value: unknown): boolean {
+  if (MODEL_PREFERENCE_KEYS.has(key)) {
+    // Choosing the same model again must neither sync to other devices nor fail during a migration.
+    if (JSON.stringify(readStoredSetting(storedKey)) === JSON.stringify(value)) return false;
+    assertNoMigration();
+  }
+  writeStoredSetting(storedKey, value);
+  return true;
+}
+
 function assertNoMigration(): void {
   if (businessAdmission.isMigrationBlocked()) {
     throw new CodedError('SELECTIVE_MIGRATION_IN_PROGRESS');
   }
 }
 
-function resolveKey(key: string): string {
-  assertGenericSettingKey(key);
-  return resolveIdentityPreferenceKey(key);
+function resolveKey(setting: Setting<unknown>): string {
+  assertGenericSettingKey(setting.key);
+  return resolveIdentityPreferenceKey(setting);
 }
 
-function isStored(storedKey: string, value: unknown): boolean {
-  return JSON.stringify(readStoredSetting(storedKey)) === JSON.stringify(value);
-}
-
+/** Older versions stored some values as plain text. */
 function parseStored(text: string): unknown {
   const value = parseJson(text);
   return value === undefined ? text : value;

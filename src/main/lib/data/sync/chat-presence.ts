@@ -28,7 +28,7 @@ export function readChatPresences(
   return toPresences(chatIds, rows, (chat) => !runs.has(chat.id) && isReportable(chat, scope));
 }
 
-/** Those that the scope sees, by their ids; `after` is the last one of the page before. */
+/** Returns a page of the chats that the scope can see, ordered by id. `after` is the previous page's `next`. */
 export function readChatLifecyclePage(
   scope: SyncScope,
   { after = '', limit }: { after?: string; limit: number },
@@ -48,7 +48,7 @@ export function readChatLifecyclePage(
   return { rows: rows.filter((chat) => isReportable(chat, scope)), next };
 }
 
-/** What runs by itself here, or belongs to an application, is no task for other devices. */
+/** Chats that an automation rule started or that an application owns do not sync. */
 function isReportable(chat: Chat, { identityKey, namespace }: SyncScope): boolean {
   const { agentExecutionOwner, automationExecutionOrigin } = parseExt(chat.ext);
   return (

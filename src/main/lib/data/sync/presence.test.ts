@@ -15,7 +15,7 @@ import {
 const { identityKey } = testIdentityScope();
 const scope = { identityKey, namespace: 'standard' };
 
-it('shows other devices the tasks of the person, and nothing that runs by itself', () => {
+it('syncs the tasks of the identity, but no automated runs', () => {
   openTestDatabase();
   createTestConversation({ id: 'a' });
   createTestConversation({ id: 'b', archivedAt: new Date() });
@@ -52,7 +52,7 @@ it('shows other devices the tasks of the person, and nothing that runs by itself
   expect(seen).toEqual(['a', 'b', 'i']);
 });
 
-it('shows them the projects, and that one was deleted', () => {
+it('syncs projects, including deleted ones', () => {
   openTestDatabase();
   const look = { icon: 'folder', iconColor: 'gray', identityKey };
   getDatabase()

@@ -1,12 +1,12 @@
 import { type Column, type SQL, sql } from 'drizzle-orm';
 
-/** Whose tasks a device may see, and of which app mode. */
+/** The identity and namespace whose tasks a device may see. */
 export interface SyncScope {
   identityKey: string;
   namespace: string;
 }
 
-/** "excluded": it is there, but not for this reader. */
+/** "excluded" means that the row exists but the scope may not see it. */
 export type Presence<Row> = { kind: 'visible'; row: Row } | { kind: 'excluded' | 'missing' };
 
 export function toPresences<Row extends { id: string }>(
@@ -21,7 +21,7 @@ export function toPresences<Row extends { id: string }>(
   return presences;
 }
 
-/** For any number of ids. */
+/** Builds an IN condition that is not subject to SQLite's limit on bound parameters. */
 export function isAmong(column: Column, ids: readonly string[]): SQL {
   return sql`${column} IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
 }

@@ -5,13 +5,13 @@ import { isAmong, type Presence, type SyncScope, toPresences } from './presence.
 
 type LocalProject = typeof localProjects.$inferSelect;
 
-/** Also one that was deleted, so that the other devices can be told. */
+/** Returns a project's presence. A deleted project is still visible, so that its deletion can sync. */
 export function readLocalProjectPresence(scope: SyncScope, id: string): Presence<LocalProject> {
   const rows = getDatabase().select().from(localProjects).where(eq(localProjects.id, id)).all();
   return toPresences([id], rows, (project) => isVisible(project, scope)).get(id)!;
 }
 
-/** Of those that are still there. */
+/** Returns the names of the given projects that are visible and not deleted. */
 export function readLocalProjectAnchorNames(
   scope: SyncScope,
   ids: readonly string[],
@@ -25,7 +25,7 @@ export function readLocalProjectAnchorNames(
   return new Map(visible.map(({ id, name }) => [id, name]));
 }
 
-/** By their ids; `after` is the last one of the page before. */
+/** Returns a page of projects, ordered by id. `after` is the previous page's `next`. */
 export function readLocalProjectPage(
   { identityKey, namespace }: SyncScope,
   { after = '', limit }: { after?: string; limit: number },

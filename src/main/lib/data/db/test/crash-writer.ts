@@ -10,8 +10,8 @@ import { TurnInputRepository } from '../../turn-inputs/turn-input-repository.ts'
 import { initDatabase, writeTransaction } from '../database.ts';
 import { connectDatabase } from '../open-database.ts';
 
-// Works like somebody who is busy in one conversation and begins tasks beside it, and says which inputs it has
-// accepted, until it is killed.
+// A child process for the crash test. It queues inputs, answers them and creates tasks until it is killed, and
+// prints each input that it has accepted.
 
 const [file = '', chatId = '', subChatId = ''] = process.argv.slice(2);
 initDatabase({ consume: () => connectDatabase(file) });
@@ -46,7 +46,7 @@ runWithTestIdentity(() => {
     submit({ chatId, subChatId }, userMessageId);
     writeSync(1, `${userMessageId}\n`);
     if (number % 8 === 0) beginTask(`first-${number}`);
-    // The queue is always a few inputs ahead of the answers.
+    // Skipping some answers keeps inputs waiting in the queue.
     if (number % 4 === 0) continue;
     const claimed = queue.claimNext(subChatId);
     if (!claimed) continue;

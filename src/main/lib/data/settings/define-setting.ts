@@ -1,0 +1,19 @@
+import type * as z from 'zod';
+
+export interface Setting<Value> {
+  /** The name under which the value is stored. Changing it loses what users have saved. */
+  readonly key: string;
+  /** Validates the stored JSON. A value that fails reads as the default. */
+  readonly schema: z.ZodType<Value>;
+  readonly default: NoInfer<Value>;
+  /** "device": one value for everyone on this computer. "identity": one value per identity. */
+  readonly scope: 'device' | 'identity';
+}
+
+/**
+ * Declares a setting, next to the code that owns it. A key that begins with "internal:" is left out of
+ * `readSettings`.
+ */
+export function defineSetting<Value>(definition: Setting<Value>): Setting<Value> {
+  return Object.freeze(definition);
+}
