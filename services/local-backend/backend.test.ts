@@ -33,7 +33,7 @@ test('a restart keeps the address, the certificates and the sessions', async () 
   expect((await readUser(second, accessToken)).status).toBe(200);
 });
 
-test('a damaged file keeps the services away until somebody has mended it', async () => {
+test('a damaged state file yields 503 until it is repaired', async () => {
   const folder = temporaryDirectory();
   const file = path.join(folder, 'accounts.json');
   writeFileSync(file, '{');
@@ -55,7 +55,7 @@ test('a damaged file keeps the services away until somebody has mended it', asyn
   expect(await ask()).toBe(200);
 });
 
-test('garbage on the port is refused and harms nobody', async () => {
+test('garbage on the port is refused and the services keep running', async () => {
   const backend = await open();
   const port = Object.values(backend.addressMap.hosts)[0] ?? 0;
   const garbage = [
@@ -78,7 +78,7 @@ test('garbage on the port is refused and harms nobody', async () => {
   expect((await readUser(backend, backend.signIn().accessToken)).status).toBe(200);
 });
 
-test('nobody who cannot read the address map gets through the TLS, not even with a token', async () => {
+test('TLS requires the client certificate, even with a valid token', async () => {
   const backend = await open();
   const { accessToken } = backend.signIn();
   const stranger = createMappedFetch({ ...backend.addressMap, clientIdentity: '' });
@@ -88,7 +88,7 @@ test('nobody who cannot read the address map gets through the TLS, not even with
   expect((await readUser(backend, accessToken)).status).toBe(200);
 });
 
-test('without TLS only the pages for the browser are there', async () => {
+test('only browser pages are served without TLS', async () => {
   const backend = await open();
   const port = Object.values(backend.addressMap.hosts)[0];
   const { accessToken } = backend.signIn();
@@ -144,7 +144,7 @@ test('configuration reaches the application, and each change is announced', asyn
   expect(await read()).toEqual({ namespaces: { gates: {} } });
 });
 
-/** Starts the program below a shell, which stands for `npm start`, and waits until it is ready. */
+/** Starts the program under a shell, as `npm start` does, and waits until it is ready. */
 async function startProgram(folder: string): Promise<ChildProcessByStdio<null, Readable, null>> {
   const entry = fileURLToPath(new URL('index.ts', import.meta.url));
   const command = `"${process.execPath}" --import tsx "${entry}" --folder "${folder}"; true`;
@@ -155,14 +155,14 @@ async function startProgram(folder: string): Promise<ChildProcessByStdio<null, R
 }
 
 test(
-  'the program ends with its parent, and a second one steps in',
+  'the program exits with its parent, and a second instance takes over',
   { timeout: 60_000 },
   async () => {
     const folder = temporaryDirectory();
     const first = await startProgram(folder);
     await startProgram(folder);
     first.kill('SIGKILL');
-    // The pipe closes when the last one who could write to it has ended: the program, not the shell.
+    // The pipe closes when its last writer exits, which is the program and not the shell.
     await once(first.stdout, 'close');
     const ask = () => {
       const [port] = Object.values(readAddressMap(folder)?.hosts ?? {});

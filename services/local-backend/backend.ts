@@ -1,14 +1,16 @@
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import type { AddressMap } from '#shared/address-map.ts';
-import { nonProductionOrigins, serviceOrigins } from '#shared/profile/origins.ts';
+import { nonProductionOrigins, premiumOrigins, serviceOrigins } from '#shared/profile/origins.ts';
 import { loadCertificates } from './core/certificates.ts';
 import { readJsonFile, writePrivateFile } from './core/private-file.ts';
 import { listen } from './core/server.ts';
 import type { Services, ServicesOptions } from './services.ts';
 
-export interface BackendOptions extends ServicesOptions {
-  /** The one of the last start if not given; any other one if that is taken. */
+export interface BackendOptions extends Omit<ServicesOptions, 'localName'> {
+  /** May be a promise, so that a slow lookup does not delay the opening of the port. */
+  localName: string | Promise<string>;
+  /** Defaults to the port of the previous start. Any free port is used if it is taken. */
   port?: number;
 }
 
@@ -18,7 +20,7 @@ export interface Backend {
   close: () => Promise<void>;
 }
 
-const origins = [serviceOrigins, nonProductionOrigins.test, nonProductionOrigins.staging];
+const origins = [serviceOrigins, premiumOrigins, ...Object.values(nonProductionOrigins)];
 const hosts = origins
   .flatMap((group) => Object.values(group))
   .map((origin) => new URL(origin).host);
@@ -27,27 +29,29 @@ export function addressMapFile(folder: string): string {
   return path.join(folder, 'address-map.json');
 }
 
-/** The map that the last start left in the folder. */
+/** Returns the address map that the previous start wrote. */
 export function readAddressMap(folder: string): AddressMap | undefined {
   return readJsonFile(addressMapFile(folder)) as AddressMap | undefined;
 }
 
 /**
- * Opens the port, on which every service answers under every host name, and writes the address map. The
- * port stays the same from start to start, so an application that runs already finds the way again.
+ * Opens the one port that serves all hosts and writes the address map. The port is kept between starts, so that
+ * a running application can reconnect.
  */
 export async function startBackend(options: BackendOptions): Promise<Backend> {
   const { folder } = options;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const certificates = await loadCertificates(folder, hosts);
 
-  // Loading the services takes longer than all the rest, so it happens behind the open port.
+  // Loading the services is the slowest step, so the port opens first.
   let loading: Promise<Services> | undefined;
   const services = (): Promise<Services> => {
     loading ??= import('./services.ts')
-      .then(({ createServices }) => createServices(options))
+      .then(async ({ createServices }) =>
+        createServices({ ...options, localName: await options.localName }),
+      )
       .catch((error: unknown) => {
-        // A damaged file of the folder may be mended before the next request.
+        // The next request tries again, since a damaged state file may have been repaired by then.
         loading = undefined;
         throw error;
       });

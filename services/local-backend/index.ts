@@ -6,11 +6,12 @@ import { connect } from 'node:tls';
 import { parseArgs } from 'node:util';
 import { errorMessage } from '#shared/errors.ts';
 import { addressMapFile, readAddressMap, startBackend } from './backend.ts';
+import { readSystemUserName } from './sign-in/system-user.ts';
 
 const { values } = parseArgs({
   options: { folder: { type: 'string' }, port: { type: 'string' } },
 });
-if (!values.folder) throw new Error('Name the folder that keeps the state: --folder DIRECTORY');
+if (!values.folder) throw new Error('Missing the state folder: --folder DIRECTORY');
 const folder = path.resolve(values.folder);
 
 const parent = process.ppid;
@@ -29,7 +30,8 @@ const backend = await startBackend({
   port: values.port ? Number(values.port) : undefined,
   environment: process.env,
   environmentFile: path.join(homedir(), '.zevudazevud', '.env'),
-  localName: process.env.USER ?? 'Local user',
+  localName: readSystemUserName(),
+  hasTestAccounts: process.env.NUVIKWORK_BACKEND_TEST_ACCOUNTS === '1',
   accessTokenSeconds: 60 * 60,
   controlToken: process.env.NUVIKWORK_BACKEND_CONTROL_TOKEN,
 }).catch((error: unknown) => {
@@ -37,26 +39,29 @@ const backend = await startBackend({
   process.exit(1);
 });
 announce();
-// The port stays open all the same: if this process ended, it would be started again and again.
+// The process keeps running after a failure, because its parent would otherwise restart it in a loop.
 await backend.services().catch((error: unknown) => console.error(errorMessage(error)));
 
-/** Whoever started this waits for the line, not for the file, which an earlier start may have left. */
+/**
+ * Prints the line that the parent waits for. The address map is no signal, since an earlier start may have left
+ * it.
+ */
 function announce(): void {
   if (!isAnnounced) console.log(`Local services are ready: ${addressMapFile(folder)}`);
   isAnnounced = true;
 }
 
 /**
- * Reaches the program that serves this folder already: that of an application which is open, or one about
- * to end. We step in for it on the same port when it has gone.
+ * Connects to another instance that already serves this folder, if there is one. This process takes over its
+ * port when it exits.
  */
 async function connectToOther(): Promise<Socket | undefined> {
   const map = readAddressMap(folder);
   const [host, port] = Object.entries(map?.hosts ?? {})[0] ?? [];
   if (!map || !host || !port) return undefined;
-  // Without TLS first: usually nobody listens, and the start is to be quick.
+  // A plain connection comes first: usually nobody listens, and this fails fastest.
   const socket = createConnection({ host: '127.0.0.1', port });
-  // A killed program resets the connection; that it closes is all we want to know.
+  // A killed instance resets the connection; only the close event matters here.
   socket.on('error', () => {});
   try {
     const signal = AbortSignal.timeout(1000);

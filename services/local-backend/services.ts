@@ -2,20 +2,20 @@ import { timingSafeEqual } from 'node:crypto';
 import * as z from 'zod';
 import { parseJson } from '#shared/json.ts';
 import { ConfigurationService } from './configuration/configuration-service.ts';
-import { json, Refusal, type Route } from './core/call.ts';
+import { json, HttpError, type Route } from './core/call.ts';
 import { faultSchema, FaultInjector } from './core/fault-injector.ts';
 import { Router } from './core/router.ts';
 import { modelAnswerSchema } from './models/model-answer.ts';
 import { ModelGateway } from './models/model-gateway.ts';
 import type { ModelSettings } from './models/model-server.ts';
-import { Accounts, bearerOf } from './sign-in/accounts.ts';
+import { Accounts, type AccountsOptions, bearerOf } from './sign-in/accounts.ts';
+import type { Messenger } from './sign-in/qr-sign-in.ts';
 import { SignInService } from './sign-in/sign-in-service.ts';
 
-export interface ServicesOptions extends ModelSettings {
-  folder: string;
-  localName: string;
-  accessTokenSeconds: number;
-  /** Opens the control routes to whoever knows it, and keeps a record of all requests. */
+export interface ServicesOptions extends ModelSettings, AccountsOptions {
+  /** Confirms QR code scans. Without it, that way to sign in is unavailable. */
+  messenger?: Messenger;
+  /** Enables the control routes, which require this token, and the request log. */
   controlToken?: string;
 }
 
@@ -27,7 +27,7 @@ export interface Services {
   faultInjector: FaultInjector;
 }
 
-/** One more service is one more module and its routes here. */
+/** Creates the services. A new service adds its module and its routes here. */
 export function createServices(options: ServicesOptions): Services {
   const accounts = new Accounts(options);
   const configuration = new ConfigurationService({ ...options, accounts });
@@ -36,7 +36,7 @@ export function createServices(options: ServicesOptions): Services {
   const services = { accounts, configuration, models, faultInjector };
   const routes: Route[] = [
     { method: 'HEAD', path: '/algo/api/v1/ping', handle: () => ({}) },
-    ...new SignInService(accounts).routes,
+    ...new SignInService(accounts, options.messenger).routes,
     ...configuration.routes,
     ...models.routes,
   ];
@@ -53,7 +53,7 @@ const configurationValueSchema = z.strictObject({
   value: z.unknown(),
 });
 
-/** What tests in other processes do; tests in this one call the services themselves. */
+/** Returns the routes by which tests in other processes control the services. */
 function controlRoutes(services: Omit<Services, 'router'>, token: string): Route[] {
   const control = <Input>(
     path: string,
@@ -64,7 +64,7 @@ function controlRoutes(services: Omit<Services, 'router'>, token: string): Route
     path: `/control/${path}`,
     handle: (call) => {
       if (!isSame(bearerOf(call), token)) {
-        throw new Refusal('UNAUTHORIZED', json({ error: 'invalid_token' }, 401));
+        throw new HttpError('UNAUTHORIZED', json({ error: 'invalid_token' }, 401));
       }
       const input = schema.safeParse(parseJson(call.body.toString()));
       if (!input.success) return json({ error: input.error.message }, 400);

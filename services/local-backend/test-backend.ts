@@ -9,15 +9,15 @@ import type { Tokens } from './sign-in/accounts.ts';
 import type { Identity } from './sign-in/identities.ts';
 
 export interface TestBackend extends Omit<Backend, 'services'>, Omit<Services, 'router'> {
-  /** What a program under test finds in its environment. */
+  /** The path to pass to a program under test in its environment. */
   addressMapFile: string;
   /** Reaches the service origins, as the application does in development. */
   fetch: typeof fetch;
-  /** Tokens as after a sign-in of the local user, or of another of `accounts.identities`. */
+  /** Returns tokens for the local user, or for another of `accounts.identities`. */
   signIn: (identity?: Identity) => Tokens & { modelKey: string };
 }
 
-/** The local back end in this process, on a port of its own. Close it at the end. */
+/** Starts the local back end in this process, on a free port. The caller must close it. */
 export async function startTestBackend(
   options: Partial<ServicesOptions> = {},
 ): Promise<TestBackend> {
@@ -28,6 +28,7 @@ export async function startTestBackend(
     environment: {},
     environmentFile: path.join(folder, '.env'),
     localName: 'Alex',
+    hasTestAccounts: true,
     accessTokenSeconds: 60 * 60,
     controlToken: 'test',
     ...options,
@@ -50,7 +51,7 @@ export async function startTestBackend(
   };
 }
 
-/** Reaches the service origins where the map says, as the application does in development. */
+/** Creates a `fetch` that resolves the service origins through the address map. */
 export function createMappedFetch(addressMap: AddressMap): typeof fetch {
   const { hosts, certificateAuthority: ca, clientIdentity } = addressMap;
   const connect = buildConnector({ ca, cert: clientIdentity, key: clientIdentity });

@@ -2,13 +2,15 @@ import type { IncomingHttpHeaders, ServerResponse } from 'node:http';
 
 export interface Call {
   url: URL;
+  /** The decoded values of the path parameters. */
+  params: Readonly<Record<string, string>>;
   headers: IncomingHttpHeaders;
   body: Buffer;
-  /** For answers that are written piece by piece. */
+  /** Lets a handler stream its response. */
   response: ServerResponse;
-  /** Fires when the answer is complete or the client has gone. */
+  /** Aborts when the response is complete or the client disconnects. */
   signal: AbortSignal;
-  /** The entry in the record that tests keep. */
+  /** The request's entry in the log that tests read. */
   received?: ReceivedRequest;
 }
 
@@ -20,32 +22,35 @@ export interface ReceivedRequest {
   headers: IncomingHttpHeaders;
   /** Parsed if it was JSON. */
   body: unknown;
-  /** When each piece of a streamed answer left, in milliseconds since 1970. */
+  /** When each chunk of a streamed response was sent, in milliseconds since the epoch. */
   piecesSentAt: number[];
 }
 
-export interface Answer {
+export interface Reply {
   status?: number;
   headers?: Record<string, string>;
   body?: string;
 }
 
 export interface Route {
-  method: 'GET' | 'HEAD' | 'POST';
+  method: 'GET' | 'HEAD' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  /** A segment such as `:id` matches any value, which the handler finds in `call.params`. */
   path: string;
-  /** Opened by the user's own browser, and therefore served without TLS too. */
+  /** Limits the route to these origins. By default it answers on every host. */
+  origins?: readonly string[];
+  /** Marks a page for the user's browser, which is also served without TLS. */
   isPage?: boolean;
-  /** Answers nothing when it has written the response itself. */
-  handle: (call: Call) => Answer | undefined | Promise<Answer | undefined>;
+  /** Returns undefined if it has written the response itself. */
+  handle: (call: Call) => Reply | undefined | Promise<Reply | undefined>;
 }
 
-/** Ends the handling of a request with this answer. */
-export class Refusal extends Error {
-  readonly answer: Answer;
+/** Aborts the handling of a request and sends this reply. */
+export class HttpError extends Error {
+  readonly reply: Reply;
 
-  constructor(code: string, answer: Answer) {
+  constructor(code: string, reply: Reply) {
     super(code);
-    this.answer = answer;
+    this.reply = reply;
   }
 }
 
@@ -53,10 +58,14 @@ export function languageOf({ headers }: Call): string {
   return headers['accept-language'] ?? 'en';
 }
 
-export function json(value: unknown, status = 200): Answer {
+export function formOf({ body }: Call): URLSearchParams {
+  return new URLSearchParams(body.toString());
+}
+
+export function json(value: unknown, status = 200, headers?: Reply['headers']): Reply {
   return {
     status,
-    headers: { 'content-type': 'application/json', 'cache-control': 'no-store' },
+    headers: { 'content-type': 'application/json', 'cache-control': 'no-store', ...headers },
     body: JSON.stringify(value),
   };
 }

@@ -3,18 +3,18 @@ import path from 'node:path';
 import type * as X509 from '@peculiar/x509';
 import { readJsonFile, writePrivateFile } from './private-file.ts';
 
-/** All as PEM text. */
+/** The TLS material of the back end, in PEM format. */
 export interface Certificates {
   authority: string;
   certificate: string;
   key: string;
-  /** By which the services know the application: a certificate and its key in one text. */
+  /** The certificate and key with which the application authenticates to the services. */
   clientIdentity: string;
 }
 
 const day = 24 * 60 * 60 * 1000;
 
-/** The certificates of the folder; new ones when it has none for these hosts, or they expire soon. */
+/** Returns the stored certificates. Creates new ones if they are missing, lack a host or expire soon. */
 export async function loadCertificates(folder: string, hosts: string[]): Promise<Certificates> {
   const file = path.join(folder, 'certificates.json');
   const kept = readJsonFile(file) as Certificates | undefined;
@@ -28,11 +28,14 @@ function isUsable({ certificate, clientIdentity }: Certificates, hosts: string[]
   const parsed = new X509Certificate(certificate);
   const lasts = Date.parse(parsed.validTo) > Date.now() + 30 * day;
   const isForHosts = hosts.every((host) => parsed.checkHost(host) !== undefined);
-  // Folders of earlier versions have no identity for the application.
+  // Earlier versions stored no client certificate.
   return lasts && isForHosts && Boolean(clientIdentity);
 }
 
-/** The authority signs these two certificates; its private key is then forgotten, so it can sign no other. */
+/**
+ * Creates an authority and signs the server and client certificates. Its private key is discarded, so it can
+ * sign nothing else.
+ */
 async function makeCertificates(hosts: string[]): Promise<Certificates> {
   const x509 = await importX509();
   const signingAlgorithm = { name: 'ECDSA', namedCurve: 'P-256', hash: 'SHA-256' };
@@ -82,7 +85,7 @@ async function makeCertificates(hosts: string[]): Promise<Certificates> {
   };
 }
 
-/** The library refuses to load without a polyfill for decorator metadata, which it never asks for. */
+/** Loads the library with a temporary polyfill for decorator metadata, which it requires but never uses. */
 async function importX509(): Promise<typeof X509> {
   const names = ['getMetadata', 'getOwnMetadata', 'defineMetadata'];
   const missing = names.filter((name) => !(name in Reflect));

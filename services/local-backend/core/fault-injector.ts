@@ -1,25 +1,25 @@
 import * as z from 'zod';
 import { delay, untilAborted } from '#shared/async/abort.ts';
 import { parseJson } from '#shared/json.ts';
-import { type Answer, type Call, json, type ReceivedRequest } from './call.ts';
+import { type Reply, type Call, json, type ReceivedRequest } from './call.ts';
 
-/** How the next requests to a path are answered, in place of the usual answer. */
+/** Describes a response that replaces the normal one for the next requests to a path. */
 export const faultSchema = z.strictObject({
   path: z.string(),
   times: z.int().positive().default(1),
-  /** Milliseconds before anything happens. Alone it makes the usual answer a slow one. */
+  /** The delay in milliseconds. With no other field set, the normal response is merely slow. */
   wait: z.number().nonnegative().default(0),
   status: z.int().min(200).max(599).optional(),
   headers: z.record(z.string(), z.string()).default({}),
-  /** Text is sent as it stands, everything else as JSON. */
+  /** A string is sent unchanged, anything else as JSON. */
   body: z.unknown().optional(),
-  /** The connection breaks, or stays open and silent. */
+  /** Drops the connection, or leaves it open without responding. */
   end: z.enum(['cut', 'hang']).optional(),
 });
 
 export type Fault = z.input<typeof faultSchema>;
 
-/** What tests arrange and look up: failures of any service, and the requests that arrived. */
+/** Lets tests inject failures into any service and inspect the requests that arrived. */
 export class FaultInjector {
   readonly received: ReceivedRequest[] = [];
   readonly #faults: (z.output<typeof faultSchema> & { released?: Promise<void> })[] = [];
@@ -28,7 +28,7 @@ export class FaultInjector {
     this.#faults.push(...faults.map((fault) => faultSchema.parse(fault)));
   }
 
-  /** The next request to the path waits for its answer until the returned function is called. */
+  /** Holds the next request to the path until the returned function is called. */
   hold(fault: Fault): () => void {
     let release = (): void => {};
     const released = new Promise<void>((resolve) => (release = resolve));
@@ -51,8 +51,8 @@ export class FaultInjector {
     return request;
   }
 
-  /** Nothing when the request is to be answered as usual. */
-  async answer({ url, response, signal }: Call): Promise<Answer | undefined> {
+  /** Returns the injected reply, or undefined if the request should be handled normally. */
+  async reply({ url, response, signal }: Call): Promise<Reply | undefined> {
     const index = this.#faults.findIndex((fault) => fault.path === url.pathname);
     const fault = this.#faults[index];
     if (!fault) return undefined;
@@ -64,10 +64,10 @@ export class FaultInjector {
     if (fault.end === 'cut') response.destroy();
     if (fault.end) return untilAborted(new Promise<never>(() => {}), signal);
     if (fault.status === undefined && fault.body === undefined) return undefined;
-    const answer =
+    const reply =
       typeof fault.body === 'string'
         ? { body: fault.body }
         : json(fault.body ?? { error: 'fault' });
-    return { ...answer, status: fault.status, headers: { ...answer.headers, ...fault.headers } };
+    return { ...reply, status: fault.status, headers: { ...reply.headers, ...fault.headers } };
   }
 }

@@ -2,15 +2,15 @@ import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 
-/** Replaces the file in one step: a crash leaves the old content or the new. Only its owner can read it. */
+/** Replaces the file atomically and makes it readable by its owner only. */
 export function writePrivateFile(file: string, text: string): void {
   const temporary = `${file}.${process.pid}.tmp`;
   writeFileSync(temporary, text, { mode: 0o600, flush: true });
   renameSync(temporary, file);
 }
 
-/** The text of the file; undefined when there is none. */
-export function readFileIfThere(file: string): string | undefined {
+/** Returns the text of the file, or undefined if it does not exist. */
+export function readFileIfExists(file: string): string | undefined {
   try {
     return readFileSync(file, 'utf8');
   } catch (error) {
@@ -20,5 +20,5 @@ export function readFileIfThere(file: string): string | undefined {
 }
 
 export function readJsonFile(file: string): unknown {
-  return parseJson(readFileIfThere(file) ?? '');
+  return parseJson(readFileIfExists(file) ?? '');
 }

@@ -1,29 +1,30 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { type Answer, type Call, json, Refusal, type Route } from './call.ts';
+import { type Reply, type Call, json, HttpError, type Route } from './call.ts';
 import type { FaultInjector } from './fault-injector.ts';
+import { RouteTable } from './route-table.ts';
 
 const megabyte = 1024 * 1024;
-/** Everybody on this computer can send something to the pages; they get a click or two. */
+/** Any user of this computer can post to the pages, and their forms are tiny. */
 const maximumBodyBytes = { application: 64 * megabyte, page: megabyte / 16 };
 
 export class Router {
-  readonly #routes: Map<string, Route>;
+  readonly #routes: RouteTable;
   readonly #faultInjector: FaultInjector | undefined;
 
   constructor(routes: Route[], faultInjector?: FaultInjector) {
-    this.#routes = new Map(routes.map((route) => [`${route.method} ${route.path}`, route]));
+    this.#routes = new RouteTable(routes);
     this.#faultInjector = faultInjector;
   }
 
   async handle(request: IncomingMessage, response: ServerResponse, isSecure: boolean) {
-    const gone = new AbortController();
-    response.once('close', () => gone.abort());
+    const closed = new AbortController();
+    response.once('close', () => closed.abort());
     try {
-      const answer = await this.#answer(request, response, isSecure, gone.signal);
-      if (answer) send(response, answer);
+      const reply = await this.#reply(request, response, isSecure, closed.signal);
+      if (reply) send(response, reply);
     } catch (error) {
-      if (gone.signal.aborted) return;
-      if (error instanceof Refusal) return send(response, error.answer);
+      if (closed.signal.aborted) return;
+      if (error instanceof HttpError) return send(response, error.reply);
       console.error(
         `Local services: ${request.method} ${request.url?.split('?')[0]} failed.`,
         error,
@@ -33,24 +34,23 @@ export class Router {
     }
   }
 
-  async #answer(
+  async #reply(
     request: IncomingMessage,
     response: ServerResponse,
     isSecure: boolean,
     signal: AbortSignal,
-  ): Promise<Answer | undefined> {
+  ): Promise<Reply | undefined> {
     const { method, headers } = request;
     const url = readAddress(request, isSecure);
     const body = await readBody(request, maximumBodyBytes[isSecure ? 'application' : 'page']);
-    const call: Call = { url, headers, body, response, signal };
+    const { route, params = {} } = this.#routes.find(method ?? '', url) ?? {};
+    const call: Call = { url, params, headers, body, response, signal };
     if (this.#faultInjector && !url.pathname.startsWith('/control/')) {
       call.received = this.#faultInjector.record(method ?? '', call);
-      const fault = await this.#faultInjector.answer(call);
+      const fault = await this.#faultInjector.reply(call);
       if (fault) return fault;
     }
-    const route = this.#routes.get(`${method} ${url.pathname}`);
-    if (!route || !(isSecure || route.isPage)) return json({ error: 'not_found' }, 404);
-    return route.handle(call);
+    return route ? route.handle(call) : json({ error: 'not_found' }, 404);
   }
 }
 
@@ -58,7 +58,7 @@ function readAddress(request: IncomingMessage, isSecure: boolean): URL {
   const scheme = isSecure ? 'https' : 'http';
   const address = `${scheme}://${request.headers.host}${request.url}`;
   if (URL.canParse(address)) return new URL(address);
-  throw new Refusal('INVALID_ADDRESS', json({ error: 'invalid_request' }, 400));
+  throw new HttpError('INVALID_ADDRESS', json({ error: 'invalid_request' }, 400));
 }
 
 async function readBody(request: IncomingMessage, maximumBytes: number): Promise<Buffer> {
@@ -67,13 +67,13 @@ async function readBody(request: IncomingMessage, maximumBytes: number): Promise
   for await (const piece of request as AsyncIterable<Buffer>) {
     size += piece.length;
     if (size > maximumBytes) {
-      throw new Refusal('BODY_TOO_LARGE', json({ error: 'request_too_large' }, 413));
+      throw new HttpError('BODY_TOO_LARGE', json({ error: 'request_too_large' }, 413));
     }
     pieces.push(piece);
   }
   return Buffer.concat(pieces);
 }
 
-function send(response: ServerResponse, { status = 200, headers, body }: Answer): void {
+function send(response: ServerResponse, { status = 200, headers, body }: Reply): void {
   response.writeHead(status, headers).end(body);
 }

@@ -1,12 +1,12 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
-import { createServer as createEntrance, type AddressInfo, type Socket } from 'node:net';
+import { createServer as createTcpServer, type AddressInfo, type Socket } from 'node:net';
 import { errorCode } from '#shared/errors.ts';
 import type { Certificates } from './certificates.ts';
 
 export interface ServerOptions {
   certificates: Certificates;
-  /** Taken if it is free; any other one else. */
+  /** Any free port is used if this one is taken. */
   preferredPort: number;
   handle: (request: IncomingMessage, response: ServerResponse, isSecure: boolean) => Promise<void>;
 }
@@ -19,9 +19,9 @@ export interface RunningServer {
 const tlsHandshake = 0x16;
 
 /**
- * One loopback port that speaks TLS to the application and plain HTTP to the user's own browser, which
- * does not know our certificate authority. The first byte tells them apart. Everybody on this computer
- * reaches the port, so TLS is only for those who can read the address map.
+ * Opens one loopback port that speaks TLS to the application and plain HTTP to the user's browser, which does
+ * not trust our certificate authority. The first byte tells them apart. Other users of this computer can reach
+ * the port, so TLS requires the client certificate from the address map.
  */
 export async function listen(options: ServerOptions): Promise<RunningServer> {
   const { certificate: cert, key, authority: ca } = options.certificates;
@@ -34,7 +34,7 @@ export async function listen(options: ServerOptions): Promise<RunningServer> {
   });
   const sockets = new Set<Socket>();
 
-  const entrance = createEntrance((socket) => {
+  const listener = createTcpServer((socket) => {
     sockets.add(socket);
     socket.once('close', () => sockets.delete(socket));
     socket.on('error', () => socket.destroy());
@@ -48,9 +48,9 @@ export async function listen(options: ServerOptions): Promise<RunningServer> {
 
   const open = (port: number): Promise<void> =>
     new Promise((resolve, reject) => {
-      entrance.once('error', reject);
-      entrance.listen(port, '127.0.0.1', () => {
-        entrance.off('error', reject);
+      listener.once('error', reject);
+      listener.listen(port, '127.0.0.1', () => {
+        listener.off('error', reject);
         resolve();
       });
     });
@@ -60,10 +60,10 @@ export async function listen(options: ServerOptions): Promise<RunningServer> {
   });
 
   return {
-    port: (entrance.address() as AddressInfo).port,
+    port: (listener.address() as AddressInfo).port,
     close: () =>
       new Promise((resolve) => {
-        entrance.close(() => resolve());
+        listener.close(() => resolve());
         for (const socket of sockets) socket.destroy();
       }),
   };

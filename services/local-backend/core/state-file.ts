@@ -1,10 +1,9 @@
 import * as z from 'zod';
 import { parseJson } from '#shared/json.ts';
-import { readFileIfThere, writePrivateFile } from './private-file.ts';
+import { readFileIfExists, writePrivateFile } from './private-file.ts';
 
 /**
- * A small record in a JSON file. It is read at each use, so nothing is lost with the process and an edit
- * by hand counts at once.
+ * Keeps a small record in a JSON file. The file is read on every use, so manual edits take effect immediately.
  */
 export class StateFile<State> {
   readonly #file: string;
@@ -18,12 +17,12 @@ export class StateFile<State> {
   }
 
   read(): State {
-    const text = readFileIfThere(this.#file);
+    const text = readFileIfExists(this.#file);
     if (text === undefined) return this.#write(this.#initial());
     const parsed = this.#schema.safeParse(parseJson(text));
     if (parsed.success) return parsed.data;
     throw new Error(
-      `${this.#file} is damaged; mend or delete it.\n${z.prettifyError(parsed.error)}`,
+      `${this.#file} is damaged; repair or delete it.\n${z.prettifyError(parsed.error)}`,
     );
   }
 

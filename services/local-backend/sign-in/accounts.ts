@@ -1,7 +1,7 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto';
 import path from 'node:path';
 import * as z from 'zod';
-import { type Call, json, Refusal } from '../core/call.ts';
+import { type Call, json, HttpError } from '../core/call.ts';
 import { StateFile } from '../core/state-file.ts';
 import { createIdentities, type Identity } from './identities.ts';
 import { TokenSigner } from './token-signer.ts';
@@ -9,7 +9,7 @@ import { TokenSigner } from './token-signer.ts';
 const sessionSchema = z.object({
   identity: z.string(),
   refreshDigest: z.string(),
-  /** Still good, since an application may die before it has stored the token that replaced it. */
+  /** Remains valid, because the application may crash before it stores the token that replaced it. */
   previousRefreshDigest: z.string(),
 });
 
@@ -18,6 +18,8 @@ const stateSchema = z.object({
   /** Tokens of an earlier generation are refused. */
   tokenGeneration: z.int(),
   sessions: z.record(z.string(), sessionSchema),
+  /** The names that users have chosen, by user id. */
+  names: z.record(z.string(), z.string()).default({}),
 });
 
 const claimsSchema = z.object({
@@ -30,7 +32,7 @@ const claimsSchema = z.object({
 
 const personalClaimsSchema = z.object({ aud: z.literal('personal'), identity: z.string() });
 
-/** Who somebody is signed in as, and since which sign-in. */
+/** The session and identity that a token belongs to. */
 export interface Access {
   sessionId: string;
   identity: Identity;
@@ -44,48 +46,78 @@ export interface Tokens extends Access {
 
 export interface AccountsOptions {
   folder: string;
+  /** The name of this computer's user, until they choose another. */
   localName: string;
+  /** Offers the test accounts at sign-in too. */
+  hasTestAccounts?: boolean;
   accessTokenSeconds: number;
 }
 
 const modelKeySeconds = 24 * 60 * 60;
 
-/** The people, their sessions and everything that opens a service to them. */
+/** Manages the users, their sessions and their tokens. */
 export class Accounts {
-  readonly identities: [Identity, ...Identity[]];
   readonly signer: TokenSigner;
-  readonly #accessTokenSeconds: number;
+  readonly #options: AccountsOptions;
   readonly #state: StateFile<z.infer<typeof stateSchema>>;
 
   constructor(options: AccountsOptions) {
-    this.identities = createIdentities(options.localName);
-    this.#accessTokenSeconds = options.accessTokenSeconds;
+    this.#options = options;
     this.#state = new StateFile({
       file: path.join(options.folder, 'accounts.json'),
       schema: stateSchema,
-      initial: () => ({ signingKey: TokenSigner.newKey(), tokenGeneration: 0, sessions: {} }),
+      initial: () => ({
+        signingKey: TokenSigner.newKey(),
+        tokenGeneration: 0,
+        sessions: {},
+        names: {},
+      }),
     });
     this.signer = new TokenSigner(this.#state.read().signingKey);
   }
 
-  /** The person's own identities. */
-  identitiesOf({ userId }: Identity): Identity[] {
-    return this.identities.filter((identity) => identity.userId === userId);
+  /** Includes the test accounts even if they are not offered, because an old session may belong to one. */
+  get identities(): [Identity, ...Identity[]] {
+    const identities = createIdentities(this.#options.localName);
+    const { names } = this.#state.read();
+    for (const identity of identities) identity.name = names[identity.userId] ?? identity.name;
+    return identities;
+  }
+
+  get offeredIdentities(): [Identity, ...Identity[]] {
+    return this.#options.hasTestAccounts ? this.identities : [this.identities[0]];
+  }
+
+  findOffered(id: string | null | undefined): Identity | undefined {
+    return this.offeredIdentities.find((identity) => identity.id === id);
+  }
+
+  /** Returns the identities of the same user that the session can switch to, and its own. */
+  identitiesOf(current: Identity): Identity[] {
+    return this.identities.filter(
+      ({ id, userId }) => userId === current.userId && (id === current.id || this.findOffered(id)),
+    );
+  }
+
+  /** Returns the user's identity in a team, the personal one for null, or `current` for undefined. */
+  selectIdentity(current: Identity, teamId: string | null | undefined): Identity | undefined {
+    if (teamId === undefined) return current;
+    return this.identitiesOf(current).find((own) => (own.organization?.teamId ?? null) === teamId);
+  }
+
+  rename(userId: string, name: string): void {
+    this.#state.update((state) => ({ ...state, names: { ...state.names, [userId]: name } }));
   }
 
   signIn(identity: Identity): Tokens {
     return this.#renew(randomUUID(), identity, '');
   }
 
-  /** New tokens of the session; with a team (null: none), for that identity of the same person. */
+  /** Rotates the session's tokens. A `teamId` switches to that identity of the user; null is the personal one. */
   refresh(refreshToken: string, teamId?: string | null): Tokens | undefined {
     const session = this.#find(refreshToken);
     if (!session) return undefined;
-    const current = this.#identity(session.identity);
-    const identity =
-      teamId === undefined
-        ? current
-        : this.identitiesOf(current).find((own) => (own.organization?.teamId ?? null) === teamId);
+    const identity = this.selectIdentity(this.#identity(session.identity), teamId);
     return identity && this.#renew(session.id, identity, digestOf(refreshToken));
   }
 
@@ -98,7 +130,7 @@ export class Accounts {
     }));
   }
 
-  /** Refuses every access token and model key given out so far. */
+  /** Invalidates every access token and model key issued so far. */
   expireTokens(): void {
     this.#state.update((state) => ({ ...state, tokenGeneration: state.tokenGeneration + 1 }));
   }
@@ -106,7 +138,7 @@ export class Accounts {
   issueAccessToken(access: Access): { token: string; expiresAt: number } {
     const { userId, organization } = access.identity;
     const audience = organization ? 'biz' : 'user';
-    return this.#issue(access, audience, this.#accessTokenSeconds, {
+    return this.#issue(access, audience, this.#options.accessTokenSeconds, {
       user_id: userId,
       org_id: organization?.id,
       team_id: organization?.teamId,
@@ -117,24 +149,24 @@ export class Accounts {
     return this.#issue(access, 'model', modelKeySeconds);
   }
 
-  /** Signs in without a browser, as often as one likes. */
+  /** Issues a reusable personal access token for signing in without a browser. */
   issuePersonalToken(identity: Identity): string {
     const { signer } = this;
     return signer.sign({ aud: 'personal', sub: identity.userId, identity: identity.id });
   }
 
-  /** A token for a program that shows a personal one. However often it does, they belong to one session. */
+  /** Exchanges a personal access token. All exchanges of the same token share one session. */
   exchangePersonalToken(personalToken: string): Tokens | undefined {
     const claims = personalClaimsSchema.safeParse(this.signer.read(personalToken)).data;
     const identity = this.identities.find(({ id }) => id === claims?.identity);
     return identity && this.#renew(digestOf(personalToken), identity, '');
   }
 
-  /** Refuses the request unless it carries an access token that is still good. */
+  /** Returns the caller's session. Rejects the request with 401 unless its access token is valid. */
   requireAccess(call: Call): Access {
     const access = this.#check(bearerOf(call), ['user', 'biz']);
     if (access) return access;
-    throw new Refusal('UNAUTHORIZED', json({ error: 'invalid_token' }, 401));
+    throw new HttpError('UNAUTHORIZED', json({ error: 'invalid_token' }, 401));
   }
 
   checkModelKey(key: string): Access | undefined {
@@ -162,7 +194,7 @@ export class Accounts {
     return {
       accessToken: this.issueAccessToken({ sessionId, identity }).token,
       refreshToken,
-      expiresInSeconds: this.#accessTokenSeconds,
+      expiresInSeconds: this.#options.accessTokenSeconds,
       sessionId,
       identity,
     };

@@ -1,6 +1,6 @@
-/** What somebody can sign in as: a person, or the same person as a member of an organisation. */
+/** A user, either personally or as a member of an organisation. */
 export interface Identity {
-  /** Names the choice on the sign-in page. */
+  /** The value that the sign-in page submits for this identity. */
   id: string;
   userId: string;
   name: string;
@@ -9,7 +9,7 @@ export interface Identity {
 
 const harbourStudio = { id: 'org-harbour', teamId: 'team-harbour', name: 'Harbour Studio' };
 
-/** The user of this computer comes first; the others are there to try out and test switching. */
+/** Returns the user of this computer, followed by the test accounts. */
 export function createIdentities(localName: string): [Identity, ...Identity[]] {
   const local = { userId: 'user-local', name: localName };
   return [
@@ -17,4 +17,11 @@ export function createIdentities(localName: string): [Identity, ...Identity[]] {
     { id: 'local-harbour', ...local, organization: harbourStudio },
     { id: 'robin', userId: 'user-robin', name: 'Robin' },
   ];
+}
+
+/** Returns the team that a request selects: null for the personal identity, undefined if it selects none. */
+export function readTargetTeam(form: URLSearchParams): string | null | undefined {
+  const target = form.get('target');
+  if (!target) return undefined;
+  return target === 'biz' ? (form.get('team_id') ?? '') : null;
 }

@@ -1,18 +1,18 @@
 import { randomBytes } from 'node:crypto';
 import { translate, type TextKey } from '#shared/locale/translate.ts';
-import type { Answer } from '../core/call.ts';
+import type { Reply } from '../core/call.ts';
 import type { Identity } from './identities.ts';
 
 interface PageOptions {
   language: string;
   identities: [Identity, ...Identity[]];
-  /** Where the answer leads; the browser follows the form only to origins that the page names. */
-  returnOrigin: string;
+  /** The origin that the form redirects to, which the content security policy has to allow. */
+  returnOrigin?: string;
 }
 
-/** Asks who signs in. The form goes to the page's own address, which holds the request. */
-export function signInPage({ language, identities, returnOrigin }: PageOptions): Answer {
-  const text = (key: TextKey, values = {}): string => escapeHtml(translate(language, key, values));
+/** Renders the account chooser. The form posts to the page's own URL, which holds the request. */
+export function signInPage({ language, identities, returnOrigin }: PageOptions): Reply {
+  const text = (key: TextKey): string => escapeHtml(translate(language, key));
   const [first, ...others] = identities;
   const choices = others.map(
     ({ id, name, organization }) => `
@@ -26,21 +26,26 @@ export function signInPage({ language, identities, returnOrigin }: PageOptions):
     <h1>${text('localSignIn.title')}</h1>
     <p>${text('localSignIn.explanation')}</p>
     <form method="post">
-      <button class="main" name="identity" value="${first.id}" autofocus>${text('localSignIn.continue', { name: first.name })}</button>
-      <h2>${text('localSignIn.others')}</h2>
+      <button class="main" name="identity" value="${first.id}" autofocus>${escapeHtml(translate(language, 'localSignIn.continue', { name: first.name }))}</button>
+      ${others.length > 0 ? `<h2>${text('localSignIn.others')}</h2>` : ''}
       ${choices.join('')}
       <button class="quiet" name="identity" value="">${text('common.cancel')}</button>
     </form>`;
   return page(language, text('localSignIn.title'), content, returnOrigin);
 }
 
-export function brokenLinkPage(language: string): Answer {
+export function brokenLinkPage(language: string): Reply {
   const title = escapeHtml(translate(language, 'localSignIn.brokenLink'));
   const advice = escapeHtml(translate(language, 'localSignIn.startAgain'));
   return { ...page(language, title, `<h1>${title}</h1><p>${advice}</p>`), status: 400 };
 }
 
-function page(language: string, title: string, content: string, returnOrigin = ''): Answer {
+export function returnToApplicationPage(language: string): Reply {
+  const text = escapeHtml(translate(language, 'auth.done.text'));
+  return page(language, text, `<p>${text}</p>`);
+}
+
+function page(language: string, title: string, content: string, returnOrigin = ''): Reply {
   const nonce = randomBytes(16).toString('base64');
   return {
     headers: {
@@ -76,7 +81,7 @@ function escapeHtml(text: string): string {
   return text.replaceAll(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
-/** In the colours of the application's own pages. */
+/** Matches the colours of the application. */
 const style = `
   :root {
     color-scheme: light dark;

@@ -18,7 +18,7 @@ beforeAll(async () => {
 });
 afterAll(() => backend.close());
 
-/** Opens the page as the user's own browser does: on this computer, without TLS. */
+/** Requests the page as the user's browser does, over plain HTTP on the loopback address. */
 async function openSignIn(identity: string | undefined, verifier: string, state = 'from-here') {
   const page = new URL(server.authorization_endpoint ?? '');
   const port = backend.addressMap.hosts[page.hostname];
@@ -87,12 +87,12 @@ test('one click on the page signs the local user in', async () => {
   expect((await again()).status, 'a code is good once').toBe(400);
 });
 
-test('a code is worth nothing without the verifier it was asked for with', async () => {
+test('a code is refused without its PKCE verifier', async () => {
   const { first } = await redeem('local', oauth.generateRandomCodeVerifier(), 'x'.repeat(43));
   expect(first.status).toBe(400);
 });
 
-test('cancelling goes back to the application, a foreign address gets nothing', async () => {
+test('cancelling redirects to the application, and a foreign redirect URI is refused', async () => {
   const cancelled = await openSignIn('', oauth.generateRandomCodeVerifier());
   expect(cancelled.headers.get('location')).toContain('error=access_denied');
 
@@ -112,7 +112,7 @@ test('cancelling goes back to the application, a foreign address gets nothing', 
   expect(refused.status).toBe(400);
 });
 
-test('the session exchange answers a token whose expiry agrees with its claims', async () => {
+test('the session exchange returns a token whose expiry agrees with its claims', async () => {
   const answer = await backend.fetch(`${serviceOrigins.api}/auth/oauth/session`, {
     method: 'POST',
     headers: { authorization: `Bearer ${backend.signIn().accessToken}` },

@@ -34,7 +34,7 @@ export class TokenSigner {
     return `${content}.${sign('sha256', Buffer.from(content), key).toString('base64url')}`;
   }
 
-  /** The claims of a token that this key signed. */
+  /** Returns the claims of the token, or undefined if this key did not sign it. */
   read(token: string): unknown {
     const end = token.lastIndexOf('.');
     const content = Buffer.from(token.slice(0, end));

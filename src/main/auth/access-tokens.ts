@@ -1,42 +1,53 @@
 import { untilAborted } from '#shared/async/abort.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
+import { errorCode, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { TokenSource, UnauthorizedContext } from './api/api-session.ts';
-import type { AuthData, AuthTokens } from './credential/credential.ts';
+import type { AuthData } from './credential/credential.ts';
+
+type Refreshed = Partial<AuthData> & Pick<AuthData, 'token'>;
 
 interface AccessTokensDeps {
-  /** The current sign-in, unless there is none or the server has ended it. */
+  /** Returns the current credential, unless there is none or the server has rejected it. */
   credential: () => AuthData | undefined;
-  refresh: (credential: AuthData) => Promise<AuthTokens>;
-  /** Both are told only of the sign-in that is still the current one. */
-  onRefreshed: (tokens: AuthTokens) => void;
-  onEnded: () => void;
+  sessionGeneration: () => number;
+  refresh: (credential: AuthData) => Promise<Refreshed>;
+  /** Called only if the refreshed session is still the current one, as is `onRejected`. */
+  onRefreshed: (change: Refreshed) => void;
+  onRejected: (shouldEmitExpired: boolean) => void;
+  /** Called when a refresh starts and when it ends. */
+  onActivity: () => void;
   log: CategoryLogger;
 }
 
 export interface AccessTokenInfo {
   token: string;
-  /** In milliseconds since 1970. */
+  /** Milliseconds since the epoch. */
   expireTimeMs: number;
 }
 
 export interface FreshTokenOptions {
-  /** Also when the present token seems to be good. */
+  /** Refreshes even if the current token has not expired. */
   forceRefresh?: boolean;
   signal?: AbortSignal;
 }
 
-/** A token that is about to expire may do so on its way. */
-const expiryMargin = 60_000;
-/** A server that refuses even new tokens must not be asked for another one with each request. */
+export interface RefreshOptions {
+  /** Defaults to true. */
+  emitExpiredOnCredentialFailure?: boolean;
+  signal?: AbortSignal;
+}
+
+/** A token that is about to expire might do so in transit. */
+const expiryMarginMs = 60_000;
+/** Keeps a server that refuses even new tokens from causing a refresh with every request. */
 const RECOVERY_REFRESH_THROTTLE_MS = 2000;
 
-/** Gives out access tokens and renews them, once for all who ask at the same time. */
+/** Hands out access tokens and refreshes them. Concurrent callers share one refresh. */
 export class AccessTokens implements TokenSource {
   readonly #deps: AccessTokensDeps;
-  readonly #refreshes = new SingleFlight<string, string | null>();
-  /** The earlier tokens of this sign-in, whose refusal says nothing about the present one. */
+  readonly #refreshes = new SingleFlight<number, string | null>();
+  /** The earlier tokens of this session. A 401 for one of them says nothing about the current token. */
   readonly #outdated = new Set<string>();
   #lastRefreshCompletedAt = 0;
 
@@ -44,29 +55,33 @@ export class AccessTokens implements TokenSource {
     this.#deps = deps;
   }
 
-  /** The present one if it is good. Never asks the server. */
-  getAccessTokenInfo(): AccessTokenInfo | null {
-    const credential = this.#deps.credential();
-    const expireTimeMs = Date.parse(credential?.expiresAt ?? '');
-    return credential && expireTimeMs > Date.now()
-      ? { token: credential.token, expireTimeMs }
-      : null;
+  get isRefreshing(): boolean {
+    return this.#refreshes.isRunning(this.#deps.sessionGeneration());
   }
 
-  /** Null when nobody is signed in. It throws when a token cannot be had right now. */
-  async ensureFreshAccessToken({ forceRefresh = false, signal }: FreshTokenOptions = {}): Promise<
-    string | null
-  > {
+  /** Returns the current token unless it has expired. Never refreshes. */
+  getAccessTokenInfo(): AccessTokenInfo | null {
+    const credential = this.#deps.credential();
+    if (!credential || expiryOf(credential) <= Date.now()) return null;
+    return { token: credential.token, expireTimeMs: expiryOf(credential) };
+  }
+
+  /** Returns null if nobody is signed in. Throws if the token has expired and the refresh fails transiently. */
+  async ensureFreshAccessToken(options: FreshTokenOptions = {}): Promise<string | null> {
+    const { forceRefresh = false, signal } = options;
     const credential = this.#deps.credential();
     if (!credential) return null;
-    const remaining = Date.parse(credential.expiresAt) - Date.now();
-    if (!forceRefresh && remaining > expiryMargin) return credential.token;
+    if (!forceRefresh && expiryOf(credential) - Date.now() > expiryMarginMs)
+      return credential.token;
+    const generation = this.#deps.sessionGeneration();
     try {
-      return await this.#refresh(credential, signal);
+      return await this.refresh({ signal });
     } catch (error) {
       signal?.throwIfAborted();
-      if (forceRefresh || remaining <= 0) throw error;
-      return credential.token;
+      if (generation !== this.#deps.sessionGeneration()) return null;
+      const unexpired = this.getAccessTokenInfo();
+      if (forceRefresh || !unexpired) throw error;
+      return unexpired.token;
     }
   }
 
@@ -77,48 +92,55 @@ export class AccessTokens implements TokenSource {
     const credential = this.#deps.credential();
     if (!credential || signal?.aborted) return null;
     if (rejectedToken !== undefined && rejectedToken !== credential.token) {
-      // The token of another sign-in: the request must not go on as somebody else.
+      // A request of another session must not be repeated as the current user.
       return this.#outdated.has(rejectedToken) ? credential.token : null;
     }
     if (Date.now() - this.#lastRefreshCompletedAt < RECOVERY_REFRESH_THROTTLE_MS) {
       return rejectedToken === undefined ? credential.token : null;
     }
-    return this.#refresh(credential, signal);
+    return this.refresh({ signal });
   }
 
-  /** For a new sign-in. */
+  /** Returns the new token, or null if the credential was rejected or replaced. Throws on transient failures. */
+  async refresh(options: RefreshOptions): Promise<string | null> {
+    const { emitExpiredOnCredentialFailure = true, signal } = options;
+    const credential = this.#deps.credential();
+    if (!credential) return null;
+    const refreshing = this.#refreshes.run(this.#deps.sessionGeneration(), () =>
+      this.#refresh(credential, emitExpiredOnCredentialFailure),
+    );
+    this.#deps.onActivity();
+    return untilAborted(refreshing.finally(this.#deps.onActivity), signal);
+  }
+
+  /** Forgets the previous session. */
   reset(): void {
     this.#outdated.clear();
     this.#lastRefreshCompletedAt = 0;
   }
 
-  #refresh(credential: AuthData, signal?: AbortSignal): Promise<string | null> {
-    const key = keyOf(credential);
-    const refreshing = this.#refreshes.run(key, async () => {
-      const { refresh, onRefreshed, onEnded, log } = this.#deps;
-      const isCurrent = (): boolean => keyOf(this.#deps.credential()) === key;
-      try {
-        const tokens = await refresh(credential);
-        if (!isCurrent()) return null;
-        this.#outdated.add(credential.token);
-        this.#lastRefreshCompletedAt = Date.now();
-        onRefreshed(tokens);
-        return tokens.token;
-      } catch (error) {
-        log.warn('Access token not renewed', {
-          code: errorCode(error),
-          reason: errorMessage(error),
-        });
-        if (errorCode(error) !== 'INVALID_GRANT') throw error;
-        if (isCurrent()) onEnded();
-        return null;
-      }
-    });
-    return untilAborted(refreshing, signal);
+  async #refresh(credential: AuthData, shouldEmitExpired: boolean): Promise<string | null> {
+    const { refresh, sessionGeneration, onRefreshed, onRejected, log } = this.#deps;
+    const generation = sessionGeneration();
+    const isCurrent = () => generation === sessionGeneration() && this.#deps.credential();
+    try {
+      const change = await refresh(credential);
+      if (!isCurrent()) return null;
+      this.#outdated.add(credential.token);
+      this.#lastRefreshCompletedAt = Date.now();
+      onRefreshed(change);
+      return change.token;
+    } catch (error) {
+      const failure = { code: errorCode(error), reason: errorMessage(error) };
+      log.warn('Failed to refresh the access token', failure);
+      if (!hasErrorCode(error, 'INVALID_GRANT', 'IDENTITY_MISMATCH')) throw error;
+      if (isCurrent()) onRejected(shouldEmitExpired);
+      return null;
+    }
   }
 }
 
-/** A personal access token serves one sign-in after another, so it alone does not tell them apart. */
-function keyOf(credential: AuthData | undefined): string {
-  return `${credential?.loginTimestamp} ${credential?.refreshToken}`;
+/** The token of a web session that is being restored counts as expired. */
+function expiryOf({ expiresAt, webIdentitySession }: AuthData): number {
+  return webIdentitySession?.phase === 'restoring' ? 0 : Date.parse(expiresAt);
 }

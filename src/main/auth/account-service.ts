@@ -1,12 +1,19 @@
 import * as z from 'zod';
 import type { NuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
+import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import type { BrowserLoginDeployment } from '#shared/profile/deployments.ts';
 import { malformed, unwrap } from './account-records/envelope.ts';
 import { type NativeUserInfo, readNativeUserInfo } from './account-records/native-user-info.ts';
-import { ApiHttpError } from './api/api-http-error.ts';
+import { resolveAccountApiStrategy } from './api/account-api-strategy.ts';
+import { ApiHttpError, ApiResponseError } from './api/api-http-error.ts';
 import { NuvikWorkApiSession, type TokenSource } from './api/api-session.ts';
+import {
+  type ExchangedCredential,
+  OAuthSessionExchangeClient,
+} from './api/oauth-session-exchange.ts';
 import { AuthError, networkFailure } from './auth-error.ts';
 import type { AuthData, AuthUser } from './credential/credential.ts';
+import type { AuthEndpointContext } from './credential/endpoint-context.ts';
 
 interface AccountServiceDeps {
   deployment: () => BrowserLoginDeployment | undefined;
@@ -14,16 +21,31 @@ interface AccountServiceDeps {
   fetch: typeof globalThis.fetch;
 }
 
-/** Whom the service takes a token for. */
-export type Account = Pick<AuthData, 'user' | 'access'>;
-
 const accessStatusSchema = z.object({
   access: z.string(),
-  org_id: z.string(),
-  team_id: z.string(),
+  org_id: z.string().nullable(),
+  team_id: z.string().nullable(),
 });
 
-/** Reads from the account service who is signed in. */
+const linkedAccountsSchema = z.object({
+  third_party_identities: z
+    .array(z.object({ provider: z.string(), open_id: z.string() }))
+    .optional()
+    .catch(undefined),
+  detail: z.object({ tamblo_uid: z.string() }).optional().catch(undefined),
+});
+
+/** An organisation's decision whether its member may use the product. */
+export type BizAccessStatus = z.infer<typeof accessStatusSchema>;
+
+/** The owner of a token, according to the account service. */
+export interface Account {
+  user: AuthUser;
+  /** Only present for members of an organisation. */
+  bizAccess?: BizAccessStatus;
+}
+
+/** The client of the account service. Every method throws `AuthError`. */
 export class AccountService {
   readonly #deps: AccountServiceDeps;
 
@@ -32,46 +54,90 @@ export class AccountService {
   }
 
   async readAccount(
-    apiOrigin: string,
+    endpoints: AuthEndpointContext,
     tokens: TokenSource,
     signal?: AbortSignal,
   ): Promise<Account> {
-    const { deployment, createConfig, fetch } = this.#deps;
-    const { accountContextPath = '/user/info', accessStatusPath = '/biz/user/v1/access-status' } =
-      deployment() ?? {};
-    const session = new NuvikWorkApiSession({
-      config: createConfig(apiOrigin),
-      fetchImpl: fetch,
+    const api = resolveAccountApiStrategy(endpoints, this.#deps.deployment());
+    const read = (path: string) =>
+      this.#request(endpoints, tokens, { method: 'GET', path, signal });
+    const user = toUser(readNativeUserInfo(await read(api.userInfoPath)));
+    if (!user.isBiz) return { user };
+    const bizAccess = accessStatusSchema.safeParse(await read(api.accessStatusPath)).data;
+    if (!bizAccess) throw malformed('enterprise access status is invalid');
+    return { user, bizAccess };
+  }
+
+  /** Changes the user's display name and returns it as the service stored it. */
+  async rename(endpoints: AuthEndpointContext, tokens: TokenSource, name: string): Promise<string> {
+    const { userInfoPath: path } = resolveAccountApiStrategy(endpoints, this.#deps.deployment());
+    const request = { method: 'PATCH', path, json: { nickname: name } };
+    return toUser(readNativeUserInfo(await this.#request(endpoints, tokens, request))).name;
+  }
+
+  exchangeSession(
+    endpoints: AuthEndpointContext,
+    tokens: TokenSource,
+  ): Promise<ExchangedCredential> {
+    const client = new OAuthSessionExchangeClient(this.#openSession(endpoints, tokens));
+    return client.exchange().catch((error: unknown) => {
+      throw toAuthError(error, 'session-exchange');
+    });
+  }
+
+  async #request(endpoints: AuthEndpointContext, tokens: TokenSource, request: ApiRequest) {
+    try {
+      return unwrap((await this.#openSession(endpoints, tokens).request(request)).data);
+    } catch (error) {
+      request.signal?.throwIfAborted();
+      throw toAuthError(error, request.path);
+    }
+  }
+
+  #openSession({ apiOrigin }: AuthEndpointContext, tokens: TokenSource): NuvikWorkApiSession {
+    return new NuvikWorkApiSession({
+      config: this.#deps.createConfig(apiOrigin),
+      fetchImpl: this.#deps.fetch,
       resolveAuthManager: () => tokens,
     });
-    const read = async (path: string): Promise<unknown> => {
-      const { data } = await session.request({ method: 'GET', path, signal }).catch((error) => {
-        signal?.throwIfAborted();
-        throw toAuthError(error, path);
-      });
-      return unwrap(data);
-    };
-
-    const user = toUser(readNativeUserInfo(await read(accountContextPath)));
-    if (!user.isBiz) return { user, access: 'allowed' };
-    const status = accessStatusSchema.safeParse(await read(accessStatusPath)).data;
-    if (status?.org_id !== user.orgId || status.team_id !== user.teamId) {
-      throw malformed('enterprise access status does not match current identity');
-    }
-    return { user, access: status.access === 'allowed' ? 'allowed' : 'denied' };
   }
 }
 
-function toUser({ user_id: id, name = '', organization }: NativeUserInfo): AuthUser {
-  const { org_id: orgId = null, team_id: teamId = null } = organization ?? {};
+/** Returns whether the account may use the product. A status of another organisation or team grants nothing. */
+export function accessOf({ user, bizAccess }: Account): AuthData['access'] {
+  if (!user.isBiz) return 'allowed';
+  return bizAccess?.access === 'allowed' && isStatusOf(user, bizAccess) ? 'allowed' : 'denied';
+}
+
+export function assertAccessMatchesIdentity({ user, bizAccess }: Account): void {
+  if (!bizAccess || isStatusOf(user, bizAccess)) return;
+  throw malformed('enterprise access status does not match current identity');
+}
+
+function isStatusOf(user: AuthUser, status: BizAccessStatus): boolean {
+  return status.org_id === user.orgId && status.team_id === user.teamId;
+}
+
+function toUser(info: NativeUserInfo): AuthUser {
+  const { user_id: id, name = '', organization } = info;
+  const { third_party_identities: linked, detail } = linkedAccountsSchema.parse(info);
   const text = (value: unknown): string | null => (typeof value === 'string' ? value : null);
-  const orgName = text(organization?.org_name);
-  const orgType = text(organization?.org_type);
-  return { id, name, isBiz: organization !== undefined, orgId, orgName, orgType, teamId };
+  return {
+    id,
+    name,
+    isBiz: organization !== undefined,
+    orgId: text(organization?.org_id),
+    orgName: text(organization?.org_name),
+    orgType: text(organization?.org_type),
+    teamId: text(organization?.team_id),
+    thirdPartyIdentities: linked?.map(({ provider, open_id }) => ({ provider, openId: open_id })),
+    detail: detail && { tambloUid: detail.tamblo_uid },
+  };
 }
 
 function toAuthError(error: unknown, operation: string): AuthError {
   if (error instanceof AuthError) return error;
+  if (error instanceof ApiResponseError) return malformed(error.message);
   if (!(error instanceof ApiHttpError)) return networkFailure(operation, error);
   const { status, requestId, retryAfterMs, message } = error;
   const code = status === 401 ? 'UNAUTHORIZED' : 'SERVER_ERROR';

@@ -1,53 +1,43 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
+import type { AuthContextChange } from '#shared/auth-events.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { AccessTokens, type AccessTokenInfo, type FreshTokenOptions } from './access-tokens.ts';
-import type { TokenSource, UnauthorizedContext } from './api/api-session.ts';
 import type { AuthStore } from './credential/auth-store.ts';
-import type { AuthData, AuthTokens } from './credential/credential.ts';
-import type { OAuthClient } from './sign-in/oauth-client.ts';
+import type { AuthData } from './credential/credential.ts';
+import type { LoginServices } from './sign-in/login-services.ts';
+import { revokeTokens } from './sign-in/token-renewal.ts';
 import {
   type CommittedAuthContextSnapshot,
   SignedInAccount,
   type SignedInAccountDeps,
 } from './signed-in-account.ts';
 
-export interface AuthContextChange {
-  /** `expired`: the server has ended the sign-in, and the user has to sign in again. */
-  reason: 'restored' | 'login' | 'logout' | 'expired' | 'identity-switch' | 'credential-refresh';
-  sessionGeneration: number;
-  identityVersion: number | null;
-}
-
-export interface AuthContextCommit {
+interface AuthContextCommit {
   reason: AuthContextChange['reason'] | 'identity-calibrated';
   snapshot: CommittedAuthContextSnapshot;
-  /** False when the account service has only confirmed what was known. */
+  /** False if the account service only confirmed the identity that was already known. */
   identityBoundaryChanged: boolean;
 }
 
 export interface AccountSessionDeps extends SignedInAccountDeps {
   store: AuthStore;
-  oauth: Pick<OAuthClient, 'refresh' | 'revoke'>;
-  /** Sends the requests of the whole application to the origin that the tokens are for. */
-  bindSessionOrigin: (apiOrigin: string | undefined) => void;
+  services: LoginServices;
+  /** Directs the application's API requests to the origin that the tokens belong to. */
+  bindSessionOrigin: (apiOrigin: string | undefined, options: { isPremium: boolean }) => void;
   log: CategoryLogger;
 }
 
-/**
- * The sign-in as it goes on: gives out its tokens, keeps its file in line and tells everybody who listens what
- * becomes of it.
- */
-export abstract class AccountSession extends SignedInAccount implements TokenSource {
+/** Applies changes to the credential, persists them and announces them. */
+export abstract class AccountSession extends SignedInAccount {
   readonly #deps: AccountSessionDeps;
-  readonly #tokens: AccessTokens;
-  readonly #contextChanged = new Emitter<AuthContextChange>();
-  readonly #contextCommitted = new Emitter<AuthContextCommit>();
-  protected readonly readinessChanged = new Emitter();
-  /** Keeps the order of what is signed in and what is stored. */
+  readonly #contextChanged = this.#createEmitter<AuthContextChange>('authContextChanged');
+  readonly #contextCommitted = this.#createEmitter<AuthContextCommit>('authContextCommitted');
+  protected readonly readinessChanged = this.#createEmitter<void>('authReadinessChanged');
+  /** Serialises sign-in, sign-out and writes of the credential file. */
   protected readonly changes = new KeyedMutex();
+  #identityBoundaryFingerprint: string | undefined;
 
   readonly onAuthContextChanged = this.#contextChanged.on;
   readonly onAuthContextCommitted = this.#contextCommitted.on;
@@ -57,7 +47,7 @@ export abstract class AccountSession extends SignedInAccount implements TokenSou
   readonly onAuthLoginCompleted = (listener: () => void): Dispose => this.#on('login', listener);
   readonly onAuthExpired = (listener: () => void): Dispose => this.#on('expired', listener);
 
-  /** Heard each time the account service has said who is signed in, also if it is whom we knew. */
+  /** Fires each time the account service confirms the identity, even an unchanged one. */
   readonly onIdentityCalibrated = (listener: () => void): Dispose =>
     this.onAuthContextCommitted(({ reason }) => {
       if (reason === 'identity-calibrated') listener();
@@ -66,80 +56,78 @@ export abstract class AccountSession extends SignedInAccount implements TokenSou
   constructor(deps: AccountSessionDeps) {
     super(deps);
     this.#deps = deps;
-    this.#tokens = new AccessTokens({
-      credential: () => this.usableCredential,
-      refresh: (credential) => deps.oauth.refresh(credential),
-      onRefreshed: (tokens) => this.#applyTokens(tokens),
-      onEnded: () => this.#expire(),
-      log: deps.log,
-    });
   }
 
-  /** The present one if it is good. Never asks the server. */
-  getAccessToken(): string | null {
-    return this.getAccessTokenInfo()?.token ?? null;
-  }
-
-  getAccessTokenInfo(): AccessTokenInfo | null {
-    return this.#tokens.getAccessTokenInfo();
-  }
-
-  /** Null when nobody is signed in. It throws when a token cannot be had right now. */
-  ensureFreshAccessToken(options?: FreshTokenOptions): Promise<string | null> {
-    return this.#tokens.ensureFreshAccessToken(options);
-  }
-
-  async ensureFreshAccessTokenInfo(options?: FreshTokenOptions): Promise<AccessTokenInfo | null> {
-    const generation = this.sessionGeneration;
-    const token = await this.ensureFreshAccessToken(options);
-    const isSame = token !== null && generation === this.sessionGeneration;
-    return isSame ? this.getAccessTokenInfo() : null;
-  }
-
-  /** Another token than the refused one, for whom the request was made. Null if there is none to be had. */
-  async recoverAccessTokenFromUnauthorized(
-    context: Partial<UnauthorizedContext> = {},
-  ): Promise<string | null> {
-    const { expectedSessionGeneration: expected = this.sessionGeneration } = context;
-    if (expected !== this.sessionGeneration) return null;
-    const token = await this.#tokens.recoverAccessTokenFromUnauthorized(context);
-    return expected === this.sessionGeneration ? token : null;
-  }
-
-  #applyTokens(tokens: AuthTokens): void {
-    if (!this.credential) return;
-    this.credential = { ...this.credential, ...tokens };
-    this.store();
-    this.#announce('credential-refresh');
-  }
-
-  #expire(): void {
-    this.isExpired = true;
-    this.store();
-    this.localIdentity.update();
-    this.#announce('expired');
-  }
-
+  /** Starts a new session with the credential, or with none. */
   protected commit(credential: AuthData | undefined, reason: AuthContextChange['reason']): void {
     this.credential = credential;
-    this.isExpired = false;
+    this.credentialRejected = credential?.webIdentitySession?.phase === 'reauth_required';
     this.sessionGeneration += 1;
-    this.#tokens.reset();
-    this.#deps.bindSessionOrigin(credential?.endpoints.apiOrigin);
+    const isPremium = this.isPremiumLoginSession();
+    this.#deps.bindSessionOrigin(credential?.endpoints.apiOrigin, { isPremium });
     this.localIdentity.update();
-    this.#announce(reason);
-    this.reportCommitted(reason);
+    this.announce(reason);
+    this.emitAuthContextCommitted(reason);
   }
 
-  #announce(reason: AuthContextChange['reason']): void {
+  /** Changes the credential within the current session and persists it. */
+  protected updateCredential(change: Partial<AuthData>): void {
+    if (!this.credential) return;
+    this.credential = { ...this.credential, ...change };
+    this.#persist();
+    this.localIdentity.update();
+    this.readinessChanged.emit();
+  }
+
+  /** Drops the tokens and pauses the identity until the same user signs in again. */
+  protected rejectCredential(shouldEmitExpired: boolean): void {
+    const sessionId = this.credential?.webIdentitySession?.sessionId;
+    this.credentialRejected = true;
+    this.updateCredential(
+      sessionId ? { webIdentitySession: { sessionId, phase: 'reauth_required' } } : {},
+    );
+    if (shouldEmitExpired) this.announce('expired');
+  }
+
+  protected announce(reason: AuthContextChange['reason']): void {
     this.#contextChanged.emit({ reason, ...this.getIdentityScopeStatus() });
     this.readinessChanged.emit();
   }
 
-  protected reportCommitted(reason: AuthContextCommit['reason']): void {
+  protected emitAuthContextCommitted(reason: AuthContextCommit['reason']): void {
     const snapshot = this.getCommittedAuthContextSnapshot();
-    const identityBoundaryChanged = reason !== 'identity-calibrated';
-    if (snapshot) this.#contextCommitted.emit({ reason, snapshot, identityBoundaryChanged });
+    if (!snapshot) return;
+    const hasChanged = this.#noteIdentityBoundary(snapshot);
+    const identityBoundaryChanged = hasChanged || reason !== 'identity-calibrated';
+    this.#contextCommitted.emit({ reason, snapshot, identityBoundaryChanged });
+  }
+
+  /** Ends a session on the server in the background. A failure is only logged. */
+  protected revoke(ended: AuthData): void {
+    revokeTokens(this.#deps.services, ended).catch((error: unknown) => {
+      this.#deps.log.warn('Failed to revoke the session', { reason: errorMessage(error) });
+    });
+  }
+
+  /** A failure is only logged, because the next change writes the whole record again. */
+  #persist(): void {
+    const { store, log } = this.#deps;
+    const write = async (): Promise<void> => {
+      const record = this.hasWebIdentitySession() ? this.credential : this.usableCredential;
+      await (record ? store.save(record) : store.clear());
+    };
+    this.changes.run('', write).catch((error: unknown) => {
+      log.error('Failed to store the credential', { reason: errorMessage(error) });
+    });
+  }
+
+  #noteIdentityBoundary(snapshot: CommittedAuthContextSnapshot): boolean {
+    const { identity, identityVersion, authRealm } = snapshot;
+    const { userId, target, orgId, teamId } = identity;
+    const fingerprint = JSON.stringify([userId, target, orgId, teamId, identityVersion, authRealm]);
+    const hasChanged = fingerprint !== this.#identityBoundaryFingerprint;
+    this.#identityBoundaryFingerprint = fingerprint;
+    return hasChanged;
   }
 
   #on(wanted: AuthContextChange['reason'], listener: () => void): Dispose {
@@ -148,24 +136,7 @@ export abstract class AccountSession extends SignedInAccount implements TokenSou
     });
   }
 
-  /** Brings the file in line with the current sign-in. Work goes on if that fails; the next time may do. */
-  protected store(): void {
-    const { store, log } = this.#deps;
-    const write = async (): Promise<void> => {
-      if (this.usableCredential) await store.save(this.usableCredential);
-      else await store.clear();
-    };
-    this.changes.run('', write).catch((error: unknown) => {
-      log.error('The sign-in could not be stored', { reason: errorMessage(error) });
-    });
-  }
-
-  /** The sign-in has ended here already; the server is told if it can be reached. */
-  protected revoke(ended: AuthData): void {
-    this.#deps.oauth.revoke(ended).catch((error: unknown) => {
-      this.#deps.log.warn('The server could not be told of the sign-out', {
-        reason: errorMessage(error),
-      });
-    });
+  #createEmitter<Event>(name: string): Emitter<Event> {
+    return new Emitter((error) => this.#deps.log.error(`${name} listener threw`, error));
   }
 }

@@ -16,14 +16,17 @@ import { AppProfile } from '#shared/profile/app-profile.ts';
 import { AccountService } from './account-service.ts';
 import { NuvikWorkApiSession } from './api/api-session.ts';
 import { executeAuthFetch } from './api/auth-fetch.ts';
+import { getOpenApiBaseUrl } from './api/base-urls.ts';
 import { AuthManager } from './auth-manager.ts';
 import { AuthStore, resolveAuthStoragePath } from './credential/auth-store.ts';
 import { startForcedRefreshTimer } from './forced-refresh.ts';
+import { SharedOwnerCache, sharedSessionIdentityDigest } from './identity/shared-owner.ts';
 import { getAuthRuntimeProfileGeneration } from './profile-generation.ts';
-import { OAuthClient } from './sign-in/oauth-client.ts';
+import type { LoginServices } from './sign-in/login-services.ts';
 import { startPatInjection } from './sign-in/pat-injection.ts';
 
 let manager: AuthManager | undefined;
+const sharedOwners = new SharedOwnerCache();
 
 export function getAuthManagerV2(): AuthManager {
   manager ??= createAuthManager();
@@ -34,9 +37,14 @@ export function getAuthManagerV2(): AuthManager {
 export function initAuthManager(): AsyncDispose {
   const accounts = getAuthManagerV2();
   const log = createCategoryLogger('Auth');
-  const ends = [
+  const disposers = [
     accounts.onLocalIdentityStatusChanged((change) => {
       desktopApiIpc.broadcast('local-identity:status', change);
+    }),
+    accounts.onAuthContextChanged((change) => {
+      desktopApiIpc.broadcast('auth:context-changed', change);
+      if (change.reason === 'expired') desktopApiIpc.broadcast('auth:expired', change);
+      if (change.reason === 'login') desktopApiIpc.broadcast('auth:login-completed', change);
     }),
     accounts.start(),
     startPatInjection({
@@ -44,20 +52,50 @@ export function initAuthManager(): AsyncDispose {
       readEnvironment: () => getDeviceEnvironment().read(),
       log,
     }),
-    startForcedRefreshTimer({ manager: accounts, environment: process.env, log }),
+    startForcedRefreshTimer({
+      manager: accounts,
+      environment: process.env,
+      onCompleted: (result) => desktopApiIpc.broadcast('auth:forced-refresh', result),
+      log,
+    }),
   ];
   return async () => {
-    for (const end of ends) await end();
+    for (const dispose of disposers) await dispose();
   };
 }
 
-/** Asks the product's API as the signed-in account, at the address that counts right now. */
+/** Creates a session that calls the product API as the signed-in account. */
 export function createApiSession(
   config: NuvikWorkApiConfig = createNuvikWorkApiConfig(),
 ): NuvikWorkApiSession {
   const fetchImpl = getNetworkRuntime().getFetch();
   return new NuvikWorkApiSession({ config, fetchImpl, resolveAuthManager: getAuthManagerV2 });
 }
+
+/** Returns the digest of the signed-in account that owns sessions when identities share their storage. */
+export function captureSharedChatIdentityOwner({ bypassCache = false } = {}): string {
+  const user = getAuthManagerV2().getUser();
+  return bypassCache ? sharedSessionIdentityDigest(user) : sharedOwners.digestOf(user);
+}
+
+/** Returns which sign-in methods the window offers besides the default one. */
+export function getAlternativeLoginMethods(): { qr: boolean; premium: boolean } {
+  const deployment = getServiceEndpoints().getBrowserLoginDeployment();
+  return {
+    qr: deployment?.authorizationStrategy === 'tamblo-loopback',
+    premium: AppProfile.policy.flag('auth.premiumDirectLogin'),
+  };
+}
+
+const premiumDeployment: LoginServices['premiumDeployment'] = () => {
+  const account = AppProfile.bizSource('auth', 'premiumAccountBaseUrl');
+  const api = AppProfile.bizSource('auth', 'premiumApiBaseUrl');
+  const clientId =
+    AppProfile.auth.premiumOAuthClientId() ??
+    getServiceEndpoints().getBrowserLoginDeployment()?.clientId;
+  if (!account || !api || !clientId) return undefined;
+  return { accountOrigin: new URL(account).origin, apiOrigin: new URL(api).origin, clientId };
+};
 
 function createAuthManager(): AuthManager {
   const endpoints = getServiceEndpoints();
@@ -69,21 +107,31 @@ function createAuthManager(): AuthManager {
     endpoints.getDeploymentEnvironment(),
     deployment()?.origin,
   );
+  const authorities = () => ({
+    localIdentityAuthorities: AppProfile.auth.localIdentityAuthorities(),
+    localIdentityAuthorityStrategies: AppProfile.auth.localIdentityAuthorityStrategies(),
+  });
   return new AuthManager({
-    store: new AuthStore({ file, secrets: () => getShell().secrets, log }),
-    oauth: new OAuthClient({ deployment, fetch }),
+    store: new AuthStore({
+      file,
+      secrets: () => getShell().secrets,
+      deployment,
+      authorities,
+      defaultAuthority: getOpenApiBaseUrl,
+      log,
+    }),
+    services: { deployment, premiumDeployment, fetch },
     accounts: new AccountService({
       deployment,
       createConfig: (baseUrl) => createNuvikWorkApiConfig(() => baseUrl),
       fetch,
     }),
-    authorities: () => ({
-      localIdentityAuthorities: AppProfile.auth.localIdentityAuthorities(),
-      localIdentityAuthorityStrategies: AppProfile.auth.localIdentityAuthorityStrategies(),
-    }),
+    authorities,
     profileDeployment: () => AppProfile.deployment,
     profileGeneration: () => getAuthRuntimeProfileGeneration(AppProfile),
-    bindSessionOrigin: (apiOrigin) => endpoints.setSessionOriginOverride(apiOrigin),
+    bindSessionOrigin: (apiOrigin, options) =>
+      endpoints.setSessionOriginOverride(apiOrigin, options),
+    openApiBaseOverride: () => endpoints.getOpenApiBaseOverride(),
     openExternal: (url) => getShell().app.openExternal(url),
     language: getLanguage,
     track: (event) => trackingService.track(event),

@@ -4,7 +4,7 @@ import { CodedError } from '#shared/errors.ts';
 export type AuthErrorCode =
   /** The account service refuses the token, or nobody is signed in. */
   | 'UNAUTHORIZED'
-  /** Only the user can go on, by signing in again. */
+  /** The user has to sign in again. */
   | 'REAUTH_REQUIRED'
   /** The account service refuses the authorisation code or the refresh token. */
   | 'INVALID_GRANT'
@@ -12,7 +12,7 @@ export type AuthErrorCode =
   | 'MALFORMED_RESPONSE'
   | 'SERVER_ERROR'
   | 'NETWORK'
-  /** By the user, by a later attempt, or because nobody finished it. */
+  /** The attempt was cancelled by the user, superseded by a later one, or timed out. */
   | 'LOGIN_CANCELLED'
   | 'IDENTITY_SELECTION_REQUIRED'
   | 'IDENTITY_MISMATCH'
@@ -21,22 +21,26 @@ export type AuthErrorCode =
   | 'IDENTITY_CREDENTIAL_ENCRYPTION_UNAVAILABLE';
 
 export interface AuthErrorDiagnostics {
-  /** What the account service was asked for. */
+  /** The account operation that failed. */
   operation?: string;
   status?: number;
   serverErrorCode?: string;
   requestId?: string;
   retryAfterMs?: number;
   networkErrorType?: NetworkErrorType;
+  /** The server's own explanation of the failure. */
+  serverFailureReason?: string;
+  /** The last state that the server reported while it was being polled. */
+  lastServerState?: string;
 }
 
 interface AuthErrorOptions extends AuthErrorDiagnostics {
-  /** What the page offers with "REAUTH_REQUIRED". */
+  /** The recovery action that the page offers for "REAUTH_REQUIRED". */
   recovery?: string;
   cause?: unknown;
 }
 
-/** Every failure of the account that reaches a page; `describeAuthFailure` has its text. */
+/** The error of every account operation. `describeAuthFailure` returns the text for users. */
 export class AuthError extends CodedError implements AuthErrorDiagnostics {
   declare readonly code: AuthErrorCode;
   readonly operation?: string;
@@ -45,17 +49,19 @@ export class AuthError extends CodedError implements AuthErrorDiagnostics {
   readonly requestId?: string;
   readonly retryAfterMs?: number;
   readonly networkErrorType?: NetworkErrorType;
+  readonly serverFailureReason?: string;
+  readonly lastServerState?: string;
 
   constructor(code: AuthErrorCode, message: string, options: AuthErrorOptions = {}) {
     const { cause, recovery, ...diagnostics } = options;
     const offer = code === 'REAUTH_REQUIRED' && recovery ? { recovery } : {};
-    super(code, { details: Object.freeze({ kind: 'auth', reason: code, ...offer }), cause });
-    this.message = message;
+    const details = Object.freeze({ kind: 'auth', reason: code, ...offer });
+    super(code, { message, details, cause });
     Object.assign(this, diagnostics);
   }
 }
 
-/** For a request that got no answer. */
+/** Creates the error for a request that got no response. */
 export function networkFailure(operation: string, cause: unknown): AuthError {
   const { type: networkErrorType, rawMessage } = classifyNetworkError(cause);
   return new AuthError('NETWORK', rawMessage, { operation, networkErrorType, cause });

@@ -5,8 +5,10 @@ import { captureLocalIdentityScope, waitForChatIdentityScope } from '#main/auth/
 import type { Fault } from '#services/local-backend/core/fault-injector.ts';
 import { startTestBackend, type TestBackend } from '#services/local-backend/test-backend.ts';
 import { chooseIdentity, createTestAuthManager, signInTestAccount } from '#test/account.ts';
+import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { AuthManager } from './auth-manager.ts';
+import { waitForRuntimeCredentialRetry } from './local-identity/credential-retry.ts';
 
 const userInfo = { method: 'GET', path: '/user/info' };
 
@@ -17,14 +19,14 @@ async function startBackend(): Promise<TestBackend> {
 }
 
 async function signIn(manager: AuthManager): Promise<void> {
-  await manager.login.start();
-  await manager.login.wait();
+  await manager.startBrowserLogin();
+  await manager.waitForLogin();
 }
 
 const tokenRequests = ({ faultInjector }: TestBackend) =>
   faultInjector.received.filter((request) => request.path === '/auth/oauth/token');
 
-it('is still signed in after a restart, without a network and with no readable token on the disk', async () => {
+it('stays signed in after an offline restart, with no readable token on disk', async () => {
   const backend = await startBackend();
   const directory = temporaryDirectory();
   const manager = createTestAuthManager({
@@ -70,7 +72,7 @@ it('renews the token once for ten requests that are refused, and repeats each on
   expect(paths.filter((name) => name === '/user/info')).toHaveLength(20);
 });
 
-it('does not renew for ever when even new tokens are refused', async () => {
+it('throttles refreshes when even new tokens are refused', async () => {
   const { backend, api } = await signInTestAccount();
   backend.faultInjector.arrange([{ path: '/user/info', status: 401, times: 5 }]);
   const before = tokenRequests(backend).length;
@@ -82,7 +84,7 @@ it('does not renew for ever when even new tokens are refused', async () => {
   expect(tokenRequests(backend)).toHaveLength(before + 1);
 });
 
-describe('a sign-in service in trouble', () => {
+describe('a failing sign-in service', () => {
   const discovery = '/.well-known/openid-configuration';
   const token = '/auth/oauth/token';
   const nonsense = { status: 200, body: '<html>Welcome to our hotel</html>' };
@@ -118,7 +120,7 @@ describe('a sign-in service in trouble', () => {
     expect(manager.isAuthenticated()).toBe(true);
   });
 
-  it('is no reason to sign anybody out', async () => {
+  it('does not sign the user out', async () => {
     const { backend, manager, api } = await signInTestAccount();
     backend.accounts.expireTokens();
     backend.faultInjector.arrange([{ path: token, status: 503 }]);
@@ -134,27 +136,27 @@ describe('an attempt to sign in', () => {
   it('ends when another one begins', async () => {
     const backend = await startBackend();
     const manager = createTestAuthManager({ backend });
-    const authUrl = await manager.login.start();
+    const authUrl = await manager.startBrowserLogin();
     await Promise.all([
-      expect(manager.login.wait()).rejects.toMatchObject(cancelled),
-      manager.login.start(),
+      expect(manager.waitForLogin()).rejects.toMatchObject(cancelled),
+      manager.startBrowserLogin(),
     ]);
     await expect(chooseIdentity(backend)(authUrl)).rejects.toThrow('fetch failed');
   });
 
-  it('ends when the user cancels it in the browser, and for nobody else', async () => {
+  it('ends when the user cancels it in the browser, but not for a forged callback', async () => {
     const backend = await startBackend();
     const manager = createTestAuthManager({ backend });
-    const authUrl = await manager.login.start();
-    const callback = new URL(new URL(authUrl).searchParams.get('redirect_uri') ?? '');
+    const authUrl = await manager.startBrowserLogin();
+    const callback = new URL(new URL(authUrl!).searchParams.get('redirect_uri') ?? '');
     callback.search = 'state=guessed&error=access_denied';
     expect((await fetch(callback)).status).toBe(404);
-    expect(manager.login.pendingUrl).toBe(authUrl);
+    expect(manager.pendingLoginUrl).toBe(authUrl);
     await Promise.all([
-      expect(manager.login.wait()).rejects.toMatchObject(cancelled),
+      expect(manager.waitForLogin()).rejects.toMatchObject(cancelled),
       chooseIdentity(backend, '')(authUrl),
     ]);
-    expect(manager.login.pendingUrl).toBeUndefined();
+    expect(manager.pendingLoginUrl).toBeUndefined();
   });
 });
 
@@ -167,7 +169,7 @@ it('never repeats a request of one person as another', async () => {
   await expect(asked).rejects.toMatchObject({ status: 401 });
 });
 
-it('drops what the account service says of somebody who has gone meanwhile', async () => {
+it('drops a calibration result that arrives after another user signed in', async () => {
   const { backend, manager, signInAs } = await signInTestAccount();
   const answer = backend.faultInjector.hold({ path: '/user/info' });
   const late = manager.calibrateIdentity();
@@ -177,7 +179,7 @@ it('drops what the account service says of somebody who has gone meanwhile', asy
   expect(manager.getUser()).toMatchObject({ name: 'Robin' });
 });
 
-it('follows the account to another team, and ends where the organisation says no', async () => {
+it('follows the account to another team, and withholds tokens while access is denied', async () => {
   const { backend, manager } = await signInTestAccount('local-harbour');
   const scope = captureLocalIdentityScope();
   const team = { org_id: 'org-harbour', team_id: 'team-new' };
@@ -193,6 +195,57 @@ it('follows the account to another team, and ends where the organisation says no
   backend.faultInjector.arrange(answer('denied'));
   await manager.refreshLocalIdentityStatus();
   expect(() => captureLocalIdentityScope()).toThrow('IDENTITY_ACCESS_DENIED');
+  expect([manager.getAccessToken(), await manager.ensureFreshAccessToken()]).toEqual([null, null]);
+  expect(await manager.ensureFreshAccessTokenResult()).toMatchObject({
+    failureReason: 'access_denied',
+  });
+
+  backend.faultInjector.arrange(answer('allowed'));
+  await manager.refreshLocalIdentityStatus();
+  expect(manager.getAccessToken()).not.toBeNull();
+});
+
+it('revokes the identity when the access status names another organisation', async () => {
+  const { backend, manager } = await signInTestAccount('local-harbour');
+  const body = { access: 'allowed', org_id: 'org-other', team_id: 'team-harbour' };
+  backend.faultInjector.arrange([{ path: '/biz/user/v1/access-status', body }]);
+  await expect(manager.calibrateIdentity()).rejects.toThrow('does not match current identity');
+  expect(() => captureLocalIdentityScope()).toThrow('IDENTITY_ACCESS_DENIED');
+});
+
+describe('a 401 of the account service', () => {
+  it('ends the session if it outlasts a refresh', async () => {
+    const { backend, manager } = await signInTestAccount();
+    backend.faultInjector.arrange([{ path: '/user/info', status: 401, times: 2 }]);
+    expect(await manager.refreshAccountStatus()).toBeNull();
+    expect(() => captureLocalIdentityScope()).toThrow('IDENTITY_AUTHORIZATION_PAUSED');
+    expect(await manager.ensureFreshAccessTokenResult()).toEqual({
+      token: null,
+      failureReason: 'credential_rejected',
+    });
+  });
+
+  it('is ignored if the token was rotated during the request', async () => {
+    const { backend, manager } = await signInTestAccount();
+    const { faultInjector } = backend;
+    const before = faultInjector.received.length;
+    faultInjector.arrange([{ path: '/user/info', status: 401 }]);
+    const respond = faultInjector.hold({ path: '/user/info', status: 401 });
+    const status = manager.refreshAccountStatus();
+    // The request, the refresh and the repeated request.
+    await eventually(() => faultInjector.received.length).toBe(before + 3);
+    await manager.refresh();
+    respond();
+    expect(await status).toBeNull();
+    expect(manager.isAuthenticated()).toBe(true);
+  });
+});
+
+it('stops waiting for a credential retry when another user signs in', async () => {
+  const { manager, signInAs } = await signInTestAccount();
+  const waiting = waitForRuntimeCredentialRetry(manager, captureLocalIdentityScope());
+  await manager.logout('unauthorized');
+  await Promise.all([expect(waiting).rejects.toThrow('IDENTITY_SCOPE_STALE'), signInAs('robin')]);
 });
 
 describe('when the server has ended the sign-in', () => {
@@ -211,7 +264,7 @@ describe('when the server has ended the sign-in', () => {
     return { ...account, isSamePerson, scope, resumed: waitForChatIdentityScope(scope) };
   }
 
-  it('work goes on once the same person has signed in again', async () => {
+  it('resumes paused work when the same user signs in again', async () => {
     const { manager, isSamePerson, scope, resumed } = await endSignIn();
     expect(isSamePerson()).toBe(false);
     await signIn(manager);
@@ -220,7 +273,7 @@ describe('when the server has ended the sign-in', () => {
     expect(isSamePerson()).toBe(true);
   });
 
-  it('work of one person never goes on as another', async () => {
+  it('never resumes paused work as another user', async () => {
     const { isSamePerson, resumed, signInAs } = await endSignIn();
     await Promise.all([expect(resumed).rejects.toThrow('IDENTITY_SCOPE_STALE'), signInAs('robin')]);
     expect(isSamePerson()).toBe(false);

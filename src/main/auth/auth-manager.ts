@@ -1,65 +1,69 @@
-import { untilAborted } from '#shared/async/abort.ts';
-import type { AsyncDispose } from '#shared/async/disposable.ts';
-import { SingleFlight } from '#shared/async/single-flight.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
+import { randomUUID } from 'node:crypto';
+import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { AccountSession, type AccountSessionDeps } from './account-session.ts';
-import type { Account, AccountService } from './account-service.ts';
+import { accessOf, assertAccessMatchesIdentity } from './account-service.ts';
+import type { AccountTokensDeps } from './account-tokens.ts';
+import { fixedToken } from './api/api-session.ts';
 import { AuthError } from './auth-error.ts';
-import type { AuthData, AuthGrant, AuthUser } from './credential/credential.ts';
+import { type AuthData, type AuthGrant, isSameIdentity } from './credential/credential.ts';
+import { canRestoreBrowserLoginContext } from './credential/login-context.ts';
 import { LocalIdentityError } from './identity/errors.ts';
 import { installLocalIdentitySource } from './identity/scope.ts';
 import type { TransitionTicket } from './local-identity/identity-transitions.ts';
 import type { LocalIdentityStatus } from './local-identity/local-identity-service.ts';
-import { isRenewalDue, startLocalIdentityRenewal } from './local-identity/renewal.ts';
-import type { BusinessIdentityReadiness } from './readiness.ts';
-import type { AuthRuntimeContextSnapshot, IdentityGuard } from './signed-in-account.ts';
-import { type ApplyLogin, BrowserLogin, type BrowserLoginDeps } from './sign-in/browser-login.ts';
-import type { OAuthClient } from './sign-in/oauth-client.ts';
+import { startLocalIdentityRenewal } from './local-identity/renewal.ts';
+import {
+  BrowserLogin,
+  type BrowserLoginDeps,
+  type CancelReason,
+  type WaitForLoginOptions,
+} from './sign-in/browser-login.ts';
+import type { BrowserLoginOptions } from './sign-in/login-strategies.ts';
+import { exchangePersonalToken } from './sign-in/personal-token.ts';
+import { type LogoutReason, VerifiedAccount } from './verified-account.ts';
 
-interface AuthManagerDeps
-  extends AccountSessionDeps, Omit<BrowserLoginDeps, 'runAttempt' | 'oauth'> {
-  oauth: OAuthClient;
-  accounts: AccountService;
-}
+interface AuthManagerDeps extends AccountTokensDeps, Omit<BrowserLoginDeps, 'runAttempt'> {}
 
-interface AccountRequestOptions {
-  /** For the log. */
-  reason?: string;
-  signal?: AbortSignal;
-}
-
-/** Signs in and out, and keeps what is known of the account up to date. */
-export class AuthManager extends AccountSession {
-  readonly login: BrowserLogin;
+/** The one holder of the signed-in account. This class adds its lifecycle, signing in and signing out. */
+export class AuthManager extends VerifiedAccount {
   readonly #deps: AuthManagerDeps;
-  readonly #calibrations = new SingleFlight<number, 'success' | 'stale' | 'unauthorized'>();
+  readonly #login: BrowserLogin;
   #restored: Promise<void> | undefined;
+  #subscriptions: Dispose[] = [];
 
   constructor(deps: AuthManagerDeps) {
     super(deps);
     this.#deps = deps;
-    this.login = new BrowserLogin({
+    this.#login = new BrowserLogin({
       ...deps,
-      runAttempt: (attempt) => this.runLoginAttempt(attempt),
+      runAttempt: (attempt, signal) =>
+        this.runLoginAttempt((ticket) =>
+          attempt((grant) => this.#applyLogin(grant, ticket, signal)),
+        ),
     });
   }
 
-  /** Restores the stored sign-in in the background and keeps it up to date. Its end waits for what is being stored. */
+  /** Restores the stored sign-in in the background and keeps it verified until disposed. */
   start(): AsyncDispose {
-    const ends = [
+    this.disposed = false;
+    this.#subscriptions = [
       installLocalIdentitySource(this.localIdentity),
       startLocalIdentityRenewal(this),
-      () => this.login.cancel(),
     ];
     void this.restore();
-    return () => {
-      ends.forEach((end) => end());
-      return this.changes.run('', () => {});
-    };
+    return () => this.dispose();
   }
 
-  /** Settles when it is known who is signed in. That needs no network. */
+  /** Stops all timers and pending sign-ins. Resolves when pending writes have finished. */
+  async dispose(): Promise<void> {
+    this.disposed = true;
+    this.cancelPendingDeviceFlow();
+    for (const dispose of this.#subscriptions.splice(0)) dispose();
+    this.readinessChanged.emit();
+    await this.changes.run('', () => {});
+  }
+
+  /** Resolves when the stored credential has been loaded. It needs no network. */
   restore(): Promise<void> {
     this.#restored ??= this.changes.run('', () => this.#restore());
     return this.#restored;
@@ -73,84 +77,54 @@ export class AuthManager extends AccountSession {
     return this.localIdentity.requireScope();
   }
 
+  assertLocalIdentityScope(scope: LocalIdentityScope): void {
+    this.localIdentity.assertScope(scope);
+  }
+
   waitForLocalIdentityScope(scope: LocalIdentityScope, signal?: AbortSignal): Promise<void> {
     return this.localIdentity.waitForScope(scope, signal);
   }
 
-  getBusinessIdentityReadiness(): BusinessIdentityReadiness {
-    const key = this.credential && this.identityKeyOf(this.credential);
-    const boundaryKey = key ? `${this.getIdentityVersion()} ${key}` : null;
-    if (!key || !this.isAuthenticated()) return { boundaryKey, state: 'unavailable' };
-    if (this.isIdentityCalibrated()) return { boundaryKey, state: 'ready' };
-    const isCalibrating = this.#calibrations.isRunning(this.sessionGeneration);
-    return { boundaryKey, state: isCalibrating ? 'recovering' : 'unavailable' };
-  }
-
-  /** Holds for the same identity also while its credential recovers. */
-  captureLocalCliOperationIdentity(): IdentityGuard | null {
-    const { boundaryKey } = this.getBusinessIdentityReadiness();
-    const isSame = (): boolean => this.getBusinessIdentityReadiness().boundaryKey === boundaryKey;
-    return boundaryKey === null ? null : isSame;
-  }
-
-  /** Asks the account service whether the identity still holds; unforced only if that was long ago. */
+  /** Verifies the identity with the account service; without `force`, only if that is due. */
   async refreshLocalIdentityStatus({ force = true } = {}): Promise<LocalIdentityStatus> {
     await this.restore();
-    if (force || isRenewalDue(this.getLocalIdentityStatus())) {
-      await this.refreshAccountStatus({ reason: 'local-identity' });
-    }
-    return this.getLocalIdentityStatus();
+    return this.verifyLocalIdentityAccess(this.localAuthRevision, force);
   }
 
-  /** The user as the account service knows them now. Null when it cannot say; nobody is signed out for that. */
-  async refreshAccountStatus(options: AccountRequestOptions = {}): Promise<AuthUser | null> {
-    try {
-      const result = await this.calibrateIdentity(options);
-      return result === 'success' ? (this.getUser() ?? null) : null;
-    } catch (error) {
-      const { reason = 'manual' } = options;
-      const failure = { reason, code: errorCode(error), error: errorMessage(error) };
-      this.#deps.log.warn('account status refresh failed (non-fatal)', failure);
-      return null;
-    } finally {
-      // The last confirmation may have run out meanwhile.
-      this.localIdentity.update();
-    }
+  /** The address of the sign-in page that is waiting for the user. */
+  get pendingLoginUrl(): string | undefined {
+    return this.#login.pendingUrl;
   }
 
-  /** Has the account service say whom the token is for. `stale`: nobody is signed in, or somebody else by now. */
-  async calibrateIdentity({ signal }: AccountRequestOptions = {}) {
-    if (!this.isAuthenticated()) return 'stale';
-    const calibrating = this.#calibrations.run(this.sessionGeneration, () => this.#calibrate());
-    this.readinessChanged.emit();
-    try {
-      return await untilAborted(calibrating, signal);
-    } finally {
-      this.readinessChanged.emit();
-    }
+  /**
+   * Cancels any pending sign-in, opens the page of a new one and returns its address. If no page is needed,
+   * it returns undefined once the user is signed in.
+   */
+  startBrowserLogin(options: BrowserLoginOptions = {}): Promise<string | undefined> {
+    return this.#login.start(options);
   }
 
-  /** Gives the account service some time to confirm the identity for which something was begun. */
-  async waitForExpectedRuntimeIdentityCalibration(
-    expected: AuthRuntimeContextSnapshot,
-    timeoutMs: number,
-  ): Promise<'ready' | 'pending' | 'changed'> {
-    if (!Number.isFinite(timeoutMs) || timeoutMs <= 0) return 'pending';
-    if (this.isAuthenticated() && !this.isIdentityCalibrated()) {
-      // Others may wait for the same answer, so that goes on when the time is up.
-      await this.calibrateIdentity({ signal: AbortSignal.timeout(timeoutMs) }).catch(() => {});
-    }
-    if (!this.matchesAuthRuntimeIdentity(expected)) return 'changed';
-    return this.isIdentityCalibrated() ? 'ready' : 'pending';
+  /** Settles with the outcome of the latest sign-in. All callers share one completion. */
+  waitForLogin(options: WaitForLoginOptions = {}): Promise<void> {
+    return this.#login.wait(options);
   }
 
-  /** Without a browser. The token stays good for others, also after the sign-out here. */
+  cancelPendingDeviceFlow(reason: CancelReason = 'cancelled'): void {
+    this.#login.cancel(reason);
+  }
+
+  /** Signs in with a personal access token. Signing out later leaves that token valid. */
   async loginWithPAT(pat: string, { signal }: { signal?: AbortSignal } = {}): Promise<void> {
     if (!pat.trim()) throw new AuthError('INVALID_PAT', 'loginWithPAT called with empty PAT');
-    this.login.cancel();
-    await this.runLoginAttempt(async (apply) => {
-      await apply(await this.#deps.oauth.redeemPersonalToken(pat.trim(), signal), signal);
-    });
+    this.cancelPendingDeviceFlow();
+    try {
+      await this.runLoginAttempt(async (ticket) => {
+        const grant = await exchangePersonalToken(this.#deps.services, pat.trim(), signal);
+        await this.#applyLogin(grant, ticket, signal);
+      });
+    } catch (error) {
+      throw signal?.aborted ? new LocalIdentityError('IDENTITY_SCOPE_STALE') : error;
+    }
   }
 
   isSignedInWithPAT(pat: string): boolean {
@@ -158,93 +132,101 @@ export class AuthManager extends AccountSession {
     return refreshStrategy === 'pat' && refreshToken === pat.trim();
   }
 
-  /** A later attempt takes over. One that fails leaves everything as it was. */
-  async runLoginAttempt<Result>(attempt: (apply: ApplyLogin) => Promise<Result>): Promise<Result> {
-    const ticket = this.localIdentity.beginTransition('auth');
+  /** Moves a browser sign-in to a session of the account website. Returns whether its first token arrived. */
+  async startWebIdentitySession(): Promise<boolean> {
+    const credential = this.usableCredential;
+    if (!credential?.endpoints.protocol || credential.refreshStrategy !== 'oauth') {
+      throw new AuthError('REAUTH_REQUIRED', 'caller authorization requires reauthentication', {
+        recovery: 'sign-in',
+      });
+    }
+    const webIdentitySession = { sessionId: randomUUID(), phase: 'restoring' } as const;
+    this.updateCredential({ schemaVersion: 3, webIdentitySession });
+    return this.refresh();
+  }
+
+  /** Opens the transition of a sign-in attempt, which makes every earlier attempt stale. */
+  beginLoginTransition(): TransitionTicket {
+    this.localAuthRevision += 1;
+    return this.localIdentity.beginTransition('auth');
+  }
+
+  /** Runs a sign-in attempt. The current session stays in place unless the attempt succeeds. */
+  async runLoginAttempt<Result>(
+    attempt: (ticket: TransitionTicket) => Promise<Result>,
+    ticket = this.beginLoginTransition(),
+  ): Promise<Result> {
     try {
-      return await attempt((grant, signal) => this.#applyLogin(grant, ticket, signal));
+      // A sign-out may still be deleting the credential file.
+      await this.changes.run('', () => {});
+      this.#assertCurrent(ticket);
+      return await attempt(ticket);
     } finally {
       this.localIdentity.finishTransition(ticket);
     }
   }
 
-  /** Settles when nobody is signed in and nothing of the sign-in is stored any more. */
-  async logout(): Promise<void> {
-    this.login.cancel();
-    await this.runLoginAttempt(() =>
-      this.changes.run('', async () => {
-        const ended = this.credential;
-        this.commit(undefined, 'logout');
-        if (ended) this.revoke(ended);
-        await this.#deps.store.clear();
-      }),
-    );
+  /**
+   * Ends the session and clears the stored credential. If it was the server that ended it, the identity is
+   * paused instead, so that its work continues when the same user signs in again.
+   */
+  async logout(reason: LogoutReason = 'user'): Promise<void> {
+    this.#deps.log.info('Signing out', { reason });
+    if (reason !== 'user') {
+      if (this.usableCredential) this.revoke(this.usableCredential);
+      this.rejectCredential(true);
+      return this.changes.run('', () => {});
+    }
+    this.cancelPendingDeviceFlow();
+    const ticket = this.beginLoginTransition();
+    const signOut = async (): Promise<void> => {
+      const ended = this.credential;
+      this.commit(undefined, 'logout');
+      if (ended) this.revoke(ended);
+      await this.#deps.store.clear();
+    };
+    await this.changes.run('', signOut).finally(() => this.localIdentity.finishTransition(ticket));
   }
 
   async #restore(): Promise<void> {
-    const credential = await this.#deps.store.load();
-    if (!credential || !this.#deps.oauth.canRestoreBrowserLoginContext(credential)) return;
+    const { store, services } = this.#deps;
+    const credential = await store.load();
+    if (!credential) return;
+    const { authRealm, endpoints } = credential;
+    if (!canRestoreBrowserLoginContext(authRealm, endpoints, services.deployment())) return;
     this.commit(credential, 'restored');
     void this.refreshLocalIdentityStatus();
   }
 
   async #applyLogin(grant: AuthGrant, ticket: TransitionTicket, signal?: AbortSignal) {
     const { accounts, store } = this.#deps;
-    const tokens = {
-      ensureFreshAccessToken: async () => grant.token,
-      recoverAccessTokenFromUnauthorized: async () => null,
-    };
-    const account = await accounts.readAccount(grant.endpoints.apiOrigin, tokens, signal);
+    const account = await accounts.readAccount(grant.endpoints, fixedToken(grant.token), signal);
+    assertAccessMatchesIdentity(account);
     await this.changes.run('', async () => {
       signal?.throwIfAborted();
-      if (!this.localIdentity.isCurrentTransition(ticket)) {
-        throw new LocalIdentityError('IDENTITY_SCOPE_STALE');
-      }
+      this.#assertCurrent(ticket);
+      const previous = this.credential;
+      const hasChanged = previous !== undefined && !isSameIdentity(previous.user, account.user);
       const credential: AuthData = {
-        schemaVersion: 2,
         ...grant,
-        authRealm: 'standard',
+        schemaVersion: 2,
+        user: account.user,
+        access: accessOf(account),
+        identityVersion: (previous?.identityVersion ?? 0) + (hasChanged ? 1 : 0),
         loginTimestamp: Date.now(),
-        ...this.#confirm(account),
+        verifiedAt: Date.now(),
       };
       if (!this.identityKeyOf(credential)) throw new LocalIdentityError('IDENTITY_UNVERIFIED');
       await store.save(credential);
-      const previous = this.credential;
       this.commit(credential, 'login');
-      this.reportCommitted('identity-calibrated');
+      this.emitAuthContextCommitted('identity-calibrated');
       if (previous) this.revoke(previous);
     });
   }
 
-  async #calibrate(): Promise<'success' | 'stale' | 'unauthorized'> {
-    const generation = this.sessionGeneration;
-    const apiOrigin = this.credential?.endpoints.apiOrigin ?? '';
-    try {
-      const account = await this.#deps.accounts.readAccount(apiOrigin, this);
-      if (generation !== this.sessionGeneration || !this.credential) return 'stale';
-      const { identityVersion } = this.credential;
-      const credential = { ...this.credential, ...this.#confirm(account) };
-      if (credential.identityVersion === identityVersion) this.credential = credential;
-      else this.commit(credential, 'identity-switch');
-      this.localIdentity.update();
-      this.store();
-      this.reportCommitted('identity-calibrated');
-      return 'success';
-    } catch (error) {
-      if (generation !== this.sessionGeneration) return 'stale';
-      if (errorCode(error) === 'UNAUTHORIZED') return 'unauthorized';
-      throw error;
+  #assertCurrent(ticket: TransitionTicket): void {
+    if (!this.localIdentity.isCurrentTransition(ticket)) {
+      throw new LocalIdentityError('IDENTITY_SCOPE_STALE');
     }
   }
-
-  #confirm({ user, access }: Account) {
-    const { user: previous, identityVersion = 0 } = this.credential ?? {};
-    const isOther = previous !== undefined && !isSameIdentity(previous, user);
-    const verifiedAt = Date.now();
-    return { user, access, verifiedAt, identityVersion: identityVersion + (isOther ? 1 : 0) };
-  }
-}
-
-function isSameIdentity(a: AuthUser, b: AuthUser): boolean {
-  return a.id === b.id && a.orgId === b.orgId && a.teamId === b.teamId;
 }

@@ -3,7 +3,7 @@ import { getAuthManagerV2 } from './accounts.ts';
 
 export interface AuthStatus {
   authState: 'logged_in' | 'logged_out';
-  /** False while the sign-in has expired; the user is known even then. */
+  /** False after the session has expired, although the user is still known. */
   loggedIn: boolean;
   userId: string | undefined;
   username: string | undefined;
@@ -11,11 +11,11 @@ export interface AuthStatus {
   orgId: string | null;
   orgName: string | null | undefined;
   teamId: string | null;
-  /** Undefined until the account service has said who it is. */
+  /** Undefined until the identity is calibrated. */
   edition: AppEdition | undefined;
 }
 
-/** Who is signed in, as far as it is known without asking anybody. */
+/** Reports who is signed in, without a network request. */
 export const authStatusService = {
   getCachedStatus(): AuthStatus {
     const manager = getAuthManagerV2();

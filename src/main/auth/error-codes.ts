@@ -8,6 +8,7 @@ declare module '#shared/errors.ts' {
       | LocalIdentityErrorCode
       | 'API_HTTP_ERROR'
       | 'API_RESPONSE_INVALID'
+      | 'LOCAL_IDENTITY_PHASE_RESTRICTED'
       | 'IDENTITY_MIGRATION_BARRIER_REQUIRED';
   }
 }

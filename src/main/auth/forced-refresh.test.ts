@@ -2,12 +2,12 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { startForcedRefreshTimer } from './forced-refresh.ts';
 
-it('renews the token each minute for whoever is signed in, if the environment asks for it', async () => {
+it('refreshes every minute while signed in, if the environment enables it', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   let isSignedIn = false;
-  const refresh = vi.fn<() => Promise<string>>(async () => 'token');
-  const manager = { isAuthenticated: () => isSignedIn, ensureFreshAccessToken: refresh };
+  const refresh = vi.fn<() => Promise<boolean>>(async () => true);
+  const manager = { isAuthenticated: () => isSignedIn, refresh };
   const start = (value?: string) =>
     startForcedRefreshTimer({
       manager,

@@ -1,29 +1,31 @@
 import type { Dispose } from '#shared/async/disposable.ts';
-import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AuthManager } from './auth-manager.ts';
 
 interface ForcedRefreshOptions {
-  manager: Pick<AuthManager, 'ensureFreshAccessToken' | 'isAuthenticated'>;
+  manager: Pick<AuthManager, 'refresh' | 'isAuthenticated'>;
   environment: NodeJS.ProcessEnv;
+  onCompleted?: (result: { ok: boolean }) => void;
   log: CategoryLogger;
 }
 
 const FORCE_REFRESH_INTERVAL_MS = 60_000;
 
-/** With NUVIKWORK_FORCE_AUTH_REFRESH=1 each minute brings a new token, to see whether everything bears that. */
+/**
+ * Refreshes the token every minute if NUVIKWORK_FORCE_AUTH_REFRESH is 1, to expose code that holds on to an
+ * old token. Returns the function that stops the timer.
+ */
 export function startForcedRefreshTimer(options: ForcedRefreshOptions): Dispose {
-  const { manager, environment, log } = options;
+  const { manager, environment, onCompleted, log } = options;
   if (environment.NUVIKWORK_FORCE_AUTH_REFRESH !== '1') return () => {};
   const refresh = async (): Promise<void> => {
     if (!manager.isAuthenticated()) return;
-    const token = await manager.ensureFreshAccessToken({ forceRefresh: true }).catch((error) => {
-      log.warn('Forced auth refresh failed', { error: errorMessage(error) });
-      return null;
-    });
-    log.info('Forced auth refresh completed', { ok: token !== null });
+    const ok = await manager.refresh();
+    log.info('Forced auth refresh completed', { ok });
+    onCompleted?.({ ok });
   };
-  const timer = setInterval(() => void refresh(), FORCE_REFRESH_INTERVAL_MS).unref();
-  log.warn('Forced auth refresh timer enabled', { intervalMs: FORCE_REFRESH_INTERVAL_MS });
+  const intervalMs = FORCE_REFRESH_INTERVAL_MS;
+  const timer = setInterval(() => void refresh(), intervalMs).unref();
+  log.warn('Forced auth refresh timer enabled', { intervalMs, source: 'environment' });
   return () => clearInterval(timer);
 }

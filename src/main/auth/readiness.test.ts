@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { Emitter } from '#shared/async/emitter.ts';
 import { type BusinessIdentityReadiness, waitForBusinessIdentityReadiness } from './readiness.ts';
 
-it('waits while an identity recovers, and for no other one', async () => {
+it('waits while an identity recovers, and fails if it is replaced', async () => {
   const changed = new Emitter();
   let readiness: BusinessIdentityReadiness = { boundaryKey: 'ann', state: 'recovering' };
   const become = (next: Partial<BusinessIdentityReadiness>): void => {

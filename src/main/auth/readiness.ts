@@ -3,17 +3,17 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { LocalIdentityError } from './identity/errors.ts';
 
-/** Whether requests can be made in the name of an identity. */
+/** Tells whether requests can be made for the identity. */
 export interface BusinessIdentityReadiness {
-  /** Names the identity; null when nobody is signed in. */
+  /** Identifies the identity and its version; null if nobody is signed in. */
   boundaryKey: string | null;
-  /** `recovering`: it is being found out. */
+  /** `recovering` means that a refresh or calibration is in flight. */
   state: 'ready' | 'recovering' | 'unavailable';
 }
 
 /**
- * Answers as soon as the identity no longer recovers, or what is known when the time is up. Fails as soon as
- * another identity has taken its place.
+ * Waits until the identity has stopped recovering, or the time-out passes, and returns its readiness. Throws
+ * `IDENTITY_SCOPE_STALE` if another identity replaces it.
  */
 export async function waitForBusinessIdentityReadiness(
   read: () => BusinessIdentityReadiness,

@@ -4,7 +4,7 @@ import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { signInTestAccount } from '#test/account.ts';
 import { getAuthRuntimeProfileGeneration } from './profile-generation.ts';
 
-it('tells those who began something for one identity when it is another', async () => {
+it('invalidates guards and snapshots when the identity changes', async () => {
   const { backend, manager, signInAs } = await signInTestAccount();
   const heard: string[] = [];
   manager.onAuthContextCommitted(({ reason, identityBoundaryChanged }) =>
@@ -20,9 +20,9 @@ it('tells those who began something for one identity when it is another', async 
   backend.accounts.expireTokens();
   expect(await manager.calibrateIdentity()).toBe('success');
   expect([isSame?.(), isUntouched?.()]).toEqual([true, true]);
-  await manager.login.start();
+  await manager.startBrowserLogin();
   expect(manager.captureStrictAuthOperationIdentity()).toBeNull();
-  await manager.login.wait();
+  await manager.waitForLogin();
   expect([isSame?.(), isUntouched?.()]).toEqual([false, false]);
   expect(context && manager.matchesAuthRuntimeIdentity(context)).toBe(true);
   expect(manager.getLocalHistoryContinuityKey()).not.toBe(history);
@@ -36,7 +36,7 @@ it('tells those who began something for one identity when it is another', async 
   expect(heard).toEqual(['identity-calibrated false', ...signedIn, ...signedIn, 'cleared']);
 });
 
-it('waits a while for an identity that was last confirmed long ago', async () => {
+it('waits for the calibration of an identity whose verification has expired', async () => {
   const { backend, manager, signInAs } = await signInTestAccount();
   const context = manager.getAuthRuntimeContextSnapshot()!;
   const wait = (timeoutMs: number) =>

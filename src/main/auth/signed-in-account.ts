@@ -1,7 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { type AppEdition, resolveAppEdition } from '#shared/profile/app-edition.ts';
-import type { AuthData, AuthEndpointContext, AuthUser } from './credential/credential.ts';
+import type { AuthData, AuthUser, WebIdentitySession } from './credential/credential.ts';
+import type { AuthEndpointContext } from './credential/endpoint-context.ts';
 import {
   createLocalIdentityDescriptor,
   deriveLocalIdentityKey,
@@ -13,7 +14,7 @@ import {
 } from './local-identity/local-identity-service.ts';
 import { LOCAL_IDENTITY_VALIDITY_MS } from './local-identity/renewal.ts';
 
-/** Which identity of a person is signed in: their own ("c"), or as a member of an organisation ("biz"). */
+/** The signed-in identity of a user: personal ("c") or as a member of an organisation ("biz"). */
 export interface AccountIdentity {
   target: 'c' | 'biz';
   userId: string;
@@ -29,18 +30,18 @@ export interface OpenApiSessionContext {
   protocol?: AuthEndpointContext['protocol'];
 }
 
-/** For whom something was begun; `matchesAuthRuntimeIdentity` tells whether they are still signed in. */
+/** The account that an operation started under. Check it later with `matchesAuthRuntimeIdentity`. */
 export interface AuthRuntimeContextSnapshot {
   authRealm: AuthData['authRealm'];
-  /** Another one after each sign-in and each change of the identity. */
+  /** Increases with every sign-in, sign-out and identity switch. */
   authContextGeneration: number;
   identityVersion: number;
-  /** Another one when the settings that signing in depends on have changed. */
+  /** Increases when the profile's authentication settings change. */
   profileGeneration: number;
   accountId: string;
   orgId: string | null;
   teamId: string | null;
-  /** Where the tokens are used. */
+  /** The origin of the API that accepts the tokens. */
   sessionOrigin: string;
 }
 
@@ -55,28 +56,29 @@ export interface SignedInAccountDeps {
   authorities: () => LocalIdentityAuthorities;
   profileDeployment: () => AppEdition['deployment'];
   profileGeneration: () => number;
+  /** Returns the origin that the application's API requests currently go to. */
+  openApiBaseOverride: () => string | undefined;
 }
 
-/** Whether something holds that was true when this was made. */
+/** Returns whether the state captured at its creation still applies. */
 export type IdentityGuard = () => boolean;
 
-/**
- * What everybody may know about the account that is signed in, and by which they notice that it is another
- * one. `AuthManager` makes the changes.
- */
+/** The read-only view of the signed-in account: accessors, snapshots and guards. */
 export abstract class SignedInAccount {
   readonly #deps: SignedInAccountDeps;
   readonly localIdentity = new LocalIdentityService(() => this.#describeLocalIdentity());
   protected credential: AuthData | undefined;
-  /** The server has ended the sign-in. */
-  protected isExpired = false;
+  /** True once the server has rejected the credential. */
+  protected credentialRejected = false;
   protected sessionGeneration = 0;
+  /** Increases at the start of every sign-in attempt and sign-out. */
+  protected localAuthRevision = 0;
 
   constructor(deps: SignedInAccountDeps) {
     this.#deps = deps;
   }
 
-  /** Also while their sign-in has expired, so that they can be greeted by name. */
+  /** Returns the user, even after their session has expired. */
   getUser(): AuthUser | undefined {
     return this.credential?.user;
   }
@@ -85,18 +87,35 @@ export abstract class SignedInAccount {
     return this.usableCredential !== undefined;
   }
 
-  /** The organisation does not let its member work with the product. */
+  /** Returns whether the user's organisation denies them access to the product. */
   isBusinessCredentialBlocked(): boolean {
     return this.credential?.access === 'denied';
   }
 
-  /** Whether the account service has said not too long ago who this is. */
+  isCredentialAccessBlocked(): boolean {
+    return this.credentialRejected || this.isBusinessCredentialBlocked();
+  }
+
+  isPremiumLoginSession(): boolean {
+    return this.getAuthRealm() === 'premiumIam';
+  }
+
+  hasWebIdentitySession(): boolean {
+    return this.getWebIdentityRecoveryStatus() !== null;
+  }
+
+  getWebIdentityRecoveryStatus(): WebIdentitySession['phase'] | null {
+    return this.credential?.webIdentitySession?.phase ?? null;
+  }
+
+  /** Returns whether the account service has confirmed the identity within the validity period. */
   isIdentityCalibrated(): boolean {
+    if (this.getWebIdentityRecoveryStatus() === 'restoring') return false;
     const verifiedAt = this.usableCredential?.verifiedAt ?? 0;
     return verifiedAt + LOCAL_IDENTITY_VALIDITY_MS > Date.now();
   }
 
-  /** Another one after each sign-in, sign-out and change of the identity. */
+  /** Returns a number that increases with every sign-in, sign-out and identity switch. */
   getAuthSessionGeneration(): number {
     return this.sessionGeneration;
   }
@@ -105,7 +124,7 @@ export abstract class SignedInAccount {
     return this.credential?.identityVersion ?? null;
   }
 
-  /** By which caches notice that they belong to somebody else. */
+  /** Returns the values by which other areas key their caches. */
   getIdentityScopeStatus(): { sessionGeneration: number; identityVersion: number | null } {
     const { sessionGeneration } = this;
     return { sessionGeneration, identityVersion: this.getIdentityVersion() };
@@ -120,18 +139,18 @@ export abstract class SignedInAccount {
     return user ? identityOf(user) : null;
   }
 
-  /** The account, if the service has confirmed it now or in an earlier run. */
+  /** Returns the user id if the account service confirmed it in this run or an earlier one. */
   getCalibratedOrInheritedAccountId(): string | null {
     return (this.isIdentityCalibrated() && this.getActiveIdentity()?.userId) || null;
   }
 
-  /** How the product's open API is asked right now. */
+  /** Returns the realm, origin and protocol under which open API requests are sent. */
   getOpenApiSessionContext(): OpenApiSessionContext {
     const { authRealm = 'standard', endpoints } = this.usableCredential ?? {};
     return { authRealm, apiOrigin: endpoints?.apiOrigin, protocol: endpoints?.protocol };
   }
 
-  /** Whose policy for connectors holds. Null until that is known for sure. */
+  /** Returns the organisation whose connector policy applies, or null before calibration. */
   getConnectorPolicyIdentitySnapshot(): { organizationId: string | null } | null {
     const identity = this.isIdentityCalibrated() ? this.getActiveIdentity() : null;
     return identity && { organizationId: identity.orgId };
@@ -140,6 +159,7 @@ export abstract class SignedInAccount {
   getAuthRuntimeContextSnapshot(): AuthRuntimeContextSnapshot | null {
     if (!this.usableCredential) return null;
     const { authRealm, identityVersion, user, endpoints } = this.usableCredential;
+    if (this.#deps.openApiBaseOverride() !== endpoints.apiOrigin) return null;
     return {
       authRealm,
       authContextGeneration: this.sessionGeneration,
@@ -152,12 +172,20 @@ export abstract class SignedInAccount {
     };
   }
 
-  /** For starting an agent, which needs somebody who may work right now. */
+  /** Returns the snapshot for launching an agent, or null unless the identity is active. */
   getAuthRuntimeLaunchContextSnapshot(): AuthRuntimeContextSnapshot | null {
     return this.localIdentity.activeScope ? this.getAuthRuntimeContextSnapshot() : null;
   }
 
-  /** Null until the account service has confirmed the identity. */
+  /** Like the launch snapshot, but also available while the web session of a paused identity is restored. */
+  getRecoverableAuthRuntimeContextSnapshot(): AuthRuntimeContextSnapshot | null {
+    const isRestoring = this.getWebIdentityRecoveryStatus() === 'restoring';
+    return isRestoring && this.localIdentity.pausedScope
+      ? this.getAuthRuntimeContextSnapshot()
+      : this.getAuthRuntimeLaunchContextSnapshot();
+  }
+
+  /** Returns null until the identity is calibrated. */
   getCommittedAuthContextSnapshot(): CommittedAuthContextSnapshot | null {
     const context = this.getAuthRuntimeContextSnapshot();
     const identity = this.getActiveIdentity();
@@ -171,13 +199,16 @@ export abstract class SignedInAccount {
     return { ...context, authState: 'logged_in', identity, edition, isPremiumEdition };
   }
 
-  /** Signing in again as the same person changes nothing here. */
+  /**
+   * Returns whether the snapshot describes the current identity. A new sign-in as the same identity still
+   * matches.
+   */
   matchesAuthRuntimeIdentity(snapshot: AuthRuntimeContextSnapshot): boolean {
     const current = this.getAuthRuntimeContextSnapshot();
     return current !== null && isDeepStrictEqual(identifying(current), identifying(snapshot));
   }
 
-  /** Names who works right now. Null while nobody does, or while that is about to change. */
+  /** Returns a fingerprint of the current session, or null before calibration and during a transition. */
   authOperationIdentityFingerprint(): string | null {
     const isSettled = this.localIdentity.captureTransitionGuard() !== null;
     const context =
@@ -185,7 +216,7 @@ export abstract class SignedInAccount {
     return context ? JSON.stringify(context) : null;
   }
 
-  /** Holds for as long as the same sign-in works. */
+  /** Returns a guard that holds while the same session is current. */
   captureAuthOperationIdentity(): IdentityGuard | null {
     const fingerprint = this.authOperationIdentityFingerprint();
     return fingerprint === null
@@ -193,25 +224,48 @@ export abstract class SignedInAccount {
       : () => this.authOperationIdentityFingerprint() === fingerprint;
   }
 
-  /** Ends for good as soon as somebody begins to sign in or to change the identity, whatever comes of it. */
+  /** Returns a guard that fails permanently once any transition begins, whatever its outcome. */
   captureStrictAuthOperationIdentity(): IdentityGuard | null {
     const isUntouched = this.localIdentity.captureTransitionGuard();
     const isSame = this.captureAuthOperationIdentity();
     return isUntouched && isSame && (() => isUntouched() && isSame());
   }
 
-  /** Names one sign-in as one identity, for suggestions that must not outlive it. */
+  /** Returns a guard that holds for the same identity, even while its credential recovers. */
+  captureLocalCliOperationIdentity(): IdentityGuard | null {
+    const { boundaryKey } = this;
+    return boundaryKey === null ? null : () => this.boundaryKey === boundaryKey;
+  }
+
+  /** Returns a guard that holds while the response to a request made with `token` still applies. */
+  createAccountRequestGuard(token: string, revision: number): IdentityGuard {
+    const generation = this.sessionGeneration;
+    return () =>
+      this.usableCredential?.token === token &&
+      this.localAuthRevision === revision &&
+      this.getAuthRuntimeContextSnapshot()?.authContextGeneration === generation;
+  }
+
+  /**
+   * Returns a key that changes with every sign-in and identity version, for history that must not outlive them.
+   */
   getLocalHistoryContinuityKey(): string | null {
     if (!this.usableCredential || !this.isIdentityCalibrated()) return null;
     const { authRealm, endpoints, user, loginTimestamp, identityVersion } = this.usableCredential;
+    if (loginTimestamp === 0) return null;
     const { id, orgId, teamId, isBiz } = user;
     const account = [authRealm, endpoints.apiOrigin, id, orgId, teamId, isBiz];
     return sha256Hex(JSON.stringify([...account, loginTimestamp, identityVersion]));
   }
 
-  /** What requests may be made with. */
+  /** The credential, unless the server has rejected it. */
   protected get usableCredential(): AuthData | undefined {
-    return this.isExpired ? undefined : this.credential;
+    return this.credentialRejected ? undefined : this.credential;
+  }
+
+  protected get boundaryKey(): string | null {
+    const key = this.credential && this.identityKeyOf(this.credential);
+    return key ? `${this.getIdentityVersion()} ${key}` : null;
   }
 
   protected identityKeyOf(credential: AuthData): string | null {
@@ -227,7 +281,7 @@ export abstract class SignedInAccount {
       identityVersion,
       validUntil: verifiedAt + LOCAL_IDENTITY_VALIDITY_MS,
       calibrated: this.isIdentityCalibrated(),
-      credentialsValid: !this.isExpired,
+      credentialsValid: !this.credentialRejected,
       access,
     };
   }

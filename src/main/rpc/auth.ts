@@ -1,15 +1,23 @@
 import * as z from 'zod';
-import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { getAlternativeLoginMethods, getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { authStatusService } from '#main/auth/auth-status.ts';
-import { publicProcedure, router } from './trpc.ts';
+import { displayNameSchema } from '#shared/identity.ts';
+import { identityProcedure, publicProcedure, router } from './trpc.ts';
+
+const loginOptionsSchema = z.object({
+  realm: z.enum(['standard', 'premiumIam']).optional(),
+  method: z.enum(['browser', 'qr']).optional(),
+});
 
 export const authProcedures = router({
-  /** Who is signed in. Pages ask again when they hear of another local identity. */
+  /** Returns who is signed in. Pages ask again when the local identity changes. */
   status: publicProcedure.query(async () => {
     const manager = getAuthManagerV2();
     await manager.restore();
-    const { loggedIn, userId, username, isBiz, orgName } = authStatusService.getCachedStatus();
+    const { authState, loggedIn, userId, username, isBiz, orgName } =
+      authStatusService.getCachedStatus();
     return {
+      authState,
       loggedIn,
       userId,
       username,
@@ -17,25 +25,35 @@ export const authProcedures = router({
       orgName,
       localIdentity: manager.getLocalIdentityStatus(),
       /** The sign-in page that is open in a browser; `desktopApi.openExternal` opens it again. */
-      pendingLoginUrl: manager.login.pendingUrl,
+      pendingLoginUrl: manager.pendingLoginUrl,
     };
   }),
 
-  /** Opens the sign-in page in the user's browser. */
-  startLogin: publicProcedure.mutation(() => getAuthManagerV2().login.start()),
+  alternativeLoginMethods: publicProcedure.query(getAlternativeLoginMethods),
+
+  /** Opens the sign-in page and returns its address, or signs in at once if no page is needed. */
+  startLogin: publicProcedure
+    .input(loginOptionsSchema.optional())
+    .mutation(({ input }) => getAuthManagerV2().startBrowserLogin(input)),
 
   /** Settles when the user is signed in or the attempt has failed. */
-  waitForLogin: publicProcedure.mutation(async ({ ctx }) => {
-    await getAuthManagerV2().login.wait();
-    // The user is still looking at their browser.
-    await ctx.caller?.window.focus();
-  }),
+  waitForLogin: publicProcedure
+    .input(z.object({ expectedAuthUrl: z.string() }).optional())
+    .mutation(async ({ ctx, input }) => {
+      await getAuthManagerV2().waitForLogin(input);
+      // The browser still has the focus.
+      await ctx.caller?.window.focus();
+    }),
 
-  cancelLogin: publicProcedure.mutation(() => getAuthManagerV2().login.cancel()),
+  cancelLogin: publicProcedure.mutation(() => getAuthManagerV2().cancelPendingDeviceFlow()),
 
   logout: publicProcedure.mutation(() => getAuthManagerV2().logout()),
 
-  /** Has the account service confirm the identity; unforced only if it has not for a day. */
+  rename: identityProcedure
+    .input(z.object({ name: displayNameSchema }))
+    .mutation(({ input }) => getAuthManagerV2().renameUser(input.name)),
+
+  /** Verifies the identity with the account service; without `force`, at most once a day. */
   refreshLocalIdentityStatus: publicProcedure
     .input(z.object({ force: z.boolean() }))
     .mutation(({ input }) => getAuthManagerV2().refreshLocalIdentityStatus(input)),

@@ -4,11 +4,11 @@ import { parseEnvironmentVariablesBlock } from './environment-variables.ts';
 import { completeNativePersonalQuotaContext, normalizeNativeUserInfo } from './native-user-info.ts';
 import { normalizeUserTags } from './user-tags.ts';
 
-describe('who the account service says it is', () => {
+describe('native user info', () => {
   const ann = { user_id: 'ann', is_biz: false, nickname: ' Ann ' };
   const biz = { org_id: 'o', team_id: 't', org_name: 'O' };
 
-  it('stays in the envelope that it came in', () => {
+  it('keeps its envelope', () => {
     const user = { ...ann, name: 'Ann' };
     expect(normalizeNativeUserInfo(ann)).toEqual({ ...user, user });
     const wrapped = normalizeNativeUserInfo({ code: 0, data: { ...ann, is_biz: true, biz } });
@@ -26,11 +26,11 @@ describe('who the account service says it is', () => {
       { ...ann, is_biz: true, biz: { org_id: 'o' } },
       'Native enterprise user info is missing its organization or team',
     ],
-  ])('is refused when it is half known: %j', (info, message) => {
+  ])('is refused when incomplete: %j', (info, message) => {
     expect(() => normalizeNativeUserInfo(info)).toThrow(message);
   });
 
-  it('comes with a balance, if that is a number and the user works for themselves', async () => {
+  it('includes a numeric balance for personal accounts only', async () => {
     const complete = (info: unknown, balance: unknown) =>
       completeNativePersonalQuotaContext(info, async () => ({ data: { balance } }));
     expect(await complete(ann, 0)).toMatchObject({ user: { id: 'ann' }, quota: { remaining: 0 } });
@@ -40,7 +40,7 @@ describe('who the account service says it is', () => {
   });
 });
 
-it('asks for codes from the sign-on of the organisation and for tokens from all others', () => {
+it('requests codes for single sign-on and tokens for other connectors', () => {
   const items = [{ integration_key: 'zrv_sso', more: 1 }, { integration_key: 'mail' }];
   expect(prepareNativeConnectorCredentials({ items })).toEqual({
     items: [

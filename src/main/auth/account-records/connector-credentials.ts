@@ -1,7 +1,7 @@
 import { isRecord } from '#shared/json.ts';
 import { malformed } from './envelope.ts';
 
-/** The sign-on of the organisation, which gives codes where others give tokens. */
+/** The organisation's single sign-on, which issues authorisation codes instead of tokens. */
 const SSO_INTEGRATION_KEY_ZRV = 'zrv_sso';
 const maxItems = 20;
 
@@ -9,7 +9,10 @@ interface ConnectorCredentialRequest {
   items: { integration_key: string; grant_type: 'auth_code' | 'access_token' }[];
 }
 
-/** What to ask the account service for, so that connectors work in the name of the user. */
+/**
+ * Builds the request for the credentials with which connectors act for the user. Throws if the items are
+ * invalid.
+ */
 export function prepareNativeConnectorCredentials(value: unknown): ConnectorCredentialRequest {
   const items = isRecord(value) ? value.items : undefined;
   if (!Array.isArray(items) || items.length === 0 || items.length > maxItems) {

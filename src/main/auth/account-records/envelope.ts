@@ -1,9 +1,9 @@
 import { AuthError } from '#main/auth/auth-error.ts';
 import { isRecord } from '#shared/json.ts';
 
-/** Some deployments of the account service put the record into an envelope. */
-export function unwrap(answer: unknown): unknown {
-  return isRecord(answer) && isRecord(answer.data) ? answer.data : answer;
+/** Returns the record inside a `data` envelope, which some deployments add. */
+export function unwrap(response: unknown): unknown {
+  return isRecord(response) && isRecord(response.data) ? response.data : response;
 }
 
 export function isFilledText(value: unknown): value is string {

@@ -1,7 +1,7 @@
 import { isRecord } from '#shared/json.ts';
 import { isFilledText } from './envelope.ts';
 
-/** The environment variables that an organisation gives to the programs of its members. */
+/** The environment variables that an organisation sets for its members' programs. */
 export interface EnvironmentVariablesBlock {
   revision: number;
   updatedAt: string | null;
@@ -10,7 +10,7 @@ export interface EnvironmentVariablesBlock {
   systemVariableValues: ReadonlyMap<string, string>;
 }
 
-/** Null unless the whole block can be read: a part of it could lead programs astray. */
+/** Returns null unless the whole block is valid, because a partial environment could misconfigure programs. */
 export function parseEnvironmentVariablesBlock(value: unknown): EnvironmentVariablesBlock | null {
   const block = isRecord(value) ? value.environment_variables : undefined;
   if (!isRecord(block)) return null;
@@ -27,7 +27,7 @@ export function parseEnvironmentVariablesBlock(value: unknown): EnvironmentVaria
   };
 }
 
-/** The first entry of a key counts; entries that are no good are left out. */
+/** Returns the value of each key. The first entry of a key wins, and invalid entries are skipped. */
 export function parseSystemVariableValues(list: unknown): Map<string, string> {
   const values = new Map<string, string>();
   for (const entry of Array.isArray(list) ? list : []) {
@@ -44,7 +44,7 @@ function toText(value: unknown): string | undefined {
   return JSON.stringify(value.filter((item) => typeof item === 'string'));
 }
 
-/** No list is an empty one; one that holds anything else is none at all. */
+/** Returns an empty list for a missing one, and undefined if it is no list or has an invalid item. */
 function readList<Item>(
   list: unknown = [],
   read: (item: unknown) => Item | undefined,

@@ -7,19 +7,19 @@ interface Organization {
   [field: string]: unknown;
 }
 
-/** Whom the account service takes a token for, with all else that it says of them. */
+/** The user info of the account service. Unknown fields are kept. */
 export interface NativeUserInfo {
   user_id: string;
   is_biz: boolean;
   name?: string;
-  /** Only for members of one. */
+  /** Only present for members of an organisation. */
   organization?: Organization;
   [field: string]: unknown;
 }
 
 type NormalizedUserInfo = NativeUserInfo & { user: NativeUserInfo };
 
-/** Throws unless the record says who it is. In an envelope if it came in one. */
+/** Normalises the user info and keeps its envelope, if any. Throws if it does not identify a user. */
 export function normalizeNativeUserInfo(value: unknown): NormalizedUserInfo | { data: unknown } {
   if (!isRecord(value)) throw malformed('Native user info is invalid');
   const info = unwrap(value);
@@ -39,7 +39,7 @@ export function readNativeUserInfo(info: unknown): NormalizedUserInfo {
   return { ...user, user };
 }
 
-/** The same with what is left of the balance of somebody who works for themselves. */
+/** Adds the remaining balance to the user info of a personal account. Throws for any other account. */
 export async function completeNativePersonalQuotaContext(
   info: unknown,
   readBalance: () => Promise<unknown>,

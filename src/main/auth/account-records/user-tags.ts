@@ -1,13 +1,13 @@
 import { isRecord } from '#shared/json.ts';
 import { isFilledText } from './envelope.ts';
 
-/** What the account service says of a user beside who they are, such as "role:designer". */
+/** A label that the account service attaches to a user, such as "role:designer". */
 export interface UserTag {
   group: string;
   code: string;
 }
 
-/** From any of the forms in which tags come: one or a list of them, or lists of codes by their group. */
+/** Reads one tag, a list of tags, or lists of codes by group. Returns null if there are none. */
 export function normalizeUserTags(value: unknown): UserTag[] | null {
   const tags = readTags(value);
   if (tags.length === 0) return null;

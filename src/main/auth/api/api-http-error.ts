@@ -1,7 +1,7 @@
 import { retryAfterMs, type ApiResponse } from '#main/lib/config/product-api/send-request.ts';
 import { CodedError } from '#shared/errors.ts';
 
-/** The product's API answered, but not with success. */
+/** The product API returned an error status. */
 export class ApiHttpError extends CodedError {
   readonly status: number;
   /** The parsed body. */
@@ -11,7 +11,7 @@ export class ApiHttpError extends CodedError {
 
   constructor({ status, data, headers }: ApiResponse) {
     super('API_HTTP_ERROR', { details: { kind: 'api', status } });
-    this.message = `The product's API answers ${status}`;
+    this.message = `The product's API returned ${status}`;
     this.status = status;
     this.payload = data;
     this.requestId = requestIdOf(headers);
@@ -19,7 +19,7 @@ export class ApiHttpError extends CodedError {
   }
 }
 
-/** The product's API answered with success, but with something that nobody can use. */
+/** The product API returned a success status with an invalid body. */
 export class ApiResponseError extends CodedError {
   readonly status: number;
   readonly requestId: string | undefined;

@@ -7,17 +7,18 @@ import {
 } from '#main/lib/config/product-api/send-request.ts';
 import { ApiHttpError, requestIdOf } from './api-http-error.ts';
 
-/** Where a session gets its tokens; the account manager is one. */
+/** Supplies the tokens of a session. The account manager implements it. */
 export interface TokenSource {
   ensureFreshAccessToken(options: { signal?: AbortSignal }): Promise<string | null>;
-  /** Another token than the refused one, or null if there is none to be had. */
+  /** Returns a token to replace the rejected one, or null if there is none. */
   recoverAccessTokenFromUnauthorized(context: UnauthorizedContext): Promise<string | null>;
 }
 
 export interface UnauthorizedContext {
   rejectedToken: string;
-  /** The sign-in in whose name the request was made, if it must not go on in another. */
+  /** The session that the request was made in. It is not repeated in another. */
   expectedSessionGeneration?: number;
+  expectedIdentityVersion?: number | null;
   signal?: AbortSignal;
 }
 
@@ -28,21 +29,21 @@ interface ApiSessionDeps {
 }
 
 export interface ApiRequestOptions {
-  /** Called before each time the request leaves. What it throws stops the request for good. */
+  /** Called before each attempt. If it throws, the request fails without a retry. */
   beforeSend?: () => void;
-  /** False: a refused token is a failure like any other. */
+  /** If false, a 401 fails the request without a refresh. */
   recoverUnauthorized?: boolean;
-  /** Hears an answer that is no success, before the request fails with it. */
+  /** Called with an error response before the request throws. */
   onResponseFailure?: (response: ApiResponse) => void;
 }
 
-export interface ApiAnswer {
+export interface ApiResult {
   status: number;
   data: unknown;
   requestId: string | undefined;
 }
 
-/** Asks the product's API as the signed-in account. Make one for each request or short-lived client. */
+/** Calls the product API as the signed-in account. Create one per request or short-lived client. */
 export class NuvikWorkApiSession {
   readonly #deps: ApiSessionDeps;
 
@@ -50,11 +51,11 @@ export class NuvikWorkApiSession {
     this.#deps = deps;
   }
 
-  async request(request: ApiRequest, options: ApiRequestOptions = {}): Promise<ApiAnswer> {
+  async request(request: ApiRequest, options: ApiRequestOptions = {}): Promise<ApiResult> {
     const tokens = this.#deps.resolveAuthManager();
     const { signal } = request;
     const token = await tokens.ensureFreshAccessToken({ signal });
-    if (!token) throw new AuthError('UNAUTHORIZED', 'Nobody is signed in');
+    if (!token) throw new AuthError('UNAUTHORIZED', 'identity is unavailable');
 
     let response = await this.#send(request, options, token);
     if (response.status === 401 && options.recoverUnauthorized !== false) {
@@ -83,4 +84,12 @@ export class NuvikWorkApiSession {
       return fetchImpl(input, init);
     });
   }
+}
+
+/** Returns a source of one token that is never refreshed, for verifying it before it is adopted. */
+export function fixedToken(token: string): TokenSource {
+  return {
+    ensureFreshAccessToken: async () => token,
+    recoverAccessTokenFromUnauthorized: async () => null,
+  };
 }

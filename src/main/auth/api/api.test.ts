@@ -9,8 +9,8 @@ import { createAuthFetch } from './auth-fetch.ts';
 import { getAuthBaseUrl, getOpenApiBaseUrl } from './base-urls.ts';
 import { OAuthSessionExchangeClient, parseCredential } from './oauth-session-exchange.ts';
 
-describe('a token of its own for something else', () => {
-  it('is another one than the application has, or the exchange fails', async () => {
+describe('the session exchange', () => {
+  it('returns a separate token, or throws', async () => {
     const { api, backend, manager } = await signInTestAccount();
     const client = new OAuthSessionExchangeClient(api);
     const { token, expiresAt } = await client.exchange();
@@ -42,12 +42,12 @@ describe('a token of its own for something else', () => {
     [answer({ aud: 'model' }), false],
     [answer({ user_id: 'bob' }), false],
     [{ ...answer({}), token: 'a.b' }, false],
-  ])('must agree with what is said of it: %j', (data, isGood) => {
+  ])('requires the claims to agree with the response: %j', (data, isGood) => {
     expect(parseCredential(data, now) !== null).toBe(isGood);
   });
 });
 
-it('finds the sign-in service where the system does not, unless the request has its own way', async () => {
+it('uses the DNS fallback for the sign-in service, unless the request sets its own options', async () => {
   const dispatcher = { dispatch: () => true, close: async () => {} };
   const sent = vi.fn<typeof fetch>(async () => new Response());
   const ask = async (
@@ -72,7 +72,7 @@ it('finds the sign-in service where the system does not, unless the request has 
   expect((await ask(ours, {}, { dovriRequestTimeoutMs: 5 })).dispatcher).toBeUndefined();
 });
 
-it('knows where the services of the account are', () => {
+it('resolves the base URLs of the account services', () => {
   const profile = new AppProfileFacade();
   profile.bootstrap(profileDefinition);
   const endpointsOf = (variables: Record<string, string>) =>

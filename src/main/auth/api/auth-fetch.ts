@@ -3,33 +3,36 @@ import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 
-interface AuthFetchNeeds {
+interface AuthFetchDeps {
   runtime: () => Pick<NetworkRuntime, 'getFetch' | 'getDnsFallbackDispatcher'>;
   isCustomerProfile: () => boolean;
-  /** Whether the profile wants it for whatever origin it signs in at. */
+  /** Returns whether the profile enables the DNS fallback for any configured sign-in origin. */
   hasFallbackForEveryOrigin: () => boolean;
 }
 
-/** Finds the sign-in service also where the system's resolver does not. Requests that choose their own way keep it. */
-export function createAuthFetch(needs: AuthFetchNeeds): NetworkFetch {
+/**
+ * Creates a `fetch` that uses the DNS fallback for the sign-in service, unless the request sets its own
+ * dispatcher or time-outs.
+ */
+export function createAuthFetch(deps: AuthFetchDeps): NetworkFetch {
   return async (input, init = {}) => {
-    const runtime = needs.runtime();
-    const hasOwnWay =
+    const runtime = deps.runtime();
+    const hasOwnTransport =
       init.dispatcher !== undefined ||
       init.dovriRequestTimeoutMs !== undefined ||
       init.dovriBodyIdleTimeoutMs !== undefined;
     const url = new URL(input instanceof Request ? input.url : input);
-    const allowOutsideManagedDomains = needs.hasFallbackForEveryOrigin();
-    const isOurs = !needs.isCustomerProfile() && url.origin === serviceOrigins.account;
+    const allowOutsideManagedDomains = deps.hasFallbackForEveryOrigin();
+    const isOurs = !deps.isCustomerProfile() && url.origin === serviceOrigins.account;
     const dispatcher =
-      hasOwnWay || !(isOurs || allowOutsideManagedDomains)
+      hasOwnTransport || !(isOurs || allowOutsideManagedDomains)
         ? undefined
         : runtime.getDnsFallbackDispatcher(url, { allowOutsideManagedDomains });
     return runtime.getFetch()(input, dispatcher ? { ...init, dispatcher } : init);
   };
 }
 
-/** What everything about signing in is asked with. */
+/** Sends all sign-in and account requests. */
 export const executeAuthFetch = createAuthFetch({
   runtime: getNetworkRuntime,
   isCustomerProfile: () => AppProfile.isCustomerProfile,

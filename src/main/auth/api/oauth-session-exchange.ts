@@ -5,7 +5,7 @@ import { readTokenClaims } from './token-claims.ts';
 
 export interface ExchangedCredential {
   token: string;
-  /** In milliseconds since 1970. */
+  /** Milliseconds since the epoch. */
   expiresAt: number;
 }
 
@@ -13,7 +13,7 @@ type ExchangeOptions = Pick<ApiRequestOptions, 'beforeSend' | 'onResponseFailure
   signal?: AbortSignal;
 };
 
-/** Gets a token of its own for something that must not have the application's. */
+/** Obtains a separate session token for a component that must not see the application's own. */
 export class OAuthSessionExchangeClient {
   readonly #session: Pick<NuvikWorkApiSession, 'request'>;
 
@@ -30,19 +30,19 @@ export class OAuthSessionExchangeClient {
   }
 }
 
-/** Null unless the answer and the token in it agree on how long it holds, and that is not over. */
+/** Returns null unless the response and the token's claims agree on an expiry in the future. */
 export function parseCredential(data: unknown, now: number): ExchangedCredential | null {
   if (!isRecord(data)) return null;
   const { token, expires_at: expiry } = data;
   if (typeof token !== 'string' || typeof expiry !== 'string') return null;
   const form = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?(Z|\+00:00)$/;
   const expiresAt = form.test(expiry) ? Date.parse(expiry) : NaN;
-  // The parser turns 30 February into a day of March.
+  // `Date.parse` rolls an impossible date such as 30 February over into March.
   const isReal =
     expiresAt > now && new Date(expiresAt).toISOString().startsWith(expiry.slice(0, 19));
   const { exp, aud, sub, user_id: userId = sub } = readTokenClaims(token) ?? {};
-  const isForSomebody =
+  const hasSubject =
     (aud === 'user' || aud === 'biz') && typeof sub === 'string' && sub !== '' && userId === sub;
   const isSameTime = typeof exp === 'number' && exp * 1000 === expiresAt;
-  return isReal && isSameTime && isForSomebody ? { token, expiresAt } : null;
+  return isReal && isSameTime && hasSubject ? { token, expiresAt } : null;
 }

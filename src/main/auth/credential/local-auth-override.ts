@@ -3,7 +3,7 @@ import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { mergeRuntime } from '#shared/profile/merge.ts';
-import type { ProfileDefinition } from '#shared/profile/profile-definition.ts';
+import type { ProfileDefinition } from '#shared/profile/profile-types.ts';
 import { isModeList } from '#shared/profile/runtime-modes.ts';
 
 interface LocalAuthOverride {
@@ -13,7 +13,7 @@ interface LocalAuthOverride {
 
 const log = createCategoryLogger('LocalAuthOverride');
 
-/** Leads this device to another organisation's services, if the file names some. */
+/** Returns the profile with the premium service addresses from the device's override file, if it has any. */
 export function applyLocalAuthOverride(
   profile: ProfileDefinition,
   file = getDeviceDataPath(profile.static.localOverrideFile || 'env-local.json'),

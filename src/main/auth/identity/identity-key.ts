@@ -1,7 +1,6 @@
 import { parseJson } from '#shared/json.ts';
-import type { AuthData } from '../credential/credential.ts';
 
-/** Who signs in where, as far as it decides who owns local data. */
+/** The facts about an account from which its identity key is derived. */
 export interface LocalIdentityDescriptor {
   /** The origin of the API that the credential belongs to. */
   authority: string;
@@ -11,27 +10,33 @@ export interface LocalIdentityDescriptor {
   orgId: string | null;
 }
 
+interface CredentialOwner {
+  authRealm: LocalIdentityDescriptor['authRealm'];
+  endpoints: { apiOrigin: string };
+  user: { id: string; isBiz: boolean; orgId: string | null };
+}
+
 export function createLocalIdentityDescriptor({
   authRealm,
   endpoints,
   user,
-}: Pick<AuthData, 'authRealm' | 'endpoints' | 'user'>): LocalIdentityDescriptor {
+}: CredentialOwner): LocalIdentityDescriptor {
   const { id: userId, isBiz, orgId } = user;
   const kind = isBiz ? 'organization' : 'personal';
   return { authority: endpoints.apiOrigin, authRealm, kind, userId, orgId };
 }
 
-/** The part of the packaged profile that says which origins are one authority. */
+/** The section of the packaged profile that groups origins into authorities. */
 export interface LocalIdentityAuthorities {
   localIdentityAuthorities: readonly { id: string; origins: readonly string[] }[];
-  /** Realms whose organisations each run an origin of their own, which then is the authority. */
+  /** Lists the realms in which each organisation's own origin is its authority. */
   localIdentityAuthorityStrategies: Partial<Record<string, 'premiumOriginV1'>>;
 }
 
 const keyPrefix = 'v2:';
 const PREMIUM_ORIGIN_AUTHORITY_PREFIX = 'premium-origin:';
 
-/** The owner of local data as it stands in every `identity_key` column, or null when it is unknown. */
+/** Returns the value of the `identity_key` columns for the account, or null if it cannot be derived. */
 export function deriveLocalIdentityKey(
   descriptor: LocalIdentityDescriptor,
   authorities: LocalIdentityAuthorities,
@@ -45,7 +50,7 @@ export function deriveLocalIdentityKey(
   return keyPrefix + JSON.stringify([authority, kind, userId, isOrganization ? orgId : null]);
 }
 
-/** Keys are compared as text, so only the one canonical form counts. */
+/** Returns whether the value is a key in canonical form. Keys are compared as text, so no other form is valid. */
 export function isLocalIdentityKey(value: string): boolean {
   if (!value.startsWith(keyPrefix)) return false;
   const parsed = parseJson(value.slice(keyPrefix.length));
@@ -70,24 +75,39 @@ export function resolveLocalIdentityAuthority(
   if (realm && authorities.localIdentityAuthorityStrategies[realm] === 'premiumOriginV1') {
     return derivePremiumOriginAuthority(origin);
   }
-  const ids = authorities.localIdentityAuthorities
-    .filter(({ origins }) => origins.some((listed) => normalizeAuthorityOrigin(listed) === origin))
-    .map(({ id }) => id);
-  const [id] = ids;
-  // An origin that two authorities claim belongs to neither.
-  if (!id || ids.some((other) => other !== id)) return null;
-  const isPremium = id.startsWith(PREMIUM_ORIGIN_AUTHORITY_PREFIX);
-  return isPremium && id !== derivePremiumOriginAuthority(origin) ? null : id;
+  return authorityByOrigin(authorities.localIdentityAuthorities).get(origin) ?? null;
 }
 
-/** The authority of an organisation that runs an origin of its own. */
+type AuthorityList = LocalIdentityAuthorities['localIdentityAuthorities'];
+const authorityMaps = new WeakMap<AuthorityList, Map<string, string | null>>();
+
+/** Maps each listed origin to its authority, or to null if the list is inconsistent about it. */
+function authorityByOrigin(list: AuthorityList): ReadonlyMap<string, string | null> {
+  const cached = authorityMaps.get(list);
+  if (cached) return cached;
+  const map = new Map<string, string | null>();
+  for (const { id, origins } of list.filter((entry) => entry.id && entry.id === entry.id.trim())) {
+    for (const origin of origins.flatMap((listed) => normalizeAuthorityOrigin(listed) ?? [])) {
+      const isAmbiguous = map.has(origin) && map.get(origin) !== id;
+      const isMisnamed =
+        id.startsWith(PREMIUM_ORIGIN_AUTHORITY_PREFIX) &&
+        id !== derivePremiumOriginAuthority(origin);
+      map.set(origin, isAmbiguous || isMisnamed ? null : id);
+    }
+  }
+  authorityMaps.set(list, map);
+  return map;
+}
+
+/** Returns the authority of an organisation that has its own origin. */
 function derivePremiumOriginAuthority(origin: string): string {
   return PREMIUM_ORIGIN_AUTHORITY_PREFIX + origin;
 }
 
-/** The plain origin of an address that holds nothing else, or null. */
+/** Returns the normalised origin, or null if the address is anything more than an origin. */
 export function normalizeAuthorityOrigin(address: string): string | null {
-  // The URL parser forgives blanks, control characters and backslashes; an authority may not have any.
+  // The URL parser tolerates whitespace, control characters and backslashes, which an authority must not
+  // contain.
   if (!/^https?:\/\/[^/?#\\\s\p{Cc}]+\/?$/iu.test(address) || !URL.canParse(address)) return null;
   const url = new URL(address);
   return url.username || url.password ? null : url.origin;

@@ -5,6 +5,7 @@ import {
   isLocalIdentityKey,
   type LocalIdentityDescriptor,
 } from './identity-key.ts';
+import { rejectInLocalIdentityPhase1A } from './phase-restriction.ts';
 import {
   captureLocalIdentityScope,
   getChatIdentityScope,
@@ -12,6 +13,7 @@ import {
   requireChatIdentityScope,
   waitForChatIdentityScope,
 } from './scope.ts';
+import { SharedOwnerCache } from './shared-owner.ts';
 
 describe('identity key', () => {
   const authorities = {
@@ -50,7 +52,7 @@ describe('identity key', () => {
     expect(isLocalIdentityKey(key ?? '')).toBe(key !== null);
   });
 
-  it('has one form only', () => {
+  it('is valid only in canonical form', () => {
     expect(isLocalIdentityKey('v2:["main", "personal","7",null]')).toBe(false);
     expect(isLocalIdentityKey('v2:["main","personal","7","o"]')).toBe(false);
   });
@@ -88,4 +90,22 @@ describe('identity scope', () => {
     signOut();
     expect(waited).toEqual([scope.identityKey]);
   });
+});
+
+it('refuses shared storage only when identities are isolated', () => {
+  const capability = 'files.writePastedText';
+  const reason = 'LOCAL_IDENTITY_PHASE_RESTRICTED';
+  const trpcDetails = { kind: 'local_identity_phase', reason, phase: '1A', capability };
+  expect(() => rejectInLocalIdentityPhase1A(capability)).toThrow(
+    expect.objectContaining({ code: reason, trpcDetails }),
+  );
+  expect(() => rejectInLocalIdentityPhase1A(capability, false)).not.toThrow();
+});
+
+it('derives the shared owner from the user, the kind and the organisation alone', () => {
+  const cache = new SharedOwnerCache();
+  const personal = cache.digestOf({ id: 'ann' });
+  expect(cache.digestOf({ id: 'ann', isBiz: true, orgId: 'o' })).not.toBe(personal);
+  expect(cache.digestOf({ id: 'ann', isBiz: false, orgId: 'ignored' })).toBe(personal);
+  expect(() => cache.digestOf({ id: 'ann', isBiz: true })).toThrow('IDENTITY_UNVERIFIED');
 });

@@ -1,17 +1,17 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Dispose } from '#shared/async/disposable.ts';
-import { errorCode } from '#shared/errors.ts';
+import { hasErrorCode } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import { LocalIdentityError } from './errors.ts';
 
-/** Knows who is signed in. The account service installs itself when it starts. */
+/** Provides the current identity. The account manager installs one when it starts. */
 export interface LocalIdentitySource {
   readonly activeScope: LocalIdentityScope | undefined;
-  /** Set while the credential of that identity recovers; nobody is active meanwhile. */
+  /** Set while that identity's credential recovers. No scope is active in the meantime. */
   readonly pausedScope: LocalIdentityScope | undefined;
-  /** The active scope, or the `LocalIdentityError` that says why there is none. */
+  /** Returns the active scope, or throws the `LocalIdentityError` that explains why there is none. */
   requireScope(): LocalIdentityScope;
-  /** Resolves when the paused scope is active again, rejects when another identity took its place. */
+  /** Resolves when the paused scope is active again, and rejects if another identity replaces it. */
   waitForScope(scope: LocalIdentityScope, signal?: AbortSignal): Promise<void>;
 }
 
@@ -27,8 +27,8 @@ export function installLocalIdentitySource(next: LocalIdentitySource): Dispose {
 }
 
 /**
- * The scope to start an operation under. A request from a page says under which scope it was issued, so
- * that it never works on the data of whoever signed in meanwhile.
+ * Returns the scope to run an operation under. Throws `IDENTITY_SCOPE_STALE` if it is not the `expected` one, so
+ * that a page's request never touches the data of a user who signed in since.
  */
 export function captureLocalIdentityScope(expected?: LocalIdentityScope): LocalIdentityScope {
   if (!source) throw new LocalIdentityError('IDENTITY_REQUIRED');
@@ -39,12 +39,20 @@ export function captureLocalIdentityScope(expected?: LocalIdentityScope): LocalI
   return Object.freeze({ ...active });
 }
 
-/** Call it after every wait and before every write of an operation that captured the scope. */
+/** Throws unless the scope is active. Call it after every wait and before every write. */
 export function assertLocalIdentityScope(
   scope: LocalIdentityScope | undefined,
 ): asserts scope is LocalIdentityScope {
   if (!scope) throw new LocalIdentityError('IDENTITY_REQUIRED');
-  const { activeScope, pausedScope } = source ?? {};
+  assertScopeIsActive(scope, source);
+}
+
+/** Throws `IDENTITY_AUTHORIZATION_PAUSED` if the scope is the paused one, `IDENTITY_SCOPE_STALE` if it is gone. */
+export function assertScopeIsActive(
+  scope: LocalIdentityScope,
+  identity: Pick<LocalIdentitySource, 'activeScope' | 'pausedScope'> | undefined,
+): void {
+  const { activeScope, pausedScope } = identity ?? {};
   if (pausedScope) {
     const isPaused = isSameIdentityScope(pausedScope, scope);
     throw new LocalIdentityError(
@@ -56,7 +64,7 @@ export function assertLocalIdentityScope(
   }
 }
 
-/** Everything that the work calls, also after its waits, acts for this identity. */
+/** Runs `work`, and everything that it calls or awaits, under the scope. */
 export function runWithChatIdentityScope<Result>(
   scope: LocalIdentityScope,
   work: () => Result,
@@ -68,20 +76,20 @@ export function getChatIdentityScope(): LocalIdentityScope | undefined {
   return chatIdentityContext.getStore();
 }
 
-/** The scope of the running operation, which is still current. */
+/** Returns the scope of the running operation. Throws if it is missing or no longer active. */
 export function requireChatIdentityScope(): LocalIdentityScope {
   const scope = getChatIdentityScope();
   assertLocalIdentityScope(scope);
   return scope;
 }
 
-/** Whether its work stands still until the user has signed in again. */
+/** Returns whether the scope is paused until its credential recovers. */
 export function isIdentityPaused(scope: LocalIdentityScope): boolean {
   const paused = source?.pausedScope;
   return paused !== undefined && isSameIdentityScope(paused, scope);
 }
 
-/** Lets an operation sit out the recovery of its identity's credential. */
+/** Waits while the scope is paused. Throws if it is stale. */
 export async function waitForChatIdentityScope(
   scope: LocalIdentityScope | undefined,
   signal?: AbortSignal,
@@ -90,7 +98,7 @@ export async function waitForChatIdentityScope(
   try {
     assertLocalIdentityScope(scope);
   } catch (error) {
-    if (errorCode(error) !== 'IDENTITY_AUTHORIZATION_PAUSED' || !scope || !source) throw error;
+    if (!hasErrorCode(error, 'IDENTITY_AUTHORIZATION_PAUSED') || !scope || !source) throw error;
     await source.waitForScope(scope, signal);
   }
 }

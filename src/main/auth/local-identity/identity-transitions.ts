@@ -1,13 +1,13 @@
-/** What is under way: somebody signs in, changes to another of their identities, or moves old data into one. */
+/** The kinds of transition: a sign-in, an identity switch, and the publication of a migration. */
 export type TransitionSlot = 'auth' | 'identity-switch' | 'identity-switch-runtime';
 
-/** Whoever holds it does the changing, until a later one in the same slot takes over. */
+/** Identifies a transition. A later ticket in the same slot supersedes it. */
 export interface TransitionTicket {
   readonly slot: TransitionSlot;
   readonly id: number;
 }
 
-/** Keeps changes of the identity apart. */
+/** Tracks the open identity transitions, at most one per slot. */
 export class IdentityTransitions {
   readonly #open = new Map<TransitionSlot, TransitionTicket>();
   #sequence = 0;
@@ -35,7 +35,7 @@ export class IdentityTransitions {
     if (this.isCurrent(ticket)) this.#open.delete(ticket.slot);
   }
 
-  /** True for as long as no change has begun since. Null while one is under way. */
+  /** Returns a guard that holds until the next transition begins, or null if one is open. */
   captureGuard(): (() => boolean) | null {
     const sequence = this.#sequence;
     return this.isAnyOpen ? null : () => this.#sequence === sequence;

@@ -22,7 +22,7 @@ function startService() {
   return { service, changes, become };
 }
 
-it('says why nobody may work', () => {
+it('throws the error code of each inactive state', () => {
   const { service, become } = startService();
   const scope = service.requireScope();
   become({ identityKey: null });
@@ -39,7 +39,7 @@ it('says why nobody may work', () => {
   expect(() => service.assertRestartNotRequired()).toThrow('IDENTITY_RESTART_REQUIRED');
 });
 
-it('lets work go on after a change of the identity that came to nothing', () => {
+it('resumes the same scope after an abandoned identity switch', () => {
   const { service, changes } = startService();
   const scope = service.requireScope();
   const holds = service.captureTransitionGuard();
@@ -52,7 +52,7 @@ it('lets work go on after a change of the identity that came to nothing', () => 
   expect(changes).toEqual(['invalidated', 'invalidated', 'authorization-continuation']);
 });
 
-it('gives out the right to move old data only while the identity waits for it', () => {
+it('authorises a migration only while the identity is held for it', () => {
   const { service } = startService();
   expect(() => service.requireMigrationAuthorization()).toThrow(
     'IDENTITY_MIGRATION_BARRIER_REQUIRED',

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { LocalIdentityError, type LocalIdentityErrorCode } from '#main/auth/identity/errors.ts';
-import type { LocalIdentitySource } from '#main/auth/identity/scope.ts';
+import { assertScopeIsActive, type LocalIdentitySource } from '#main/auth/identity/scope.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -17,39 +17,39 @@ import {
 
 export type LocalIdentityState =
   | 'signed_out'
-  /** The account service has to confirm the identity before it may go on. */
+  /** The account service has to confirm the identity before it can be used. */
   | 'unverified'
   | 'switching'
   | 'access_denied'
-  /** Its data from before there were identities has to be moved first. */
+  /** The identity's legacy data has to be migrated first. */
   | 'migration_pending'
   | 'active'
   | 'restart_required';
 
 export interface LocalIdentityStatus {
   state: LocalIdentityState;
-  /** Only while the state is `active`. */
+  /** Only present in the state `active`. */
   scope?: LocalIdentityScope;
-  /** The one that goes on as if nothing had happened, once it is confirmed again. */
+  /** The scope that becomes active again once the identity is confirmed. */
   pausedScope?: LocalIdentityScope;
-  /** How long the last confirmation holds, in milliseconds since 1970. */
+  /** When the current verification expires, in milliseconds since the epoch. */
   validUntil: number | null;
 }
 
-/** What is known of the signed-in account. The state follows from it. */
+/** The facts about the signed-in account from which the state is derived. */
 export interface LocalIdentitySnapshot {
-  /** Null when nobody knows which authority the account belongs to. */
+  /** Null if the account's authority is unknown. */
   identityKey: string | null;
   identityVersion: number;
   validUntil: number;
-  /** The account service has said whom the tokens are for. */
+  /** True once the account service has confirmed whom the tokens belong to. */
   calibrated: boolean;
   /** False once the server has ended the sign-in. */
   credentialsValid: boolean;
   access: 'allowed' | 'denied';
 }
 
-/** Lets the holder move old data into the identity, as long as the id is still the one given out. */
+/** Permits migrating legacy data into the identity while `authorizationId` is current. */
 export interface MigrationAuthorization {
   readonly identityKey: string;
   readonly identityVersion: number;
@@ -67,9 +67,9 @@ const errorCodes: Record<LocalIdentityState, LocalIdentityErrorCode> = {
   restart_required: 'IDENTITY_RESTART_REQUIRED',
 };
 
-/** Says whose local data may be worked on right now. */
+/** Decides which identity may use local data at any moment. */
 export class LocalIdentityService implements LocalIdentitySource {
-  /** Undefined when nobody is signed in. */
+  /** Returns undefined if nobody is signed in. */
   readonly readSnapshot: () => LocalIdentitySnapshot | undefined;
   readonly #statusChanged = new Emitter<LocalIdentityChange>();
   readonly #transitions = new IdentityTransitions();
@@ -97,21 +97,30 @@ export class LocalIdentityService implements LocalIdentitySource {
     return this.#status.pausedScope;
   }
 
-  /** Call it after each change of what the snapshot says. */
+  /** Re-evaluates the status. Call it after every change that affects the snapshot. */
   update(): void {
     const previous = this.#status;
     const status = this.#evaluate();
     if (isDeepStrictEqual(status, previous)) return;
     this.#status = status;
-    this.#statusChanged.emit(describeChange(previous, status));
+    this.notifyStatusChanged(describeChange(previous, status));
+  }
+
+  notifyStatusChanged(change: LocalIdentityChange): void {
+    this.#statusChanged.emit(change);
   }
 
   requireScope(): LocalIdentityScope {
     if (this.#status.scope) return this.#status.scope;
-    throw this.#whyNobodyWorks();
+    throw this.#unavailableError();
+  }
+
+  assertScope(scope: LocalIdentityScope): void {
+    assertScopeIsActive(scope, this);
   }
 
   async waitForScope(scope: LocalIdentityScope, signal?: AbortSignal): Promise<void> {
+    signal?.throwIfAborted();
     const waiting = linkedAbort(signal);
     const changes = eventStream(this.onStatusChanged, waiting.signal);
     try {
@@ -139,22 +148,22 @@ export class LocalIdentityService implements LocalIdentitySource {
     this.update();
   }
 
-  /** True for as long as nobody has begun to change the identity since. Null while somebody does. */
+  /** Returns a guard that holds until the next transition begins, or null if one is open. */
   captureTransitionGuard(): (() => boolean) | null {
     return this.#transitions.captureGuard();
   }
 
-  /** Nobody may work as anybody until the application has started again. */
+  /** Blocks every identity until the application restarts. */
   requireRestart(reason: string): void {
     this.#restartReason = reason;
     this.update();
   }
 
   assertRestartNotRequired(): void {
-    if (this.#status.state === 'restart_required') throw this.#whyNobodyWorks();
+    if (this.#status.state === 'restart_required') throw this.#unavailableError();
   }
 
-  /** Keeps the identity from working until its old data has been moved. */
+  /** Holds the identity at the migration barrier until the returned function is called. */
   holdForMigration(identityKey: string): Dispose {
     this.#awaitingMigration.add(identityKey);
     this.update();
@@ -167,7 +176,7 @@ export class LocalIdentityService implements LocalIdentitySource {
   requireMigrationAuthorization(): MigrationAuthorization {
     const { state } = this.#status;
     if (state === 'active') throw new CodedError('IDENTITY_MIGRATION_BARRIER_REQUIRED');
-    if (state !== 'migration_pending') throw this.#whyNobodyWorks();
+    if (state !== 'migration_pending') throw this.#unavailableError();
     const { identityKey, identityVersion, validUntil } = this.readSnapshot() ?? {};
     if (!identityKey || identityVersion === undefined || validUntil === undefined) {
       throw new LocalIdentityError('IDENTITY_UNVERIFIED');
@@ -176,17 +185,17 @@ export class LocalIdentityService implements LocalIdentitySource {
     return Object.freeze({ identityKey, identityVersion, authorizationId, validUntil });
   }
 
-  /** The moved data is about to become visible. Authorisations from before hold no longer. */
+  /** Opens the transition that publishes migrated data, and invalidates earlier authorisations. */
   beginMigrationPublication(): TransitionTicket {
     this.requireMigrationAuthorization();
     if (this.#transitions.isAnyOpen) throw new LocalIdentityError('IDENTITY_SWITCHING');
     this.#generation += 1;
     const ticket = this.#transitions.begin('identity-switch-runtime');
-    this.#statusChanged.emit('invalidated');
+    this.notifyStatusChanged('invalidated');
     return ticket;
   }
 
-  #whyNobodyWorks(): LocalIdentityError {
+  #unavailableError(): LocalIdentityError {
     const { state, pausedScope } = this.#status;
     const code = pausedScope ? 'IDENTITY_AUTHORIZATION_PAUSED' : errorCodes[state];
     return new LocalIdentityError(code, this.#restartReason);

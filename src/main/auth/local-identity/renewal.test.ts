@@ -2,7 +2,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import type { LocalIdentityStatus } from './local-identity-service.ts';
 import { LOCAL_IDENTITY_VALIDITY_MS, startLocalIdentityRenewal } from './renewal.ts';
 
-it('asks once a day, and after a failure at growing intervals', async () => {
+it('renews daily and backs off after failures', async () => {
   vi.useFakeTimers();
   const day = 24 * 60 * 60_000;
   const start = Date.now();

@@ -7,20 +7,20 @@ interface RenewableIdentity {
 }
 
 const day = 24 * 60 * 60_000;
-/** How long somebody may work with their local data while the account service cannot be reached. */
+/** How long local data stays usable while the account service is unreachable. */
 export const LOCAL_IDENTITY_VALIDITY_MS = 30 * day;
-/** The service is asked again when this much is left, which is once a day. */
+/** Renewal starts when this much validity is left, which makes it daily. */
 const LOCAL_IDENTITY_RENEWAL_WINDOW_MS = 29 * day;
 
 const checkInterval = 15_000;
-const longestPause = 60_000;
+const maxBackoffMs = 60_000;
 
 export function isRenewalDue({ state, validUntil }: LocalIdentityStatus): boolean {
   if (state !== 'active' && state !== 'unverified') return false;
   return validUntil === null || validUntil - Date.now() <= LOCAL_IDENTITY_RENEWAL_WINDOW_MS;
 }
 
-/** Has the identity confirmed again in good time. Failures stretch the pauses. */
+/** Renews the verification before it expires, backing off after failures. */
 export function startLocalIdentityRenewal(identity: RenewableIdentity): Dispose {
   let failures = 0;
   let nextAttempt = 0;
@@ -30,11 +30,12 @@ export function startLocalIdentityRenewal(identity: RenewableIdentity): Dispose 
     const isDue = isRenewalDue(identity.getLocalIdentityStatus());
     if (isRenewing || !isDue || Date.now() < nextAttempt) return;
     isRenewing = true;
-    await identity.refreshLocalIdentityStatus();
+    // A failure shows in the status, which decides on the back-off.
+    await identity.refreshLocalIdentityStatus().catch(() => {});
     isRenewing = false;
     failures = isRenewalDue(identity.getLocalIdentityStatus()) ? failures + 1 : 0;
     const pause = checkInterval * 2 ** (failures - 1);
-    nextAttempt = failures && Date.now() + Math.min(pause, longestPause);
+    nextAttempt = failures && Date.now() + Math.min(pause, maxBackoffMs);
   }
 
   const timer = setInterval(() => void renew(), checkInterval).unref();

@@ -1,134 +1,150 @@
 import { AuthError } from '#main/auth/auth-error.ts';
-import type { AuthGrant } from '#main/auth/credential/credential.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
+import { errorCode, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AUTH_EVENTS } from '#shared/tracking-events/auth.ts';
-import { openLoopbackCallback } from './loopback-callback.ts';
-import type { OAuthClient } from './oauth-client.ts';
-import { renderResultPage } from './result-page.ts';
-
-/** Makes it the current sign-in, unless a later attempt has begun or the signal fires. */
-export type ApplyLogin = (grant: AuthGrant, signal?: AbortSignal) => Promise<void>;
+import type { ApplyLogin } from './login-flow.ts';
+import type { LoginServices } from './login-services.ts';
+import { type BrowserLoginOptions, resolveLoginStrategy } from './login-strategies.ts';
+import { type LoginAttemptRecord, takeLoginTerminalProperties } from './login-telemetry.ts';
 
 export interface BrowserLoginDeps {
-  oauth: Pick<OAuthClient, 'callbackPath' | 'prepare' | 'redeem'>;
+  services: LoginServices;
   openExternal: (url: string) => Promise<void>;
-  runAttempt: (attempt: (apply: ApplyLogin) => Promise<void>) => Promise<void>;
+  runAttempt: (attempt: (apply: ApplyLogin) => Promise<void>, signal: AbortSignal) => Promise<void>;
   language: () => string;
   track: (event: { event_type: string; [property: string]: unknown }) => void;
   log: CategoryLogger;
 }
 
-/** Somebody may leave the sign-in page open and come back to it, but not for ever. */
-const loginTimeout = 15 * 60_000;
+export interface WaitForLoginOptions {
+  /** The page that the caller showed. The wait fails if a later attempt has replaced it. */
+  expectedAuthUrl?: string;
+  /** Cancels the attempt. */
+  signal?: AbortSignal;
+}
 
-/** Signs in through a page in the user's browser, which leads back to a port of ours on this computer. */
+export type CancelReason = 'cancelled' | 'superseded' | 'timeout';
+
+interface Attempt extends LoginAttemptRecord {
+  controller: AbortController;
+  authUrl?: string;
+  completion?: Promise<void>;
+}
+
+const loginTimeoutMs = 15 * 60_000;
+
+const terminalEvents = {
+  completed: AUTH_EVENTS.LOGIN_COMPLETE,
+  failed: AUTH_EVENTS.LOGIN_FAILED,
+  cancelled: AUTH_EVENTS.LOGIN_CANCELLED,
+};
+
+/** Runs one interactive sign-in at a time: opens its page, waits for it and records the outcome. */
 export class BrowserLogin {
   readonly #deps: BrowserLoginDeps;
-  #controller = new AbortController();
-  #completion: Promise<void> | undefined;
-  #pendingUrl: string | undefined;
+  #latest: Attempt | undefined;
 
   constructor(deps: BrowserLoginDeps) {
     this.#deps = deps;
   }
 
-  /** The address that waits for somebody to sign in. */
   get pendingUrl(): string | undefined {
-    return this.#pendingUrl;
+    return this.#latest?.terminal ? undefined : this.#latest?.authUrl;
   }
 
-  /** Opens the sign-in page and answers its address. An earlier one leads nowhere from now on. */
-  start(): Promise<string> {
+  start(options: BrowserLoginOptions): Promise<string | undefined> {
     this.cancel('superseded');
-    this.#controller = new AbortController();
-    const { signal } = this.#controller;
+    const { realm = 'standard', method = 'browser' } = options;
+    const attempt: Attempt = {
+      controller: new AbortController(),
+      properties: { realm, method, phase: 'init' },
+      terminal: false,
+    };
+    this.#latest = attempt;
     return new Promise((resolve, reject) => {
-      this.#completion = this.#logIn(signal, resolve);
-      this.#completion.catch(reject);
+      attempt.completion = this.#run(attempt, options, resolve);
+      attempt.completion.then(() => resolve(undefined), reject);
     });
   }
 
-  /** Settles like the latest attempt. */
-  async wait(): Promise<void> {
-    await this.#completion;
-  }
-
-  cancel(reason: 'cancelled' | 'superseded' | 'timeout' = 'cancelled'): void {
-    const message = 'login attempt cancelled or superseded';
-    this.#controller.abort(new AuthError('LOGIN_CANCELLED', message, { cause: reason }));
-    this.#pendingUrl = undefined;
-  }
-
-  async #logIn(signal: AbortSignal, onOpened: (authUrl: string) => void) {
-    const { runAttempt, track, log } = this.#deps;
-    const timer = setTimeout(() => this.cancel('timeout'), loginTimeout);
-    let phase = 'init';
-    const onVisible = (authUrl: string): void => {
-      phase = 'poll';
-      onOpened(authUrl);
-    };
-    track({ event_type: AUTH_EVENTS.LOGIN_START });
+  async wait({ expectedAuthUrl, signal }: WaitForLoginOptions): Promise<void> {
+    const attempt = this.#latest;
+    if (!attempt || (expectedAuthUrl !== undefined && expectedAuthUrl !== attempt.authUrl)) {
+      throw cancellation();
+    }
+    const cancel = (): void => this.#cancel(attempt, 'cancelled');
+    if (signal?.aborted) cancel();
+    signal?.addEventListener('abort', cancel);
     try {
-      await runAttempt((apply) => this.#visitBrowser(signal, onVisible, apply));
-      track({ event_type: AUTH_EVENTS.LOGIN_COMPLETE });
+      await attempt.completion;
+    } finally {
+      signal?.removeEventListener('abort', cancel);
+    }
+  }
+
+  cancel(reason: CancelReason): void {
+    if (this.#latest) this.#cancel(this.#latest, reason);
+  }
+
+  #cancel(attempt: Attempt, reason: CancelReason): void {
+    const error = cancellation();
+    this.#finish(attempt, 'cancelled', { error, reason });
+    attempt.controller.abort(error);
+  }
+
+  async #run(attempt: Attempt, options: BrowserLoginOptions, onOpened: (authUrl: string) => void) {
+    const { services, runAttempt, language, track, log } = this.#deps;
+    const { signal } = attempt.controller;
+    const timer = setTimeout(() => this.#cancel(attempt, 'timeout'), loginTimeoutMs);
+    track({ event_type: AUTH_EVENTS.LOGIN_START, ...attempt.properties });
+    const runFlow = async (apply: ApplyLogin): Promise<void> => {
+      const flow = await resolveLoginStrategy(services, options)(services, signal, language());
+      try {
+        signal.throwIfAborted();
+        attempt.authUrl = flow.authUrl;
+        attempt.properties.phase = 'poll';
+        const completion = flow.complete(apply);
+        if (flow.authUrl) {
+          this.#open(flow.authUrl);
+          onOpened(flow.authUrl);
+        }
+        await completion;
+      } finally {
+        flow.dispose();
+      }
+    };
+    try {
+      await runAttempt(runFlow, signal);
+      this.#finish(attempt, 'completed');
     } catch (error) {
-      log.warn('Sign-in not completed', { code: errorCode(error), reason: errorMessage(error) });
-      track({ ...describeLoginFailure(error), phase });
-      throw error;
+      log.warn('Failed to sign in', { code: errorCode(error), reason: errorMessage(error) });
+      const terminal = hasErrorCode(error, 'LOGIN_CANCELLED') ? 'cancelled' : 'failed';
+      this.#finish(attempt, terminal, { error });
+      throw signal.aborted ? signal.reason : error;
     } finally {
       clearTimeout(timer);
     }
   }
 
-  async #visitBrowser(
-    signal: AbortSignal,
-    onOpened: (authUrl: string) => void,
-    apply: ApplyLogin,
-  ): Promise<void> {
-    const { oauth, language } = this.#deps;
-    const callback = await openLoopbackCallback(oauth.callbackPath);
-    try {
-      const request = await oauth.prepare(callback.redirectUri, signal);
-      const returning = callback.receive(request.state, signal);
-      this.#pendingUrl = request.authUrl;
-      this.#open(request.authUrl);
-      onOpened(request.authUrl);
-      const visit = await returning;
-      try {
-        await apply(await oauth.redeem(request, visit.url, signal), signal);
-        visit.answer(renderResultPage(language()));
-      } catch (error) {
-        visit.answer(renderResultPage(language(), { error }));
-        throw error;
-      }
-    } finally {
-      callback.close();
-      if (signal === this.#controller.signal) this.#pendingUrl = undefined;
-    }
+  #finish(
+    attempt: Attempt,
+    terminal: keyof typeof terminalEvents,
+    { error, reason }: { error?: unknown; reason?: CancelReason } = {},
+  ): void {
+    const properties = takeLoginTerminalProperties(attempt, terminal, error);
+    if (properties)
+      this.#deps.track({ event_type: terminalEvents[terminal], ...properties, reason });
   }
 
-  /** A page that does not open is no failure yet: the user can have it opened again. */
+  /** A page that fails to open does not end the attempt, because the user can open it again. */
   #open(authUrl: string): void {
     const { openExternal, log } = this.#deps;
     openExternal(authUrl).catch((error: unknown) => {
-      log.warn('The sign-in page could not be opened', { reason: errorMessage(error) });
+      log.warn('Failed to open the sign-in page', { reason: errorMessage(error) });
     });
   }
 }
 
-/** For the counting of failures: codes only, no texts and no addresses. */
-function describeLoginFailure(error: unknown) {
-  const failure: Partial<AuthError> = error instanceof AuthError ? error : {};
-  const isCancelled = failure.code === 'LOGIN_CANCELLED';
-  return {
-    event_type: isCancelled ? AUTH_EVENTS.LOGIN_CANCELLED : AUTH_EVENTS.LOGIN_FAILED,
-    reason: typeof failure.cause === 'string' ? failure.cause : undefined,
-    error_code: errorCode(error),
-    operation: failure.operation,
-    http_status: failure.status,
-    server_error_code: failure.serverErrorCode,
-    network_error_type: failure.networkErrorType,
-    request_id: failure.requestId,
-  };
+function cancellation(): AuthError {
+  return new AuthError('LOGIN_CANCELLED', 'login attempt cancelled or superseded');
 }

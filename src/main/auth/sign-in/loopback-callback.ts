@@ -2,55 +2,61 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { untilAborted } from '#shared/async/abort.ts';
 
-export interface LoopbackCallback {
+interface LoopbackCallback {
   redirectUri: string;
-  /** Waits for the browser to come back with this state; everybody else gets nothing. */
-  receive(state: string, signal: AbortSignal): Promise<Visit>;
-  /** An answer that is on its way still arrives. */
+  /** Waits for the first request with this state. All other requests get a 404. */
+  receive(state: string, signal: AbortSignal): Promise<CallbackRequest>;
+  /** Stops listening. A response that is being sent still arrives. */
   close(): void;
 }
 
-export interface Visit {
+export interface CallbackRequest {
   url: URL;
-  answer(page: string): void;
+  respond(html: string): void;
+}
+
+export interface StaticPage {
+  path: string;
+  html: string;
+  contentSecurityPolicy: string;
 }
 
 const headers = {
   connection: 'close',
   'content-type': 'text/html; charset=utf-8',
   'cache-control': 'no-store',
-  // The address of the page holds the authorisation code.
+  // The callback URL holds the authorisation code.
   'referrer-policy': 'no-referrer',
   'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'",
 };
 
-/** Opens a port on this computer to which the sign-in page sends the browser back. */
-export async function openLoopbackCallback(path: string): Promise<LoopbackCallback> {
-  const server = createServer();
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject).listen(0, '127.0.0.1', resolve);
+/** Opens a loopback port for the browser to return to, and optionally serves one page on it. */
+export async function openLoopbackCallback(
+  path: string,
+  { port = 0, page }: { port?: number; page?: StaticPage } = {},
+): Promise<LoopbackCallback> {
+  let expected: { state: string; resolve: (request: CallbackRequest) => void } | undefined;
+  const server = createServer((request, response) => {
+    const address = origin + request.url;
+    const url = URL.canParse(address) ? new URL(address) : undefined;
+    if (page && url?.pathname === page.path) {
+      const policy = { 'content-security-policy': page.contentSecurityPolicy };
+      response.writeHead(200, { ...headers, ...policy }).end(page.html);
+    } else if (url?.pathname === path && url.searchParams.get('state') === expected?.state) {
+      expected.resolve({ url, respond: (html) => void response.writeHead(200, headers).end(html) });
+      expected = undefined;
+    } else {
+      response.writeHead(404, { connection: 'close' }).end();
+    }
   });
-  const { port } = server.address() as AddressInfo;
-  const redirectUri = `http://127.0.0.1:${port}${path}`;
-
-  const receive = (state: string): Promise<Visit> =>
-    new Promise((resolve) => {
-      let isReceived = false;
-      server.on('request', (request, response) => {
-        const address = `http://127.0.0.1:${port}${request.url}`;
-        const url = URL.canParse(address) ? new URL(address) : undefined;
-        const isExpected = url?.pathname === path && url.searchParams.get('state') === state;
-        if (!isExpected || isReceived) {
-          response.writeHead(404, { connection: 'close' }).end();
-          return;
-        }
-        isReceived = true;
-        resolve({ url, answer: (page) => void response.writeHead(200, headers).end(page) });
-      });
-    });
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject).listen(port, '127.0.0.1', resolve);
+  });
+  const origin: string = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
-    redirectUri,
-    receive: (state, signal) => untilAborted(receive(state), signal),
+    redirectUri: origin + path,
+    receive: (state, signal) =>
+      untilAborted(new Promise((resolve) => (expected = { state, resolve })), signal),
     close: () => void server.close(),
   };
 }

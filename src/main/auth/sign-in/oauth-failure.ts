@@ -1,27 +1,34 @@
 import * as oauth from 'oauth4webapi';
-import { AuthError, networkFailure } from '#main/auth/auth-error.ts';
+import { AuthError, type AuthErrorCode, networkFailure } from '#main/auth/auth-error.ts';
 import { retryAfterMs } from '#main/lib/config/product-api/send-request.ts';
 import { errorMessage } from '#shared/errors.ts';
 
-/** Refuses the answers of a service that cannot work right now, whatever they hold. */
-export function assertAnswered({ status, headers }: Response, operation: string): void {
+const codesByServerError = new Map<string, AuthErrorCode>([
+  ['invalid_grant', 'INVALID_GRANT'],
+  ['access_denied', 'LOGIN_CANCELLED'],
+]);
+
+/** Throws `SERVER_ERROR` for a 5xx or 429 response, whatever its body says. */
+export function assertServiceAvailable({ status, headers }: Response, operation: string): void {
   if (status < 500 && status !== 429) return;
   const diagnostics = { operation, status, retryAfterMs: retryAfterMs(headers) };
-  throw new AuthError('SERVER_ERROR', `The sign-in service answers ${status}`, diagnostics);
+  throw new AuthError('SERVER_ERROR', `The sign-in service returned ${status}`, diagnostics);
 }
 
-/** What went wrong between us and the sign-in service, as people can be told. */
+/** Converts a failure of an OAuth request to an `AuthError`. */
 export function toAuthError(error: unknown, operation: string): AuthError {
   if (error instanceof AuthError) return error;
-  if (error instanceof oauth.ResponseBodyError) {
-    const code = error.error === 'invalid_grant' ? 'INVALID_GRANT' : 'SERVER_ERROR';
-    const { status, error: serverErrorCode } = error;
-    return new AuthError(code, error.message, { operation, status, serverErrorCode, cause: error });
-  }
-  if (error instanceof oauth.AuthorizationResponseError) {
-    const code = error.error === 'access_denied' ? 'LOGIN_CANCELLED' : 'SERVER_ERROR';
-    const { error: serverErrorCode } = error;
-    return new AuthError(code, error.message, { operation, serverErrorCode, cause: error });
+  if (
+    error instanceof oauth.ResponseBodyError ||
+    error instanceof oauth.AuthorizationResponseError
+  ) {
+    return new AuthError(codesByServerError.get(error.error) ?? 'SERVER_ERROR', error.message, {
+      operation,
+      status: 'status' in error ? error.status : undefined,
+      serverErrorCode: error.error,
+      serverFailureReason: error.error_description,
+      cause: error,
+    });
   }
   if (
     error instanceof oauth.OperationProcessingError ||

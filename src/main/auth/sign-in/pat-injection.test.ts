@@ -5,7 +5,7 @@ import { createTestAuthManager } from '#test/account.ts';
 import { eventually } from '#test/eventually.ts';
 import { injectPatIfPresent } from './pat-injection.ts';
 
-it('signs in with a personal access token, and with the same one again when that runs out', async () => {
+it('signs in with a personal access token and reuses it to refresh', async () => {
   const backend = await startTestBackend();
   onTestFinished(() => backend.close());
   const pat = backend.accounts.issuePersonalToken(backend.accounts.identities[1]!);
@@ -26,7 +26,7 @@ it('signs in with a personal access token, and with the same one again when that
   expect(manager.isAuthenticated()).toBe(true);
 });
 
-it('has the later of two attempts win, whichever answers first', async () => {
+it('lets the later of two attempts win, whichever finishes first', async () => {
   const backend = await startTestBackend();
   onTestFinished(() => backend.close());
   const { accounts, faultInjector } = backend;

@@ -4,17 +4,17 @@ import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AuthManager } from '../auth-manager.ts';
 
-interface PatInjection {
+interface PatInjectionDeps {
   manager: Pick<
     AuthManager,
-    'isAuthenticated' | 'isSignedInWithPAT' | 'login' | 'loginWithPAT' | 'restore'
+    'isAuthenticated' | 'isSignedInWithPAT' | 'pendingLoginUrl' | 'loginWithPAT' | 'restore'
   >;
-  /** The device environment file. */
+  /** Reads the device environment file. */
   readEnvironment: () => Readonly<Record<string, string | undefined>>;
   log: CategoryLogger;
 }
 
-/** The server has said no; anything else may pass. */
+/** These codes mean that the server rejected the token. Any other failure is treated as transient. */
 const credentialFailures = new Set<string | undefined>([
   'INVALID_PAT',
   'INVALID_GRANT',
@@ -23,27 +23,30 @@ const credentialFailures = new Set<string | undefined>([
 
 const retryInterval = 30_000;
 
-/** Tries until it works: a machine may start before its network does. */
-export function startPatInjection(injection: PatInjection): Dispose {
+/**
+ * Signs in with the device's personal access token, retrying transient failures: a machine may start before its
+ * network is up.
+ */
+export function startPatInjection(injection: PatInjectionDeps): Dispose {
   const { manager, log } = injection;
   const end = new AbortController();
   const run = async (): Promise<void> => {
     while ((await injectPatIfPresent(injection)) === 'failed-transient') {
       await delay(retryInterval, end.signal);
-      // Somebody is there after all, and signs in by hand.
-      if (manager.isAuthenticated() || manager.login.pendingUrl) return;
+      // The user has started to sign in manually.
+      if (manager.isAuthenticated() || manager.pendingLoginUrl) return;
     }
   };
   run().catch((error: unknown) => log.debug('PAT injection ended', { error: errorMessage(error) }));
   return () => end.abort();
 }
 
-/** Signs in with the personal access token that the device environment names, on machines without a browser. */
+/** Signs in with the personal access token from the device environment file, if there is one. */
 export async function injectPatIfPresent({
   manager,
   readEnvironment,
   log,
-}: PatInjection): Promise<'skipped' | 'logged-in' | 'failed-credential' | 'failed-transient'> {
+}: PatInjectionDeps): Promise<'skipped' | 'logged-in' | 'failed-credential' | 'failed-transient'> {
   let pat: string | undefined;
   try {
     pat = readEnvironment().DOVRI_PAT?.trim();

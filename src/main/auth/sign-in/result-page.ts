@@ -1,12 +1,12 @@
 import { describeAuthFailure } from '#shared/auth-failure.ts';
 import { errorCode } from '#shared/errors.ts';
-import { translate } from '#shared/locale/translate.ts';
+import { createTranslator, translate } from '#shared/locale/translate.ts';
 
-/** What the browser shows at the end: that it worked, or why not. */
+/** Renders the page that tells the user whether the sign-in succeeded. */
 export function renderResultPage(language: string, failure?: { error: unknown }): string {
   const title = translate(language, failure ? 'auth.failed.title' : 'auth.done.title');
   const text = failure
-    ? describeAuthFailure(language, errorCode(failure.error))
+    ? describeAuthFailure(createTranslator(language), errorCode(failure.error))
     : translate(language, 'auth.done.text');
   return `<!doctype html>
 <html lang="${language.startsWith('zh') ? 'zh-CN' : 'en'}">

@@ -27,11 +27,11 @@ it.each([
   [['theme=dark'], ambiguous],
   [[`token=${tokenUntil(1)}`], 'identity token expiry is invalid'],
   [['token=nonsense'], 'identity token expiry is invalid'],
-])('takes none from the cookies %j', (cookies, failure) => {
+])('rejects the cookies %j', (cookies, failure) => {
   expect(() => readFrom(cookies)).toThrow(failure);
 });
 
-it('takes only a plain origin for the website', () => {
+it('accepts only a plain HTTPS origin', () => {
   expect(requireWebIdentityOrigin('https://Login.example/')).toBe('https://login.example');
   for (const wrong of ['http://login.example', 'https://login.example/a', 'login.example']) {
     expect(() => requireWebIdentityOrigin(wrong)).toThrow('web identity origin is invalid');

@@ -4,11 +4,11 @@ import { isPlainAddress } from '#shared/profile/urls.ts';
 
 export interface WebTokenCredential {
   token: string;
-  /** As an ISO-8601 text. */
+  /** In ISO 8601 format. */
   expiresAt: string;
 }
 
-/** The token that the account's website has set as a cookie, if it is clear which one that is. */
+/** Returns the token from the response's cookies. Throws if there is none or they disagree. */
 export function readWebIdentityCredential(response: Response): WebTokenCredential {
   const tokens = new Set(response.headers.getSetCookie().flatMap(readTokenCookie));
   const [token] = tokens;
@@ -16,7 +16,7 @@ export function readWebIdentityCredential(response: Response): WebTokenCredentia
   throw malformed('identity response has no unambiguous token cookie');
 }
 
-/** The token with the time that it names itself. */
+/** Returns the token with the expiry from its claims. Throws if that is missing or past. */
 export function webTokenCredential(token: string): WebTokenCredential {
   const { exp } = readTokenClaims(token) ?? {};
   const expiry = new Date(typeof exp === 'number' ? exp * 1000 : NaN);
@@ -30,7 +30,7 @@ export function requireWebIdentityOrigin(value: unknown): string {
   return new URL(value).origin;
 }
 
-/** None from another cookie, and none from one that the answer takes back. */
+/** Returns the value of a "token" cookie that has not expired, as a list of at most one. */
 function readTokenCookie(cookie: string): string[] {
   const [pair = [], ...attributes] = cookie.split(';').map((part) => {
     const [name = '', ...value] = part.split('=');

@@ -2,11 +2,11 @@ import { useMutation } from '@tanstack/react-query';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { usePageServices } from '#renderer/platform/identity/page-context.ts';
 import type { AccountStatus } from '#renderer/platform/identity/page-identity-scope.ts';
+import { useSignOut } from '#renderer/platform/identity/use-sign-out.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { FullPageMessage } from './full-page-message.tsx';
-import { useSignOut } from './use-sign-out.ts';
 
-/** Somebody is signed in and may not work yet. */
+/** Explains why the signed-in account cannot be used, and offers to retry or sign out. */
 export function AccountProblem({ account }: { account: AccountStatus }) {
   const { auth } = usePageServices().openRpc;
   const confirmAccount = useMutation(auth.refreshLocalIdentityStatus.mutationOptions());

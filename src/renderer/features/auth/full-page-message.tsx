@@ -5,15 +5,15 @@ interface FullPageMessageProps {
   title: string;
   text: string;
   isFailure?: boolean;
-  /** What one can do. */
+  /** The buttons. */
   children: ReactNode;
 }
 
-/** All that the window shows, while there is nothing else to do in it. */
+/** Fills the window with a message and its actions. */
 export function FullPageMessage({ title, text, isFailure, children }: FullPageMessageProps) {
   return (
     <main className="h-full animate-appear overflow-y-auto bg-sidebar p-6">
-      {/* From the top, so that nothing moves when the text or the buttons change. */}
+      {/* Anchored at the top, so that the card does not jump when its content changes. */}
       <div className="mx-auto mt-[20vh] flex w-full max-w-sm flex-col gap-6 rounded-card border border-line bg-canvas p-8 text-center">
         <div className="flex flex-col items-center">
           <BrandMark size={40} />

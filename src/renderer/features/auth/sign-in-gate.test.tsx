@@ -10,6 +10,7 @@ import { testIdentityScope } from '#test/identity.ts';
 import { SignInGate } from './sign-in-gate.tsx';
 
 const signedOutAccount: AccountStatus = {
+  authState: 'logged_out',
   loggedIn: false,
   isBiz: false,
   userId: undefined,
@@ -19,7 +20,7 @@ const signedOutAccount: AccountStatus = {
   pendingLoginUrl: undefined,
 };
 
-/** Counts clicks, to see whether it is still the same one. */
+/** Counts clicks, which shows whether the component kept its state. */
 function Work() {
   const [count, setCount] = useState(0);
   const { scope } = usePageSession();
@@ -31,6 +32,7 @@ async function openGate(account: AccountStatus) {
   const login = { resolve() {}, reject(_error: Error) {} };
   const procedures = {
     'auth.status': () => current.account,
+    'auth.alternativeLoginMethods': () => ({ qr: true, premium: false }),
     'auth.startLogin': vi.fn<() => string>(() => 'https://login.example/'),
     'auth.waitForLogin': () =>
       new Promise<void>((resolve, reject) => Object.assign(login, { resolve, reject })),
@@ -57,7 +59,16 @@ it('signs in through the browser', async () => {
   expect(await screen.findByText('activation-ann 0')).toBeTruthy();
 });
 
-it('goes on waiting after a reload, and says why signing in failed', async () => {
+it('offers only the other sign-in methods that the deployment has', async () => {
+  const { user, procedures } = await openGate(signedOutAccount);
+  const qr = await screen.findByRole('button', { name: 'Scan a QR code' });
+  expect(screen.queryByRole('button', { name: /organisation/ })).toBeNull();
+  await user.click(qr);
+  await screen.findByText('Waiting for your browser');
+  expect(procedures['auth.startLogin'].mock.lastCall?.at(0)).toEqual({ method: 'qr' });
+});
+
+it('resumes waiting after a reload, and explains a failure', async () => {
   const pendingLoginUrl = 'https://login.example/';
   const { user, login, procedures } = await openGate({ ...signedOutAccount, pendingLoginUrl });
   await screen.findByText('Waiting for your browser');
@@ -67,7 +78,7 @@ it('goes on waiting after a reload, and says why signing in failed', async () =>
   expect(procedures['auth.startLogin']).toHaveBeenCalledOnce();
 });
 
-it('keeps the work of somebody who signs in again, and none for anybody else', async () => {
+it('keeps the screen state for the same user, and resets it for another', async () => {
   const { user, become } = await openGate(signedInAccount);
   await user.click(await screen.findByText('activation-ann 0'));
 

@@ -14,8 +14,8 @@ import { AccountProblem } from './account-problem.tsx';
 import { SignInScreen } from './sign-in-screen.tsx';
 
 /**
- * Draws the children for the identity that is signed in, and anew for another one. While the same person has
- * to sign in again, the children only hide and keep what they hold.
+ * Renders the children for the signed-in identity and remounts them for another one. While the same user has to
+ * sign in again, they are hidden but keep their state.
  */
 export function SignInGate({ children }: { children: ReactNode }) {
   const { identity } = usePageServices();
@@ -64,6 +64,13 @@ function IdentitySession(props: { identity: PageIdentityScope; children: ReactNo
         queryClient.removeQueries({ queryKey: [session.scope.activationId] });
     },
     [session, queryClient],
+  );
+  useEffect(
+    () =>
+      session.onDesktopEvent('onAuthContextChanged', ({ reason }) => {
+        if (reason === 'profile-update') void identity.refresh();
+      }),
+    [session, identity],
   );
   return <PageSessionContext value={session}>{children}</PageSessionContext>;
 }

@@ -1,4 +1,4 @@
-import { useMutation } from '@tanstack/react-query';
+import { useMutation, useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
 import { useEffect } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
@@ -12,11 +12,13 @@ import { describeAuthFailure } from '#shared/auth-failure.ts';
 import { getLocalizedDisplayName } from '#shared/profile/product.ts';
 import { FullPageMessage } from './full-page-message.tsx';
 
-/** Signing in happens in the user's browser. Here it starts, and here one waits for it. */
+/** Starts a sign-in and waits while the user completes it in the browser. */
 export function SignInScreen({ account }: { account: AccountStatus }) {
   const language = useAtomValue(languageAtom);
   const title = getLocalizedDisplayName([language]);
   const { start, wait, cancel } = useSignIn(account.pendingLoginUrl);
+  const { auth } = usePageServices().openRpc;
+  const alternatives = useQuery(auth.alternativeLoginMethods.queryOptions()).data;
 
   if (wait.isPending || wait.isSuccess) {
     const loginUrl = start.data ?? account.pendingLoginUrl;
@@ -45,7 +47,7 @@ export function SignInScreen({ account }: { account: AccountStatus }) {
   return (
     <FullPageMessage
       title={title}
-      text={error ? describeAuthFailure(language, code) : hint}
+      text={error ? describeAuthFailure(t, code) : hint}
       isFailure={error !== null && code !== 'LOGIN_CANCELLED'}
     >
       <Button
@@ -56,6 +58,16 @@ export function SignInScreen({ account }: { account: AccountStatus }) {
       >
         {t('auth.signIn')}
       </Button>
+      {alternatives?.qr && (
+        <Button kind="quiet" onClick={() => start.mutate({ method: 'qr' })}>
+          {t('auth.useQrCode')}
+        </Button>
+      )}
+      {alternatives?.premium && (
+        <Button kind="quiet" onClick={() => start.mutate({ realm: 'premiumIam' })}>
+          {t('auth.useOrganization')}
+        </Button>
+      )}
     </FullPageMessage>
   );
 }
@@ -65,17 +77,21 @@ function useSignIn(pendingLoginUrl: string | undefined) {
   const meta = { showsFailure: true };
   const wait = useMutation({ ...auth.waitForLogin.mutationOptions(), meta });
   const start = useMutation({
-    ...auth.startLogin.mutationOptions(),
+    mutationFn: (options: Parameters<typeof auth.startLogin.mutate>[0]) =>
+      auth.startLogin.mutate(options),
     meta,
-    onSuccess: () => wait.mutate(),
+    onSuccess(expectedAuthUrl) {
+      // There is no address if the user was signed in without a page.
+      if (expectedAuthUrl) wait.mutate({ expectedAuthUrl });
+    },
   });
   const cancel = useMutation(auth.cancelLogin.mutationOptions());
 
-  // After a reload, the attempt that began before it goes on.
-  const { mutate: goOn } = wait;
+  // An attempt that was pending before a reload is resumed.
+  const { mutate: resume } = wait;
   const isPending = pendingLoginUrl !== undefined;
   useEffect(() => {
-    if (isPending) goOn();
-  }, [isPending, goOn]);
+    if (isPending) resume();
+  }, [isPending, resume]);
   return { start, wait, cancel };
 }

@@ -1,0 +1,34 @@
+import { expect, it, vi } from 'vitest';
+import { Emitter } from '#shared/async/emitter.ts';
+import { silentLogger as log } from '#shared/logger.ts';
+import type { AuthManager } from '../auth-manager.ts';
+import { PostLoginHookManager } from './hook-manager.ts';
+import { registerProfilePostLoginHooks } from './profile-hooks.ts';
+import { startPostLoginHooks } from './start.ts';
+
+type AuthContextCommit = Parameters<Parameters<AuthManager['onAuthContextCommitted']>[0]>[0];
+
+it('runs each hook once for the sign-ins that it asks for, whatever other hooks do', async () => {
+  const manager = new PostLoginHookManager({ log });
+  const runs: string[] = [];
+  const record = (id: string) => async (user: { userId: string }, reason: string) =>
+    void runs.push(`${id} ${user.userId} ${reason}`);
+  manager.register({ name: 'failing', onLogin: () => Promise.reject(new Error('no')) });
+  manager.register({ name: 'hanging', onLogin: () => new Promise(() => {}) });
+  const postLoginHooks = [
+    { id: 'failing', run: () => Promise.reject(new Error('no')) },
+    { id: 'login', reasons: ['login'] as const, run: record('login') },
+    { id: 'any', run: record('any') },
+  ];
+  registerProfilePostLoginHooks({ postLoginHooks }, manager, log);
+  registerProfilePostLoginHooks({ postLoginHooks }, manager, log);
+  const committed = new Emitter<AuthContextCommit>();
+  startPostLoginHooks({ onAuthContextCommitted: committed.on }, manager);
+  for (const reason of ['restored', 'credential-refresh', 'identity-calibrated', 'login']) {
+    committed.emit({ reason, snapshot: { accountId: 'ann' } } as AuthContextCommit);
+  }
+  expect(runs).toEqual([]);
+  await vi.waitFor(() =>
+    expect(runs).toEqual(['any ann restored', 'login ann login', 'any ann login']),
+  );
+});

@@ -1,0 +1,23 @@
+import { AuthError } from '#main/auth/auth-error.ts';
+import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import type { BrowserLoginDeployment } from '#shared/profile/deployments.ts';
+
+/** The identity service and the API of the premium edition. */
+interface PremiumLoginDeployment {
+  accountOrigin: string;
+  apiOrigin: string;
+  clientId: string;
+}
+
+/** What the sign-in flows need in order to reach the identity services. */
+export interface LoginServices {
+  deployment: () => BrowserLoginDeployment | undefined;
+  premiumDeployment: () => PremiumLoginDeployment | undefined;
+  fetch: NetworkFetch;
+}
+
+export function requireNativeOAuthConfiguration(services: LoginServices): BrowserLoginDeployment {
+  const deployment = services.deployment();
+  if (deployment) return deployment;
+  throw new AuthError('SERVER_ERROR', 'Browser login protocol is not registered');
+}

@@ -1,0 +1,86 @@
+import * as z from 'zod';
+import { AuthError } from '#main/auth/auth-error.ts';
+import type { AuthData } from '#main/auth/credential/credential.ts';
+import { startDeviceFlow } from './device-flow.ts';
+import type { LoginFlow } from './login-flow.ts';
+import type { LoginServices } from './login-services.ts';
+import { type NativeOAuthSession, startNativeOAuth } from './native-oauth.ts';
+import { requestJson } from './oauth-requests.ts';
+import { renderResultPage } from './result-page.ts';
+import { startTambloLoopback } from './tamblo-loopback.ts';
+
+export interface BrowserLoginOptions {
+  realm?: AuthData['authRealm'];
+  /** "qr" signs in by scanning a code with the workplace messenger. */
+  method?: 'browser' | 'qr';
+}
+
+type LoginStrategy = (
+  services: LoginServices,
+  signal: AbortSignal,
+  language: string,
+) => Promise<LoginFlow>;
+
+const browserLoginRegistry = new Map<string | undefined, LoginStrategy>([
+  ['native-oauth', startAuthorizationCodeFlow],
+  ['native-oauth-iam-business', startBusinessFlow],
+  ['device-flow', startDeviceFlow],
+]);
+
+/** Returns the flow for the options and the active deployment. Throws if it is not registered. */
+export function resolveLoginStrategy(
+  services: LoginServices,
+  { realm, method }: BrowserLoginOptions,
+): LoginStrategy {
+  const isPremium = realm === 'premiumIam';
+  const name = isPremium ? 'device-flow' : services.deployment()?.strategy;
+  const strategy = browserLoginRegistry.get(name);
+  if (!strategy) throw new AuthError('SERVER_ERROR', 'Browser login protocol is not registered');
+  return method === 'qr' && !isPremium ? startTambloLoopback : strategy;
+}
+
+async function startBusinessFlow(services: LoginServices, signal: AbortSignal, language: string) {
+  if (!services.deployment()?.businessApiOrigin) {
+    throw new AuthError('SERVER_ERROR', 'IAM login deployment is missing');
+  }
+  return startAuthorizationCodeFlow(services, signal, language);
+}
+
+async function startAuthorizationCodeFlow(
+  services: LoginServices,
+  signal: AbortSignal,
+  language: string,
+): Promise<LoginFlow> {
+  const session = await startNativeOAuth(services, signal);
+  const { localAuthorizationEndpoint: endpoint } = session;
+  if (!endpoint) return completeInBrowser(session, language);
+  return {
+    async complete(apply) {
+      const { data } = await requestJson(
+        { operation: 'local-authorization', fetch: services.fetch, signal },
+        endpoint + new URL(session.authUrl).search,
+        { method: 'POST' },
+        z.object({ redirect_to: z.url() }),
+      );
+      await apply(await session.redeem(new URL(data.redirect_to)));
+    },
+    dispose: () => session.dispose(),
+  };
+}
+
+function completeInBrowser(session: NativeOAuthSession, language: string): LoginFlow {
+  return {
+    authUrl: session.authUrl,
+    async complete(apply) {
+      const callback = await session.waitForCallback();
+      try {
+        await apply(await session.redeem(callback.url));
+        callback.respond(renderResultPage(language));
+      } catch (error) {
+        callback.respond(renderResultPage(language, { error }));
+        throw error;
+      }
+    },
+    dispose: () => session.dispose(),
+  };
+}
