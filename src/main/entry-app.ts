@@ -1,56 +1,58 @@
-import type { ShellApp } from '#platform/shell/api.ts';
-import { delay } from '#shared/async/abort.ts';
-import { CodedError } from '#shared/errors.ts';
-import { appendEntryDiagnostic } from './entry-diagnostics.ts';
-import { getDeviceUserDataDir } from './lib/data/paths/path-manager.ts';
-import { getShell } from './lib/desktop/shell.ts';
-import { applyTlsStrictVerification } from './lib/network/tls-trust.ts';
-import { bootstrap } from './lib/system/identity-startup/bootstrap.ts';
-import { readLockOwner } from './lib/system/identity-startup/instance-lock.ts';
-import { readIdentityIsolationStartup } from './lib/system/identity-startup/isolation-flag.ts';
-import { readLocalIdentityStartup } from './lib/system/identity-startup/startup-snapshot.ts';
-import { reportStartFailure } from './start-failure.ts';
+import { buildValues } from '#shared/build-values.ts';
+import { applicationDataDirectory } from './lib/data/paths/source-directories.ts';
+import {
+  getExpectedEntryAppName,
+  getExpectedEntryUserDataDirName,
+  isHarmony,
+  publishEntryUserData,
+} from './lib/system/entry-names.ts';
+import { appendEntryDiagnostic } from './startup/entry/diagnostics.ts';
+import { assertNativeModulesPresent } from './startup/entry/native-modules.ts';
+import { resolveEntryUserDataPath } from './startup/entry/user-data.ts';
+import { isNativeMessagingHostLaunch } from './startup/launch-arguments.ts';
 
-/** How long a launch waits for an instance that is starting, ending or hangs. */
-const instanceTimeoutMs = 15_000;
-
-/** Starts the application unless it runs already. Nothing else is loaded before it is clear whose data it has. */
+/** Fixes the application's name and data directory, then loads the later stages. Exits with 1 on failure. */
 export async function startApplication(): Promise<void> {
-  const { app, ipc } = getShell();
+  if (isNativeMessagingHostLaunch(process.argv)) process.exit(0);
   try {
-    applyTlsStrictVerification();
-    const answer = await takeDataOrReport(app);
-    if (answer) {
-      console.info(answer);
-      return;
-    }
-    appendEntryDiagnostic('entry.userData.initialized', { path: getDeviceUserDataDir() });
-    if (readIdentityIsolationStartup()?.active) {
-      const { startSelectiveEnvironment } =
-        await import('./lib/product/selective-migration/selective-environment.ts');
-      startSelectiveEnvironment();
-    }
-    ipc.handleSync('local-identity:startup-snapshot', () => readLocalIdentityStartup());
-    const { startMain } = await import('./main.ts');
-    await startMain();
+    // Imported on demand: the HarmonyOS patches must be applied before the WebSocket library loads.
+    const userData = await prepareProcess();
+    const { loadStages } = await import('./startup/entry/load-stages.ts');
+    await loadStages(userData);
   } catch (error) {
-    await app.quit();
+    const { reportStartFailure } = await import('./startup/entry/start-failure.ts');
     await reportStartFailure(error);
     process.exit(1);
   }
 }
 
-/** Makes the device's data this launch's own; otherwise answers what the instance says that has it. */
-async function takeDataOrReport(app: ShellApp): Promise<string | undefined> {
-  const waitUntil = Date.now() + instanceTimeoutMs;
-  while (!bootstrap({ argv: process.argv, requestLock: () => app.requestSingleInstance() })) {
-    const answer = await app.reportLaunch();
-    if (answer) return answer;
-    if (Date.now() > waitUntil) {
-      const pid = readLockOwner(getDeviceUserDataDir())?.pid;
-      throw new CodedError('INSTANCE_SILENT', { details: { kind: 'start', pid } });
-    }
-    await delay(100);
+/** Returns the user-data directory of this launch. */
+async function prepareProcess(): Promise<string> {
+  const harmony = isHarmony() ? await import('./startup/entry/harmony.ts') : undefined;
+  harmony?.applyHarmonyEntryPatches();
+  initializeEntryAppName();
+  const options = {
+    userDataDirName: getExpectedEntryUserDataDirName(),
+    appendDiagnostic: appendEntryDiagnostic,
+  };
+  const appData = applicationDataDirectory();
+  const userData = resolveEntryUserDataPath({ ...options, appData, argv: process.argv });
+  appendEntryDiagnostic('entry.beforeMainBundle');
+  if (!harmony) {
+    if (buildValues.isPackaged) assertNativeModulesPresent();
+    return userData;
   }
-  return undefined;
+  const redirected = harmony.applyHarmonyUserDirPaths({ ...options, sandbox: userData });
+  publishEntryUserData(redirected);
+  return redirected;
+}
+
+function initializeEntryAppName(): void {
+  // `process.title` stays as it is: setting it would overwrite the command line that `ps` shows.
+  appendEntryDiagnostic('entry.appName.initialized', {
+    previousAppName: process.title,
+    appName: getExpectedEntryAppName(),
+    channel: buildValues.channel,
+    product: buildValues.product,
+  });
 }

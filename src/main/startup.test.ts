@@ -6,7 +6,7 @@ import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 
-// Inside the project, so that the program finds its packages and resources.
+// The bundle lies inside the project, so that it finds its packages and resources.
 const program = path.resolve(`node_modules/.cache/startup-test-${process.pid}`);
 const userData = '.config/ZevudAzevUD';
 const database = `${userData}/data/agents.identity-v2.db`;
@@ -27,17 +27,17 @@ afterAll(() => rmSync(program, { recursive: true, force: true }));
 
 interface Start {
   process: ChildProcess;
-  /** Settles with all that was said as soon as the text is part of it, or the process has ended. */
-  hears: (text: string) => Promise<string>;
+  /** Resolves to the output so far once it contains the text or the process has exited. */
+  waitForOutput: (text: string) => Promise<string>;
 }
 
-/** Without a display the application says where its page is, and needs no browser. */
+/** Starts the application without a display, so it prints its address and needs no browser. */
 function start(home: string, ...args: string[]): Start {
   const env = { PATH: process.env.PATH, HOME: home, TMPDIR: home };
   const child = spawn(process.execPath, [path.join(program, 'index.js'), ...args], { env });
   onTestFinished(() => void child.kill('SIGKILL'));
   let output = '';
-  const hears = (text: string): Promise<string> =>
+  const waitForOutput = (text: string): Promise<string> =>
     new Promise((resolve) => {
       const listen = (chunk: Buffer | string): void => {
         output += String(chunk);
@@ -48,38 +48,45 @@ function start(home: string, ...args: string[]): Start {
       child.stderr.on('data', listen);
       child.on('close', () => resolve(output));
     });
-  return { process: child, hears };
+  return { process: child, waitForOutput };
 }
 
 const started = 'Open this address';
-/** Whole processes, on a machine that may be busy with other tests. */
+/** These tests start whole processes on a machine that may be busy with other tests. */
 const slow = { timeout: 60_000 };
 
 it('starts on a new machine, once at a time, and again after it was killed', slow, async () => {
   const home = temporaryDirectory();
   const first = start(home);
-  expect(await first.hears(started)).toContain(started);
+  expect(await first.waitForOutput(started)).toContain(started);
   expect(readdirSync(path.join(home, userData, 'data'))).toEqual(
     expect.arrayContaining([path.basename(marker), path.basename(database)]),
   );
   const second = start(home);
-  expect(await second.hears('already running')).toContain('already running');
+  expect(await second.waitForOutput('already running')).toContain('already running');
   if (second.process.exitCode === null) await once(second.process, 'exit');
   expect(second.process.exitCode).toBe(0);
 
   first.process.kill('SIGKILL');
   await once(first.process, 'exit');
   const next = start(home);
-  expect(await next.hears(started)).toContain(started);
+  expect(await next.waitForOutput(started)).toContain(started);
   next.process.kill('SIGTERM');
   const last = start(home);
-  expect(await last.hears(started)).not.toContain('already running');
+  expect(await last.waitForOutput(started)).not.toContain('already running');
   expect(next.process.exitCode).toBe(0);
   last.process.kill('SIGTERM');
   expect(await once(last.process, 'exit')).toEqual([0, null]);
   expect(readdirSync(path.join(home, userData)).filter((name) => name.startsWith('Sing'))).toEqual(
     [],
   );
+});
+
+it('exits at once when a browser starts it as its native-messaging host', slow, async () => {
+  const home = temporaryDirectory();
+  const { process: child } = start(home, '/x/native-messaging-host.sh');
+  expect(await once(child, 'exit')).toEqual([0, null]);
+  expect(readdirSync(home)).toEqual([]);
 });
 
 it('says what to do when it cannot start, and changes nothing', slow, async () => {
@@ -100,8 +107,8 @@ it('says what to do when it cannot start, and changes nothing', slow, async () =
       if (content === null) symlinkSync('/nowhere-1', file);
       else writeFileSync(file, content);
     }
-    const { process: child, hears } = start(home);
-    const output = await hears('never');
+    const { process: child, waitForOutput } = start(home);
+    const output = await waitForOutput('never');
     expect(output).toContain(sentence);
     expect(output).not.toContain('    at ');
     expect(child.exitCode).toBe(1);

@@ -54,5 +54,5 @@ it('leaves the browser nothing to do, but only after the page', () => {
   const field = document.body.appendChild(document.createElement('input'));
   onTestFinished(() => field.remove());
   expect(dispatch(new MouseEvent('contextmenu', bubbling))).toBe(true);
-  expect(dispatch(new MouseEvent('contextmenu', bubbling), field)).toBe(false);
+  expect(dispatch(new MouseEvent('contextmenu', bubbling), field)).toBe(true);
 });

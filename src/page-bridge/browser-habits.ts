@@ -1,20 +1,20 @@
-/** Of the keys with the command modifier, the browser may act on these: editing, finding, closing. */
+/** The shortcut letters that the browser may handle: editing, finding and closing. */
 const commandLetters = 'ACFGVWXYZ';
-/** The ones with Shift: pasting as plain text, repeating, and the developer tools. */
+/** The shortcut letters with Shift: paste as plain text, redo, find previous and the developer tools. */
 const shiftedLetters = 'CGIJVZ';
-/** Hiding, minimising and quitting, which the system's menu offers on a Mac. */
+/** The macOS shortcuts for hiding, minimizing and quitting. */
 const macLetters = 'HMQ';
 
-/** Help, reloading, and a text cursor in everything. */
+/** The browser's keys for help, reload and caret browsing. */
 const functionKeys = ['F1', 'F5', 'F7'];
 
 /**
- * Our windows are those of a browser. It must not do what a desktop program never does: open pages of its own
- * on a key, show a dropped file instead of the application, offer its menu everywhere.
+ * Suppresses browser behaviour that a desktop application does not have: shortcuts that open the browser's own
+ * pages, navigation to a dropped file, and the browser's context menu.
  */
 export function suppressBrowserHabits({ isMac }: { isMac: boolean }): void {
   suppressLast('keydown', (event) => isBrowserKey(event, isMac));
-  suppressLast('contextmenu', ({ target }) => !hasOwnMenu(target));
+  suppressLast('contextmenu', () => true);
   for (const type of ['dragover', 'drop'] as const) {
     suppressLast(type, ({ dataTransfer }) => {
       if (!dataTransfer?.types.includes('Files')) return false;
@@ -24,7 +24,7 @@ export function suppressBrowserHabits({ isMac }: { isMac: boolean }): void {
   }
 }
 
-/** Asked after all listeners of the page, which may want the event for themselves. */
+/** Prevents the default action after all of the page's own listeners have had the chance to handle the event. */
 function suppressLast<Type extends 'keydown' | 'contextmenu' | 'dragover' | 'drop'>(
   type: Type,
   isUnwanted: (event: WindowEventMap[Type]) => boolean,
@@ -42,22 +42,15 @@ function suppressLast<Type extends 'keydown' | 'contextmenu' | 'dragover' | 'dro
 export function isBrowserKey(event: KeyboardEvent, isMac: boolean): boolean {
   const { key, code, ctrlKey, metaKey, shiftKey, altKey } = event;
   if (functionKeys.includes(key)) return true;
-  // Its list of processes.
+  // Shift+Escape opens the browser's task manager.
   if (key === 'Escape') return shiftKey;
   const hasCommand = isMac ? metaKey : ctrlKey;
-  // With Alt too, some keyboards write characters.
+  // Some keyboard layouts type characters with Ctrl+Alt.
   if (!hasCommand || altKey) return false;
-  // "Clear browsing data".
+  // This shortcut opens "Clear browsing data".
   if (key === (isMac ? 'Backspace' : 'Delete')) return shiftKey;
-  // The code finds a letter's key where the keyboard writes another script.
+  // On a non-Latin keyboard layout, only the key code identifies the letter.
   const letter = /^[a-z]$/i.test(key) ? key.toUpperCase() : /^Key([A-Z])$/.exec(code)?.[1];
   if (!letter || (isMac && macLetters.includes(letter))) return false;
   return !(shiftKey ? shiftedLetters : commandLetters).includes(letter);
-}
-
-/** Text, links and pictures can be copied there. */
-function hasOwnMenu(target: EventTarget | null): boolean {
-  if (getSelection()?.isCollapsed === false) return true;
-  const useful = 'input, textarea, [contenteditable], a[href], img';
-  return target instanceof Element && target.closest(useful) !== null;
 }

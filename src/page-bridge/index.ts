@@ -1,11 +1,13 @@
+import { Bridge } from './bridge.ts';
 import { suppressBrowserHabits } from './browser-habits.ts';
 import { createDesktopApi } from './desktop-api.ts';
+import { exposeDesktopApi } from './expose.ts';
 
 if (window.shell) {
-  Object.defineProperty(window, 'desktopApi', { value: createDesktopApi(window.shell) });
+  exposeDesktopApi((revocations) => createDesktopApi(new Bridge(window.shell, revocations)));
 }
 
-// Not in a tab of the person's own browser.
+// A tab in the user's own browser keeps its usual behaviour.
 if (matchMedia('(display-mode: standalone)').matches) {
   suppressBrowserHabits({ isMac: /mac/i.test(navigator.platform) });
 }

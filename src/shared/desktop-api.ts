@@ -1,9 +1,10 @@
-import type { Dispose } from './async/disposable.ts';
+import { authWindowEventMembers, type AuthWindowEvents } from './auth-events.ts';
 import type { IdentityCompletion } from './chat-session/completions.ts';
 import { chatWindowEventMembers, type ChatWindowEvents } from './chat-session/window-events.ts';
+import type { DeskLogEntry } from './desktop-api/desk-log-entry.ts';
 import type { LocalIdentityScope } from './identity.ts';
 
-/** What a page adds to the log of the pages. */
+/** A line that a page writes to the log. */
 export interface PageLogEntry {
   level: 'debug' | 'info' | 'warn' | 'error';
   category: string;
@@ -11,14 +12,14 @@ export interface PageLogEntry {
   data?: unknown;
 }
 
-/** The same identity was verified again, or is back after a pause; or anything else has happened to it. */
+/** Says whether the identity was verified again, resumed after a pause, or is no longer valid. */
 export type LocalIdentityChange = 'lease-renewed' | 'authorization-continuation' | 'invalidated';
 
-/** Where the main window is to go. */
+/** The view that the main window should show. */
 export type NavigationTarget =
   | { settingsTab: string }
   | { mainView: 'embedded-app'; embeddedAppId: string }
-  | { mainView: string }
+  | { mainView: string; shareId?: string; enterpriseInstallToken?: string }
   | { feedback: true };
 
 export interface NotificationClick {
@@ -27,25 +28,48 @@ export interface NotificationClick {
   requestId?: string;
 }
 
-/** There is a new list of models: whoever shows one reads it again. */
+/** Announces a new model list, so that pages fetch it again. */
 export interface ModelCatalogRefreshed {
-  /** Milliseconds. */
+  /** Milliseconds since the epoch. */
   timestamp: number;
   modelCount: number;
 }
 
-/** What pages ask of the desktop: the channel, its arguments and its answer. */
+/** Names the conversation that a file belongs to, which authorizes files in that conversation's folders. */
+export interface OpenPathOption {
+  subChatId: string;
+}
+
+interface LocalFileStat {
+  size: number;
+  mtimeMs: number;
+  isFile: boolean;
+  isDirectory: boolean;
+}
+
+/** The requests of pages, by channel: their arguments and replies. */
 export interface DesktopRequests {
   'shell:open-external': (url: string) => void;
+  'shell:open-path': (path: string, option?: OpenPathOption) => void;
+  'shell:reveal-in-file-manager': (path: string) => void;
+  'file:read-local': (path: string) => Uint8Array;
+  'file:stat-local': (path: string) => LocalFileStat;
   'deeplink:renderer-ready': () => void;
   'deeplink:renderer-not-ready': () => void;
   'log:write': (entry: PageLogEntry) => void;
   'app:peek-identity-completions': (scope: LocalIdentityScope) => IdentityCompletion[];
+  /** Returns the tasks whose turns completed since the last call. It is refused in identity mode. */
+  'app:get-pending-completions': () => string[];
   'app:ack-identity-completions': (eventIds: string[], scope: LocalIdentityScope) => void;
 }
 
-/** What the main process tells pages: the channel and what it carries. */
-export interface DesktopEvents extends ChatWindowEvents {
+/** The one-way messages of pages, by channel: their arguments. */
+export interface DesktopMessages {
+  'vadavor:log': [entry: DeskLogEntry];
+}
+
+/** The events that the main process sends to pages, by channel: their payloads. */
+export interface DesktopEvents extends AuthWindowEvents, ChatWindowEvents {
   'deeplink:connector-browser': { enable: boolean };
   'devizovev-connector:navigate': NavigationTarget;
   'notification:clicked': NotificationClick;
@@ -53,35 +77,17 @@ export interface DesktopEvents extends ChatWindowEvents {
   'model-catalog:refreshed': ModelCatalogRefreshed;
 }
 
-/** The members of `desktopApi` that ask, by channel. */
+/** Maps the request members of `desktopApi` that belong to no page bridge group to their channels. */
 export const desktopApiRequests = {
-  openExternal: 'shell:open-external',
-  notifyDeeplinkRendererReady: 'deeplink:renderer-ready',
-  notifyDeeplinkRendererNotReady: 'deeplink:renderer-not-ready',
   writeLog: 'log:write',
   peekIdentityCompletions: 'app:peek-identity-completions',
   ackIdentityCompletions: 'app:ack-identity-completions',
 } as const satisfies Record<string, keyof DesktopRequests>;
 
-/** The members of `desktopApi` that listen, by channel. Each returns what ends the listening. */
+/** Maps the event members of `desktopApi` that belong to no page bridge group to their channels. */
 export const desktopApiEvents = {
-  onDeeplinkConnectorBrowser: 'deeplink:connector-browser',
-  onDevizOvevConnectorNavigate: 'devizovev-connector:navigate',
   onNotificationClicked: 'notification:clicked',
-  onLocalIdentityStatusChanged: 'local-identity:status',
   onModelCatalogRefreshed: 'model-catalog:refreshed',
+  ...authWindowEventMembers,
   ...chatWindowEventMembers,
 } as const satisfies Record<string, keyof DesktopEvents>;
-
-type Requests = typeof desktopApiRequests;
-type Events = typeof desktopApiEvents;
-
-export type DesktopApi = {
-  readonly [Member in keyof Requests]: (
-    ...args: Parameters<DesktopRequests[Requests[Member]]>
-  ) => Promise<ReturnType<DesktopRequests[Requests[Member]]>>;
-} & {
-  readonly [Member in keyof Events]: (
-    listener: (event: DesktopEvents[Events[Member]]) => void,
-  ) => Dispose;
-};

@@ -2,15 +2,15 @@ import { lstat, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { CodedError, errorCode } from '#shared/errors.ts';
 
-/** Whether the path is the root or lies below it, by its text alone. */
+/** Returns whether the path is the root or lies below it. Does not resolve links. */
 export function isPathInside(root: string, target: string): boolean {
   const relative = path.relative(root, target);
   return relative === '' || (!isOutwards(relative) && !path.isAbsolute(relative));
 }
 
 /**
- * The absolute path of `relative` below the root. Refuses whatever leads out of it: "..", an absolute
- * path, or a link anywhere between the root and the target. The target itself may not exist yet.
+ * Returns the absolute path of `relative` below the root; the target need not exist. Throws if "..", an absolute
+ * path or a link on the way could lead out of the root.
  */
 export async function resolveInside(root: string, relative: string): Promise<string> {
   const realRoot = await realpath(root);

@@ -2,9 +2,9 @@ import * as z from 'zod';
 import { errorCode } from '../errors.ts';
 import { isRecord } from '../json.ts';
 
-/** Where an authorisation ended, for the page that asked and for whoever helps its user. */
+/** Describes where an authorization failed, for the calling page and for support staff. */
 const authorizationDiagnosticSchema = z.object({
-  /** "client" when this side refused, "unknown" when nobody can tell, else what the server says. */
+  /** "client" if this side refused, "unknown" for other local failures, otherwise the server's value. */
   source: z.string().min(1),
   stage: z.string().min(1),
   code: z.string().min(1),
@@ -16,7 +16,7 @@ const authorizationDiagnosticSchema = z.object({
 
 export type AuthorizationDiagnostic = z.infer<typeof authorizationDiagnosticSchema>;
 
-/** Failures that are decided on this side, before any server is asked. */
+/** The codes of failures that the client decides without asking a server. */
 const clientCodes = new Set([
   'authorization_caller_invalid',
   'CAPABILITY_UNSUPPORTED',
@@ -37,7 +37,7 @@ const clientCodes = new Set([
   'TOO_MANY_REQUESTS',
 ]);
 
-/** As the cause of a failed call, it brings its diagnostic to the page. */
+/** Carries a diagnostic to the page when it is the cause of an RPC error. */
 export class AuthorizationDiagnosticError extends Error {
   override readonly name = 'AuthorizationDiagnosticError';
   readonly diagnostic: AuthorizationDiagnostic;
@@ -59,7 +59,7 @@ export class AuthorizationDiagnosticError extends Error {
   }
 }
 
-/** The diagnostic in an error of either side: the one that was thrown, or what a page received of it. */
+/** Returns the diagnostic of a thrown error, or of the RPC error that a page received for it. */
 export function readAuthorizationDiagnostic(value: unknown): AuthorizationDiagnostic | undefined {
   if (!isRecord(value)) return undefined;
   const data = isRecord(value.data) ? value.data : {};

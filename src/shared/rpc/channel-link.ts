@@ -5,7 +5,7 @@ import type { Channel, RpcReply } from '#shared/rpc/channel.ts';
 
 const closedError = { message: 'RPC_CHANNEL_CLOSED', code: -32603 };
 
-/** A tRPC link that sends every call over one channel. */
+/** Creates a tRPC link that sends every call over one channel. */
 export function channelLink<Router extends AnyTRPCRouter>(channel: Channel): TRPCLink<Router> {
   let lastId = 0;
   let isClosed = false;

@@ -1,56 +1,11 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { Sender, ShellWindow } from '#platform/shell/api.ts';
 import { silentLogger } from '#shared/logger.ts';
-import { DeepLinks } from './deep-links/deep-links.ts';
 import { PageMessages } from './deep-links/page-messages.ts';
 import { QuitConfirmation } from './quit-confirmation.ts';
-import { WindowBoundsMemory } from './window-bounds.ts';
+import { WindowBoundsMemory, windowBoundsSetting } from './window-bounds.ts';
 
 const log = silentLogger;
-
-describe('a deep link', () => {
-  async function open(link: string): Promise<unknown[]> {
-    const sent: unknown[] = [];
-    const windows = { showMainWindow: async () => ({}) as ShellWindow };
-    const messages = {
-      sendDeeplinkMessage: (_window: unknown, message: unknown) => void sent.push(message),
-    };
-    await new DeepLinks({ windows, messages, log }).openFirst(['node', 'index.js', link, 'x']);
-    return sent;
-  }
-
-  const navigate = (event: unknown) => [{ channel: 'devizovev-connector:navigate', event }];
-  const connectorBrowser = (enable: boolean) => [
-    { channel: 'deeplink:connector-browser', event: { enable } },
-  ];
-
-  it.each([
-    ['settings', navigate({ settingsTab: 'preferences' })],
-    ['settings/keyboard/x', navigate({ settingsTab: 'keyboard' })],
-    ['settings/models', navigate({ settingsTab: 'models' })],
-    ['settings/constructor', []],
-    ['embedded-app/my-app-2/', navigate({ mainView: 'embedded-app', embeddedAppId: 'my-app-2' })],
-    ['embedded-app/My-app', []],
-    ['embedded-app/a--b', []],
-    ['embedded-app/a%2Fb', []],
-    ['connectors', navigate({ mainView: 'connectors' })],
-    ['feedback', navigate({ feedback: true })],
-    ['connector-browser?enable=true', connectorBrowser(true)],
-    ['connector-browser?enable=TRUE', connectorBrowser(false)],
-    [
-      'notification-click?chatId=a&x=b',
-      [{ channel: 'notification:clicked', event: { chatId: 'a' } }],
-    ],
-    ['toString', []],
-    ['', []],
-  ])('to "%s" says %j', async (address, expected) => {
-    expect(await open(`nuvikwork://${address}`)).toEqual(expected);
-  });
-
-  it('of another scheme is nothing to us', async () => {
-    expect(await open('https://settings')).toEqual([]);
-  });
-});
 
 it('keeps messages until the page listens, also after a reload', () => {
   const send = vi.fn<(channel: string, event: { settingsTab: string }) => void>();
@@ -72,7 +27,7 @@ it('keeps messages until the page listens, also after a reload', () => {
   messages.sendDeeplinkMessage(window, message('3'));
   const second = document();
   messages.markReady(second);
-  // What the first document says of itself comes late and means nothing now.
+  // A late message from the first document must not affect the second.
   messages.markNotReady(first);
   messages.sendDeeplinkMessage(window, message('4'));
   expect(sent()).toEqual(['1', '2', '3', '4']);
@@ -111,11 +66,12 @@ describe('the main window', () => {
 
   function restore(saved: unknown) {
     return new WindowBoundsMemory({
-      settings: { getSetting: () => saved, setSetting() {} },
+      settings: { read: () => windowBoundsSetting.schema.safeParse(saved).data, write() {} },
       screens: () => ({
         all: async () =>
           screens.map((workArea) => ({ bounds: workArea, workArea, scale: 1, isPrimary: false })),
       }),
+      loginWindowSize: () => ({ width: 1, height: 1 }),
       log,
     }).getRestoredBounds();
   }

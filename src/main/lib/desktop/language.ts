@@ -1,17 +1,16 @@
-import { translate, type TextKey } from '#shared/locale/translate.ts';
+import { createTranslator } from '#shared/locale/translate.ts';
 
 let interfaceLanguage: string | undefined;
 
-/** The language of the interface; that of the system as long as no page has told. */
+/** Returns the interface language, or the system's until a page has reported the user's choice. */
 export function getLanguage(): string {
   return interfaceLanguage ?? Intl.DateTimeFormat().resolvedOptions().locale;
 }
 
-/** Pages know what the user has chosen, and tell it when they start and after each change. */
+/** Records the user's language. Pages report it when they start and after each change. */
 export function setLanguage(language: string): void {
   interfaceLanguage = language;
 }
 
-export function t(key: TextKey, values?: Record<string, string | number>): string {
-  return translate(getLanguage(), key, values);
-}
+/** Returns a text in the language of the interface. */
+export const t = createTranslator(getLanguage);

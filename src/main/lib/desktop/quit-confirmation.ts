@@ -10,7 +10,10 @@ interface Deps {
   log: CategoryLogger;
 }
 
-/** The application ends with its last window, and running tasks with it. So it asks before that closes. */
+/**
+ * Asks for confirmation before the last window closes while tasks are running, because that quits the
+ * application.
+ */
 export class QuitConfirmation {
   readonly #deps: Deps;
 
@@ -40,8 +43,10 @@ export class QuitConfirmation {
       });
       return choice === 1;
     } catch (error) {
-      // A page that cannot ask must not hold its window.
-      log.warn('The window closes without a question', { error: errorMessage(error) });
+      // A page that cannot show the dialog must not keep its window open.
+      log.warn('Failed to ask for quit confirmation; closing the window', {
+        error: errorMessage(error),
+      });
       return true;
     }
   }

@@ -10,7 +10,7 @@ import { getLanguage } from './language.ts';
 
 let shell: Shell | undefined;
 
-/** The desktop that this process runs on. */
+/** Returns the desktop shell of this process. */
 export function getShell(): Shell {
   shell ??= createShell({
     id: 'nuvikwork',

@@ -1,10 +1,11 @@
 import * as z from 'zod';
+import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
 import type { Bounds, Screens, ShellWindow, WindowOptions } from '#platform/shell/api.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
 const WINDOW_BOUNDS_SETTING_KEY = 'mainWindowBounds';
-/** How much of a window must lie on a screen, so that it can be found and dragged. */
+/** This many pixels of a window must be on a screen, so that the user can find and drag it. */
 const visibleMargin = 50;
 const topTolerance = 10;
 
@@ -13,19 +14,34 @@ const savedBoundsSchema = z.object({
   y: z.number(),
   width: z.number().positive(),
   height: z.number().positive(),
-  /** The rectangle is that of the normal state all the same. */
+  /** The rectangle describes the normal state even if this is true. */
   isMaximized: z.boolean(),
 });
 
 type SavedBounds = z.infer<typeof savedBoundsSchema>;
 
+export const windowBoundsSetting = defineSetting({
+  key: WINDOW_BOUNDS_SETTING_KEY,
+  schema: savedBoundsSchema.optional(),
+  default: undefined,
+  scope: 'device',
+});
+
+type Size = Pick<Bounds, 'width' | 'height'>;
+
+/** Returns the size of the main window while it shows only the sign-in form. */
+export function resolveLoginWindowSize(isCustomerProfile: boolean): Size {
+  return isCustomerProfile ? { width: 960, height: 680 } : { width: 480, height: 680 };
+}
+
 interface Deps {
-  settings: { getSetting(key: string): unknown; setSetting(key: string, value: unknown): void };
+  settings: { read(): SavedBounds | undefined; write(bounds: SavedBounds): void };
   screens: () => Pick<Screens, 'all'>;
+  loginWindowSize: () => Size;
   log: CategoryLogger;
 }
 
-/** Opens the main window where its owner left it. */
+/** Saves and restores the position and size of the main window. */
 export class WindowBoundsMemory {
   readonly #deps: Deps;
 
@@ -33,15 +49,14 @@ export class WindowBoundsMemory {
     this.#deps = deps;
   }
 
-  /** Nothing when no bounds are saved or the window would open out of sight. */
+  /** Returns the saved bounds, or undefined if there are none or the window would open off screen. */
   async getRestoredBounds(): Promise<Pick<WindowOptions, 'bounds' | 'state'> | undefined> {
-    const { settings, screens, log } = this.#deps;
+    const { settings, log } = this.#deps;
     try {
-      const saved = savedBoundsSchema.safeParse(
-        settings.getSetting(WINDOW_BOUNDS_SETTING_KEY),
-      ).data;
+      const saved = settings.read();
       if (!saved) return undefined;
-      const areas = (await screens().all()).map((screen) => screen.workArea);
+      const areas = await this.#readWorkAreas();
+      if (!areas) return undefined;
       if (areas.some((area) => isWithinReach(saved, area))) {
         const { isMaximized, ...bounds } = saved;
         return { bounds, state: isMaximized ? 'maximized' : 'normal' };
@@ -58,12 +73,27 @@ export class WindowBoundsMemory {
     window.onBoundsChanged(() => void this.#saveWindowBounds(window));
   }
 
-  async #saveWindowBounds(window: ShellWindow): Promise<void> {
-    const { settings, log } = this.#deps;
+  async #readWorkAreas(): Promise<Bounds[] | undefined> {
+    const { screens, log } = this.#deps;
     try {
-      const isMaximized = (await window.getState()) === 'maximized';
-      const bounds: SavedBounds = { ...(await window.getBounds()), isMaximized };
-      settings.setSetting(WINDOW_BOUNDS_SETTING_KEY, bounds);
+      return (await screens().all()).map((screen) => screen.workArea);
+    } catch (error) {
+      log.warn('getRestoredBounds: screen.getAllDisplays() failed', { error: errorMessage(error) });
+      return undefined;
+    }
+  }
+
+  async #saveWindowBounds(window: ShellWindow): Promise<void> {
+    const { settings, loginWindowSize, log } = this.#deps;
+    if (window.isClosed) return;
+    try {
+      const state = await window.getState();
+      const bounds = await window.getBounds();
+      const { width, height } = loginWindowSize();
+      const hasLoginSize = bounds.width === width && bounds.height === height;
+      if (state === 'normal' && hasLoginSize) return;
+      const rectangle = state === 'normal' ? bounds : (settings.read() ?? bounds);
+      settings.write({ ...rectangle, isMaximized: state === 'maximized' });
     } catch (error) {
       log.warn('Failed to save window bounds', { error: errorMessage(error) });
     }

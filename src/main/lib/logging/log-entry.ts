@@ -15,13 +15,13 @@ export interface LogEntry {
 const longestPlainText = 200;
 const base64Start = /^[A-Za-z0-9+/]{200,}={0,2}$/;
 
-/** One line. Readers of the log files take everything from the first "{" after the message as JSON. */
+/** Formats an entry as one line. Log readers parse everything from the first "{" after the message as JSON. */
 export function formatLogEntry({ timestamp, level, category, message, data }: LogEntry): string {
   const head = `${timestamp} [${level.toUpperCase()}] [${category}] ${message.replace(/\r?\n/g, '\\n')}`;
   return data === undefined ? head : `${head} ${serialize(data)}`;
 }
 
-/** For `JSON.stringify`: errors keep their fields, and files sent as text stay out of the logs. */
+/** Replaces values for `JSON.stringify`: errors keep their fields, and encoded file contents are left out. */
 export function sanitizeReplacer(_key: string, value: unknown): unknown {
   if (value instanceof Error) return errorRecord(value);
   if (typeof value !== 'string' || value.length <= longestPlainText) return value;
@@ -53,7 +53,7 @@ function serialize(data: unknown): string {
   try {
     return JSON.stringify(data, sanitizeReplacer) ?? '';
   } catch {
-    // Cycles and big integers have no JSON; a log entry is no reason to fail.
+    // Cycles and big integers cannot be serialised, and logging must not throw.
     return JSON.stringify(describe(data));
   }
 }

@@ -9,8 +9,8 @@ export interface LogFileOptions {
 }
 
 /**
- * A text file that is appended to and moves aside when it is full. What arrives while a write is running
- * goes out together in the next one, so a burst of entries costs few system calls.
+ * Appends to a text file and rotates it when it is full. Text that arrives during a write is batched into the
+ * next one, so a burst of entries costs few system calls.
  */
 export class LogFile {
   readonly #file: string;
@@ -18,7 +18,7 @@ export class LogFile {
   #waiting: string[] = [];
   #next: Promise<void> | undefined;
   #last: Promise<void> = Promise.resolve();
-  /** Counted here after one look at the disk; undefined until then. */
+  /** The file size is read once and then tracked here. It is undefined before the first write. */
   #size: number | undefined;
 
   constructor(file: string, options: LogFileOptions) {
@@ -26,7 +26,7 @@ export class LogFile {
     this.#options = options;
   }
 
-  /** Resolves when the text is written, or could not be; never rejects. */
+  /** Resolves once the write has succeeded or failed. Never rejects. */
   append(text: string): Promise<void> {
     this.#waiting.push(text);
     this.#next ??= this.#last = this.#last.then(() => {
@@ -75,7 +75,7 @@ export class LogFile {
   }
 
   async #rotate(): Promise<void> {
-    // Counted as empty even if it cannot be moved: trying again with each entry would push out the copies.
+    // The size is reset even if rotation fails; retrying for each entry would delete the older copies.
     this.#size = 0;
     try {
       await rm(this.#copy(this.#options.maxRotated), { force: true });
@@ -83,7 +83,7 @@ export class LogFile {
         await renameIfPresent(this.#copy(number), this.#copy(number + 1));
       }
     } catch {
-      // The entries are worth more than the order of the copies.
+      // A failed rotation must not lose the entries that wait to be written.
     }
   }
 

@@ -30,7 +30,7 @@ const sensitiveParameters = new Set([
   'x-amz-signature',
 ]);
 
-/** The form of an address that may stand in logs: without credentials and other secrets. */
+/** Returns the URL without credentials and other secrets, so that it can be logged. */
 export function sanitizeLogUrl(address: string | URL): string {
   if (!URL.canParse(address)) return '[invalid URL]';
   const url = new URL(address);
@@ -46,7 +46,7 @@ export function sanitizeLogUrl(address: string | URL): string {
   for (const name of Array.from(url.searchParams.keys())) {
     if (sensitiveParameters.has(name.toLowerCase())) url.searchParams.set(name, urlMarker);
   }
-  // Some sign-in services answer with a token behind the "#".
+  // Some sign-in services return a token in the fragment.
   if (url.hash.includes('=')) url.hash = urlMarker;
   return hasCredentials ? url.href.replace('//', `//${urlMarker}@`) : url.href;
 }
@@ -56,13 +56,13 @@ const namedSecret = new RegExp(
   String.raw`((?:code|password|secret|token|密钥|令牌|授权码)["']?\s*[:=]\s*)(?:${quoted}|[^\s,;}&]+)`,
   'gi',
 );
-/** These run to the end of their line: "Bearer <token>", "a=1; b=2". */
+/** The values of these headers extend to the end of the line: "Bearer <token>", "a=1; b=2". */
 const headerSecret = new RegExp(
   String.raw`((?:authorization|cookie)["']?\s*[:=]\s*)(?:${quoted}|[^\r\n]+)`,
   'gi',
 );
 
-/** Takes the values of tokens, passwords and credential headers out of a text from elsewhere. */
+/** Removes the values of tokens, passwords and credential headers from a text. */
 export function redactSecrets(text: string): string {
   return text.replace(headerSecret, '$1[REDACTED]').replace(namedSecret, '$1[REDACTED]');
 }

@@ -6,12 +6,12 @@ const keptDirectory = 'claude';
 const legacyDirectory = 'devizovev';
 
 interface Retention {
-  /** Whatever was last changed before this time goes. */
+  /** Entries last modified before this time are removed. */
   before: number;
   currentSession: string;
 }
 
-/** Removes the sessions, updater days and loose log files that are too old; answers how many. */
+/** Removes expired session directories, updater logs and loose log files. Returns how many it removed. */
 export async function removeExpiredLogs(
   logsDirectory: string,
   { before, currentSession }: Retention,
@@ -30,7 +30,7 @@ async function removeExpired(
   isCandidate: (name: string) => boolean = () => true,
 ): Promise<number> {
   let removed = 0;
-  // A directory that cannot be listed has nothing to remove; an entry in use is left to the next start.
+  // An unreadable directory is skipped, and an entry in use is left for the next start.
   const entries = await readdir(directory, { withFileTypes: true }).catch(() => []);
   for (const entry of entries) {
     const isLog = entry.isDirectory() || (entry.isFile() && /\.log$/i.test(entry.name));

@@ -24,7 +24,7 @@ function openLogger(config: Partial<LoggerConfig> = {}, environment: NodeJS.Proc
 
 const messages = (text: string) => text.match(/\w+(?=\n)/g);
 
-it('writes nothing before it is started, then all of it in order', async () => {
+it('buffers entries until init, then writes them in order', async () => {
   const { logger, console, read } = openLogger();
   logger.writeLog('info', 'Start', 'first');
   logger.writeLog('debug', 'Start', 'unwanted');
@@ -43,7 +43,7 @@ it('writes nothing before it is started, then all of it in order', async () => {
   expect(console.error).not.toHaveBeenCalled();
 });
 
-it('speaks in the terminal to those who ask for it', async () => {
+it('logs to the terminal only on request', async () => {
   const { logger, console } = openLogger({}, { NUVIKWORK_LOG_LEVEL: 'warn' });
   await logger.init();
   logger.writeLog('info', 'Start', 'first');
@@ -60,7 +60,7 @@ it('takes its level from the environment', () => {
   expect(isDebug({ DOVRI_ENV: 'test', NUVIKWORK_LOG_LEVEL: 'warn' })).toBe(false);
 });
 
-it('moves full files aside and keeps the newest copies', async () => {
+it('rotates full files and keeps the newest copies', async () => {
   const { logger, read } = openLogger({ maxLogSize: 10, maxRotatedFiles: 2 });
   const append = (text: string) => logger.appendSessionLogFile(['engine', 'out.log'], 'info', text);
   await Promise.all(['1111', '222222', '3', '44444444444444', '5', '6'].map(append));
@@ -115,7 +115,7 @@ describe('the data of an entry', () => {
     return JSON.parse(line.slice('now [INFO] [Test] two\\nlines '.length));
   };
 
-  it('keeps what an error says', () => {
+  it('keeps the fields of an error', () => {
     const error = Object.assign(new Error('no', { cause: new TypeError('why') }), {
       code: 'E',
       extra: 1,

@@ -13,7 +13,7 @@ export interface LoggerConfig {
   maxRotatedFiles: number;
   retentionDays: number;
   enableConsole: boolean;
-  /** Categories whose entries also go to a file of their own. */
+  /** Maps the categories that are also written to a separate file to that file's name. */
   channels: Readonly<Record<string, string>>;
 }
 
@@ -42,14 +42,14 @@ const maxSessionLogWriteBytes = 1024 * 1024;
 const maxEarlyLines = 1000;
 const cleanupDelay = 30_000;
 const millisecondsPerDay = 86_400_000;
-/** Where the engines that run as programs of their own put their logs. */
+/** Engines that run as child processes write their logs to this directory. */
 const engineLogDirectory = 'zezezizi';
 const consoleMethods = { debug: 'log', info: 'info', warn: 'warn', error: 'error' } as const;
 
 /**
- * The log of this process: a directory for each launch, a file for the main process and one for the pages.
- * Until `init` the entries wait in memory, so a test or a tool that imports half the application writes
- * nothing anywhere. Logging never throws and never keeps the process alive.
+ * Writes the log of this process: one directory per launch, with one file for the main process and one for the
+ * pages. Entries are buffered in memory until `init`, so tests and tools that import application code write no
+ * files. Logging never throws and never keeps the process alive.
  */
 export class Logger {
   readonly #config: LoggerConfig;
@@ -65,7 +65,7 @@ export class Logger {
   constructor({ userDataDirectory, environment, console, config }: LoggerOptions) {
     this.#config = {
       minLevel: resolveStartupLogLevel(environment),
-      // The terminal is for people; whoever names a level wants to follow the log there.
+      // The terminal stays quiet unless the user sets a log level.
       enableConsole: Boolean(environment.NUVIKWORK_LOG_LEVEL),
       ...defaults,
       ...config,
@@ -74,7 +74,7 @@ export class Logger {
     this.#logsDirectory = path.join(userDataDirectory, 'logs');
   }
 
-  /** Creates the directory of this launch and lets the waiting entries out. */
+  /** Creates the log directory of this launch and writes the buffered entries. */
   init(): Promise<void> {
     this.#starting ??= this.#start().catch((error: unknown) => {
       this.#starting = undefined;
@@ -87,7 +87,7 @@ export class Logger {
     return this.#isWritten('debug');
   }
 
-  /** Names the directory of this launch among the logs. */
+  /** Returns the name of this launch's log directory. */
   getSessionId(): string {
     return this.#sessionId;
   }
@@ -116,7 +116,7 @@ export class Logger {
     else if (this.#early.length < maxEarlyLines) this.#early.push(line);
   }
 
-  /** Appends text as it is to a file of its own in the directory of this launch. */
+  /** Appends unformatted text to a separate file in this launch's log directory. */
   async appendSessionLogFile(
     pathSegments: readonly string[],
     level: LogLevelName,
@@ -131,9 +131,9 @@ export class Logger {
     await this.#file(relative).append(content);
   }
 
-  /** Resolves when everything logged so far is on the disk. */
+  /** Resolves once all entries so far have been written. */
   async flush(): Promise<void> {
-    // Twice, because an entry reaches the file of its channel only after the main file.
+    // Two rounds are needed, because an entry reaches its channel's file only after the main file.
     for (let round = 0; round < 2; round += 1) {
       await Promise.all(Array.from(this.#files.values(), (file) => file.idle()));
     }
@@ -191,7 +191,7 @@ export class Logger {
     return file;
   }
 
-  /** Once: a disk that is full stays so for a while, and every entry would say it again. */
+  /** Reports only the first failure; on a full disk every later entry would fail too. */
   #reportFailure(error: unknown): void {
     if (!this.#hasFailed) this.#console.error('Failed to write log:', errorMessage(error));
     this.#hasFailed = true;
@@ -209,7 +209,7 @@ export function getLogger(): Logger {
   return logger;
 }
 
-/** The logger of one module, named in upper camel case. */
+/** Creates the logger of one module. The category is written in upper camel case. */
 export function createCategoryLogger(category: string): CategoryLogger {
   return {
     debug: (message, data) => getLogger().writeLog('debug', category, message, data),
@@ -223,12 +223,12 @@ export async function flushLogs(): Promise<void> {
   await getLogger().flush();
 }
 
-/** Sortable by time, and unique among the processes of the machine. */
+/** Returns an id that sorts by time and is unique among the machine's processes. */
 function generateSessionId(): string {
   return `${new Date().toISOString().replace(/[:.]/g, '-')}-${process.pid}`;
 }
 
-/** A test deployment tells everything unless it is told otherwise. */
+/** Returns the configured log level. Test deployments default to "debug". */
 function resolveStartupLogLevel(environment: NodeJS.ProcessEnv): LogLevelName {
   const named = environment.NUVIKWORK_LOG_LEVEL?.trim().toLowerCase();
   if (named && Object.hasOwn(LogLevel, named)) return named as LogLevelName;

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { expect, it } from 'vitest';
-import { identityDatabase } from '#main/lib/data/paths/data-locations.ts';
+import { PathManager } from '#main/lib/data/paths/path-manager.ts';
 import { errorCode } from '#shared/errors.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { prepareIdentityDatabase } from './main-database.ts';
@@ -21,7 +21,7 @@ it.each([
     'SELECTIVE_COMPATIBLE_READER_REQUIRED',
   ],
 ] as const)('makes a database only where there was none: %s', (_what, before, failure) => {
-  const location = identityDatabase(temporaryDirectory());
+  const location = PathManager.identityDatabase(temporaryDirectory());
   const files = {
     database: location.path,
     marker: location.markerPath,

@@ -1,41 +1,48 @@
 import { lstatSync } from 'node:fs';
 import * as z from 'zod';
 import { initDatabase } from '#main/lib/data/db/database.ts';
+import { getMigrationsPath } from '#main/lib/data/db/migrations.ts';
 import { openApplicationDatabase } from '#main/lib/data/db/open-database.ts';
 import type { DatabaseRecovery } from '#main/lib/data/db/recover-database.ts';
-import { assertDatabaseFilePaths } from '#main/lib/data/paths/database-files.ts';
-import type { DatabaseLocation } from '#main/lib/data/paths/data-locations.ts';
+import { assertDatabaseFilePaths } from '#main/lib/system/claim-files/database-files.ts';
+import type { DatabaseLocation } from '#main/lib/data/paths/static-paths.ts';
 import { getDatabaseLocation } from '#main/lib/data/paths/path-manager.ts';
 import { readBoundedFileSync } from '#main/lib/system/claim-files/bounded-read.ts';
 import { writeClaimFileSync } from '#main/lib/system/claim-files/write-file.ts';
 import { assertSelectiveSourceExclusive } from '#main/lib/system/identity-startup/instance-lock.ts';
+import { buildValues } from '#shared/build-values.ts';
 import { CodedError } from '#shared/errors.ts';
 import { buildIdentityPolicy, canReadLocalIdentityStage } from '#shared/identity-phase.ts';
 
-/** What lies beside the identity database and tells which release can read it. */
+/** The marker file beside the identity database says which releases can read it. */
 const markerSchema = () => z.object({ version: z.literal(1), stage: z.string() });
 
 /**
- * Opens the main database of this launch for everybody, a new one on a new device. Answers what its user
- * must be told when it was damaged.
+ * Opens the main database, creating it on a new device. Returns a report for the user if it had to be repaired.
  */
-export function openMainDatabase(): DatabaseRecovery | undefined {
+export function openMainDatabase(
+  isPackaged = buildValues.isPackaged,
+): DatabaseRecovery | undefined {
   const location = getDatabaseLocation();
   const assertExclusive = () => assertSelectiveSourceExclusive(location.userDataPath);
   assertExclusive();
   assertDatabaseFilePaths(location.userDataPath);
-  // The database that all accounts shared is older than the marker.
+  // The older database that all accounts shared has no marker file.
   const hasMarker = location.filename === buildIdentityPolicy.databaseFilename;
   if (hasMarker) prepareIdentityDatabase(location, assertExclusive);
   else if (fileSize(location.path) === undefined) throw missing(location.path);
-  const { database, recovery } = openApplicationDatabase(location.path);
+  // The shared database is the source of claims, so no build may rebuild it.
+  const repairSchemaDrift = !isPackaged && hasMarker;
+  const { database, recovery } = openApplicationDatabase(location.path, getMigrationsPath(), {
+    repairSchemaDrift,
+  });
   initDatabase({ consume: () => database });
   return recovery;
 }
 
 /**
- * Creates the empty database of a new device, and its marker last: where a first start was interrupted, the
- * next one goes on. What looks like the rest of an older database is never written over.
+ * Creates an empty database and then its marker, so that an interrupted first start can resume. Throws instead
+ * of overwriting what may be left of an earlier database.
  */
 export function prepareIdentityDatabase(
   { path: file, markerPath }: DatabaseLocation,
@@ -50,7 +57,7 @@ export function prepareIdentityDatabase(
   if (size) throw missing(markerPath);
   if (size === undefined) {
     if (fileSize(`${file}-wal`) !== undefined) throw missing(file);
-    // Without a table in it: only then can the database still choose how it gives space back.
+    // The file stays empty here, because the auto-vacuum mode must be set before the first table exists.
     writeClaimFileSync(file, '', { assertCurrent: assertExclusive });
   }
   const marker = JSON.stringify({ version: 1, stage: buildIdentityPolicy.stage });
@@ -74,7 +81,7 @@ function fileSize(file: string): number | undefined {
   return lstatSync(file, { throwIfNoEntry: false })?.size;
 }
 
-/** Whoever has the file can put it back; starting anew would hide what is left. */
+/** Start-up stops instead of creating a new database, so that the user can restore the missing file. */
 function missing(file: string, cause?: unknown): CodedError {
   return new CodedError('MAIN_DATABASE_INCOMPLETE', {
     details: { kind: 'start', path: file },

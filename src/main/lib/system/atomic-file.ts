@@ -4,13 +4,13 @@ import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
 
 interface WriteOptions {
-  /** 0600 unless the file is meant for others too. */
+  /** The file mode, 0600 by default. */
   mode?: number;
 }
 
 /**
- * Replaces the file in one step: after a crash it holds the old content or the new, never a part. Others
- * on the machine cannot read it, not even while it is written.
+ * Replaces the file atomically: after a crash it holds either the old or the new content. By default other users
+ * cannot read it, even while it is being written.
  */
 export async function writeFileAtomic(
   file: string,
@@ -20,14 +20,14 @@ export async function writeFileAtomic(
   await publish(file, data, options, (temporary) => rename(temporary, file));
 }
 
-/** Like `writeFileAtomic`, but answers false and leaves the file alone when there is one already. */
+/** Works like `writeFileAtomic`, but returns false and changes nothing if the file exists. */
 export async function createFileAtomic(
   file: string,
   data: string | Uint8Array,
   options: WriteOptions = {},
 ): Promise<boolean> {
   try {
-    // A link, unlike a rename, never replaces what is there.
+    // Unlike a rename, a link fails if the target exists.
     await publish(file, data, options, (temporary) => link(temporary, file));
     return true;
   } catch (error) {
@@ -36,10 +36,10 @@ export async function createFileAtomic(
   }
 }
 
-/** Makes a rename or a new entry in the directory survive a power cut. */
-export async function syncDirectory(directory: string): Promise<void> {
-  // Windows cannot open directories; its file system keeps the order by itself.
-  if (process.platform === 'win32') return;
+/** Flushes the directory, so that a rename or a new entry survives a power failure. */
+export async function syncDirectory(directory: string, platform = process.platform): Promise<void> {
+  // Windows cannot open directories, and its file system journals the order anyway.
+  if (platform === 'win32') return;
   const handle = await open(directory, 'r');
   try {
     await handle.sync();

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { open, rm } from 'node:fs/promises';
 import { CodedError } from '#shared/errors.ts';
 
-/** The whole body, or a "BODY_TOO_LARGE" failure before more than the limit is held in memory. */
+/** Returns the whole body. Throws `BODY_TOO_LARGE` before more than the limit is held in memory. */
 export async function readBoundedBody(response: Response, maxBytes: number): Promise<Uint8Array> {
   const chunks: Uint8Array[] = [];
   for await (const chunk of boundedChunks(response, maxBytes)) chunks.push(chunk);
@@ -10,8 +10,7 @@ export async function readBoundedBody(response: Response, maxBytes: number): Pro
 }
 
 /**
- * Streams the body into a new file. A body that is too large, breaks off or has another digest leaves
- * no file behind.
+ * Streams the body into a new file. Leaves no file if the body is too large, is cut off or has the wrong digest.
  */
 export async function downloadToFile(
   response: Response,

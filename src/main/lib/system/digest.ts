@@ -5,7 +5,7 @@ export function sha256Hex(data: string | Uint8Array): string {
   return createHash('sha256').update(data).digest('hex');
 }
 
-/** Equal for equal values, whatever the order of their keys. */
-export function jsonDigest(value: unknown): string {
+/** Returns a digest that is equal for equal values, whatever the order of their keys. */
+export function canonicalJsonDigest(value: unknown): string {
   return sha256Hex(canonicalJson(value));
 }

@@ -1,7 +1,7 @@
 import { CodedError } from '#shared/errors.ts';
 import { deepFreeze } from '#shared/profile/merge.ts';
 
-/** What start-up decides once and nobody changes as long as the process lives. */
+/** Holds a value that start-up sets once for the life of the process. */
 export class FixedValue<Value extends object> {
   #value: Value | null = null;
 
@@ -9,7 +9,7 @@ export class FixedValue<Value extends object> {
     return this.#value;
   }
 
-  /** Installing an equal value again is harmless; another one is refused. */
+  /** Installs the value. Installing an equal one again does nothing, and a different one throws. */
   install(value: Value): void {
     if (!this.#value) this.#value = deepFreeze(value);
     else if (JSON.stringify(this.#value) !== JSON.stringify(value)) {

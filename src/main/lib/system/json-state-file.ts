@@ -7,8 +7,8 @@ import { parseJson } from '#shared/json.ts';
 import { writeFileAtomic } from './atomic-file.ts';
 
 /**
- * A small record kept in a JSON file. Changes queue up, so none overwrites another; a file that cannot be
- * understood is an error for those who change it and is never replaced by the default.
+ * Stores a small record in a JSON file. Updates are serialised, so none is lost. If the file cannot be parsed,
+ * an update throws instead of replacing it with the default.
  */
 export class JsonStateFile<State> {
   readonly #file: string;
@@ -22,7 +22,7 @@ export class JsonStateFile<State> {
     this.#initial = options.initial;
   }
 
-  /** The stored record; the initial one when there is no file yet. */
+  /** Returns the stored record, or the initial one if the file does not exist. */
   async read(): Promise<State> {
     let text: string;
     try {
@@ -36,7 +36,7 @@ export class JsonStateFile<State> {
     throw new Error(`${this.#file} is damaged: ${parsed.error.message}`);
   }
 
-  /** Stores what `change` makes of the current record and answers it. */
+  /** Applies `change` to the current record, then stores and returns the result. */
   update(change: (state: State) => State | Promise<State>): Promise<State> {
     return this.#queue.run(this.#file, async () => {
       const next = this.#schema.parse(await change(await this.read()));

@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 
 /**
- * Gets the first groups as arguments, reads "add 123" and "drop 123", and ends the groups that are left when
- * its input closes, which the system does for us however we end.
+ * The script takes the first process groups as arguments and reads "add 123" and "drop 123" lines. It kills the
+ * remaining groups when its input closes, which happens however this process ends.
  */
 const script = `
 groups=$*
@@ -19,17 +19,22 @@ for group in $groups; do kill -KILL "-$group" 2>/dev/null; done
 `;
 
 /**
- * Makes sure that no program outlives this process, not even when it crashes: one small shell waits for
- * that and ends what is left. It runs only while there is a program to wait for.
+ * Keeps child processes from outliving this process, even after a crash. A small shell waits for this process to
+ * end and kills what is left. The shell runs only while there are children.
  */
 export class OrphanWatchdog {
   readonly #groups = new Set<number>();
+  readonly #platform: string;
   #watcher: ChildProcess | undefined;
 
-  /** Call it right before a program is started: this process may die before the shell would be there. */
+  constructor({ platform = process.platform } = {}) {
+    this.#platform = platform;
+  }
+
+  /** Starts the watchdog. Call it before spawning a child, because this process could die in between. */
   prepare(): void {
-    // Windows has no process groups; there a program ends when its input closes.
-    if (process.platform !== 'win32') this.#watcher ??= this.#watch();
+    // Windows has no process groups; there a child exits when its input closes.
+    if (this.#platform !== 'win32') this.#watcher ??= this.#watch();
   }
 
   add(group: number): void {
@@ -47,7 +52,7 @@ export class OrphanWatchdog {
   }
 
   #watch(): ChildProcess {
-    // In a group of its own, so that what ends us from a terminal leaves it time to do its work.
+    // The shell gets its own process group, so that Ctrl+C in a terminal does not kill it with us.
     const watcher = spawn(
       '/bin/sh',
       ['-c', script, 'watchdog', ...Array.from(this.#groups, String)],
@@ -61,11 +66,11 @@ export class OrphanWatchdog {
     };
     watcher.once('error', forget);
     watcher.once('exit', (_code, signal) => {
-      // Somebody has killed it, and there are still programs to wait for.
+      // The shell was killed while children are still running, so it is started again.
       if (this.#watcher === watcher && signal) this.#watcher = this.#watch();
       else forget();
     });
-    // Its exit tells.
+    // The exit handler deals with a shell that has ended.
     watcher.stdin.on('error', () => {});
     watcher.unref();
     return watcher;

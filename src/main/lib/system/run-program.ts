@@ -7,14 +7,14 @@ export interface RunOptions {
   env?: NodeJS.ProcessEnv;
   input?: string | Uint8Array;
   signal?: AbortSignal;
-  /** Milliseconds after which the program and its children are killed. */
+  /** The program and its children are killed after this many milliseconds. */
   timeout?: number;
-  /** Bytes kept of each stream; the rest is read and dropped. */
+  /** This many bytes are kept of each stream; the rest is discarded. */
   maxOutput?: number;
 }
 
 export interface RunResult {
-  /** Null when a signal ended it or it could not be started. */
+  /** The exit code is null if a signal ended the program or it could not be started. */
   exitCode: number | null;
   stdout: string;
   stderr: string;
@@ -28,8 +28,8 @@ const defaultTimeout = 30_000;
 const defaultMaxOutput = 1024 * 1024;
 
 /**
- * Runs a program to its end, without a shell: arguments are never interpreted. A program that fails or
- * does not exist is an answer, not an exception; only an abort throws.
+ * Runs a program to completion without a shell, so arguments are never interpreted. A failing or missing program
+ * is reported in the result; only an abort rejects.
  */
 export const runProgram: RunProgram = (file, args, options = {}) => {
   const { signal, maxOutput = defaultMaxOutput } = options;
@@ -39,7 +39,7 @@ export const runProgram: RunProgram = (file, args, options = {}) => {
       cwd: options.cwd,
       env: options.env,
       windowsHide: true,
-      // An own group, so that the children of the program go with it.
+      // A separate process group lets us kill the program together with its children.
       detached: process.platform !== 'win32',
       stdio: ['pipe', 'pipe', 'pipe'],
     });
@@ -47,7 +47,7 @@ export const runProgram: RunProgram = (file, args, options = {}) => {
     const stderr = new BoundedOutput(maxOutput);
     child.stdout.on('data', (chunk: Buffer) => stdout.add(chunk));
     child.stderr.on('data', (chunk: Buffer) => stderr.add(chunk));
-    // A program that does not read its input closes the pipe early; its exit code tells the rest.
+    // A program that ignores its input closes the pipe early; the exit code reports real failures.
     child.stdin.on('error', () => {});
     child.stdin.end(options.input);
 

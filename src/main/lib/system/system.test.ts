@@ -44,7 +44,7 @@ it('keeps every change of a state file and never overwrites a damaged one', asyn
   expect(readFileSync(file, 'utf8')).toBe('{"count": ');
 });
 
-it('runs programs to their end, whatever it is', async () => {
+it('reports how a program ended, without throwing', async () => {
   const node = process.execPath;
   expect(
     await runProgram(node, ['-e', 'process.stdin.pipe(process.stdout)'], { input: '$(x)' }),
@@ -71,7 +71,7 @@ it('runs programs to their end, whatever it is', async () => {
   ).rejects.toMatchObject({ name: 'TimeoutError' });
 });
 
-it('takes no more of a body than allowed and keeps no broken download', async () => {
+it('limits the size of a body and removes a failed download', async () => {
   const file = path.join(temporaryDirectory(), 'download');
   await expect(readBoundedBody(new Response('12345'), 4)).rejects.toThrow('BODY_TOO_LARGE');
   const download = downloadToFile(new Response('12345'), file, {

@@ -17,8 +17,8 @@ const unixTypeMask = 0o170000;
 const unixLink = 0o120000;
 
 /**
- * Unpacks a zip archive into an empty directory. Links, names that lead out of it, and archives that are
- * larger than they claim or than allowed are refused; what was written by then is the caller's to remove.
+ * Unpacks a zip archive into an empty directory. Refuses links, paths that escape the directory, and archives
+ * larger than declared or allowed. After a failure the caller must remove what was written.
  */
 export async function unpackZip(
   archive: string | Buffer,
@@ -40,7 +40,7 @@ export async function unpackZip(
   }
 }
 
-/** The same for a tar archive, compressed or not. */
+/** Unpacks a tar archive, compressed or not, under the same rules as `unpackZip`. */
 export async function unpackTar(
   archive: string,
   directory: string,

@@ -1,6 +1,6 @@
 import { pathToFileURL } from 'node:url';
 
-/** The address under which pages load a file of this computer; records keep it in this form. */
+/** Returns the `local-file:` address of a file, in the form that records store. */
 export function toLocalFileUrl(file: string): string {
   return pathToFileURL(file).href.replace(/^file:/, 'local-file:');
 }

@@ -5,90 +5,94 @@ import { BASE_DEVIZOVEV_DIR_NAME, resolveLocalIdentitySourcePath } from './sourc
 import { readIdentityStartupRoots, type IdentityStartupRoots } from './startup-roots.ts';
 import { CodedError, type ErrorCode } from '#shared/errors.ts';
 import { buildIdentityPolicy, type LocalIdentityPhasePolicy } from '#shared/identity-phase.ts';
+import { identityDirectory, identityHash } from './path-layout.ts';
 import {
-  database,
-  dataDirectory,
-  selectiveDatabase,
   type DatabaseLocation,
-} from './data-locations.ts';
-import {
-  externalVadavorDiscoveryRoots,
-  hostIdentityRoot,
-  identityMcpConfigPaths,
-  legacyExternalRovodizeDir,
-  profileResourceDirectory,
-  sdkResourceDirectory,
   type DiscoveryRoot,
   type IdentityMcpConfigPaths,
-} from './identity-resources.ts';
-import { identityHash, identityResourceDirectory, usesLegacySdkLayout } from './path-layout.ts';
+  StaticPaths,
+} from './static-paths.ts';
 
-interface PathManagerOptions {
+interface Deps {
   homeDirectory: () => string;
+  /** The name of the agent home, relative to the home directory. */
+  sdkDirectoryName: string;
+  /** The name of the device data directory, relative to the home directory. */
+  deviceSdkDirectoryName: string;
+  /** Returns the path of a device-wide data item, relative to the home directory. */
+  relativeDataPath: (...segments: string[]) => string;
   applicationUserData: () => string;
-  identityPolicy: Pick<LocalIdentityPhasePolicy, 'active' | 'databaseFilename'>;
+  identityPolicy: () => Pick<LocalIdentityPhasePolicy, 'active' | 'stage' | 'databaseFilename'>;
   startupRoots: () => IdentityStartupRoots | null;
 }
 
 type IdentityKey = string | null | undefined;
 
 /**
- * Names every directory of the local state; creates none. Where identities have their own data, each
- * identity's lies in a directory of its own, and asking without an identity is an error; otherwise the
- * device has one set for all.
+ * Computes the paths of all local state and creates nothing. While identities are isolated, each has its own
+ * directory and a missing identity key is an error. Otherwise all accounts share the device's directories.
  */
-export class PathManager {
-  readonly #options: PathManagerOptions;
+export class PathManager extends StaticPaths {
+  readonly #deps: Deps;
 
-  constructor(options: PathManagerOptions) {
-    this.#options = options;
+  constructor(deps: Deps) {
+    super();
+    this.#deps = deps;
   }
 
-  /** The agent's home, shared by all identities of the device. */
+  /** Returns the agent home, which all identities of the device share. */
   getDevizovevDir(): string {
-    return path.join(this.#options.homeDirectory(), BASE_DEVIZOVEV_DIR_NAME);
+    return path.join(this.#deps.homeDirectory(), this.#deps.sdkDirectoryName);
   }
 
   getDevizovevPath(...segments: string[]): string {
-    return path.join(this.getDevizovevDir(), ...segments);
+    return path.join(this.#deps.homeDirectory(), this.#deps.relativeDataPath(...segments));
   }
 
-  /** For what belongs to the device, whoever is signed in. Today that is the agent's home as well. */
+  /** Returns the directory for data that belongs to the device, whoever is signed in. */
   getDeviceDataDir(): string {
-    return this.getDevizovevDir();
+    return path.join(this.#deps.homeDirectory(), this.#deps.deviceSdkDirectoryName);
   }
 
   getDeviceDataPath(...segments: string[]): string {
     return path.join(this.getDeviceDataDir(), ...segments);
   }
 
-  /** The application's own data on this device. */
+  /** Returns the device's user-data directory. */
   getDeviceUserDataDir(): string {
-    return this.#options.startupRoots()?.source.userData ?? this.#options.applicationUserData();
+    return this.#deps.startupRoots()?.source.userData ?? this.#deps.applicationUserData();
   }
 
-  /** The agent data of this launch: the device's, or that of the active migration job. */
+  /** Returns the SDK root of this launch: the device's, or that of the active migration job. */
   getIdentitySdkDataDir(): string {
-    const startup = this.#options.startupRoots();
+    const startup = this.#deps.startupRoots();
     if (startup) return startup.roots.sdkRoot;
-    if (this.#isActive) throw new CodedError('IDENTITY_STARTUP_REQUIRED');
+    this.assertStartupSelected();
     return this.getDevizovevDir();
   }
 
-  getDatabaseLocation(userDataPath = this.getDeviceUserDataDir()): DatabaseLocation {
-    const startup = this.#options.startupRoots();
-    if (startup?.databaseKind) return selectiveDatabase(startup.source.userData);
-    return database(userDataPath, this.#options.identityPolicy.databaseFilename);
+  /** Throws if identities are isolated, because start-up must then select the roots. */
+  assertStartupSelected(): void {
+    const { active, stage } = this.#deps.identityPolicy();
+    if (active && stage === 'phase7') throw new CodedError('IDENTITY_STARTUP_REQUIRED');
   }
 
-  /** Built-in skills and those that connectors install. */
+  getDatabaseLocation(userDataPath = this.getDeviceUserDataDir()): DatabaseLocation {
+    const startup = this.#deps.startupRoots();
+    if (startup?.databaseKind) return PathManager.selectiveDatabase(startup.source.userData);
+    return PathManager.database(userDataPath, this.#deps.identityPolicy().databaseFilename);
+  }
+
+  /** Returns the directory of built-in skills and of skills that connectors install. */
   getManagedSkillsDir(): string {
     return this.getDevizovevPath('skills');
   }
 
   getPersonalSkillsDir(identityKey: IdentityKey): string {
     if (!this.#isActive) return this.getManagedSkillsDir();
-    return path.join(this.#identityDirectory(identityKey, 'SKILL_IDENTITY_REQUIRED'), 'skills');
+    const directory = this.#identityDirectory(identityKey, 'SKILL_IDENTITY_REQUIRED');
+    if (!path.isAbsolute(directory)) throw new CodedError('SKILL_IDENTITY_PATH_INVALID');
+    return path.join(directory, 'skills');
   }
 
   getSdkResourceDir(resource: string, identityKey: IdentityKey): string {
@@ -96,22 +100,22 @@ export class PathManager {
     return path.join(this.#identityDirectory(identityKey), resource);
   }
 
-  /** For everything that works in no directory of its own. */
+  /** Returns the working directory for operations that have none of their own. */
   getDefaultWorkspacePath(): string {
     return path.join(this.getDeviceUserDataDir(), 'workspace');
   }
 
-  /** Holds the directories that are made for single chats. */
+  /** Returns the working directory of a task or, without `chatId`, the parent of all of them. */
   getChatWorkspacePath(identityKey: IdentityKey, chatId = ''): string {
     return path.join(this.getSdkResourceDir('workspace', identityKey), chatId);
   }
 
-  /** One of the directories that the product profile declares for each identity. */
+  /** Returns one of the per-identity directories that the product profile declares. */
   getProfileResourceDir(name: string, identityKey: IdentityKey): string {
     if (!this.#isActive) return this.getDevizovevPath(name);
     if (!identityKey) throw new CodedError('IDENTITY_REQUIRED');
     const sdkRoot = this.getIdentitySdkDataDir();
-    return profileResourceDirectory(sdkRoot, identityKey, name, this.#isLegacy);
+    return PathManager.profileResourceDirectory(sdkRoot, identityKey, name, this.#isLegacy);
   }
 
   getIdentityMcpConfigPaths(
@@ -119,18 +123,22 @@ export class PathManager {
     generation: string | null = null,
   ): IdentityMcpConfigPaths {
     const sdkRoot = this.getIdentitySdkDataDir();
-    return identityMcpConfigPaths(sdkRoot, identityKey, this.#isLegacy, generation);
+    return PathManager.identityMcpConfigPaths(sdkRoot, identityKey, this.#isLegacy, generation);
   }
 
-  /** Also without an identity: then those of the device. */
+  /** Returns the device's directory if there is no identity key. */
   getImportedWorkspacesDir(identityKey: IdentityKey): string {
     if (!identityKey) return this.getDeviceDataPath('workspace');
-    return sdkResourceDirectory(this.getIdentitySdkDataDir(), identityKey, 'imported-workspaces');
+    return PathManager.sdkResourceDirectory(
+      this.getIdentitySdkDataDir(),
+      identityKey,
+      'imported-workspaces',
+    );
   }
 
-  /** Credentials of the channels through which others reach the agent. */
+  /** Returns the directory that holds the credentials of messaging channels. */
   getChannelAuthRoot(identityKey: IdentityKey): string {
-    const deviceData = dataDirectory(this.getDeviceUserDataDir());
+    const deviceData = PathManager.dataDirectory(this.getDeviceUserDataDir());
     if (!this.#isActive) return path.join(deviceData, 'channel');
     const own = this.#identityDirectory(identityKey, 'IDENTITY_CHANNEL_PATH_INVALID');
     return this.#isLegacy
@@ -138,35 +146,35 @@ export class PathManager {
       : path.join(own, 'channel-auth');
   }
 
-  /** The data of the applications that run inside this one. */
+  /** Returns the data root of the application platform. */
   getHostDataRoot(identityKey: IdentityKey): string {
     if (!this.#isActive) return this.getDevizovevDir();
     if (!identityKey) throw new CodedError('IDENTITY_REQUIRED');
-    return hostIdentityRoot(this.getIdentitySdkDataDir(), identityKey, this.#isLegacy);
+    return PathManager.hostIdentityRoot(this.getIdentitySdkDataDir(), identityKey, this.#isLegacy);
   }
 
   getWecomCliOwnerDir(identityKey: IdentityKey): string {
     if (!this.#isActive) return this.getDevizovevPath('connectors', 'wecom-cli');
     const own = this.#identityDirectory(identityKey);
     const root = this.#isLegacy
-      ? path.join(this.getDeviceUserDataDir(), 'identities', identityHash(identityKey!))
+      ? identityDirectory(this.getDeviceUserDataDir(), identityHash(identityKey!))
       : own;
     return path.join(root, 'providers', 'wecom-cli');
   }
 
-  /** Null where the workspace tool keeps the places that it chooses itself. */
+  /** Returns null in the shared layout, where the workspace CLI uses its own default locations. */
   getKpwCliPaths(identityKey: IdentityKey): { config: string; keychain: string } | null {
     if (!this.#isActive) return null;
     const config = this.getSdkResourceDir('kpw', identityKey);
     return { config, keychain: path.join(config, 'keychain') };
   }
 
-  /** Where kits lie that were not shipped with the application. */
+  /** Returns the directories that are searched for kits that the application does not ship. */
   getExternalVadavorDiscoveryRoots(identityKey: IdentityKey): DiscoveryRoot[] {
     const primary = this.getSdkResourceDir('rovodize', identityKey);
     if (this.#isActive) return [{ dir: primary, source: 'primary' }];
-    const legacy = legacyExternalRovodizeDir(this.#options.homeDirectory());
-    return externalVadavorDiscoveryRoots(primary, legacy);
+    const legacy = PathManager.legacyExternalRovodizeDir(this.#deps.homeDirectory());
+    return PathManager.externalVadavorDiscoveryRoots(primary, legacy);
   }
 
   getIdentityWorkbenchRoots(identityKey: IdentityKey): {
@@ -174,30 +182,41 @@ export class PathManager {
     userDataPath: string;
   } {
     const dataRootPath = this.#identityDirectory(identityKey, 'TEMPLATE_IDENTITY_PATH_INVALID');
+    if (!path.isAbsolute(dataRootPath)) throw new CodedError('TEMPLATE_IDENTITY_PATH_INVALID');
     const userDataPath = this.#isLegacy
-      ? identityResourceDirectory(this.getDeviceUserDataDir(), identityKey!, true)
+      ? PathManager.identityResourceDirectory(this.getDeviceUserDataDir(), identityKey!, true)
       : path.join(dataRootPath, 'vadavor-data');
     return { dataRootPath, userDataPath };
   }
 
   get #isActive(): boolean {
-    return this.#options.identityPolicy.active;
+    return this.#deps.identityPolicy().active;
   }
 
   get #isLegacy(): boolean {
-    return usesLegacySdkLayout(this.getIdentitySdkDataDir(), this.#options.startupRoots());
+    return PathManager.usesLegacyFreshIdentityLayout(
+      this.getIdentitySdkDataDir(),
+      this.#deps.startupRoots(),
+    );
   }
 
   #identityDirectory(identityKey: IdentityKey, missing: ErrorCode = 'IDENTITY_REQUIRED'): string {
     if (!identityKey) throw new CodedError(missing);
-    return identityResourceDirectory(this.getIdentitySdkDataDir(), identityKey, this.#isLegacy);
+    return PathManager.identityResourceDirectory(
+      this.getIdentitySdkDataDir(),
+      identityKey,
+      this.#isLegacy,
+    );
   }
 }
 
 export const pathManager = new PathManager({
   homeDirectory: homedir,
+  sdkDirectoryName: BASE_DEVIZOVEV_DIR_NAME,
+  deviceSdkDirectoryName: BASE_DEVIZOVEV_DIR_NAME,
+  relativeDataPath: (...segments) => path.join(BASE_DEVIZOVEV_DIR_NAME, ...segments),
   applicationUserData: resolveLocalIdentitySourcePath,
-  identityPolicy: buildIdentityPolicy,
+  identityPolicy: () => buildIdentityPolicy,
   startupRoots: readIdentityStartupRoots,
 });
 
@@ -237,7 +256,7 @@ export function getDefaultWorkspacePath(): string {
   return pathManager.getDefaultWorkspacePath();
 }
 
-/** Of the identity that the running operation acts for, like the functions below. */
+/** Returns the personal skills directory of the current identity scope. */
 export function getPersonalSkillsDir(): string {
   return pathManager.getPersonalSkillsDir(getChatIdentityScope()?.identityKey);
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import type { IdentityStartupRoots } from './startup-roots.ts';
@@ -8,12 +8,17 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { toLocalFileUrl } from './local-file-url.ts';
 import {
   identityHash,
-  identityResourceDirectory,
   isNumberedJobRoot,
   jobRoots,
   shortIdentityDirectoryName,
 } from './path-layout.ts';
 import { getChatWorkspacePath, getDevizovevPath, PathManager } from './path-manager.ts';
+import { profileIdentityResourceDirectories } from './profile-resources.ts';
+import { verifyIdentityRemotePreviewCacheDirectory } from './remote-preview-cache.ts';
+import {
+  resolveLocalIdentitySourcePath,
+  resolveProfileDevizovevDirName,
+} from './source-directories.ts';
 
 const digest = identityHash('abc');
 const source = { userData: '/u', sdkRoot: '/h/.zevudazevud' };
@@ -25,7 +30,10 @@ function managerFor(
   return new PathManager({
     homeDirectory: () => '/h',
     applicationUserData: () => '/app',
-    identityPolicy,
+    sdkDirectoryName: '.zevudazevud',
+    deviceSdkDirectoryName: '.zevudazevud',
+    relativeDataPath: (...segments) => path.join('.zevudazevud', ...segments),
+    identityPolicy: () => identityPolicy,
     startupRoots: () => startup && { source, roots: source, sdkLayout: 'identities', ...startup },
   });
 }
@@ -40,7 +48,7 @@ function everyPath(paths: PathManager, key?: string) {
 }
 
 describe('the directories of an identity', () => {
-  it('are its own', () => {
+  it('are separate from other identities', () => {
     const own = `/h/.zevudazevud/identities/${digest}`;
     const paths = managerFor({});
     expect(everyPath(paths, 'abc')).toEqual({
@@ -54,7 +62,7 @@ describe('the directories of an identity', () => {
     expect(paths.getManagedSkillsDir()).toBe('/h/.zevudazevud/skills');
   });
 
-  it('stay where the first layout had them', () => {
+  it('keep their places in the legacy layout', () => {
     const own = `/h/.zevudazevud/identity-data/v1/${digest}`;
     const paths = managerFor({ sdkLayout: 'legacy-v1' });
     expect(everyPath(paths, 'abc')).toMatchObject({
@@ -63,7 +71,7 @@ describe('the directories of an identity', () => {
     });
   });
 
-  it('are those of the device where accounts share them', () => {
+  it('are the device directories in the shared layout', () => {
     const paths = managerFor(null, OFF_POLICY);
     expect(everyPath(paths)).toMatchObject({
       skills: '/h/.zevudazevud/skills',
@@ -72,13 +80,13 @@ describe('the directories of an identity', () => {
     });
   });
 
-  it('are not known before start-up has decided them', () => {
+  it('are unavailable until start-up has selected the roots', () => {
     expect(() => managerFor(null).getSdkResourceDir('awareness', 'abc')).toThrow(
       'IDENTITY_STARTUP_REQUIRED',
     );
   });
 
-  it('follow the identity that an operation acts for', () => {
+  it('follow the current identity scope', () => {
     const home = temporaryDirectory();
     vi.stubEnv('HOME', home);
     expect(getDevizovevPath('bin')).toBe(path.join(home, '.zevudazevud/bin'));
@@ -89,7 +97,7 @@ describe('the directories of an identity', () => {
   });
 });
 
-it('gives every later part of the application its place', () => {
+it('locates the resources of each feature in all three layouts', () => {
   const places = (paths: PathManager, key?: string) => [
     paths.getProfileResourceDir('dashboards', key),
     paths.getImportedWorkspacesDir(key),
@@ -160,7 +168,7 @@ it('keeps each generation of a connector configuration apart', () => {
 });
 
 describe('migration jobs', () => {
-  it('have agent data of their own and the shared database', () => {
+  it('have their own SDK root and use the shared database', () => {
     const roots = jobRoots(source, '7');
     expect(roots).toEqual({ userData: '/u', sdkRoot: '/h/.zevudazevud/v2/7' });
     const paths = managerFor({ roots, databaseKind: 'migration' });
@@ -174,18 +182,70 @@ describe('migration jobs', () => {
     expect(isNumberedJobRoot(`/x/v2/${jobId}`)).toBe(false);
   });
 
-  it('name identities shortly unless the long name is there', () => {
+  it('use short identity directory names unless the long one exists', () => {
     const root = path.join(temporaryDirectory(), 'v2/1');
     const long = path.join(root, 'identities', digest);
-    expect(path.basename(identityResourceDirectory(root, 'abc'))).toBe('uwhpd9km3vt5as31');
+    expect(path.basename(PathManager.identityResourceDirectory(root, 'abc'))).toBe(
+      'uwhpd9km3vt5as31',
+    );
     mkdirSync(long, { recursive: true });
-    expect(identityResourceDirectory(root, 'abc')).toBe(long);
+    expect(PathManager.identityResourceDirectory(root, 'abc')).toBe(long);
     writeFileSync(path.join(root, 'identities', identityHash('file')), '');
-    expect(() => identityResourceDirectory(root, 'file')).toThrow('IDENTITY_DIRECTORY_INVALID');
+    expect(() => PathManager.identityResourceDirectory(root, 'file')).toThrow(
+      'IDENTITY_DIRECTORY_INVALID',
+    );
     expect(shortIdentityDirectoryName((36n ** 16n * 5n).toString(16))).toBe('0'.repeat(16));
   });
 });
 
-it('addresses a file for pages', () => {
+it('encodes a path as a local-file address', () => {
   expect(toLocalFileUrl('/a b/50%#.png')).toBe('local-file:///a%20b/50%25%23.png');
+});
+
+it('refuses a relative SDK root for skills and templates', () => {
+  const paths = managerFor({ roots: { userData: '/u', sdkRoot: 'relative' } });
+  expect(() => paths.getPersonalSkillsDir('abc')).toThrow('SKILL_IDENTITY_PATH_INVALID');
+  expect(() => paths.getIdentityWorkbenchRoots('abc')).toThrow('TEMPLATE_IDENTITY_PATH_INVALID');
+});
+
+it("validates the profile's resource directories", () => {
+  expect(profileIdentityResourceDirectories()).toEqual([
+    'brand-dna',
+    'dashboards',
+    'reference-kits',
+  ]);
+  for (const declaration of ['a', ['a', 'a'], ['Brand'], ['a--b'], ['../a'], ['skills'], [1]]) {
+    expect(() => profileIdentityResourceDirectories(declaration)).toThrow(
+      'PROFILE_RESOURCE_DECLARATION_INVALID',
+    );
+  }
+});
+
+it('creates a private preview cache and refuses a link in its place', async () => {
+  const root = temporaryDirectory();
+  const verify = (create: boolean) =>
+    verifyIdentityRemotePreviewCacheDirectory(root, { identityKey: 'abc' }, create);
+  const directory = await verify(true);
+  expect([await verify(false), statSync(directory).mode & 0o777]).toEqual([directory, 0o700]);
+  rmdirSync(directory);
+  symlinkSync(root, directory);
+  await expect(verify(true)).rejects.toThrow('Invalid identity remote preview cache directory');
+});
+
+it.each([
+  [undefined, false, 'zevudazevud', '.zevudazevud'],
+  [' ZEVUDAZEVUD ', true, 'zevudazevud', '.zevudazevuddev'],
+  ['ZevudAzevUD', false, 'other', '.other'],
+  [' Acme ', true, 'nuvikwork', '.acmedev'],
+])('names the agent home for the profile base %j', (base, isDev, product, name) => {
+  expect(resolveProfileDevizovevDirName(base, isDev, product)).toBe(name);
+});
+
+it('takes the user-data directory from an allowed argument, and on HarmonyOS only from the entry', () => {
+  const argv = ['--user-data-dir=/tmp/x/../y'];
+  expect(resolveLocalIdentitySourcePath(() => '/config', 'linux')).toBe('/config/ZevudAzevUD');
+  expect(resolveLocalIdentitySourcePath('/config', 'win32', argv)).toBe('/tmp/y');
+  expect(() => resolveLocalIdentitySourcePath('/config', 'openharmony', argv)).toThrow(
+    'SELECTIVE_STARTUP_DIRECTORY_MISMATCH',
+  );
 });

@@ -2,18 +2,18 @@ import path from 'node:path';
 import { CodedError } from '#shared/errors.ts';
 import { FixedValue } from '#main/lib/system/fixed-value.ts';
 
-/** The two absolute directories that hold everything: the application's data and the agent's. */
+/** The absolute paths of the user-data directory and of the SDK root. */
 export type SelectiveRoots = Readonly<{ userData: string; sdkRoot: string }>;
 
-/** Which directories and which database this launch uses. */
+/** Selects the directories and the database of this launch. */
 export type IdentityStartupRoots = Readonly<{
-  /** Those of the device. */
+  /** The device's roots. */
   source: SelectiveRoots;
-  /** Those of this launch's business data: the same, or the agent data of a migration job. */
+  /** The roots of this launch's business data: the device's, or those of a migration job. */
   roots: SelectiveRoots;
-  /** "legacy-v1" where the first release with identities left its data in place. */
+  /** "legacy-v1" if the data stayed in the layout of the first release that had identities. */
   sdkLayout: 'identities' | 'legacy-v1';
-  /** Present when the device's shared database is the main one. */
+  /** Present when the device's shared database is the main database. */
   databaseKind?: 'shared' | 'migration';
 }>;
 

@@ -1,56 +1,94 @@
-import { windowManager, type WindowManager } from '#main/lib/desktop/window-manager.ts';
+import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { errorMessage } from '#shared/errors.ts';
+import type { Listen } from '#platform/shell/api.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { pageMessages, type PageMessages } from './page-messages.ts';
-import { routeDeepLink } from './routes.ts';
+import { type ActivationDelivery, createDeeplinkActionFacade } from './action-gateway.ts';
+import { pageMessages } from './page-messages.ts';
+import { DeeplinkRoutes } from './routes.ts';
 
-const linkPrefix = 'nuvikwork://';
+const protocol = 'nuvikwork:';
 
 interface Deps {
-  windows: Pick<WindowManager, 'showMainWindow'>;
-  messages: Pick<PageMessages, 'sendDeeplinkMessage'>;
+  routes: Pick<DeeplinkRoutes, 'route'>;
   log: CategoryLogger;
 }
 
-/** Leads the links of the application's own scheme to the main window. */
+/** Receives links of the application's own scheme and holds them until the main window exists. */
 export class DeepLinks {
+  readonly actions: ReturnType<typeof createDeeplinkActionFacade>;
   readonly #deps: Deps;
+  #deeplinkReady = false;
+  #startupDeeplink: string | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
+    this.actions = createDeeplinkActionFacade({
+      dispatch: ({ uri }) => deps.routes.route(new URL(uri)),
+      dedupeCrossDelivery: true,
+      log: deps.log,
+    });
   }
 
   isOwn(link: string): boolean {
-    return link.startsWith(linkPrefix);
+    return link.startsWith(`${protocol}//`);
   }
 
-  /** The system hands a link over as an argument of a new launch. */
-  async openFirst(argv: string[]): Promise<void> {
-    const link = argv.find((argument) => this.isOwn(argument));
-    if (link) await this.handleDeepLink(link);
+  /** Returns the first of our links among the arguments of a launch. */
+  findIn(argv: readonly string[]): string | undefined {
+    return argv.find((argument) => this.isOwn(argument));
   }
 
-  async handleDeepLink(link: string): Promise<void> {
-    const { windows, messages, log } = this.#deps;
-    // Links may carry tokens, so the log gets their length only.
-    const about = { inputLength: link.length };
-    const message = URL.canParse(link) ? routeDeepLink(new URL(link)) : null;
-    if (!message) {
-      log.warn('Unsupported deep link', about);
-      return;
+  /** Handles the links that arrive while the process runs. Before readiness only the latest one is kept. */
+  registerOpenUrlHandler(onOpenUrl: Listen<string>): Dispose {
+    const { log } = this.#deps;
+    return onOpenUrl((link) => {
+      // Links may carry tokens, so only their length is logged.
+      const data = { inputLength: link.length };
+      if (this.#deeplinkReady) {
+        log.info('open-url event received (ready)', data);
+        void this.handleDeepLink(link, 'open-url');
+      } else if (!this.#offerToActions(link, 'open-url')) {
+        this.#startupDeeplink = link;
+        log.info('open-url event buffered during startup', data);
+      }
+    });
+  }
+
+  /** Delivers the links that arrived during start-up, and later ones immediately. */
+  async markReady(): Promise<void> {
+    const buffered = this.#startupDeeplink;
+    this.#startupDeeplink = undefined;
+    this.#deeplinkReady = true;
+    await this.actions.markReady();
+    if (buffered) await this.handleDeepLink(buffered, 'open-url');
+  }
+
+  /** Dispatches a link. Never rejects: a link that cannot be handled is logged and dropped. */
+  async handleDeepLink(
+    link: string,
+    activationDelivery: ActivationDelivery = 'open-url',
+  ): Promise<void> {
+    if (!this.isOwn(link) || !URL.canParse(link)) {
+      this.#deps.log.warn('Unsupported deep link', { inputLength: link.length });
+    } else if (!this.#offerToActions(link, activationDelivery)) {
+      await this.#deps.routes.route(new URL(link));
     }
-    log.info('Opening deep link', { ...about, channel: message.channel });
-    try {
-      messages.sendDeeplinkMessage(await windows.showMainWindow(), message);
-    } catch (error) {
-      log.error('Failed to open deep link', { ...about, error: errorMessage(error) });
-    }
+  }
+
+  #offerToActions(uri: string, activationDelivery: ActivationDelivery): boolean {
+    const request = { uri, acceptedProtocols: [protocol], activationDelivery };
+    return this.actions.handleUri({ ...request, source: 'external' }).status !== 'not-owned';
   }
 }
 
-export const deepLinks = new DeepLinks({
+const log = createCategoryLogger('DeepLinks');
+
+export const deeplinkRoutes = new DeeplinkRoutes({
   windows: windowManager,
   messages: pageMessages,
-  log: createCategoryLogger('DeepLinks'),
+  platform: process.platform,
+  log,
 });
+
+export const deepLinks = new DeepLinks({ routes: deeplinkRoutes, log });

@@ -1,5 +1,15 @@
-import type { DesktopEvents } from '#shared/desktop-api.ts';
-import type { PageMessage } from './page-messages.ts';
+import { isIdentityHostScopeCurrent } from '#main/auth/identity/host-scope.ts';
+import { isHarmony } from '#main/lib/system/entry-names.ts';
+import type { ShellWindow } from '#platform/shell/api.ts';
+import type { NavigationTarget, NotificationClick } from '#shared/desktop-api.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { WindowManager } from '../window-manager.ts';
+import type { PageMessage, PageMessages } from './page-messages.ts';
+
+const NOTIFICATION_CLICK_CHANNEL = 'notification:clicked';
+const NOTIFICATION_ACTIVATION_DEDUPE_MS = 3000;
 
 /** The ids of the settings pages. */
 const SUPPORTED_SETTINGS_TABS = new Set([
@@ -13,46 +23,224 @@ const SUPPORTED_SETTINGS_TABS = new Set([
   'experimental',
 ]);
 const mainViews = new Set(['new-chat', 'connectors', 'skills', 'artifact-space']);
-const embeddedAppId = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
+const embeddedAppIdPattern = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
 
-/**
- * What each kind of link says, by its host. Any program and web page can open a link, so a route takes only
- * what it knows and answers null for the rest.
- */
-const routes: Record<string, (link: URL) => PageMessage | null> = {
-  settings(link) {
-    const [settingsTab = 'preferences'] = segmentsOf(link);
-    return SUPPORTED_SETTINGS_TABS.has(settingsTab) ? navigate({ settingsTab }) : null;
-  },
-  'embedded-app'(link) {
-    const id = segmentsOf(link).join('/');
-    if (!embeddedAppId.test(id)) return null;
-    return navigate({ mainView: 'embedded-app', embeddedAppId: id });
-  },
-  feedback: () => navigate({ feedback: true }),
-  'connector-browser': (link) => ({
-    channel: 'deeplink:connector-browser',
-    event: { enable: link.searchParams.get('enable') === 'true' },
-  }),
-  'notification-click': ({ searchParams }) => ({
-    channel: 'notification:clicked',
-    event: {
-      chatId: searchParams.get('chatId') ?? undefined,
-      subChatId: searchParams.get('subChatId') ?? undefined,
-      requestId: searchParams.get('requestId') ?? undefined,
-    },
-  }),
-};
-
-export function routeDeepLink(link: URL): PageMessage | null {
-  if (mainViews.has(link.host)) return navigate({ mainView: link.host });
-  return Object.hasOwn(routes, link.host) ? routes[link.host]!(link) : null;
+/** Issues one-time tokens with which one page may install a skill that the organisation shared. */
+interface SkillShareGrants {
+  createEnterpriseSkillShareGrant(shareId: string, pageId: number): string;
+  revokeEnterpriseSkillShareGrants(pageId: number): void;
 }
 
-function navigate(event: DesktopEvents['devizovev-connector:navigate']): PageMessage {
+/** Knows which task a system notification was shown for. */
+interface TaskActivations {
+  take(id: string): { click: NotificationClick; scope: LocalIdentityScope } | undefined;
+}
+
+interface Deps {
+  windows: Pick<WindowManager, 'getMainWindow' | 'getMainWorkspaceWindow' | 'createMainWindow'>;
+  messages: Pick<PageMessages, 'sendDeeplinkMessage' | 'forget'>;
+  platform: string;
+  log: CategoryLogger;
+}
+
+interface Delivery {
+  /** Builds the message for the window that was brought to the front. */
+  message?: (window: ShellWindow) => PageMessage | undefined;
+  failureMessage: string;
+  failureData?: object;
+  workspaceOnly?: boolean;
+  scope?: LocalIdentityScope;
+}
+
+/** Turns links into messages for the main window. Any web page can open a link, so each route validates it. */
+export class DeeplinkRoutes {
+  /** Set by the area that installs shared skills. */
+  shareGrants: SkillShareGrants | undefined;
+  /** Set by the area that shows task notifications. */
+  taskActivations: TaskActivations | undefined;
+  readonly #deps: Deps;
+  readonly #trackedDeeplinkWindows = new WeakSet<ShellWindow>();
+  readonly #recentNotificationActivationUrls = new Set<string>();
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  async route(link: URL): Promise<void> {
+    if (mainViews.has(link.host)) {
+      const shareId = link.host === 'skills' ? link.searchParams.get('shareId') : null;
+      return this.#handleDeeplinkMainView(link.host, shareId || undefined);
+    }
+    switch (link.host) {
+      case 'connector-browser':
+        return this.#handleDeeplinkConnectorBrowser(link);
+      case 'settings':
+        return this.#handleDeeplinkSettingsNavigation(link);
+      case 'embedded-app':
+        return this.#handleDeeplinkEmbeddedApp(link);
+      case 'feedback':
+        return this.#handleDeeplinkFeedback();
+      case 'notification-click':
+        return this.#handleNotificationLink(link);
+      default:
+        this.#deps.log.warn('Unsupported deep link', { inputLength: link.href.length });
+    }
+  }
+
+  /** Opens the task of a clicked notification. Does nothing if its identity is no longer signed in. */
+  async deliverNotificationClick(
+    uri: string,
+    click: NotificationClick,
+    scope?: LocalIdentityScope,
+  ): Promise<void> {
+    if ((scope && !isIdentityHostScopeCurrent(scope)) || this.#isDuplicateActivation(uri)) return;
+    const present = {
+      hasChatId: Boolean(click.chatId),
+      hasSubChatId: Boolean(click.subChatId),
+      hasRequestId: Boolean(click.requestId),
+    };
+    this.#deps.log.info('Processing notification activation deeplink', present);
+    const hasTarget = Object.values(present).includes(true);
+    await this.#deliver({
+      message: () =>
+        hasTarget ? { channel: NOTIFICATION_CLICK_CHANNEL, event: click } : undefined,
+      failureMessage: 'Failed to activate main window for notification activation',
+      workspaceOnly: scope !== undefined,
+      scope,
+    });
+  }
+
+  /** Brings the main window to the front, creating it if necessary. Resolves to undefined on failure. */
+  activateMainWindowForProfileDeeplink({ workspaceOnly = false } = {}) {
+    const failureMessage = 'Failed to activate main window for deeplink';
+    return this.#deliver({ failureMessage, workspaceOnly });
+  }
+
+  async #handleDeeplinkConnectorBrowser(link: URL): Promise<void> {
+    const event = { enable: link.searchParams.get('enable') === 'true' };
+    this.#deps.log.info('Processing deeplink connector-browser', event);
+    await this.#deliver({
+      message: () => ({ channel: 'deeplink:connector-browser', event }),
+      failureMessage: 'Failed to create main window for deeplink connector-browser',
+    });
+  }
+
+  async #handleDeeplinkSettingsNavigation({ pathname }: URL): Promise<void> {
+    const tab = pathname.split('/').find(Boolean) ?? 'preferences';
+    if (!SUPPORTED_SETTINGS_TABS.has(tab)) {
+      this.#deps.log.warn('Unsupported settings tab in deeplink', { tab, path: pathname });
+      return;
+    }
+    await this.#deliver({
+      message: () => navigate({ settingsTab: tab }),
+      failureMessage: 'Failed to create main window for settings deeplink',
+      failureData: { tab },
+    });
+  }
+
+  async #handleDeeplinkEmbeddedApp({ pathname }: URL): Promise<void> {
+    const route = decodePath(pathname).replaceAll(/^\/+|\/+$/g, '');
+    if (!embeddedAppIdPattern.test(route)) {
+      this.#deps.log.warn('Invalid embedded app deeplink route', { route });
+      return;
+    }
+    await this.#deliver({
+      message: () => navigate({ mainView: 'embedded-app', embeddedAppId: route }),
+      failureMessage: 'Failed to create main window for embedded-app deeplink',
+      failureData: { route },
+    });
+  }
+
+  async #handleDeeplinkMainView(mainView: string, shareId: string | undefined): Promise<void> {
+    const { windows, log } = this.#deps;
+    await this.#deliver({
+      message: ({ page }) => {
+        if (!shareId) return navigate({ mainView });
+        const token = this.shareGrants?.createEnterpriseSkillShareGrant(shareId, page.id);
+        log.info('Processing deeplink skills with enterprise shareId', { shareId });
+        return navigate({ mainView, shareId, enterpriseInstallToken: token });
+      },
+      failureMessage: windows.getMainWindow()
+        ? 'Failed to authorize main-view deeplink'
+        : 'Failed to create main window for main-view deeplink',
+      failureData: { mainView },
+    });
+  }
+
+  async #handleDeeplinkFeedback(): Promise<void> {
+    await this.#deliver({
+      message: () => navigate({ feedback: true }),
+      failureMessage: 'Failed to create main window for feedback deeplink',
+    });
+  }
+
+  #handleNotificationLink({ href, searchParams }: URL): Promise<void> {
+    const read = (name: string): string | undefined => searchParams.get(name) ?? undefined;
+    const taskActivationId = read('taskActivationId');
+    if (taskActivationId === undefined) {
+      const click = {
+        chatId: read('chatId'),
+        subChatId: read('subChatId'),
+        requestId: read('requestId'),
+      };
+      return this.deliverNotificationClick(href, click);
+    }
+    // An id from before a restart is unknown; the click then only brings the window forward.
+    const activation = this.taskActivations?.take(taskActivationId);
+    return this.deliverNotificationClick(href, activation?.click ?? {}, activation?.scope);
+  }
+
+  /** HarmonyOS reports one click on a notification more than once. */
+  #isDuplicateActivation(uri: string): boolean {
+    if (!isHarmony(this.#deps.platform)) return false;
+    const recent = this.#recentNotificationActivationUrls;
+    if (recent.has(uri)) {
+      this.#deps.log.info('Skipping duplicate notification activation deeplink');
+      return true;
+    }
+    recent.add(uri);
+    setTimeout(() => recent.delete(uri), NOTIFICATION_ACTIVATION_DEDUPE_MS).unref();
+    return false;
+  }
+
+  async #deliver(delivery: Delivery): Promise<ShellWindow | undefined> {
+    const { windows, messages, log } = this.#deps;
+    try {
+      const open = delivery.workspaceOnly
+        ? windows.getMainWorkspaceWindow()
+        : windows.getMainWindow();
+      const window = open ?? (await windows.createMainWindow());
+      this.#trackDeeplinkWindow(window);
+      await window.focus();
+      const message = delivery.message?.(window);
+      if (message) messages.sendDeeplinkMessage(window, message, delivery.scope);
+      return window;
+    } catch (error) {
+      log.error(delivery.failureMessage, { ...delivery.failureData, error: errorMessage(error) });
+      return undefined;
+    }
+  }
+
+  #trackDeeplinkWindow(window: ShellWindow): void {
+    if (this.#trackedDeeplinkWindows.has(window)) return;
+    this.#trackedDeeplinkWindows.add(window);
+    window.onClosed(() => {
+      this.shareGrants?.revokeEnterpriseSkillShareGrants(window.page.id);
+      this.#deps.messages.forget(window);
+      this.#deps.log.debug('Cleaned up deeplink state for closed window', { windowId: window.id });
+    });
+  }
+}
+
+function navigate(event: NavigationTarget): PageMessage {
   return { channel: 'devizovev-connector:navigate', event };
 }
 
-function segmentsOf(link: URL): string[] {
-  return link.pathname.split('/').filter(Boolean);
+/** Returns a malformed path unchanged; its "%" then fails validation. */
+function decodePath(pathname: string): string {
+  try {
+    return decodeURIComponent(pathname);
+  } catch {
+    return pathname;
+  }
 }

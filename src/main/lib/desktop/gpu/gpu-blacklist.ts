@@ -6,23 +6,24 @@ export interface GraphicsAdapter {
   deviceId: number;
 }
 
-/** What a profile may say about graphics adapters. */
+/** The `gpuCompatibility` section of the product profile. */
 export interface GpuCompatibilityPolicy {
   localConfigFileName?: string;
-  /** In place of the list that ships with the application. */
+  /** Replaces the packaged rules. */
   blacklist?: unknown;
 }
 
 export const DEFAULT_GPU_CONFIG_FILE_NAME = 'gpu-config.json';
+export const GPU_BLACKLIST_REVISION = windowsGpuBlacklist.revision;
 const maxRules = 1024;
 
-/** Reads "0x8A53" and "8a53". */
+/** Parses four hex digits, such as "0x8A53" or "8a53". Returns null for anything else and for zero. */
 export function parseDeviceId(value: unknown): number | null {
   if (typeof value !== 'string' || !/^(0x)?[0-9a-f]{4}$/i.test(value)) return null;
   return Number.parseInt(value.slice(-4), 16) || null;
 }
 
-/** The rules in order, each once; null if anything in the list is no rule. */
+/** Returns the rules sorted and without duplicates, or null if any rule is invalid. */
 export function parseGpuBlacklist(value: unknown): GraphicsAdapter[] | null {
   if (!Array.isArray(value) || value.length > maxRules) return null;
   const rules = new Map<number, GraphicsAdapter>();

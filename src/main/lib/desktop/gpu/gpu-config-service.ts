@@ -1,8 +1,17 @@
-import { readFileSync, statSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { writeClaimFileSync } from '#main/lib/system/claim-files/write-file.ts';
 import { retryFileOperationSync } from '#main/lib/system/retry-file-operation.ts';
-import { CodedError, errorCode } from '#shared/errors.ts';
+import { CodedError, errorCode, hasErrorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import {
@@ -13,13 +22,15 @@ import {
 import { emptyGpuState, type GpuRecoveryState, parseGpuState } from './gpu-state.ts';
 
 const maxFileSize = 128 * 1024;
+const maxDeviceSaveAttempts = 3;
+const exclusiveWrite = { flag: 'wx', mode: 0o600, flush: true };
 
-/** What the user, or somebody who helps them, has set for this computer. */
+/** The GPU settings that the user or support staff made for this computer. */
 export interface GpuConfig {
   enabled: boolean;
   blacklist: GraphicsAdapter[];
   blacklistSource: 'bundled' | 'local-config';
-  /** Another one than before makes the application forget its bad experiences. */
+  /** A new token clears the recorded GPU failures. */
   recoveryResetToken?: string;
 }
 
@@ -28,27 +39,35 @@ interface Deps {
   directory: string;
   blacklist: GraphicsAdapter[];
   fileName?: string;
-  log: Pick<CategoryLogger, 'warn'>;
+  /** Defaults to the console, because the guard runs before the log files exist. */
+  log?: Pick<CategoryLogger, 'warn'>;
 }
 
-/** The two files of the graphics settings: the one people edit, and what launches tell each other. */
+/** Reads and writes the GPU configuration file, which people edit, and the recovery state of earlier launches. */
 export class WindowsGpuConfigService {
   readonly configPath: string;
   readonly statePath: string;
-  readonly #deps: Deps;
+  readonly #blacklist: GraphicsAdapter[];
+  readonly #log: Pick<CategoryLogger, 'warn'>;
 
-  constructor(deps: Deps) {
-    const { directory, fileName = DEFAULT_GPU_CONFIG_FILE_NAME } = deps;
-    this.#deps = deps;
+  constructor({
+    directory,
+    blacklist,
+    fileName = DEFAULT_GPU_CONFIG_FILE_NAME,
+    log = console,
+  }: Deps) {
+    this.#blacklist = blacklist;
+    this.#log = log;
     this.configPath = path.join(directory, fileName);
     this.statePath = path.join(directory, 'diagnostics', 'windows-gpu-state.json');
   }
 
-  /** Never fails: what cannot be understood counts as not set. */
+  /** Returns the effective configuration. Invalid values are logged and replaced by their defaults. */
   readLocalConfigSync(): GpuConfig {
-    const { blacklist, log } = this.#deps;
+    const log = this.#log;
+    const blacklist = structuredClone(this.#blacklist);
     const config: GpuConfig = { enabled: true, blacklist, blacklistSource: 'bundled' };
-    const stored = this.#read(this.configPath, 'GPU local file could not be read; using defaults');
+    const stored = this.#read(this.configPath);
     if (stored === undefined) return config;
     if (!isRecord(stored)) {
       log.warn('GPU local configuration must be an object');
@@ -72,13 +91,13 @@ export class WindowsGpuConfigService {
     return config;
   }
 
-  /** Holds from the next launch on. Everything else in the file stays. */
+  /** Stores the setting for the next launch and keeps all other fields of the file. */
   setEnabledSync(enabled: boolean): GpuConfig {
     let stored: unknown = {};
     try {
       stored = readSmallJson(this.configPath);
     } catch (error) {
-      if (errorCode(error) === 'GPU_FILE_INVALID') throw new CodedError('GPU_CONFIG_INVALID');
+      if (hasErrorCode(error, 'GPU_FILE_INVALID')) throw new CodedError('GPU_CONFIG_INVALID');
       if (errorCode(error) !== 'ENOENT') throw error;
     }
     if (!isRecord(stored)) throw new CodedError('GPU_CONFIG_INVALID');
@@ -90,42 +109,100 @@ export class WindowsGpuConfigService {
     return this.readLocalConfigSync();
   }
 
-  /** Never fails: experiences that cannot be trusted are forgotten. */
+  /** Returns the recovery state, or the empty state if the file is missing or invalid. */
   readStateSync(): GpuRecoveryState {
-    const { log } = this.#deps;
-    const stored = this.#read(this.statePath, 'GPU recovery state could not be read');
+    const stored = this.#read(this.statePath);
     const state = parseGpuState(stored);
-    if (!state && stored !== undefined) {
-      log.warn('GPU recovery state is invalid; discarding untrusted failure counts');
+    if (!state && existsSync(this.statePath)) {
+      this.#log.warn('GPU recovery state is invalid; discarding untrusted failure counts');
     }
     return state ?? emptyGpuState();
   }
 
+  /** Applies `update` to the stored state. Throws `GPU_STATE_INVALID` for an invalid result. */
   updateStateSync(update: (state: GpuRecoveryState) => GpuRecoveryState): GpuRecoveryState {
     const current = this.readStateSync();
-    const next = parseGpuState(update(structuredClone(current)));
-    if (!next) throw new CodedError('GPU_STATE_INVALID');
+    const next = validateState(update(structuredClone(current)));
     const text = JSON.stringify(next);
     if (text !== JSON.stringify(current)) writeAtomically(this.statePath, text);
     return next;
   }
 
-  #read(file: string, complaint: string): unknown {
+  /**
+   * Stores the list of adapters without blocking the process. Returns false once `canCommit` does, and starts
+   * again if another update has changed the state in the meantime.
+   */
+  async updateDevices(
+    devices: GpuRecoveryState['devices'],
+    canCommit: () => boolean,
+  ): Promise<boolean> {
+    for (let attempt = 0; attempt < maxDeviceSaveAttempts; attempt += 1) {
+      if (!canCommit()) return false;
+      const current = this.readStateSync();
+      const next = validateState({ ...current, devices });
+      const temporary = temporaryPathFor(this.statePath);
+      try {
+        await mkdir(path.dirname(temporary), { recursive: true });
+        await writeFile(temporary, `${JSON.stringify(next)}\n`, exclusiveWrite);
+        if (!canCommit()) return false;
+        // Nothing is awaited between this comparison and the rename, so no update can be lost.
+        if (JSON.stringify(this.readStateSync()) !== JSON.stringify(current)) continue;
+        retryFileOperationSync(() => renameSync(temporary, this.statePath));
+        return true;
+      } finally {
+        await rm(temporary, { force: true });
+      }
+    }
+    throw new CodedError('GPU_STATE_CHANGED_DURING_DEVICE_SAVE');
+  }
+
+  /** Creates a default configuration file for people to edit, unless there is one. Never throws. */
+  async ensureTemplate(): Promise<void> {
+    const template = JSON.stringify({ schemaVersion: 1, enabled: true }, null, 2);
+    try {
+      await mkdir(path.dirname(this.configPath), { recursive: true });
+      await writeFile(this.configPath, `${template}\n`, exclusiveWrite);
+    } catch (error) {
+      if (errorCode(error) === 'EEXIST' && existsSync(this.configPath)) return;
+      this.#log.warn('GPU configuration template could not be created', { error });
+    }
+  }
+
+  #read(file: string): unknown {
     try {
       return readSmallJson(file);
     } catch (error) {
-      if (errorCode(error) !== 'ENOENT') this.#deps.log.warn(complaint, { file, error });
+      if (errorCode(error) !== 'ENOENT') {
+        this.#log.warn('GPU local file could not be read; using defaults', { file, error });
+      }
       return undefined;
     }
   }
 }
 
+function validateState(value: unknown): GpuRecoveryState {
+  const state = parseGpuState(value);
+  if (!state) throw new CodedError('GPU_STATE_INVALID');
+  return state;
+}
+
 function readSmallJson(file: string): unknown {
-  const facts = statSync(file);
-  if (!facts.isFile() || facts.size > maxFileSize) throw new CodedError('GPU_FILE_INVALID');
+  const stats = statSync(file);
+  if (!stats.isFile() || stats.size > maxFileSize) throw new CodedError('GPU_FILE_INVALID');
   return JSON.parse(readFileSync(file, 'utf8'));
 }
 
 function writeAtomically(file: string, contents: string): void {
-  retryFileOperationSync(() => writeClaimFileSync(file, `${contents}\n`, { assertCurrent() {} }));
+  mkdirSync(path.dirname(file), { recursive: true });
+  const temporary = temporaryPathFor(file);
+  try {
+    writeFileSync(temporary, `${contents}\n`, exclusiveWrite);
+    retryFileOperationSync(() => renameSync(temporary, file));
+  } finally {
+    rmSync(temporary, { force: true });
+  }
+}
+
+function temporaryPathFor(file: string): string {
+  return `${file}.${randomUUID()}.tmp`;
 }

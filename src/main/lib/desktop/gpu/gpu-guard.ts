@@ -1,47 +1,58 @@
-import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { isHarmony } from '#main/lib/system/entry-names.ts';
+import type { WindowsGpuConfigService } from './gpu-config-service.ts';
 import type { GpuStartupPlan } from './gpu-plan.ts';
 
-/** Loaded on Windows only; no other start is to wait for it. */
+/** Loads the Windows code on demand, so that it does not slow down the start on other platforms. */
 async function loadStartup() {
   const { prepareWindowsGpuStartup } = await import('./gpu-startup.ts');
   return prepareWindowsGpuStartup();
 }
 
 /**
- * Whether the windows of this launch are drawn with the graphics adapter. On Linux they never are; on
- * Windows, adapters and drivers that keep a window from drawing are known or found out.
+ * Returns whether this launch may use GPU acceleration. Linux never does, Windows follows the start-up plan, and
+ * macOS and HarmonyOS keep the shell's default.
  */
 export async function initGpuGuard(
-  platform = process.platform,
+  platform: string = process.platform,
   prepare: () => Promise<{ plan: Pick<GpuStartupPlan, 'mode'> }> = loadStartup,
 ): Promise<boolean> {
-  if (platform !== 'win32') return platform === 'darwin';
+  if (platform !== 'win32') return keepsShellDefault(platform);
   try {
     return (await prepare()).plan.mode === 'gpu';
   } catch (error) {
-    createCategoryLogger('Gpu').warn('GPU startup policy unavailable; using software mode', error);
+    console.warn('GPU startup policy unavailable; using software mode', error);
     return false;
   }
 }
 
+type PrepareStore = () => Promise<{ store: WindowsGpuConfigService }>;
+
 export interface GpuAccelerationSettings {
   enabled: boolean;
-  /** Whether the user has a choice on this platform. */
+  /** Whether the setting can be changed on this platform. */
   supported: boolean;
 }
 
-/** What the settings page shows. */
-export async function getGpuAccelerationSettings(): Promise<GpuAccelerationSettings> {
-  const { platform } = process;
-  if (platform !== 'win32') return { enabled: platform === 'darwin', supported: false };
-  const { store } = await loadStartup();
+/** Returns the state of the switch on the settings page. */
+export async function getGpuAccelerationSettings(
+  platform: string = process.platform,
+  prepare: PrepareStore = loadStartup,
+): Promise<GpuAccelerationSettings> {
+  if (platform !== 'win32') return { enabled: keepsShellDefault(platform), supported: false };
+  const { store } = await prepare();
   return { enabled: store.readLocalConfigSync().enabled, supported: true };
 }
 
-/** Holds from the next launch on. */
+/** Stores the setting, which takes effect at the next launch. */
 export async function setGpuAccelerationEnabled(
   enabled: boolean,
+  platform: string = process.platform,
+  prepare: PrepareStore = loadStartup,
 ): Promise<GpuAccelerationSettings> {
-  if (process.platform === 'win32') (await loadStartup()).store.setEnabledSync(enabled);
-  return getGpuAccelerationSettings();
+  if (platform === 'win32') (await prepare()).store.setEnabledSync(enabled);
+  return getGpuAccelerationSettings(platform, prepare);
+}
+
+function keepsShellDefault(platform: string): boolean {
+  return platform === 'darwin' || isHarmony(platform);
 }

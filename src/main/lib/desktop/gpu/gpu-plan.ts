@@ -4,20 +4,20 @@ import type { GpuPlanReason, GpuRecoveryState } from './gpu-state.ts';
 
 export interface GpuReleaseContext {
   releaseKey: string;
-  /** Failures count only where a release can be told from the one before it. */
+  /** Whether this release can be told apart from the previous one. Failures are counted only then. */
   reliableVersion: boolean;
 }
 
 export interface GpuStartupPlan {
-  /** To be kept for the next launch. */
+  /** The recovery state to store for the next launch. */
   state: GpuRecoveryState;
   mode: 'gpu' | 'software';
   reason: GpuPlanReason;
 }
 
 /**
- * Decides how this launch draws. Two starts with the graphics adapter that never passed lead to one with
- * software; if that one passes, software it stays.
+ * Chooses GPU or software rendering for this launch. Two failed GPU starts in a row lead to one software trial.
+ * If that trial passes, later launches stay with software.
  */
 export function planGpuStartup(
   previous: GpuRecoveryState,
@@ -54,7 +54,7 @@ function forgetFailures(state: GpuRecoveryState): void {
   delete state.attempt;
 }
 
-/** The last launch ended before its window had shown that it works. */
+/** Counts the previous launch as failed if it ended before its window had rendered. */
 function settleInterruptedAttempt(state: GpuRecoveryState, context: GpuReleaseContext): void {
   const { attempt } = state;
   if (attempt?.phase !== 'starting' || attempt.releaseKey !== context.releaseKey) return;

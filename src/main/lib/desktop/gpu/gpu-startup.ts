@@ -1,7 +1,8 @@
-import { CHANNEL, getRuntimeReleaseVersion } from '#main/lib/config/release.ts';
-import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { getWindowsInstallRootDir } from '#main/lib/config/install-layout.ts';
+import { getInstallation, getRuntimeReleaseVersion } from '#main/lib/config/release.ts';
 import { resolveLocalIdentitySourcePath } from '#main/lib/data/paths/source-directories.ts';
+import { buildValues } from '#shared/build-values.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { getBuildNumberFromUpgradeVersion } from '#shared/profile/release-version.ts';
 import { resolveGpuCompatibility } from './gpu-blacklist.ts';
@@ -15,22 +16,36 @@ export interface WindowsGpuStartup {
   readonly plan: GpuStartupPlan;
 }
 
+interface ReleaseDeps {
+  readVersion: () => string;
+  readInstallRoot: () => string;
+  build: Pick<typeof buildValues, 'channel' | 'commitId'>;
+  log: Pick<CategoryLogger, 'warn'>;
+}
+
 let startup: WindowsGpuStartup | null = null;
 
-/** Decides once for the process. The plan's state is not stored here but by who watches the start. */
+/**
+ * Creates the start-up snapshot on the first call. It writes nothing; the GPU runtime stores the plan's state.
+ */
 export function prepareWindowsGpuStartup(): WindowsGpuStartup {
   if (startup) return startup;
   const { blacklist, localConfigFileName } = resolveGpuCompatibility(
     profileDefinition.static.gpuCompatibility,
   );
+  const directory = resolveLocalIdentitySourcePath();
   const store = new WindowsGpuConfigService({
-    directory: resolveLocalIdentitySourcePath(),
+    directory,
     blacklist,
     fileName: localConfigFileName,
-    log: createCategoryLogger('Gpu'),
   });
   const config = store.readLocalConfigSync();
-  const context = readReleaseContext();
+  const context = readReleaseContext(directory, {
+    readVersion: getRuntimeReleaseVersion,
+    readInstallRoot: () => getWindowsInstallRootDir(getInstallation()),
+    build: buildValues,
+    log: console,
+  });
   const safeSoftware = ['--disable-gpu', '--disable-gpu-compositing'].some((option) =>
     process.argv.includes(option),
   );
@@ -43,11 +58,24 @@ export function readWindowsGpuStartup(): WindowsGpuStartup | null {
   return startup;
 }
 
-function readReleaseContext(): GpuReleaseContext {
-  const version = getRuntimeReleaseVersion();
+/** Identifies the running release. Failed starts are not counted for a release that cannot be identified. */
+export function readReleaseContext(deviceRoot: string, deps: ReleaseDeps): GpuReleaseContext {
+  const { channel, commitId } = deps.build;
+  let isIdentified = true;
+  const readOr = (read: () => string, fallback: string): string => {
+    try {
+      return read();
+    } catch (error) {
+      deps.log.warn('GPU release identity unavailable; automatic startup trials disabled', error);
+      isIdentified = false;
+      return fallback;
+    }
+  };
+  const version = readOr(deps.readVersion, 'unknown');
+  const installRoot = readOr(deps.readInstallRoot, deviceRoot);
+  const hasBuildNumber = getBuildNumberFromUpgradeVersion(version) !== 'unknown';
   return {
-    // The last place is for the commit that a package was built from; no build of ours names it.
-    releaseKey: JSON.stringify([applicationDirectory(), CHANNEL, version, '']),
-    reliableVersion: getBuildNumberFromUpgradeVersion(version) !== 'unknown',
+    releaseKey: JSON.stringify([installRoot, channel, version, commitId]),
+    reliableVersion: isIdentified && (hasBuildNumber || /^[0-9a-f]{7,40}$/i.test(commitId)),
   };
 }

@@ -13,14 +13,14 @@ const planReason = z.enum([
   'trial',
 ]);
 
-/** What launches tell the next one of how the graphics did. */
+/** The GPU recovery state, which each launch passes on to the next. */
 const gpuStateSchema = z.object({
   schemaVersion: z.literal(1),
   /** The release whose launches the counters describe. */
   releaseKey: z.string(),
-  /** Starts in a row that never passed. */
+  /** The number of consecutive GPU starts that never passed. */
   consecutiveFailures: z.int().min(0).max(2),
-  /** The one launch of a release that tries whether software drawing helps. */
+  /** The state of this release's single trial of software rendering. */
   trial: z.enum(['not-tried', 'pending', 'running', 'succeeded', 'failed', 'inconclusive']),
   lastSettledAttemptId: z.string().optional(),
   lastRecoveryResetToken: z.string().optional(),
@@ -70,6 +70,9 @@ export function emptyGpuState(): GpuRecoveryState {
   return { schemaVersion: 1, releaseKey: '', consecutiveFailures: 0, trial: 'not-tried' };
 }
 
+/** Returns a copy of a valid state, including fields that this version does not know, or null. */
 export function parseGpuState(value: unknown): GpuRecoveryState | null {
-  return gpuStateSchema.safeParse(value).data ?? null;
+  return gpuStateSchema.safeParse(value).success
+    ? (structuredClone(value) as GpuRecoveryState)
+    : null;
 }

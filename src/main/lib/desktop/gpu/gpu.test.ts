@@ -1,26 +1,28 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
+import { retryFileOperationSync } from '#main/lib/system/retry-file-operation.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { parseGpuBlacklist, resolveGpuCompatibility } from './gpu-blacklist.ts';
 import { type GpuConfig, WindowsGpuConfigService } from './gpu-config-service.ts';
-import { initGpuGuard } from './gpu-guard.ts';
+import { initGpuGuard, setGpuAccelerationEnabled } from './gpu-guard.ts';
 import { planGpuStartup } from './gpu-plan.ts';
+import { readReleaseContext } from './gpu-startup.ts';
 import { emptyGpuState, type GpuRecoveryState } from './gpu-state.ts';
 
 const bundled = [{ vendorId: 0x8086, deviceId: 0x8a53 }];
 const release = { releaseKey: 'r1', reliableVersion: true };
 const config: GpuConfig = { enabled: true, blacklist: bundled, blacklistSource: 'bundled' };
 
-/** A computer whose adapter is known, after any number of launches. */
+/** Returns the state of a computer whose adapter is known. */
 function stateWith(changes: Partial<GpuRecoveryState> = {}): GpuRecoveryState {
   const adapters = [{ vendorId: 0x10de, deviceId: 0x1234 }];
   const devices = { capturedAt: 1, source: 'browser', adapters } as const;
   return { ...emptyGpuState(), releaseKey: 'r1', devices, ...changes } as GpuRecoveryState;
 }
 
-/** The launch decides, its window opens, and it ends before that has shown that it works. */
+/** Simulates a launch that ends before its window has rendered. */
 function launchAndFail(state: GpuRecoveryState, id: string): GpuRecoveryState {
   const plan = planGpuStartup(state, config, release);
   const { mode, reason } = plan;
@@ -29,7 +31,7 @@ function launchAndFail(state: GpuRecoveryState, id: string): GpuRecoveryState {
   return { ...plan.state, trial, attempt };
 }
 
-describe('the plan of a launch', () => {
+describe('the start-up plan', () => {
   it('tries software once after two failed starts, then trusts the adapter again', () => {
     let state = stateWith();
     const reasons: string[] = [];
@@ -81,7 +83,7 @@ describe('the plan of a launch', () => {
   });
 });
 
-it('takes a list of adapters as a whole or not at all', () => {
+it('rejects a whole blacklist for one invalid rule', () => {
   const rule = (vendorId: string, deviceId = '8a53') => ({ vendorId, deviceId });
   expect(parseGpuBlacklist([rule('0X8086'), rule('10de'), rule('8086')])).toEqual([
     { vendorId: 0x10de, deviceId: 0x8a53 },
@@ -96,7 +98,7 @@ it('takes a list of adapters as a whole or not at all', () => {
   expect(resolveGpuCompatibility(undefined).blacklist).toEqual(bundled);
 });
 
-describe('the settings of this computer', () => {
+describe('the GPU files', () => {
   function open(stored?: unknown) {
     const directory = temporaryDirectory();
     const file = path.join(directory, 'gpu-config.json');
@@ -114,11 +116,11 @@ describe('the settings of this computer', () => {
     [{ blacklist: [] }, { blacklist: [], blacklistSource: 'local-config' }],
     [{ recoveryResetToken: 'a'.repeat(129) }, {}],
     [{ recoveryResetToken: 'a' }, { recoveryResetToken: 'a' }],
-  ])('%j change %j', (stored, changes) => {
+  ])('read %j as the defaults with %j', (stored, changes) => {
     expect(open(stored).store.readLocalConfigSync()).toEqual({ ...config, ...changes });
   });
 
-  it('keep what else stands in the file, and refuse one that is not understood', () => {
+  it('keep unknown fields, and are not overwritten when they are invalid', () => {
     const { store, file } = open({ note: 'ours', recoveryResetToken: 'a' });
     expect(store.setEnabledSync(false)).toMatchObject({ enabled: false, recoveryResetToken: 'a' });
     const stored = { note: 'ours', recoveryResetToken: 'a', schemaVersion: 1, enabled: false };
@@ -130,7 +132,7 @@ describe('the settings of this computer', () => {
     expect(() => open([]).store.setEnabledSync(true)).toThrow('GPU_CONFIG_INVALID');
   });
 
-  it('come with experiences that are forgotten when they cannot be true', () => {
+  it('discard an invalid recovery state', () => {
     const { store } = open();
     const state = stateWith({ consecutiveFailures: 1 });
     store.updateStateSync(() => state);
@@ -142,14 +144,72 @@ describe('the settings of this computer', () => {
     writeFileSync(store.statePath, JSON.stringify({ ...state, consecutiveFailures: 3 }));
     expect(store.readStateSync()).toEqual(emptyGpuState());
   });
+
+  it('start from a template, which never replaces a choice made on Windows', async () => {
+    const { store, file } = open();
+    await store.ensureTemplate();
+    expect(readFileSync(file, 'utf8')).toBe('{\n  "schemaVersion": 1,\n  "enabled": true\n}\n');
+    const settings = await setGpuAccelerationEnabled(false, 'win32', async () => ({ store }));
+    expect(settings).toEqual({ enabled: false, supported: true });
+    await store.ensureTemplate();
+    expect(store.readLocalConfigSync().enabled).toBe(false);
+  });
+
+  it('store the adapters without losing a concurrent update', async () => {
+    const { store } = open();
+    const { devices } = stateWith();
+    let updates = 0;
+    const updateState = (): boolean => {
+      store.updateStateSync((state) => ({ ...state, releaseKey: `r${++updates}` }));
+      return true;
+    };
+    expect(await store.updateDevices(devices, () => false)).toBe(false);
+    const saving = store.updateDevices(devices, () => true);
+    updateState();
+    expect(await saving).toBe(true);
+    expect(store.readStateSync()).toMatchObject({ releaseKey: 'r1', devices });
+    await expect(store.updateDevices(devices, updateState)).rejects.toThrow(
+      'GPU_STATE_CHANGED_DURING_DEVICE_SAVE',
+    );
+    expect(readdirSync(path.dirname(store.statePath))).toEqual(['windows-gpu-state.json']);
+  });
 });
 
-it('draws with the adapter where that is known to work', async () => {
+it('decides on GPU acceleration for each platform', async () => {
   const prepare = vi.fn<() => Promise<{ plan: { mode: 'gpu' | 'software' } }>>();
   prepare.mockResolvedValueOnce({ plan: { mode: 'gpu' } });
   prepare.mockRejectedValueOnce(new Error('No profile'));
   expect(await initGpuGuard('linux', prepare)).toBe(false);
   expect(await initGpuGuard('darwin', prepare)).toBe(true);
+  expect(await initGpuGuard('openharmony', prepare)).toBe(true);
   expect(await initGpuGuard('win32', prepare)).toBe(true);
   expect(await initGpuGuard('win32', prepare)).toBe(false);
+});
+
+it.each([
+  ['a plain version', '', () => 'C:/App', 'C:/App', false],
+  ['a commit id', 'abcdef1', () => 'C:/App', 'C:/App', true],
+  ['no install root', 'abcdef1', () => expect.unreachable(), '/device', false],
+])('identifies a release with %s', (_what, commitId, readInstallRoot, root, reliableVersion) => {
+  const build = { channel: 'stable', commitId } as const;
+  const deps = { readVersion: () => '1.2.3', readInstallRoot, build, log: silentLogger };
+  expect(readReleaseContext('/device', deps)).toEqual({
+    releaseKey: JSON.stringify([root, 'stable', '1.2.3', commitId]),
+    reliableVersion,
+  });
+});
+
+it('reports each retry of a file operation', () => {
+  const retries: number[][] = [];
+  const fail = () => {
+    throw Object.assign(new Error('Busy'), { code: 'EBUSY' });
+  };
+  const onRetry = (_error: unknown, ...retry: number[]) => void retries.push(retry);
+  expect(() =>
+    retryFileOperationSync(fail, { delaysMs: [0, 1], errorCodes: ['EBUSY'], onRetry }),
+  ).toThrow('Busy');
+  expect(retries).toEqual([
+    [1, 0],
+    [2, 1],
+  ]);
 });

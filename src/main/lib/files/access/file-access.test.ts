@@ -4,14 +4,12 @@ import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { toLocalFileUrl } from '#main/lib/data/paths/local-file-url.ts';
 import { FileSearch } from '../search/file-search.ts';
 import { FileService } from './file-service.ts';
-import { serveLocalFile } from './local-file-scheme.ts';
 import { isSecretFile } from './secret-files.ts';
 import { loadFilePreview } from './text-preview.ts';
 
-test('people open documents, are shown programs, and reach no secrets', async () => {
+test('opens documents, only reveals programs, and refuses secrets', async () => {
   const home = temporaryDirectory();
   const calls: [string, string][] = [];
   const isSecret = (file: string): Promise<boolean> =>
@@ -47,16 +45,6 @@ test('people open documents, are shown programs, and reach no secrets', async ()
   symlinkSync(path.join(home, 'data'), path.join(home, 'link'));
   await expect(files.search(path.join(home, 'link'), 'a', 5)).rejects.toThrow('FILE_ACCESS_DENIED');
   expect(await files.search(path.join(home, 'data/workspace'), 'a', 5)).toHaveLength(1);
-
-  writeFileSync(path.join(home, 'ä 1.svg'), '<svg/>');
-  writeFileSync(path.join(home, 'data/2.svg'), '<svg/>');
-  const serve = (name: string) => serveLocalFile(toLocalFileUrl(path.join(home, name)), isSecret);
-  const image = await serve('ä 1.svg');
-  expect(image.headers.get('content-type')).toBe('image/svg+xml');
-  expect(await image.text()).toBe('<svg/>');
-  for (const name of ['data/2.svg', 'data/workspace/a.md', 'data']) {
-    expect((await serve(name)).status).toBe(403);
-  }
   expect(calls).toEqual([
     ['open', 'report.pdf'],
     ['show', 'report.pdf.desktop'],

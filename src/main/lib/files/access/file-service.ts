@@ -16,19 +16,19 @@ import { isSecretFile } from './secret-files.ts';
 import { loadFilePreview } from './text-preview.ts';
 
 interface Deps {
-  /** The real path of a file that belongs to the conversation; fails for any other. */
+  /** Returns the real path of a file that belongs to the conversation. Throws for any other file. */
   authorize: (file: ConversationFile) => Promise<string>;
   isSecret: (file: string) => Promise<boolean>;
   openPath: (file: string) => Promise<void>;
   showInFolder: (file: string) => Promise<void>;
 }
 
-/** Programs in disguise: opening one would run what an agent may have written. */
+/** Opening a file with one of these extensions would run code that an agent may have written. */
 const programs = /\.(?:desktop|appimage|jar|run|sh|bash|command|exe|msi|bat|cmd|ps1|lnk|vbs)$/i;
 
 const maxDocumentSize = 30 * 1024 * 1024;
 
-/** What people do with the files of a conversation. */
+/** Opens, previews and searches the files of a conversation for the user. */
 export class FileService {
   readonly #deps: Deps;
   readonly #search = new FileSearch();
@@ -37,7 +37,7 @@ export class FileService {
     this.#deps = deps;
   }
 
-  /** Opens it with the program that the user has for it. A program is only shown where it lies. */
+  /** Opens the file in its default application. An executable is only revealed in its folder. */
   async openFile(file: ConversationFile): Promise<void> {
     const target = await this.authorize(file);
     const { openPath, showInFolder } = this.#deps;
@@ -52,21 +52,21 @@ export class FileService {
     return loadFilePreview(await this.authorize(file), view);
   }
 
-  /** All of a document, for a page that can read its format. */
+  /** Returns the whole document for a page to render. Throws `FILE_TOO_LARGE` above the size limit. */
   async readDocument(file: ConversationFile): Promise<Uint8Array<ArrayBuffer>> {
     const target = await this.authorize(file);
-    const facts = await stat(target);
-    if (!facts.isFile() || facts.size > maxDocumentSize) throw new CodedError('FILE_TOO_LARGE');
+    const stats = await stat(target);
+    if (!stats.isFile() || stats.size > maxDocumentSize) throw new CodedError('FILE_TOO_LARGE');
     return new Uint8Array(await readFile(target));
   }
 
-  /** What lies in a folder in which a conversation works or is to begin. */
+  /** Searches by name in the folder of an existing or new conversation. */
   async search(folder: string, query: string, limit: number): Promise<FoundFile[]> {
     await this.#assertOpen(await realpath(folder).catch(() => folder));
     return this.#search.search(folder, query, limit);
   }
 
-  /** The real path of a file that may be shown in the conversation. */
+  /** Returns the real path of a file that the conversation may show. Throws for any other file. */
   async authorize(file: ConversationFile): Promise<string> {
     const target = await this.#deps.authorize(file).catch((error: unknown) => {
       if (errorCode(error) !== 'ENOENT') throw error;

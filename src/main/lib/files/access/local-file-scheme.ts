@@ -1,47 +1,81 @@
 import { createReadStream } from 'node:fs';
-import { realpath, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { Readable } from 'node:stream';
-import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { Schemes } from '#platform/shell/api.ts';
+import {
+  assertLocalIdentityScope,
+  captureLocalIdentityScope,
+  runWithChatIdentityScope,
+} from '#main/auth/identity/scope.ts';
+import type { Shell } from '#platform/shell/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorCode } from '#shared/errors.ts';
 import { getLocalFilePathFromUrl } from '#shared/messages/local-paths.ts';
-import { isSecretFile } from './secret-files.ts';
+import { parseByteRange } from './byte-range.ts';
+import { getLocalFileAccess, type LocalFileAccess } from './local-file-access.ts';
 
-/** What a page draws or plays. Texts go through the preview, which knows whose they are. */
-const shownTypes = /^(?:image|audio|video)\/|^application\/pdf$/;
+/** Only media is served. Text goes through the preview procedure. */
+const servedTypes = /^(?:image|audio|video)\/|^application\/pdf$/;
 
-/** Lets pages show pictures and other media of this computer. Call it before the shell starts. */
-export function registerLocalFileScheme(schemes: Pick<Schemes, 'register'>): Dispose {
-  return schemes.register('local-file', async ({ url }) => {
-    try {
-      const scope = captureLocalIdentityScope();
-      return await runWithChatIdentityScope(scope, () => serveLocalFile(url, isSecretFile));
-    } catch (error) {
-      return new Response(null, { status: errorCode(error) === 'ENOENT' ? 404 : 403 });
-    }
-  });
+/** Lets pages load media files through `local-file:` addresses. Must be called before the shell starts. */
+export function registerLocalFileScheme({
+  schemes,
+  windows,
+}: Pick<Shell, 'schemes' | 'windows'>): Dispose {
+  const access = getLocalFileAccess();
+  const disposals = [
+    windows.onFilePicked((file) => access.allowPickedFile(file)),
+    schemes.register('local-file', (request) => serveLocalFile(request, access)),
+  ];
+  return () => disposals.forEach((dispose) => dispose());
 }
 
+/**
+ * Answers a `local-file:` request for the signed-in identity, with 403 for a file that it may not see.
+ * The query parameter `subChatId` names the conversation that the file belongs to.
+ */
 export async function serveLocalFile(
-  url: string,
-  isSecret: (file: string) => Promise<boolean>,
+  request: Request,
+  access: Pick<LocalFileAccess, 'authorize'>,
+  platform: string = process.platform,
 ): Promise<Response> {
-  const file = await realpath(getLocalFilePathFromUrl(url));
-  // Its table is large, and this file is loaded with the start. Bundled, it has only the default export.
-  const { default: mimeTypes } = await import('mime-types');
-  const type = mimeTypes.lookup(file) || '';
-  const facts = await stat(file);
-  if (!facts.isFile() || !shownTypes.test(type) || (await isSecret(file))) {
-    return new Response(null, { status: 403 });
+  try {
+    const scope = captureLocalIdentityScope();
+    const requested = getLocalFilePathFromUrl(request.url, platform === 'win32');
+    const subChatId = new URL(request.url).searchParams.get('subChatId') ?? undefined;
+    const file = await runWithChatIdentityScope(scope, () =>
+      access.authorize(requested, subChatId),
+    );
+    // Loaded on demand because its table is large. The bundler exposes only the default export.
+    const { default: mimeTypes } = await import('mime-types');
+    const type = mimeTypes.lookup(file) || '';
+    const stats = await stat(file);
+    assertLocalIdentityScope(scope);
+    if (!stats.isFile() || !servedTypes.test(type)) return new Response(null, { status: 403 });
+    return streamFile(file, { type, size: stats.size }, request.headers.get('range'));
+  } catch (error) {
+    return new Response(null, { status: errorCode(error) === 'ENOENT' ? 404 : 403 });
   }
-  return new Response(Readable.toWeb(createReadStream(file)) as ReadableStream, {
+}
+
+function streamFile(
+  file: string,
+  { type, size }: { type: string; size: number },
+  rangeHeader: string | null,
+): Response {
+  const range = parseByteRange(rangeHeader, size);
+  if (range === 'unsatisfiable') {
+    return new Response(null, { status: 416, headers: { 'content-range': `bytes */${size}` } });
+  }
+  return new Response(Readable.toWeb(createReadStream(file, range)) as ReadableStream, {
+    status: range ? 206 : 200,
     headers: {
       'content-type': type,
-      'content-length': String(facts.size),
+      'content-length': String(range ? range.end - range.start + 1 : size),
+      ...(range && { 'content-range': `bytes ${range.start}-${range.end}/${size}` }),
+      'accept-ranges': 'bytes',
       'cache-control': 'no-cache',
       'x-content-type-options': 'nosniff',
-      // A vector image that is opened by itself could otherwise run scripts.
+      // An SVG file that is opened as a document could otherwise run scripts.
       'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; sandbox",
     },
   });

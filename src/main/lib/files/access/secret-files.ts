@@ -7,22 +7,28 @@ import {
 import { isSensitivePath } from '#main/lib/data/workspaces/authorize-path.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 
-interface Places {
+interface Directories {
   secret: string[];
-  /** Open although they lie in a secret place. */
+  /** These directories are readable although they lie inside a secret one. */
   workspaces: string[];
 }
 
 /**
- * Whether the real path leads to credentials or to the application's own data. No page may read those, not
- * even where a conversation works in a folder around them. Runs as the identity whose workspaces are open.
+ * Returns whether a real path leads to credentials or to the application's own data. Pages must not read those,
+ * even if a conversation works in a folder that contains them. Requires an identity scope.
  */
-export async function isSecretFile(file: string, places = findPlaces()): Promise<boolean> {
+export async function isSecretFile(
+  file: string,
+  directories = findDirectories(),
+): Promise<boolean> {
   if (isSensitivePath(file)) return true;
-  return (await isInsideOne(places.secret, file)) && !(await isInsideOne(places.workspaces, file));
+  return (
+    (await isInsideOne(directories.secret, file)) &&
+    !(await isInsideOne(directories.workspaces, file))
+  );
 }
 
-function findPlaces(): Places {
+function findDirectories(): Directories {
   return {
     secret: [getDevizovevDir(), getDeviceUserDataDir()],
     workspaces: [getChatWorkspacePath()],

@@ -11,21 +11,21 @@ type DecodedContent =
   | { state: 'not-supported'; reason: 'file-format' | 'text-encoding' };
 
 const byteLimits: Record<PreviewView, number> = { card: 16 * 1024, document: 2 * 1024 * 1024 };
-/** They begin like text and are none. */
+/** Files with these signatures look like text at first but are binary. */
 const binarySignatures = ['%PDF-', '{\\rtf', '%!PS'];
 const maxControlShare = 0.02;
 const inferenceLength = 512;
 const log = createCategoryLogger('FilePreview');
 
-/** The beginning of a text file. It never fails: the preview says what is wrong. */
+/** Returns the beginning of a text file. Never throws: the result describes a failure. */
 export async function loadFilePreview(file: string, view: PreviewView): Promise<FilePreview> {
   try {
-    // Opening a named pipe would otherwise wait for somebody who writes to it.
+    // Without O_NONBLOCK, opening a named pipe would wait for a writer.
     const handle = await open(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
     try {
-      const facts = await handle.stat();
-      const fileSizeBytes = facts.size;
-      if (!facts.isFile()) return { state: 'not-supported', reason: 'file-format', fileSizeBytes };
+      const stats = await handle.stat();
+      const fileSizeBytes = stats.size;
+      if (!stats.isFile()) return { state: 'not-supported', reason: 'file-format', fileSizeBytes };
       const buffer = Buffer.alloc(Math.min(byteLimits[view], fileSizeBytes));
       const { bytesRead } = await handle.read(buffer, 0, buffer.length, 0);
       const isComplete = fileSizeBytes <= bytesRead;
@@ -37,7 +37,7 @@ export async function loadFilePreview(file: string, view: PreviewView): Promise<
       await handle.close();
     }
   } catch (error) {
-    log.warn('File preview could not be loaded', { file, view, error: errorMessage(error) });
+    log.warn('Failed to load file preview', { file, view, error: errorMessage(error) });
     return { state: 'failed', reason: toFailureReason(errorCode(error)) };
   }
 }
@@ -47,7 +47,7 @@ function toFailureReason(code: string | undefined) {
   return code === 'EACCES' || code === 'EPERM' ? 'access-denied' : 'read-failed';
 }
 
-/** With `truncated`, a character that is cut at the end is left out. */
+/** Decodes the bytes. With `truncated`, an incomplete character at the end is dropped. */
 function decodePreviewContent(bytes: Buffer, truncated: boolean): DecodedContent {
   const encoding = detectEncoding(bytes);
   if (!encoding) return { state: 'not-supported', reason: 'file-format' };
@@ -59,7 +59,7 @@ function decodePreviewContent(bytes: Buffer, truncated: boolean): DecodedContent
   }
 }
 
-/** Undefined for bytes that are no text. */
+/** Returns the text encoding, or undefined for binary data. */
 function detectEncoding(bytes: Buffer): TextEncoding | undefined {
   const start = bytes.subarray(0, 8).toString('latin1');
   if (binarySignatures.some((signature) => start.startsWith(signature))) return undefined;
@@ -70,7 +70,7 @@ function detectEncoding(bytes: Buffer): TextEncoding | undefined {
   return controls > bytes.length * maxControlShare ? undefined : 'utf-8';
 }
 
-/** In western text every second byte of UTF-16 is zero, and hardly any of the others. */
+/** Detects UTF-16 without a byte order mark: in Latin text every second byte is zero. */
 function inferUtf16(sample: Buffer): TextEncoding | undefined {
   const zeros = [0, 0];
   sample.forEach((byte, index) => {
@@ -82,7 +82,7 @@ function inferUtf16(sample: Buffer): TextEncoding | undefined {
   return even > half * 0.4 && odd < half * 0.05 ? 'utf-16be' : undefined;
 }
 
-/** Tab, line feed, form feed, carriage return, escape. */
+/** Tests for tab, line feed, form feed, carriage return and escape. */
 function isTextControl(byte: number): boolean {
   return [0x09, 0x0a, 0x0c, 0x0d, 0x1b].includes(byte);
 }

@@ -4,10 +4,10 @@ import { selectiveJobIdSchema } from '#shared/selective-job-id.ts';
 
 export const claimIdentityKeySchema = z.string().refine(isLocalIdentityKey);
 
-/** A SHA-256 digest. */
+/** A SHA-256 digest in lowercase hex. */
 export const claimDigestSchema = z.string().regex(/^[0-9a-f]{64}$/);
 
-/** What a claim takes over, in this order. */
+/** The components that a claim takes over, in order. */
 export const CLAIM_COMPONENTS = [
   'workspaces',
   'chats',
@@ -20,15 +20,15 @@ export const CLAIM_COMPONENTS = [
   'renderer',
 ] as const;
 
-/** What pages have stored stays with the device when data moves into one identity. */
+/** A selective migration leaves the pages' storage with the device. */
 export const SELECTIVE_CLAIM_COMPONENTS = CLAIM_COMPONENTS.filter((name) => name !== 'renderer');
 
 const counter = z.int().min(0);
 const identityKey = claimIdentityKeySchema;
 
 /**
- * `identity-claim/v1/bootstrap.json`: who claims the data of an older installation, written before there is
- * a database to keep it in. Its presence also marks a device that began with identities.
+ * The content of `identity-claim/v1/bootstrap.json`. It records who claims the data of an older installation
+ * before there is a database to hold the claim. Its presence also marks a device that started with identities.
  */
 export const claimBootstrapSchema = z.strictObject({
   version: z.literal(1),
@@ -50,6 +50,6 @@ export const claimBootstrapSchema = z.strictObject({
       manifestName: z.literal('backup-manifest.json'),
     })
     .nullable(),
-  /** Whether this record or the database has the last word on the claimant. */
+  /** Says whether this record or the claim ledger is authoritative for the claimant. */
   handoff: z.enum(['bootstrap', 'ledger']),
 });

@@ -3,12 +3,13 @@ import * as z from 'zod';
 import { readBoundedFileSync } from '#main/lib/system/claim-files/bounded-read.ts';
 import { assertClaimRegularFile } from '#main/lib/system/claim-files/regular-file.ts';
 import { writeClaimFileSync } from '#main/lib/system/claim-files/write-file.ts';
+import type { SelectiveDurability } from '#main/lib/system/identity-startup/durability.ts';
 import { selectiveDigest } from '#main/lib/system/identity-startup/selective-digest.ts';
 import type { SelectiveRoots } from '#main/lib/data/paths/startup-roots.ts';
 
 const reminderSchema = z.strictObject({ deferredAt: z.int().min(0) });
 
-/** Which accounts want to be asked later. One small file each, so that none sees the others. */
+/** Records which accounts postponed the migration. Each account has its own file, named by a digest. */
 export class AccountReminders {
   readonly #source: SelectiveRoots;
 
@@ -23,14 +24,17 @@ export class AccountReminders {
       if (!assertClaimRegularFile(file, true)) return false;
       return reminderSchema.safeParse(JSON.parse(readBoundedFileSync(file).toString())).success;
     } catch {
-      // Asked once too often is better than never.
+      // An unreadable reminder must not suppress the prompt forever.
       return false;
     }
   }
 
-  defer(account: string, assertExclusive: () => void): void {
+  defer(account: string, { assertExclusive, syncDirectory }: SelectiveDurability): void {
     const reminder = JSON.stringify({ deferredAt: Date.now() });
-    writeClaimFileSync(this.#file(account), reminder, { assertCurrent: assertExclusive });
+    writeClaimFileSync(this.#file(account), reminder, {
+      assertCurrent: assertExclusive,
+      syncDirectory,
+    });
   }
 
   #file(account: string): string {

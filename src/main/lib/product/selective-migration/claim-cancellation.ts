@@ -2,7 +2,7 @@ import { errorCode } from '#shared/errors.ts';
 
 const cancellations = ['CLAIM_INTERRUPTED', 'SELECTIVE_USER_CANCELLED'];
 
-/** Whether the work ended only because somebody stopped it, and nothing else went wrong on the way. */
+/** Returns whether an error and all its causes are cancellations. */
 export function isClaimCancellation(error: unknown): boolean {
   const seen = new Set<unknown>();
   const waiting = [error];
@@ -11,7 +11,7 @@ export function isClaimCancellation(error: unknown): boolean {
     const current = waiting.pop();
     if (seen.has(current)) continue;
     seen.add(current);
-    // Something may still be written then.
+    // After an unconfirmed drain, writes may still be running, so it is not a clean cancellation.
     if (!(current instanceof Error) || current.message === 'SELECTIVE_IO_DRAIN_UNCONFIRMED') {
       return false;
     }

@@ -8,7 +8,7 @@ export type SelectiveEnvironmentStatus =
   | 'cancelled'
   | 'isolated';
 
-/** The same as outsiders see it. */
+/** The coarser status that telemetry reports. */
 export type PopulationStatus = 'pending' | 'in_progress' | 'activated' | 'succeeded';
 
 type AttemptResult = 'succeeded' | 'failed' | 'cancelled' | null;
@@ -31,14 +31,14 @@ export interface SelectiveEnvironmentEvent {
   jobId: string | null;
   revision: number;
   reason: string | null;
-  /** Whoever delivers the events keeps that elsewhere. */
+  /** Always null: the telemetry store records submissions. */
   submittedAt: null;
   accountRef: string | null;
   populationStatus: PopulationStatus;
   attemptResult: AttemptResult;
   failureStage?: string;
   initiatorUid?: string;
-  /** How much there is to move, where the producer of the event knows it. */
+  /** The size of the migration, if the event's producer knows it. */
   metrics?: SelectiveMigrationMetrics;
 }
 
@@ -55,17 +55,17 @@ export interface SelectiveMigrationMetrics {
 }
 
 export interface SelectiveEnvironmentState {
-  /** Another one for each generation of the data that attempts work on. */
+  /** Identifies the source data. It changes when a committed attempt has altered that data. */
   sourceId: string;
   revision: number;
   status: SelectiveEnvironmentStatus;
-  /** Of the current or last attempt, or of the active environment. */
+  /** The job of the current or last attempt, or of the active environment. */
   jobId: string | null;
   attemptResult: AttemptResult;
   attemptFailureReason?: string;
   confirmedPlan?: { digest: string; plan: SelectiveMigrationPlan };
   databaseBackup?: SelectiveDatabaseBackup;
-  /** The shared database has been converted; there is no way back to before the attempt. */
+  /** Whether the shared database has been converted. The attempt cannot be undone after that. */
   databaseCommitted: boolean;
   isolatedReadyAt: number | null;
   attemptAccountRef: string | null;
@@ -73,7 +73,7 @@ export interface SelectiveEnvironmentState {
   observedAt: number | null;
   observedStatus: PopulationStatus | null;
   updatedAt: number;
-  /** Every event since the process started, the oldest first. */
+  /** All events since the process started, oldest first. */
   outbox: SelectiveEnvironmentEvent[];
 }
 
@@ -105,11 +105,11 @@ export function initialState(activeJobId: string | null): SelectiveEnvironmentSt
   };
 }
 
-/** The state with one more event that describes it. */
+/** Returns a copy of the state with an event appended to its outbox. */
 export function withEvent(
   state: SelectiveEnvironmentState,
   kind: SelectiveEventKind,
-  facts: Partial<SelectiveEnvironmentEvent> = {},
+  fields: Partial<SelectiveEnvironmentEvent> = {},
 ): SelectiveEnvironmentState {
   const event: SelectiveEnvironmentEvent = {
     id: randomUUID(),
@@ -123,7 +123,7 @@ export function withEvent(
     accountRef: state.jobId === null ? state.observedAccountRef : state.attemptAccountRef,
     populationStatus: populationStatusOf(state),
     attemptResult: state.attemptResult,
-    ...facts,
+    ...fields,
   };
   return { ...state, outbox: [...state.outbox, event] };
 }

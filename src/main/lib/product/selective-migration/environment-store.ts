@@ -8,10 +8,8 @@ import {
   writeIdentityIsolationFlag,
   type IdentityIsolationStartup,
 } from '#main/lib/system/identity-startup/isolation-flag.ts';
-import {
-  SelectiveJobDirectories,
-  type AssertExclusive,
-} from '#main/lib/system/identity-startup/job-directories.ts';
+import type { SelectiveDurability } from '#main/lib/system/identity-startup/durability.ts';
+import { SelectiveJobDirectories } from '#main/lib/system/identity-startup/job-directories.ts';
 import { selectiveDigest } from '#main/lib/system/identity-startup/selective-digest.ts';
 import type { SelectiveRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -33,45 +31,42 @@ import {
   type SelectiveMigrationPlan,
 } from './plan-records.ts';
 
-/** How long an unchanged state of one account is not worth another event. */
+/** An account whose status has not changed is reported again after this time. */
 const observationInterval = 24 * 60 * 60 * 1000;
 
-/** Gets the new state and which events it had before. */
+/** Receives each new state and the ids of the events that were in the outbox before. */
 export type OnCommitted = (
   userData: string,
   state: SelectiveEnvironmentState,
   previousIds: ReadonlySet<string>,
 ) => void;
 
-interface StoreOptions {
-  source: SelectiveRoots;
-  /** Throws unless this process alone may write to the device's data. */
-  assertExclusive: AssertExclusive;
-  onCommitted?: OnCommitted;
-  startup?: IdentityIsolationStartup;
-}
-
 /**
- * Knows how far the device is in moving its shared data into one identity, and refuses what does not fit to
- * that. The state lives as long as the process; the isolation flag and the job directories tell the next one.
+ * Tracks the migration of the device's shared data into one identity and refuses steps that are out of order.
+ * The state lives only in memory; the next launch derives it from the isolation flag and the job directories.
  */
 export class SelectiveEnvironmentStore {
   readonly #source: SelectiveRoots;
-  readonly #assertExclusive: AssertExclusive;
+  readonly #durability: SelectiveDurability;
   readonly #onCommitted: OnCommitted | undefined;
   readonly #startup: IdentityIsolationStartup;
   readonly #jobs: SelectiveJobDirectories;
   readonly #reminders: AccountReminders;
   #state: SelectiveEnvironmentState | null = null;
-  /** Whose flag this process has written: from then on the next launch is that job's. */
+  /** The job whose isolation flag this process has written. The next launch runs in that job's environment. */
   #publishedJobId: string | null = null;
 
-  constructor({ source, assertExclusive, onCommitted, startup }: StoreOptions) {
-    this.#jobs = new SelectiveJobDirectories(source, assertExclusive);
+  constructor(
+    source: SelectiveRoots,
+    durability: SelectiveDurability,
+    onCommitted?: OnCommitted,
+    startup?: IdentityIsolationStartup,
+  ) {
+    this.#jobs = new SelectiveJobDirectories(source, durability);
     this.#startup = startup ?? identityIsolationStartupFor(source);
     this.#source = this.#startup.source;
     assertClaimPhysicalDirectory(this.#source.userData);
-    this.#assertExclusive = assertExclusive;
+    this.#durability = durability;
     this.#onCommitted = onCommitted;
     this.#reminders = new AccountReminders(this.#source);
   }
@@ -84,7 +79,7 @@ export class SelectiveEnvironmentStore {
     return structuredClone(this.#state);
   }
 
-  /** For whoever must not replace the program while data is on the move. */
+  /** Returns the state for the update guard, which blocks updates during a migration. */
   readStartupReadiness(): SelectiveEnvironmentState | null {
     return this.read();
   }
@@ -93,7 +88,7 @@ export class SelectiveEnvironmentStore {
     return this.#state?.status ?? null;
   }
 
-  /** The environment that this launch runs in. */
+  /** Returns the job environment that this launch runs in, or null. */
   readActiveEnvironment(): IdentityIsolationStartup['active'] {
     return this.#startup.active;
   }
@@ -119,13 +114,15 @@ export class SelectiveEnvironmentStore {
     return this.#state?.jobId === jobId && this.#state.attemptResult === 'cancelled';
   }
 
-  /** The roots of the job that the state names. */
-  candidate(state: Pick<SelectiveEnvironmentState, 'jobId'> = this.requireState()): SelectiveRoots {
+  /** Returns the roots of the state's job. */
+  candidate(
+    state: Pick<SelectiveEnvironmentState, 'jobId'> = this.#requireStoredState(),
+  ): SelectiveRoots {
     if (!state.jobId) throw new CodedError('SELECTIVE_JOB_REQUIRED');
     return this.#jobs.roots(state.jobId);
   }
 
-  /** Which data this launch works on. */
+  /** Initializes the state and returns the roots that this launch works on. */
   resolve(): {
     mode: 'isolated' | 'shared';
     roots: SelectiveRoots;
@@ -136,19 +133,19 @@ export class SelectiveEnvironmentStore {
     return { mode: active ? 'isolated' : 'shared', roots: active?.roots ?? this.#source, state };
   }
 
+  /** Returns a copy of the state. Throws if the store is not initialized. */
   requireState(): SelectiveEnvironmentState {
-    if (!this.#state) throw new CodedError('SELECTIVE_JOB_NOT_INITIALIZED');
-    return this.#state;
+    return structuredClone(this.#requireStoredState());
   }
 
   assertAttemptNotCancelled(jobId: string): void {
-    if (this.requireState().jobId !== jobId) throw new CodedError('SELECTIVE_ATTEMPT_STALE');
+    if (this.#requireStoredState().jobId !== jobId) throw new CodedError('SELECTIVE_ATTEMPT_STALE');
     if (this.isAttemptCancelled(jobId)) throw new CodedError('SELECTIVE_USER_CANCELLED');
   }
 
   assertPreparingAttempt(jobId: string): void {
     this.assertAttemptNotCancelled(jobId);
-    const { status, attemptResult } = this.requireState();
+    const { status, attemptResult } = this.#requireStoredState();
     if (status !== 'preparing' || attemptResult !== null) {
       throw new CodedError('SELECTIVE_ATTEMPT_STALE');
     }
@@ -156,7 +153,8 @@ export class SelectiveEnvironmentStore {
 
   assertCandidateAdmitted(jobId: string): SelectiveRoots {
     this.assertAttemptNotCancelled(jobId);
-    if (this.requireState().attemptResult !== null) throw new CodedError('SELECTIVE_ATTEMPT_STALE');
+    if (this.#requireStoredState().attemptResult !== null)
+      throw new CodedError('SELECTIVE_ATTEMPT_STALE');
     return this.#jobs.assertExists(jobId);
   }
 
@@ -165,16 +163,16 @@ export class SelectiveEnvironmentStore {
     return this.assertCandidateAdmitted(jobId);
   }
 
-  /** The device's directories are there, and where they were when this process first looked. */
+  /** Throws if the device's directories are unsafe or have moved since the process bound them. */
   assertLegacySource(): void {
     bindClaimSourceRoot(this.#source.sdkRoot);
     assertClaimPhysicalDirectory(this.#source.userData);
     assertClaimPhysicalDirectory(this.#source.sdkRoot);
   }
 
-  /** Whoever opens the shared data asks first. */
+  /** Throws unless this launch may open the shared data. */
   assertSharedReaderCompatible(): void {
-    this.#assertExclusive();
+    this.#durability.assertExclusive();
     if (this.#startup.active) throw new CodedError('SELECTIVE_COMPATIBLE_READER_REQUIRED');
     this.assertLegacySource();
   }
@@ -188,12 +186,12 @@ export class SelectiveEnvironmentStore {
   }
 
   /**
-   * Begins an attempt in a new job. The authorisation refuses by throwing, and at once: nothing may change
-   * between its decision and the job.
+   * Starts an attempt in a new job. `assertAuthorized` refuses by throwing. It must be synchronous, so that
+   * nothing changes between its decision and the creation of the job.
    */
   accept(assertAuthorized: () => unknown, accountRef: string | null = null) {
     this.initialize();
-    const { databaseCommitted, sourceId } = this.requireState();
+    const { databaseCommitted, sourceId } = this.#requireStoredState();
     if (!this.isMigrationAllowed()) {
       throw new CodedError(
         databaseCommitted
@@ -202,7 +200,7 @@ export class SelectiveEnvironmentStore {
       );
     }
     const attemptAccountRef = claimDigestSchema.nullable().parse(accountRef);
-    this.#assertExclusive();
+    this.#durability.assertExclusive();
     assertSynchronous(assertAuthorized());
     this.assertLegacySource();
     const { jobId } = this.#jobs.allocate();
@@ -210,7 +208,7 @@ export class SelectiveEnvironmentStore {
     return this.#update('attempt_accepted', {
       status: 'preparing',
       jobId,
-      // What the committed attempt has left is other data than it began with.
+      // A committed attempt has changed the source data, so the data gets a new id.
       sourceId: databaseCommitted ? randomUUID() : sourceId,
       attemptAccountRef,
       attemptResult: null,
@@ -227,32 +225,36 @@ export class SelectiveEnvironmentStore {
     return this.#update('attempt_started');
   }
 
-  /** The environment counts as busy until `finishCancelledAttempt` says that everything is cleaned up. */
+  /**
+   * Marks the attempt as cancelled. No new attempt can start until `finishCancelledAttempt` confirms the
+   * clean-up.
+   */
   cancelAttempt(jobId: string): void {
     if (this.isAttemptCancelled(jobId)) return;
     this.assertPreparingAttempt(jobId);
-    if (this.requireState().databaseCommitted || this.#publishedJobId) {
+    if (this.#requireStoredState().databaseCommitted || this.#publishedJobId) {
       throw new CodedError('SELECTIVE_ALREADY_ACTIVATED');
     }
     this.#update('attempt_cancelled', { attemptResult: 'cancelled' }, { reason: 'USER_CANCELLED' });
   }
 
   finishCancelledAttempt(jobId: string): void {
-    const state = this.requireState();
+    const state = this.#requireStoredState();
     if (!this.isAttemptCancelled(jobId)) throw new CodedError('SELECTIVE_ATTEMPT_STALE');
     if (state.databaseCommitted) throw new CodedError('SELECTIVE_DATABASE_ALREADY_PUBLISHED');
     const revision = state.revision + 1;
     this.#save({ ...state, status: 'cancelled', revision, updatedAt: Date.now() });
   }
 
-  /** After a failure that cannot be retried, nothing begins and nothing is updated until the next launch. */
+  /** Records a failure. One that is not retryable blocks new attempts and updates until the next launch. */
   recordAttemptFailure(
     jobId: string,
     reason: string,
     stage: string,
-    { retryable = true, initiatorUid }: { retryable?: boolean; initiatorUid?: string } = {},
+    retryable = true,
+    initiatorUid?: string,
   ): void {
-    const state = this.requireState();
+    const state = this.#requireStoredState();
     if (state.jobId !== jobId) throw new CodedError('SELECTIVE_ATTEMPT_STALE');
     const isOver = state.attemptResult !== null || state.status === 'isolated';
     if (isOver || this.#startup.active) return;
@@ -267,10 +269,10 @@ export class SelectiveEnvironmentStore {
     );
   }
 
-  /** Answers the digest by which the plan is known from now on. */
+  /** Stores the plan and returns its digest. */
   confirmPlan(plan: SelectiveMigrationPlan): string {
     const confirmed = selectiveMigrationPlanSchema.parse(plan);
-    const state = this.requireState();
+    const state = this.#requireStoredState();
     if (!state.jobId) throw new CodedError('SELECTIVE_JOB_REQUIRED');
     this.assertPreparingAttempt(state.jobId);
     if (confirmed.sourceId !== state.sourceId) throw new CodedError('SELECTIVE_SOURCE_CHANGED');
@@ -285,30 +287,33 @@ export class SelectiveEnvironmentStore {
   recordDatabaseBackup(record: SelectiveDatabaseBackup): void {
     const databaseBackup = selectiveDatabaseBackupSchema.parse(record);
     this.assertPreparingAttempt(databaseBackup.jobId);
-    const state = this.requireState();
+    const state = this.#requireStoredState();
     if (databaseBackup.sourceId !== state.sourceId) throw new CodedError('CLAIM_BACKUP_CONFLICT');
     this.#save({ ...state, databaseBackup });
   }
 
   recordDatabaseCommit(jobId: string): void {
     this.assertPreparingAttempt(jobId);
-    this.#save({ ...this.requireState(), databaseCommitted: true });
+    this.#save({ ...this.#requireStoredState(), databaseCommitted: true });
   }
 
-  /** Makes the job's environment that of the next launch; this one keeps its own. */
+  /** Makes the next launch run in the job's environment. This launch keeps its own. */
   activateDirect(jobId: string): SelectiveEnvironmentState {
     const assertCurrent = (): void => void this.admitCandidate(jobId);
     assertCurrent();
-    writeIdentityIsolationFlag(this.#source.userData, jobId, {
+    writeIdentityIsolationFlag(
+      this.#source.userData,
+      jobId,
+      this.#durability,
       assertCurrent,
-      onPublished: () => {
+      () => {
         this.#publishedJobId = jobId;
       },
-    });
+    );
     return this.#update('isolated_activated', { status: 'isolated', databaseCommitted: true });
   }
 
-  /** The first launch in the new environment works. */
+  /** Records that the first launch in the new environment succeeded. */
   confirmIsolatedReady(jobId: string): void {
     if (this.#startup.active?.jobId !== jobId) throw new CodedError('SELECTIVE_ATTEMPT_STALE');
     if (this.initialize().isolatedReadyAt !== null) return;
@@ -319,7 +324,7 @@ export class SelectiveEnvironmentStore {
     });
   }
 
-  /** Notes once a day, and after each change, where the signed-in account stands. */
+  /** Reports the signed-in account's migration status after each change, and otherwise once a day. */
   observeAccount(accountRef: string | null, now = Date.now()): void {
     const state = this.#state;
     if (!state || state.status === 'preparing') return;
@@ -343,37 +348,42 @@ export class SelectiveEnvironmentStore {
   deferForAccount(account: string): void {
     if (account === '') throw new CodedError('SELECTIVE_IDENTITY_REQUIRED');
     if (!this.isMigrationAllowed()) throw new CodedError('SELECTIVE_ATTEMPT_IN_PROGRESS');
-    this.#reminders.defer(account, this.#assertExclusive);
+    this.#reminders.defer(account, this.#durability);
+  }
+
+  #requireStoredState(): SelectiveEnvironmentState {
+    if (!this.#state) throw new CodedError('SELECTIVE_JOB_NOT_INITIALIZED');
+    return this.#state;
   }
 
   #update(
     kind: SelectiveEventKind,
     change: Partial<SelectiveEnvironmentState> = {},
-    facts?: Partial<SelectiveEnvironmentEvent>,
+    eventFields?: Partial<SelectiveEnvironmentEvent>,
   ): SelectiveEnvironmentState {
-    const state = this.requireState();
+    const state = this.#requireStoredState();
     const revision = state.revision + 1;
     return this.#save(
-      withEvent({ ...state, ...change, revision, updatedAt: Date.now() }, kind, facts),
+      withEvent({ ...state, ...change, revision, updatedAt: Date.now() }, kind, eventFields),
     );
   }
 
-  /** Copies on every way out and in, so that nobody changes the state from outside. */
+  /** Stores and returns copies, so that no caller can change the stored state. */
   #save(state: SelectiveEnvironmentState): SelectiveEnvironmentState {
     const previousIds = new Set(this.#state?.outbox.map(({ id }) => id));
     this.#state = structuredClone(state);
     try {
       this.#onCommitted?.(this.#source.userData, structuredClone(state), previousIds);
     } catch {
-      // It only reports.
+      // The hook only reports; its failure must not stop the migration.
     }
     return structuredClone(state);
   }
 }
 
-function assertSynchronous(answer: unknown): void {
-  const isObject = typeof answer === 'object' && answer !== null;
-  if (isObject && 'then' in answer) {
+function assertSynchronous(result: unknown): void {
+  const isObject = typeof result === 'object' && result !== null;
+  if (isObject && 'then' in result) {
     throw new CodedError('SELECTIVE_ASYNC_VERIFICATION_NOT_ALLOWED');
   }
 }

@@ -6,7 +6,7 @@ const name = z.string().min(1).max(4096);
 const time = z.int().min(0);
 const assignments = z.array(z.strictObject({ id: name, identityKey: claimIdentityKeySchema }));
 
-/** What its owner has confirmed: whose each chat and task becomes. */
+/** The plan that the user confirmed. It assigns each chat and task to an identity. */
 export const selectiveMigrationPlanSchema = z.strictObject({
   version: z.literal(2),
   sourceId: z.uuid(),
@@ -15,7 +15,7 @@ export const selectiveMigrationPlanSchema = z.strictObject({
   authorizationId: name.optional(),
   /** The identity that started the migration. */
   claimantIdentityKey: claimIdentityKeySchema,
-  /** Who keeps what is not assigned one by one, when a retry falls back to that. */
+  /** The identity that keeps all unassigned data when a retry falls back to a single owner. */
   retainedDataIdentityKey: claimIdentityKeySchema.optional(),
   targetDigest: claimDigestSchema,
   targetIdentities: z.array(claimIdentityKeySchema).min(1),
@@ -27,7 +27,7 @@ export const selectiveMigrationPlanSchema = z.strictObject({
 
 export type SelectiveMigrationPlan = z.infer<typeof selectiveMigrationPlanSchema>;
 
-/** The copy of the shared database from before the job touched it. */
+/** Describes the backup of the shared database that was taken before the job changed it. */
 export const selectiveDatabaseBackupSchema = z.strictObject({
   version: z.literal(1),
   jobId: selectiveJobIdSchema,

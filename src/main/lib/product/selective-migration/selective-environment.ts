@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import path from 'node:path';
-import { selectiveDatabase } from '#main/lib/data/paths/data-locations.ts';
+import { PathManager } from '#main/lib/data/paths/path-manager.ts';
 import { assertClaimRegularFile } from '#main/lib/system/claim-files/regular-file.ts';
 import { assertSelectiveSourceExclusive } from '#main/lib/system/identity-startup/instance-lock.ts';
 import {
@@ -8,7 +8,10 @@ import {
   readIdentityIsolationStartup,
   type IdentityIsolationStartup,
 } from '#main/lib/system/identity-startup/isolation-flag.ts';
-import type { AssertExclusive } from '#main/lib/system/identity-startup/job-directories.ts';
+import {
+  createSelectiveDurability,
+  type SelectiveDurability,
+} from '#main/lib/system/identity-startup/durability.ts';
 import { hasLegacyFreshIdentitySource } from '#main/lib/system/identity-startup/legacy-layout.ts';
 import type { SelectiveRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -16,15 +19,17 @@ import type { LocalIdentityStartup } from '#shared/identity-startup.ts';
 import { SelectiveEnvironmentStore, type OnCommitted } from './environment-store.ts';
 import { isReadableSqliteDatabase } from './sqlite-probe.ts';
 import { captureMigrationEvents } from './telemetry/migration-facts.ts';
+import { installMigrationOccurrenceContext } from './telemetry/occurrence-context.ts';
 import {
+  shouldDeferSelectiveAutomaticUpdate,
   shouldPreserveSelectiveMigrationExecutable,
   updateMigrationGuard,
 } from './update-guard.ts';
 
-/** What a launch has that runs in the environment of a migration job, or may begin one. */
+/** The context of a launch that runs in a migration job's environment or may start a migration. */
 export type SelectiveEnvironmentContext = Readonly<{
   store: SelectiveEnvironmentStore;
-  /** Where the business data of this launch lies. */
+  /** The roots of this launch's business data. */
   roots: SelectiveRoots;
   snapshot: LocalIdentityStartup;
 }>;
@@ -32,8 +37,8 @@ export type SelectiveEnvironmentContext = Readonly<{
 interface StartupOptions {
   source: SelectiveRoots;
   home: string;
-  assertExclusive: AssertExclusive;
-  /** Whether shared data of the device counts too; otherwise only the environment of a job does. */
+  durability: SelectiveDurability;
+  /** Whether a launch on the device's shared data gets a context too. */
   discoverSource?: boolean;
   onCommitted?: OnCommitted;
   startup?: IdentityIsolationStartup;
@@ -50,20 +55,20 @@ export function installSelectiveEnvironmentContext(value: SelectiveEnvironmentCo
   context = value;
 }
 
-/** Null where neither applies. */
+/** Returns null if this launch has no job environment and no shared data to migrate. */
 export function resolveSelectiveEnvironmentStartup({
   source,
   home,
-  assertExclusive,
+  durability,
   discoverSource = true,
   onCommitted,
   startup = identityIsolationStartupFor(source),
 }: StartupOptions): SelectiveEnvironmentContext | null {
   const { active } = startup;
   if (!active && (!discoverSource || hasLegacyFreshIdentitySource(source.userData))) return null;
-  const store = new SelectiveEnvironmentStore({ source, assertExclusive, onCommitted, startup });
+  const store = new SelectiveEnvironmentStore(source, durability, onCommitted, startup);
   if (!active) {
-    assertExclusive();
+    durability.assertExclusive();
     assertLegacyDatabaseFormat(source.userData);
   }
   const { roots } = store.resolve();
@@ -78,29 +83,33 @@ export function resolveSelectiveEnvironmentStartup({
   return Object.freeze({ store, roots, snapshot });
 }
 
-/** For a launch in the environment of a job; any other has nothing to do here. */
+/** Installs the context and binds the update guard if this launch runs in a job's environment. */
 export function startSelectiveEnvironment(): void {
   const startup = readIdentityIsolationStartup();
   if (!startup?.active) return;
   const { source } = startup;
+  installMigrationOccurrenceContext();
   const resolved = resolveSelectiveEnvironmentStartup({
     source,
     home: homedir(),
-    assertExclusive: () => assertSelectiveSourceExclusive(source.userData),
+    durability: createSelectiveDurability(() => assertSelectiveSourceExclusive(source.userData)),
     discoverSource: false,
     onCommitted: captureMigrationEvents,
     startup,
   });
   if (!resolved) return;
   installSelectiveEnvironmentContext(resolved);
-  const isBlocked = (): boolean =>
-    shouldPreserveSelectiveMigrationExecutable(resolved.store.readStartupReadiness());
-  updateMigrationGuard.bindMigrationState(isBlocked);
-  updateMigrationGuard.bindAutomaticMigrationState(isBlocked);
+  const { store } = resolved;
+  updateMigrationGuard.bindMigrationState(() =>
+    shouldPreserveSelectiveMigrationExecutable(store.readStartupReadiness()),
+  );
+  updateMigrationGuard.bindAutomaticMigrationState(() =>
+    shouldDeferSelectiveAutomaticUpdate(store.readStartupReadiness()),
+  );
 }
 
 function assertLegacyDatabaseFormat(userData: string): void {
-  const { path: file } = selectiveDatabase(userData);
+  const { path: file } = PathManager.selectiveDatabase(userData);
   if (assertClaimRegularFile(file, true) && !isReadableSqliteDatabase(file)) {
     throw new CodedError('SELECTIVE_SOURCE_DATABASE_INVALID');
   }

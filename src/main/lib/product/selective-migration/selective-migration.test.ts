@@ -1,19 +1,30 @@
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import Database from 'better-sqlite3';
 import { describe, expect, it } from 'vitest';
 import { bindSourceRoots } from '#main/lib/system/identity-startup/bind-source-roots.ts';
+import { createSelectiveDurability } from '#main/lib/system/identity-startup/durability.ts';
 import {
   readIdentityIsolationFlag,
   resolveIdentityIsolationStartup,
 } from '#main/lib/system/identity-startup/isolation-flag.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import {
+  selectiveCandidateDiagnosticFailure,
+  selectiveCandidateFailure,
+} from './candidate-failure.ts';
 import { isClaimCancellation } from './claim-cancellation.ts';
 import type { SelectiveEnvironmentState } from './environment-state.ts';
 import { SelectiveEnvironmentStore, type OnCommitted } from './environment-store.ts';
 import { resolveSelectiveEnvironmentStartup } from './selective-environment.ts';
 import { StageRecorder, type NewStageObservation } from './stage-observations.ts';
 import { captureMigrationEvents, recordMigrationInventory } from './telemetry/migration-facts.ts';
+import {
+  configureMigrationOccurrenceContext,
+  installMigrationOccurrenceContext,
+  migrationOccurrenceContext,
+} from './telemetry/occurrence-context.ts';
 import { SelectiveMigrationTelemetryStore } from './telemetry/telemetry-store.ts';
 import {
   shouldPreserveSelectiveMigrationExecutable,
@@ -21,19 +32,20 @@ import {
 } from './update-guard.ts';
 
 const always = () => {};
+const durability = createSelectiveDurability(always);
 const account = 'a'.repeat(64);
 
 function deviceIn(home = temporaryDirectory()) {
   const source = { userData: path.join(home, 'data'), sdkRoot: path.join(home, '.agent') };
   bindSourceRoots(source);
-  /** A store as the next launch would have it. */
+  /** Creates the store as a new launch would. */
   const launch = (onCommitted?: OnCommitted) =>
-    new SelectiveEnvironmentStore({
+    new SelectiveEnvironmentStore(
       source,
-      assertExclusive: always,
+      durability,
       onCommitted,
-      startup: resolveIdentityIsolationStartup(source),
-    });
+      resolveIdentityIsolationStartup(source),
+    );
   return { home, source, launch };
 }
 
@@ -58,7 +70,7 @@ function planFor({ sourceId }: SelectiveEnvironmentState, cutoverAt = 1) {
 
 const kinds = (store: SelectiveEnvironmentStore) => store.read()?.outbox.map(({ kind }) => kind);
 
-describe('moving the shared data of a device', () => {
+describe('a selective migration', () => {
   it('ends with a launch in the new environment', () => {
     const { source, launch } = deviceIn();
     const store = launch();
@@ -116,12 +128,12 @@ describe('moving the shared data of a device', () => {
     const third = accepted(store);
     expect([first, second, third]).toEqual(['1', '2', '3']);
     expect(store.read()!.sourceId).not.toBe(sourceId);
-    store.recordAttemptFailure(third, 'BROKEN', 'copy', { retryable: false });
+    store.recordAttemptFailure(third, 'BROKEN', 'copy', false);
     expect(store.currentStatus()).toBe('preparing');
     expect(() => accepted(store)).toThrow('SELECTIVE_ATTEMPT_IN_PROGRESS');
   });
 
-  it('begins only when its authorisation agrees at once', () => {
+  it('starts only after a synchronous authorization', () => {
     const { source, launch } = deviceIn();
     const store = launch();
     const refuse = () => {
@@ -134,7 +146,7 @@ describe('moving the shared data of a device', () => {
     expect(readdirSync(source.sdkRoot)).toEqual([]);
   });
 
-  it('asks an account later, and says once a day where it stands', () => {
+  it('remembers a deferral and reports the account status once a day', () => {
     const { source, launch } = deviceIn();
     const store = launch();
     store.initialize();
@@ -161,10 +173,9 @@ describe('moving the shared data of a device', () => {
     expect(kinds(store)?.filter((kind) => kind === 'status_observed')).toHaveLength(3);
   });
 
-  it('refuses shared data that is no database', () => {
+  it('refuses a shared database file that is not SQLite', () => {
     const { home, source } = deviceIn();
-    const resolve = () =>
-      resolveSelectiveEnvironmentStartup({ source, home, assertExclusive: always });
+    const resolve = () => resolveSelectiveEnvironmentStartup({ source, home, durability });
     expect(resolve()?.snapshot).toEqual({
       version: 2,
       mode: 'shared',
@@ -181,7 +192,7 @@ describe('moving the shared data of a device', () => {
     new Database(file).exec('CREATE TABLE a (b)').close();
     expect(resolve()).not.toBeNull();
     expect(() =>
-      resolveSelectiveEnvironmentStartup({ source, home: '/other', assertExclusive: always }),
+      resolveSelectiveEnvironmentStartup({ source, home: '/other', durability }),
     ).toThrow('SELECTIVE_SDK_ROOT_INVALID');
   });
 });
@@ -192,7 +203,7 @@ it('keeps facts of every attempt over restarts', () => {
   const store = launch(captureMigrationEvents);
   const first = accepted(store);
   store.begin(first);
-  store.recordAttemptFailure(first, 'DISK_FULL', 'copy', { initiatorUid: 'u1' });
+  store.recordAttemptFailure(first, 'DISK_FULL', 'copy', true, 'u1');
   const second = accepted(store);
   const inventory = { chats: [1, 2], tasks: [], targetIdentities: [1] };
   recordMigrationInventory(source.userData, store.read()!, inventory, [{ bytes: 5 }, { bytes: 7 }]);
@@ -259,7 +270,7 @@ it('tells a cancellation from a failure', () => {
   for (const [error, expected] of cases) expect(isClaimCancellation(error)).toBe(expected);
 });
 
-it('remembers the last stage that makes sense', () => {
+it('records the latest valid stage', () => {
   const recorder = new StageRecorder();
   recorder.record({ stage: 'settings-voice-prepare', phase: 'started', jobId: '1' });
   const unknown = [
@@ -268,4 +279,79 @@ it('remembers the last stage that makes sense', () => {
   ];
   for (const observation of unknown) recorder.record(observation as NewStageObservation);
   expect(recorder.readLatest()).toMatchObject({ stage: 'settings-voice-prepare', seq: 1 });
+});
+
+it('hands out copies of its state', () => {
+  const store = deviceIn().launch();
+  store.initialize();
+  store.requireState().status = 'isolated';
+  expect(store.currentStatus()).toBe('pending');
+});
+
+it('records, lists and marks facts asynchronously', async () => {
+  const telemetry = new SelectiveMigrationTelemetryStore(temporaryDirectory());
+  const list = async () => {
+    const facts = [];
+    for await (const fact of telemetry.eventsAsync()) facts.push(fact);
+    return facts;
+  };
+  expect([await list(), await telemetry.directoryRevision()]).toEqual([[], null]);
+
+  const id = randomUUID();
+  const fact = { migration_event_id: id, outcome: 'first' };
+  const rival = { ...fact, outcome: 'second' };
+  const recordings = [telemetry.recordAsync(fact), telemetry.recordAsync(rival)];
+  expect(telemetry.record(rival)).toBeNull();
+  expect(await Promise.all(recordings)).toEqual([fact, null]);
+  expect(await telemetry.recordAsync(rival)).toEqual(fact);
+
+  expect(await telemetry.markSubmittedAsync(id, false, 7)).toBe(true);
+  expect(await telemetry.markSubmittedAsync('../outside', false, 7)).toBe(false);
+  expect([
+    await telemetry.submittedAsync(id, false),
+    await telemetry.submittedAsync(id, true),
+  ]).toEqual([7, null]);
+  writeFileSync(telemetry.path(randomUUID()), JSON.stringify(fact));
+  expect(await list()).toEqual([fact]);
+  expect(await telemetry.directoryRevision()).toMatch(/^\d+(?::\d+){3}$/);
+});
+
+it('reports the version as unknown when it cannot be read', () => {
+  configureMigrationOccurrenceContext(() => expect.unreachable());
+  expect(migrationOccurrenceContext()).toMatchObject({
+    client_version: 'unknown',
+    version_context: 'unknown',
+  });
+  installMigrationOccurrenceContext();
+  expect(migrationOccurrenceContext()).toMatchObject({
+    app_version: expect.any(String),
+    version_context: 'occurrence',
+  });
+});
+
+const failure = (message: string, code?: string) => Object.assign(new Error(message), { code });
+const diskFull = failure('No space left', 'ENOSPC');
+const wrapped = (depth: number): Error =>
+  depth === 0 ? diskFull : new Error('Outer', { cause: wrapped(depth - 1) });
+
+it.each([
+  ['an aggregate', new AggregateError([new Error('Other'), diskFull]), 'DISK_FULL', 'DISK_FULL'],
+  ['the 16th cause', wrapped(15), 'DISK_FULL', 'DISK_FULL'],
+  ['a deeper cause', wrapped(16), 'UNEXPECTED_ERROR', 'UNEXPECTED_ERROR'],
+  [
+    'a stalled stat',
+    failure('CLAIM_FILE_STAT_TIMEOUT', 'ETIMEDOUT'),
+    'TIMEOUT',
+    'FILESYSTEM_STAT_TIMEOUT',
+  ],
+  [
+    'a broken link',
+    failure('CLAIM_SOURCE_UNSAFE', 'CLAIM_SOURCE_LINK_BROKEN'),
+    'SOURCE_UNSAFE',
+    'SOURCE_LINK_BROKEN',
+  ],
+  ['a conflict', failure('SELECTIVE_PLAN_CONFLICT'), 'DATA_CONFLICT', 'PLAN_CONFLICT'],
+])('classifies %s', (_what, error, reason, diagnostic) => {
+  expect(selectiveCandidateFailure(error)).toBe(reason);
+  expect(selectiveCandidateDiagnosticFailure(error)).toBe(diagnostic);
 });

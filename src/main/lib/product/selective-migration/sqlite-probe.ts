@@ -2,10 +2,10 @@ import { statSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import { errorCode } from '#shared/errors.ts';
 
-/** A file that is shorter cannot even hold the header of a database. */
+/** The size of SQLite's file header. A shorter file is not a database. */
 const headerSize = 100;
 
-/** Reads one value of a database without changing the file. Null when there is no database in it. */
+/** Reads a pragma without changing the file. Returns null if the file is missing or is not a database. */
 export function readSqlitePragma(file: string, pragma: string): unknown {
   const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
   if (size < headerSize) return null;

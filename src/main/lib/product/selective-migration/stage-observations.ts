@@ -94,7 +94,7 @@ export const selectiveMigrationStageObservationSchema = z.strictObject({
     .optional(),
 });
 
-/** A sign of life of the process that copies the data. */
+/** A heartbeat of the process that copies the data. */
 export const selectiveHeartbeatObservationSchema = z.strictObject({
   seq: counter,
   origin: z.enum(['timer', 'checkpoint']),
@@ -152,12 +152,12 @@ export const selectiveCandidateTimingSchema = z.strictObject({
 type StageObservation = z.infer<typeof selectiveMigrationStageObservationSchema>;
 export type NewStageObservation = Omit<StageObservation, 'seq' | 'elapsedMs'>;
 
-/** Remembers where the migration is, so that a heartbeat can say it. */
+/** Keeps the latest stage of the migration, so that heartbeats can include it. */
 export class StageRecorder {
   readonly #recorded = new Emitter(() => {});
   #latest: { observation: NewStageObservation; seq: number; at: number } | undefined;
 
-  /** Never fails: a stage that nobody can name is no reason to stop the work. */
+  /** Records an observation. An invalid one is dropped, because reporting must not stop the migration. */
   record(observation: NewStageObservation): void {
     const seq = Math.min((this.#latest?.seq ?? 0) + 1, Number.MAX_SAFE_INTEGER);
     const parsed = selectiveMigrationStageObservationSchema.safeParse({
@@ -171,7 +171,7 @@ export class StageRecorder {
     this.#recorded.emit();
   }
 
-  /** With the time since then. */
+  /** Returns the latest observation with the time that has passed since it was recorded. */
   readLatest(): StageObservation | undefined {
     if (!this.#latest) return undefined;
     const { observation, seq, at } = this.#latest;

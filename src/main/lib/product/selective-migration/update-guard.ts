@@ -1,11 +1,13 @@
 import { CodedError } from '#shared/errors.ts';
+import { isRecord } from '#shared/json.ts';
 import type { SelectiveEnvironmentState } from './environment-state.ts';
 
 type ReadBlocked = () => boolean;
+type Readiness = Pick<SelectiveEnvironmentState, 'status' | 'isolatedReadyAt'> | null;
 
 /**
- * Keeps updates of the application and the migration of its data apart: neither begins while the other runs.
- * Every check is followed by its step without a wait in between.
+ * Keeps application updates and data migrations from overlapping. Each check and the step that follows it run
+ * without an `await` between them.
  */
 export class UpdateMigrationGuard {
   #readMigrationBlocked: ReadBlocked = () => false;
@@ -14,12 +16,12 @@ export class UpdateMigrationGuard {
   #activeUpdates = 0;
   #restartCommitted = false;
 
-  /** Says whether a migration needs the program as it is. */
+  /** Sets the reader that says whether a migration needs the current executable. */
   bindMigrationState(reader: ReadBlocked): void {
     this.#readMigrationBlocked = reader;
   }
 
-  /** Says whether updates that nobody has asked for must wait. */
+  /** Sets the reader that says whether automatic updates must wait. */
   bindAutomaticMigrationState(reader: ReadBlocked): void {
     this.#readAutomaticMigrationBlocked = reader;
   }
@@ -38,7 +40,7 @@ export class UpdateMigrationGuard {
     }
   }
 
-  /** Holds updates back from the first look at the data on, until the returned function is called. */
+  /** Blocks updates while a migration is being prepared. Returns the function that releases the block. */
   acquireMigrationPreparation(): () => void {
     this.assertMigrationCanStart();
     const token = Symbol('preparation');
@@ -51,7 +53,7 @@ export class UpdateMigrationGuard {
     return accept();
   }
 
-  /** Answers `skipped` instead of updating while a migration is in the way. */
+  /** Runs an update operation, or returns `skipped` if a migration blocks it. */
   runUpdate<Result, Skipped>(
     operation: () => Result,
     skipped: Skipped,
@@ -69,12 +71,14 @@ export class UpdateMigrationGuard {
       finish();
       throw error;
     }
-    if (result instanceof Promise) return result.finally(finish) as Result;
+    if (isRecord(result) && typeof result.then === 'function') {
+      return Promise.resolve(result).finally(finish) as Result;
+    }
     finish();
     return result;
   }
 
-  /** A program outside this process replaces the application now; nothing may begin any more. */
+  /** Records that the standalone updater has taken over. No migration can start in this process afterwards. */
   markRestartCommitted(): void {
     this.#restartCommitted = true;
   }
@@ -82,16 +86,19 @@ export class UpdateMigrationGuard {
 
 export const updateMigrationGuard = new UpdateMigrationGuard();
 
-/** While data is being moved, and until the first launch on the moved data has worked. */
-export function shouldPreserveSelectiveMigrationExecutable(
-  state: Pick<SelectiveEnvironmentState, 'status' | 'isolatedReadyAt'> | null,
-): boolean {
+/** Returns true during a migration and until the first launch on the migrated data has succeeded. */
+export function shouldPreserveSelectiveMigrationExecutable(state: Readiness): boolean {
   if (!state) return false;
-  const isUnproven = state.status === 'isolated' && state.isolatedReadyAt === null;
-  return state.status === 'preparing' || isUnproven;
+  const isUnconfirmed = state.status === 'isolated' && state.isolatedReadyAt === null;
+  return state.status === 'preparing' || isUnconfirmed;
 }
 
-/** Better one update too late than one in the middle of a migration. */
+/** Returns whether automatic updates must wait, which they do as long as the executable is preserved. */
+export function shouldDeferSelectiveAutomaticUpdate(state: Readiness): boolean {
+  return shouldPreserveSelectiveMigrationExecutable(state);
+}
+
+/** A reader that throws counts as blocking, so that no update can start in the middle of a migration. */
 function isBlocked(read: ReadBlocked): boolean {
   try {
     return read();

@@ -1,8 +1,8 @@
 import { CodedError } from '#shared/errors.ts';
 
-/** Why a bounded piece of work could not be done. */
+/** Reports that a size-limited operation exceeded a limit or that its source changed. */
 export class BatchError extends CodedError {
-  /** What was there and what was allowed, where that explains it. */
+  /** The actual and the allowed sizes, if they explain the failure. */
   readonly sizes: unknown;
 
   constructor(code: `BATCH_${string}`, sizes?: unknown) {

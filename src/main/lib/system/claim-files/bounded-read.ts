@@ -5,12 +5,12 @@ import type { AssertCurrent } from './source-root.ts';
 
 const defaultCap = 4 * 1024 * 1024;
 const chunkSize = 64 * 1024;
-/** Without it, opening a named pipe would wait for somebody who writes to it. */
+/** Without `O_NONBLOCK`, opening a named pipe would block until it has a writer. */
 const openFlags = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 
 /**
- * The whole file, if it is a regular one of at most `cap` bytes (null: of any size) and nobody changes it
- * meanwhile. Links are followed: where they must not be, look with `readClaimRegularFileStat` first.
+ * Reads a regular file of at most `cap` bytes (null for no limit). Throws if the file changes during the read.
+ * It follows links; callers that must refuse them call `readClaimRegularFileStat` first.
  */
 export async function readBoundedFile(
   file: string,

@@ -17,9 +17,12 @@ import { runProgram } from '#main/lib/system/run-program.ts';
 import { delay } from '#shared/async/abort.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { readBoundedFile, readBoundedFileSync } from './bounded-read.ts';
+import { isClaimPathWithin } from './path-key.ts';
+import { publishClaimFile, publishClaimFileSync } from './publish-file.ts';
 import { withClaimReadTimeout } from './read-timeout.ts';
 import {
   assertClaimPhysicalDirectoryAsync,
+  claimFilesystemFailure,
   readClaimPhysicalStat,
   readClaimRegularFileStat,
   readClaimRegularFileStatAsync,
@@ -39,7 +42,7 @@ import { writeClaimFileSync } from './write-file.ts';
 const always = () => {};
 
 describe('a root behind a link', () => {
-  /** `link/root` leads to `real/root`. */
+  /** Creates `link/root`, which resolves to `real/root`. */
   function linkedRoot() {
     const directory = temporaryDirectory();
     const [real, link] = [path.join(directory, 'real'), path.join(directory, 'link')];
@@ -48,7 +51,7 @@ describe('a root behind a link', () => {
     return { directory, physical: path.join(real, 'root'), logical: path.join(link, 'root') };
   }
 
-  it('counts as a plain directory once it is bound', async () => {
+  it('is accepted once it is bound', async () => {
     const { logical, physical } = linkedRoot();
     const data = path.join(logical, 'data');
     expect(() => assertClaimPhysicalDirectory(data)).toThrow('contains a symlink');
@@ -68,7 +71,7 @@ describe('a root behind a link', () => {
     expect(() => assertClaimPhysicalDirectory(path.join(data, 'inner'))).toThrow('symlink');
   });
 
-  it('stops the work when the link leads elsewhere', async () => {
+  it('is refused when it resolves to another directory', async () => {
     const { directory, logical, physical } = linkedRoot();
     bindClaimSourceRoot(logical);
     renameSync(physical, path.join(directory, 'old'));
@@ -93,7 +96,7 @@ describe('a root behind a link', () => {
   });
 });
 
-it('accepts only files that have one name', async () => {
+it('refuses links and files with a second hard link', async () => {
   const directory = temporaryDirectory();
   const file = (name: string) => path.join(directory, name);
   writeFileSync(file('plain'), 'x');
@@ -115,7 +118,7 @@ it('accepts only files that have one name', async () => {
 });
 
 describe('bounded reads', () => {
-  it('take a file up to the limit and nothing that is no file', async () => {
+  it('accept only regular files up to the limit', async () => {
     const directory = temporaryDirectory();
     const file = path.join(directory, 'file');
     writeFileSync(file, 'x'.repeat(100_000));
@@ -135,8 +138,8 @@ describe('bounded reads', () => {
 
   it.each([
     ['grows', (file: string) => appendFileSync(file, 'more')],
-    ['is cut', (file: string) => writeFileSync(file, '')],
-  ])('notice that the file %s meanwhile', async (_what, change) => {
+    ['is truncated', (file: string) => writeFileSync(file, '')],
+  ])('fail if the file %s during the read', async (_what, change) => {
     const file = path.join(temporaryDirectory(), 'file');
     writeFileSync(file, 'x'.repeat(200_000));
     let checks = 0;
@@ -148,7 +151,7 @@ describe('bounded reads', () => {
   });
 });
 
-it('publishes a file only while its writer may, and never over a link', () => {
+it('publishes a file only while the writer is current, and never over a link', () => {
   const directory = path.join(temporaryDirectory(), 'new');
   const file = path.join(directory, 'file');
   const published = vi.fn<() => void>();
@@ -179,7 +182,7 @@ describe('a read that may hang', () => {
   const never = () => new Promise<never>(() => {});
 
   it('fails after a minute without progress', async () => {
-    const read = withClaimReadTimeout(never, { path: '/x', syscall: 'lstat' });
+    const read = withClaimReadTimeout(never, '/x', 'lstat');
     const [failure] = await Promise.all([
       read.catch((error: unknown) => error),
       vi.advanceTimersByTimeAsync(60_000),
@@ -192,7 +195,7 @@ describe('a read that may hang', () => {
     });
   });
 
-  it('goes on as long as it makes progress, and not after its answer', async () => {
+  it('continues while it reports progress, and refuses late reports', async () => {
     let report = always;
     const read = withClaimReadTimeout(
       async (reportProgress) => {
@@ -203,26 +206,29 @@ describe('a read that may hang', () => {
         }
         return 'done';
       },
-      { path: '/x', syscall: 'scandir' },
+      '/x',
+      'scandir',
     );
     await vi.advanceTimersByTimeAsync(500_000);
     expect(await read).toBe('done');
     expect(report).toThrow('CLAIM_INTERRUPTED');
   });
 
-  it('ends with its caller', async () => {
+  it('waits until it is cancelled, if asked to', async () => {
     const cancelled = new AbortController();
-    const options = { path: '/x', syscall: 'read', signal: cancelled.signal };
-    const read = withClaimReadTimeout(never, options);
+    const read = withClaimReadTimeout(never(), '/x', 'read', cancelled.signal, 'until-cancelled');
+    await vi.advanceTimersByTimeAsync(120_000);
     cancelled.abort('enough');
     await expect(read).rejects.toThrow('CLAIM_INTERRUPTED');
     const later = vi.fn<() => Promise<never>>(never);
-    await expect(withClaimReadTimeout(later, options)).rejects.toThrow('CLAIM_INTERRUPTED');
+    await expect(withClaimReadTimeout(later, '/x', 'read', cancelled.signal)).rejects.toThrow(
+      'CLAIM_INTERRUPTED',
+    );
     expect(later).not.toHaveBeenCalled();
   });
 });
 
-it('removes what was copied without the right to change it, and nothing behind a link', async () => {
+it('removes read-only directories without following links', async () => {
   const directory = temporaryDirectory();
   const [tree, outside] = [path.join(directory, 'tree'), path.join(directory, 'outside')];
   for (const folder of [path.join(tree, 'a/b'), outside]) {
@@ -232,7 +238,7 @@ it('removes what was copied without the right to change it, and nothing behind a
   symlinkSync(outside, path.join(tree, 'a/link'));
   chmodSync(outside, 0o500);
   chmodSync(path.join(tree, 'a/b'), 0o500);
-  // The administrator needs no permission, so only the repair itself can be seen everywhere.
+  // The root user can remove anything, so the test checks the repair directly.
   await restoreClaimDirectoryRemovalPermissions(tree);
   expect(statSync(path.join(tree, 'a/b')).mode & 0o777).toBe(0o700);
   expect(statSync(outside).mode & 0o777).toBe(0o500);
@@ -241,4 +247,57 @@ it('removes what was copied without the right to change it, and nothing behind a
   expect(readdirSync(directory)).toEqual(['outside']);
   expect(readdirSync(outside)).toEqual(['file']);
   chmodSync(outside, 0o700);
+});
+
+describe.each(['sync', 'async'])('publishing (%s)', (mode) => {
+  it.each([
+    ['win32', 'EBUSY', 4, 5, true],
+    ['win32', 'EPERM', 5, 5, false],
+    ['win32', 'ENOSPC', 1, 1, false],
+    ['linux', 'EBUSY', 1, 1, false],
+  ])('on %s after %s %i times', async (platform, code, failures, attempts, isPublished) => {
+    const directory = temporaryDirectory();
+    const [temporary, target] = [path.join(directory, 'new'), path.join(directory, 'target')];
+    writeFileSync(temporary, '');
+    const rename = vi.fn<typeof renameSync>((from, to) => {
+      if (rename.mock.calls.length <= failures) throw Object.assign(new Error(code), { code });
+      renameSync(from, to);
+    });
+    const published = vi.fn<() => void>();
+    const beforeAttempt = vi.fn<() => Promise<void>>();
+    const publish = async () =>
+      mode === 'sync'
+        ? publishClaimFileSync(temporary, target, published, { platform, rename })
+        : publishClaimFile(temporary, target, always, beforeAttempt, published, {
+            platform,
+            rename: async (from, to) => rename(from, to),
+          });
+    expect(await publish().catch((error: Error) => error.message)).toBe(
+      isPublished ? undefined : code,
+    );
+    expect(rename).toHaveBeenCalledTimes(attempts);
+    expect(beforeAttempt).toHaveBeenCalledTimes(mode === 'sync' ? 0 : attempts);
+    expect(published).toHaveBeenCalledTimes(isPublished ? 1 : 0);
+    expect(readdirSync(directory)).toEqual([isPublished ? 'target' : 'new']);
+  });
+});
+
+it('describes a link cycle with 64-bit file ids', async () => {
+  const stat = await readClaimPhysicalStat(temporaryDirectory(), always, 'bigint');
+  const cycle = Object.assign(new Error('CLAIM_SOURCE_UNSAFE'), {
+    code: 'CLAIM_SOURCE_LINK_CYCLE',
+  });
+  expect(typeof stat.ino).toBe('bigint');
+  expect(claimFilesystemFailure(cycle, '/x', stat)).toMatchObject({
+    linkCount: expect.any(Number),
+    directoryIdIsZero: false,
+  });
+  expect(claimFilesystemFailure(new Error('Other'), '/x', stat)).not.toHaveProperty(
+    'directoryIdIsZero',
+  );
+});
+
+it('ignores letter case in paths on Windows and macOS only', () => {
+  const isWithin = (platform: string) => isClaimPathWithin('/Data', '/data/a', platform);
+  expect(['win32', 'darwin', 'linux'].map(isWithin)).toEqual([true, true, false]);
 });

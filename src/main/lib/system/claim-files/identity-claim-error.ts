@@ -1,4 +1,4 @@
 import { CodedError } from '#shared/errors.ts';
 
-/** Data that cannot be taken over, or is not what it was when that began. */
+/** Reports that data is unsafe to claim or has changed since the claim began. */
 export class IdentityClaimError extends CodedError {}

@@ -3,9 +3,7 @@ import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 
-const ignoresCase = process.platform === 'win32' || process.platform === 'darwin';
-
-/** The path without links, as far as it exists. */
+/** Resolves the links in the part of the path that exists. */
 export function physicalPath(file: string): string {
   const target = path.resolve(file);
   try {
@@ -16,13 +14,18 @@ export function physicalPath(file: string): string {
   }
 }
 
-/** Equal for paths that the file system takes for the same. */
-export function claimPathKey(file: string): string {
+/** Returns a key that is equal for paths that the platform's file system treats as the same. */
+export function claimPathKey(file: string, platform: string = process.platform): string {
   const target = path.resolve(file);
+  const ignoresCase = platform === 'win32' || platform === 'darwin';
   return ignoresCase ? target.normalize('NFC').toLowerCase() : target;
 }
 
-/** Whether the child is the parent or lies below it. */
-export function isClaimPathWithin(parent: string, child: string): boolean {
-  return isPathInside(claimPathKey(parent), claimPathKey(child));
+/** Returns whether `child` is `parent` or lies below it. */
+export function isClaimPathWithin(
+  parent: string,
+  child: string,
+  platform: string = process.platform,
+): boolean {
+  return isPathInside(claimPathKey(parent, platform), claimPathKey(child, platform));
 }

@@ -2,7 +2,7 @@ import { lstatSync, type Stats } from 'node:fs';
 import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
 
-/** Refuses a directory that is, or lies below, a link or a file. What does not exist yet may become one. */
+/** Throws if the directory or one of its ancestors is a link or a file. Missing levels are accepted. */
 export function assertPhysicalDirectory(directory: string): void {
   for (const current of directoryAncestors(directory)) {
     const stat = lstatSync(current, { throwIfNoEntry: false });
@@ -23,7 +23,7 @@ export async function assertPhysicalDirectoryAsync(
   }
 }
 
-/** The directory itself first, the root of the file system last. */
+/** Returns the directory and its ancestors, ending with the file system root. */
 function directoryAncestors(directory: string): string[] {
   const ancestors = [path.resolve(directory)];
   for (let parent = path.dirname(ancestors[0]!); parent !== ancestors.at(-1);) {

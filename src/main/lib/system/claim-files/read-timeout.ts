@@ -10,25 +10,29 @@ const log = createCategoryLogger('IdentityClaim');
 
 interface ReadOptions {
   path: string;
-  /** The name of the system call, for whoever reads the failure. */
+  /** The name of the system call, which the time-out error reports. */
   syscall: string;
-  signal?: AbortSignal;
 }
 
 /**
- * Gives up on a read that makes no progress for a minute, as on a network drive that is gone. A long read
- * goes on as long as it reports progress. The system call itself cannot be stopped: its late answer is
- * dropped, and whatever would follow it fails at the next report.
+ * Fails a read that makes no progress for a minute, for example on a disconnected network drive. A read that
+ * reports progress may take any time. The system call cannot be aborted: its late result is discarded, and its
+ * next progress report throws.
  */
 export async function withClaimReadTimeout<Value>(
-  read: (reportProgress: () => void) => Promise<Value>,
-  { path, syscall, signal }: ReadOptions,
+  read: Promise<Value> | ((reportProgress: () => void) => Promise<Value>),
+  path: string,
+  syscall: string,
+  signal?: AbortSignal,
+  waitPolicy: 'bounded' | 'until-cancelled' = 'bounded',
 ): Promise<Value> {
   const stop = new AbortController();
   const cancel = (): void => {
     const reason: unknown = signal?.reason;
     stop.abort(reason instanceof Error ? reason : new CodedError('CLAIM_INTERRUPTED'));
   };
+  // If the signal is already aborted, nothing else would handle a late failure of a read in progress.
+  if (typeof read !== 'function') read.catch(() => {});
   if (signal?.aborted) cancel();
   stop.signal.throwIfAborted();
   signal?.addEventListener('abort', cancel, { once: true });
@@ -41,18 +45,20 @@ export async function withClaimReadTimeout<Value>(
     longestWait = Math.max(longestWait, now - lastProgress);
     lastProgress = now;
   };
-  const timer = setTimeout(() => {
+  const timeOut = (): void => {
     result = 'timeout';
     stop.abort(timeoutError(path, syscall));
-  }, stalledReadMs);
+  };
+  const timer = waitPolicy === 'bounded' ? setTimeout(timeOut, stalledReadMs) : undefined;
   const reportProgress = (): void => {
     if (stop.signal.aborted) throw new CodedError('CLAIM_INTERRUPTED');
     noteWait();
-    timer.refresh();
+    timer?.refresh();
   };
 
   try {
-    const value = await untilAborted(read(reportProgress), stop.signal);
+    const pending = typeof read === 'function' ? read(reportProgress) : read;
+    const value = await untilAborted(pending, stop.signal);
     result = 'completed';
     return value;
   } finally {
@@ -67,24 +73,24 @@ export async function withClaimReadTimeout<Value>(
 }
 
 /**
- * The same for several calls in a row: the check it hands out, called between them, reports progress and
- * tells whether the answer is still wanted.
+ * Runs a sequence of file calls under the time-out. `read` calls the given check between them, which reports
+ * progress and throws if the result is no longer wanted.
  */
 export async function readWhileCurrent<Value>(
-  options: ReadOptions,
+  { path, syscall }: ReadOptions,
   assertCurrent: AssertCurrent,
   read: (assertWanted: AssertCurrent) => Promise<Value>,
 ): Promise<Value> {
   assertCurrent();
   try {
-    return await withClaimReadTimeout((reportProgress) => {
-      return read(() => {
+    const readWithChecks = (reportProgress: () => void): Promise<Value> =>
+      read(() => {
         reportProgress();
         assertCurrent();
       });
-    }, options);
+    return await withClaimReadTimeout(readWithChecks, path, syscall);
   } finally {
-    // A cancelled caller hears of the cancellation, not of the file error that it led to.
+    // A cancellation takes precedence over the file error that it caused.
     assertCurrent();
   }
 }

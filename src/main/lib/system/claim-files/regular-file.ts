@@ -1,7 +1,6 @@
-import { lstatSync, type Stats } from 'node:fs';
+import { type BigIntStats, type Dirent, lstatSync, type Stats } from 'node:fs';
 import { lstat, opendir, stat } from 'node:fs/promises';
 import path from 'node:path';
-import type { Dirent } from 'node:fs';
 import { errorCode } from '#shared/errors.ts';
 import { IdentityClaimError } from './identity-claim-error.ts';
 import { assertPhysicalDirectoryAsync } from './physical-directory.ts';
@@ -27,26 +26,37 @@ export async function assertClaimPhysicalDirectoryAsync(
   });
 }
 
-/** The status of the path itself, or with "stat" of what it links to. */
-export async function readClaimPhysicalStat(
+/** Returns the status of a path. The mode true follows links, and "bigint" returns full 64-bit numbers. */
+export function readClaimPhysicalStat(
   file: string,
   assertCurrent: AssertCurrent,
-  syscall: 'lstat' | 'stat' = 'lstat',
-): Promise<Stats> {
+  mode?: boolean,
+): Promise<Stats>;
+export function readClaimPhysicalStat(
+  file: string,
+  assertCurrent: AssertCurrent,
+  mode: 'bigint',
+): Promise<BigIntStats>;
+export function readClaimPhysicalStat(
+  file: string,
+  assertCurrent: AssertCurrent,
+  mode: boolean | 'bigint' = false,
+): Promise<Stats | BigIntStats> {
+  const syscall = mode === true ? 'stat' : 'lstat';
   return readWhileCurrent({ path: file, syscall }, assertCurrent, async (assertWanted) => {
     const target = await resolveClaimSourcePathAsync(file, assertWanted);
     try {
-      return await (syscall === 'stat' ? stat : lstat)(target);
+      return await (mode === true ? stat(target) : lstat(target, { bigint: mode === 'bigint' }));
     } finally {
-      // The answer counts only if its root still leads to the same place.
+      // The result is valid only if the bound root still resolves to the same directory.
       await resolveClaimSourcePathAsync(file, assertWanted);
     }
   });
 }
 
 /**
- * The status of a file that nobody else can reach under another name: no link on the way, no second hard
- * link. Null for a missing file where it is optional.
+ * Returns the status of a regular file with no link on its path and no second hard link, and throws for any
+ * other file. Returns null for a missing file if it is optional.
  */
 export function readClaimRegularFileStat(file: string, optional = false): Stats | null {
   assertClaimPhysicalDirectory(path.dirname(file));
@@ -70,12 +80,12 @@ export async function readClaimRegularFileStatAsync(
   }
 }
 
-/** Whether the file exists; throws when it is not one that `readClaimRegularFileStat` accepts. */
+/** Returns whether the file exists. Throws if `readClaimRegularFileStat` refuses it. */
 export function assertClaimRegularFile(file: string, optional = false): boolean {
   return readClaimRegularFileStat(file, optional) !== null;
 }
 
-/** The entries with their kinds. A long directory may take its time, a stuck one may not. */
+/** Lists a directory with entry types. Fails if the listing stalls, however large the directory is. */
 export async function readDirectoryBounded(
   directory: string,
   assertCurrent: AssertCurrent,
@@ -92,14 +102,21 @@ export async function readDirectoryBounded(
   });
 }
 
-/** Adds to an error what the diagnosis of a failed migration wants to know of the file. */
+/** Adds the file's path and type to an error, for the diagnosis of a failed migration. Returns the same error. */
 export function claimFilesystemFailure<Failure extends Error>(
   error: Failure,
   file: string,
-  found?: Stats,
+  found?: Stats | BigIntStats,
 ): Failure {
-  const facts = found && { entryType: entryType(found), linkCount: found.nlink };
-  return Object.assign(error, { path: file, syscall: 'lstat' }, facts);
+  const entry = found && {
+    entryType: entryType(found),
+    linkCount: Number(found.nlink),
+    // Some file systems report inode 0 for every directory, which looks like a link cycle.
+    ...(errorCode(error) === 'CLAIM_SOURCE_LINK_CYCLE' && {
+      directoryIdIsZero: Number(found.ino) === 0,
+    }),
+  };
+  return Object.assign(error, { path: file, syscall: 'lstat' }, entry);
 }
 
 function assertUnsharedFile(file: string, found: Stats): Stats {
@@ -112,7 +129,7 @@ function nullIfMissing(error: unknown, optional: boolean): null {
   throw error;
 }
 
-function entryType(found: Stats): string {
+function entryType(found: Stats | BigIntStats): string {
   if (found.isSymbolicLink()) return 'symlink';
   if (found.isFile()) return 'file';
   if (found.isDirectory()) return 'directory';

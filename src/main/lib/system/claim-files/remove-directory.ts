@@ -8,8 +8,8 @@ const ownerOnly = 0o700;
 const openFlags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_DIRECTORY ?? 0);
 
 /**
- * Removes the directory with all that is in it, unless a link is on the way to it. With `restorePermissions`
- * also directories that were copied without the right to change them.
+ * Removes a directory tree unless its path contains a link. With `restorePermissions`, it also removes
+ * directories that their owner may not write to.
  */
 export async function removeClaimPhysicalDirectory(
   directory: string,
@@ -25,7 +25,7 @@ export async function removeClaimPhysicalDirectory(
   }
 }
 
-/** Gives the owner every right on the directory and those in it. Links are not followed. */
+/** Gives the owner full access to the directory and its subdirectories. Links are not followed. */
 export async function restoreClaimDirectoryRemovalPermissions(directory: string): Promise<void> {
   assertClaimPhysicalDirectory(directory);
   const target = resolveClaimSourcePath(directory);
@@ -37,7 +37,7 @@ export async function restoreClaimDirectoryRemovalPermissions(directory: string)
     throw error;
   }
   if (!found.isDirectory()) throw new CodedError('CLAIM_CLEANUP_UNSAFE_DIRECTORY');
-  await addOwnerRights(target, found);
+  await addOwnerPermissions(target, found);
   for (const entry of await readdir(target, { withFileTypes: true })) {
     if (!entry.isDirectory()) continue;
     await restoreClaimDirectoryRemovalPermissions(path.join(directory, entry.name));
@@ -50,8 +50,8 @@ async function remove(directory: string): Promise<void> {
   await rm(target, { recursive: true, force: true, maxRetries: 2 });
 }
 
-/** Through the open directory, so that nobody can put another one in its place meanwhile. */
-async function addOwnerRights(target: string, found: Stats): Promise<void> {
+/** Changes the mode through an open handle, so that the directory cannot be swapped after the check. */
+async function addOwnerPermissions(target: string, found: Stats): Promise<void> {
   const handle = await open(target, openFlags);
   try {
     const opened = await handle.stat();

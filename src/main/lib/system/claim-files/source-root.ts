@@ -5,7 +5,7 @@ import { CodedError, errorCode, type ErrorCode } from '#shared/errors.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { assertPhysicalDirectory, assertPhysicalDirectoryAsync } from './physical-directory.ts';
 
-/** Where a linked root really lies, and which directory that was when the process first saw it. */
+/** Records the real path, device and inode of a linked root when the process first saw it. */
 export type ClaimSourceRootBinding = Readonly<{
   logical: string;
   physical: string;
@@ -13,14 +13,14 @@ export type ClaimSourceRootBinding = Readonly<{
   inode: string;
 }>;
 
-/** Throws the caller's own error as soon as its work is no longer wanted. */
+/** Throws the caller's own error once its operation is no longer wanted. */
 export type AssertCurrent = () => void;
 
 const bindings = new Map<string, { binding: ClaimSourceRootBinding; isAliased: boolean }>();
 
 /**
- * Remembers for the life of the process where this root lies. Answers the binding when a link leads there,
- * and null for a plain directory or one that does not exist yet.
+ * Pins the real location of a root for the life of the process. Returns the binding if the root is reached
+ * through a link, and null for a plain or missing directory.
  */
 export function bindClaimSourceRoot(directory: string): ClaimSourceRootBinding | null {
   const logical = path.resolve(directory);
@@ -32,7 +32,7 @@ export function bindClaimSourceRoot(directory: string): ClaimSourceRootBinding |
     assertClaimSourceRootBinding(known.binding);
     return known.isAliased ? known.binding : null;
   }
-  const physical = failingWith('CLAIM_SOURCE_ROOT_UNAVAILABLE', () => {
+  const physical = withErrorCode('CLAIM_SOURCE_ROOT_UNAVAILABLE', () => {
     try {
       return realpathSync.native(logical);
     } catch (error) {
@@ -42,7 +42,7 @@ export function bindClaimSourceRoot(directory: string): ClaimSourceRootBinding |
     }
   });
   if (physical === null) return null;
-  failingWith('CLAIM_SOURCE_ROOT_INVALID', () => assertPhysicalDirectory(physical));
+  withErrorCode('CLAIM_SOURCE_ROOT_INVALID', () => assertPhysicalDirectory(physical));
   const identity = directoryIdentity(lstatSync(physical, { bigint: true }));
   const binding = Object.freeze({ logical, physical, ...identity });
   const isAliased = physical !== logical && !isPhysicalDirectory(logical);
@@ -51,14 +51,14 @@ export function bindClaimSourceRoot(directory: string): ClaimSourceRootBinding |
 }
 
 export function assertClaimSourceRootBinding(binding: ClaimSourceRootBinding): void {
-  failingWith('CLAIM_SOURCE_ROOT_CHANGED', () => {
+  withErrorCode('CLAIM_SOURCE_ROOT_CHANGED', () => {
     assertSame(realpathSync.native(binding.logical), binding.physical);
     assertPhysicalDirectory(binding.physical);
     assertSameDirectory(binding, lstatSync(binding.physical, { bigint: true }));
   });
 }
 
-/** The path as it is without the link of its root; other paths stay as they are. */
+/** Replaces a bound root at the start of the path by its real path. Returns other paths unchanged. */
 export function resolveClaimSourcePath(file: string): string {
   const selected = selectSourceRoot(file);
   if (!selected) return file;
@@ -89,7 +89,7 @@ export async function resolveClaimSourcePathAsync(
   return path.join(binding.physical, suffix);
 }
 
-/** Like `assertPhysicalDirectory`, but the links that lead to the bound roots are known and allowed. */
+/** Works like `assertPhysicalDirectory`, but accepts the links that lead to bound roots. */
 export function assertClaimPhysicalDirectory(directory: string): void {
   assertPhysicalDirectory(resolveClaimSourcePath(directory));
 }
@@ -129,7 +129,7 @@ function isPhysicalDirectory(directory: string): boolean {
   }
 }
 
-function failingWith<Result>(code: ErrorCode, work: () => Result): Result {
+function withErrorCode<Result>(code: ErrorCode, work: () => Result): Result {
   try {
     return work();
   } catch (error) {

@@ -1,70 +1,41 @@
 import { randomUUID } from 'node:crypto';
-import {
-  closeSync,
-  fsyncSync,
-  mkdirSync,
-  openSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { publishClaimFileSync, syncClaimDirectory } from './publish-file.ts';
 import { assertClaimRegularFile } from './regular-file.ts';
-import { assertClaimPhysicalDirectory, resolveClaimSourcePath } from './source-root.ts';
+import { assertClaimPhysicalDirectory } from './source-root.ts';
 
 interface WriteHooks {
-  /** Throws when the writer may no longer write. Asked before the work and again before it shows. */
+  /** Throws if the caller may no longer write. It runs at the start and again just before the rename. */
   assertCurrent: () => void;
-  /** Called the moment the new content has its name, even if making that durable fails after it. */
+  /** Runs as soon as the new content is in place, even if flushing the directory fails afterwards. */
   onPublished?: () => void;
+  syncDirectory?: (directory: string) => void;
 }
 
-/**
- * Replaces a small file in one step, within one turn of the process: nothing else happens between the last
- * check and the new content. What stands there must be a plain file of its own; a link stays untouched.
- */
+/** Replaces a small file atomically and durably. Throws if the target is a link or has a second hard link. */
 export function writeClaimFileSync(
   file: string,
-  content: string,
-  { assertCurrent, onPublished }: WriteHooks,
+  content: string | Uint8Array,
+  { assertCurrent, onPublished, syncDirectory = syncClaimDirectory }: WriteHooks,
 ): void {
   assertCurrent();
   const directory = path.dirname(file);
   createClaimDirectory(directory);
   const temporary = path.join(directory, `.${path.basename(file)}.${randomUUID()}.tmp`);
   try {
-    const descriptor = openSync(temporary, 'wx', 0o600);
-    try {
-      writeFileSync(descriptor, content);
-      fsyncSync(descriptor);
-    } finally {
-      closeSync(descriptor);
-    }
+    writeFileSync(temporary, content, { flag: 'wx', mode: 0o600, flush: true });
     assertCurrent();
     assertClaimRegularFile(file, true);
-    renameSync(temporary, file);
-    onPublished?.();
+    publishClaimFileSync(temporary, file, onPublished);
   } finally {
     rmSync(temporary, { force: true });
   }
-  syncClaimDirectory(directory);
+  syncDirectory(directory);
 }
 
-/** Creates what is missing of the path, for the owner only, after making sure that no link is on it. */
+/** Creates the directory and its missing parents for the owner only. Throws if the path contains a link. */
 export function createClaimDirectory(directory: string): void {
   assertClaimPhysicalDirectory(directory);
   mkdirSync(directory, { recursive: true, mode: 0o700 });
-}
-
-/** Makes the entries of the directory survive a power cut. */
-export function syncClaimDirectory(directory: string): void {
-  assertClaimPhysicalDirectory(directory);
-  // Windows cannot open directories; its file system keeps the order by itself.
-  if (process.platform === 'win32') return;
-  const descriptor = openSync(resolveClaimSourcePath(directory), 'r');
-  try {
-    fsyncSync(descriptor);
-  } finally {
-    closeSync(descriptor);
-  }
 }

@@ -4,8 +4,8 @@ import { bindClaimSourceRoot } from '../claim-files/source-root.ts';
 import type { SelectiveRoots } from '#main/lib/data/paths/startup-roots.ts';
 
 /**
- * The first thing that start-up does with the device's directories: from here on a linked home or `~/.config`
- * is no obstacle to the checks that refuse links. Only what exists can be bound, so both are created.
+ * Binds the device's directories, so that the checks that refuse links accept a linked home or `~/.config`. Only
+ * an existing directory can be bound, so both are created first.
  */
 export function bindSourceRoots(source: SelectiveRoots): void {
   for (const directory of [source.userData, source.sdkRoot]) {

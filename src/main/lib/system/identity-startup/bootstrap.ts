@@ -1,73 +1,113 @@
 import { homedir, hostname } from 'node:os';
 import path from 'node:path';
+import {
+  BASE_DEVIZOVEV_DIR_NAME,
+  resolveLocalIdentitySourcePath,
+} from '#main/lib/data/paths/source-directories.ts';
+import {
+  installIdentityStartupRoots,
+  readIdentityStartupRoots,
+  type SelectiveRoots,
+} from '#main/lib/data/paths/startup-roots.ts';
 import { CodedError } from '#shared/errors.ts';
-import { ensureUserDataDirWritable } from './user-data-check.ts';
+import { buildIdentityPolicy, type LocalIdentityPhasePolicy } from '#shared/identity-phase.ts';
+import { isHarmony } from '../entry-names.ts';
 import { bindSourceRoots } from './bind-source-roots.ts';
 import { acquireSingleInstanceLockWithRecovery, lockPath, readLockOwner } from './instance-lock.ts';
 import {
+  type IdentityIsolationStartup,
   installIdentityIsolationStartup,
   resolveIdentityIsolationStartup,
 } from './isolation-flag.ts';
 import { hasLegacyFreshIdentitySource } from './legacy-layout.ts';
 import {
-  BASE_DEVIZOVEV_DIR_NAME,
-  resolveLocalIdentitySourcePath,
-} from '#main/lib/data/paths/source-directories.ts';
-import { installIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';
+  assertSelectivePlatformSupported,
+  type SourceInstanceLease,
+  sourceInstanceLease,
+} from './source-instance-lease.ts';
 import { installLocalIdentityStartup } from './startup-snapshot.ts';
+import { ensureUserDataDirWritable } from './user-data-check.ts';
 
 interface Launch {
-  argv: readonly string[];
-  /** Asks for the lock that one process has at a time. */
+  /** The user-data directory that the entry chose. */
+  userData: string;
+  /** Requests the shell's single-instance lock. Returns true again if this process already holds it. */
   requestLock: () => boolean;
+  platform?: string;
+  policy?: Pick<LocalIdentityPhasePolicy, 'active'>;
+  lease?: SourceInstanceLease;
+  /** The device's directories. */
+  source?: SelectiveRoots;
+}
+
+/** Acquires the lease that `bootstrap` requires on HarmonyOS. Does nothing on other platforms. */
+export async function prepareBootstrap(launch: Launch): Promise<void> {
+  const { userData, platform, policy = buildIdentityPolicy, lease = sourceInstanceLease } = launch;
+  if (!isHarmony(platform) || !policy.active) return;
+  ensureUserDataDirWritable(userData);
+  await lease.acquire(userData);
 }
 
 /**
- * Makes the device's data this process's own and decides for its whole life which of it the launch works on.
- * Answers false, having decided nothing, when the application runs already.
+ * Takes ownership of the device's data and fixes, for the life of the process, which part of it this launch
+ * uses. Returns false without installing anything if another instance owns the data.
  */
-export function bootstrap({ argv, requestLock }: Launch): boolean {
-  const userData = resolveLocalIdentitySourcePath();
-  const source = { userData, sdkRoot: path.join(homedir(), BASE_DEVIZOVEV_DIR_NAME) };
-  assertNoOtherDirectory(argv, userData);
-  ensureUserDataDirWritable(userData);
-  bindSourceRoots(source);
-  if (!acquireSingleInstanceLockWithRecovery({ userDataPath: userData, requestLock })) {
-    assertOwnerIsHere(userData);
-    return false;
+export function bootstrap(launch: Launch): boolean {
+  const { platform, lease, policy = buildIdentityPolicy, source = getDeviceSource() } = launch;
+  if (readIdentityStartupRoots()) return true;
+  if (policy.active) assertSelectivePlatformSupported(platform, lease);
+  // A second directory would look like an installation that has lost all its data.
+  if (launch.userData !== source.userData) {
+    const details = { kind: 'start', path: source.userData };
+    throw new CodedError('SELECTIVE_STARTUP_DIRECTORY_MISMATCH', { details });
   }
+  ensureUserDataDirWritable(source.userData);
+  bindSourceRoots(source);
+  if (policy.active && !isHarmony(platform) && !acquireSingleInstanceLock(launch)) return false;
+
   const isolation = resolveIdentityIsolationStartup(source);
   if (isolation.unavailablePath) {
     const details = { kind: 'start', path: isolation.unavailablePath };
     throw new CodedError('IDENTITY_ENVIRONMENT_UNAVAILABLE', { details });
   }
-  installIdentityIsolationStartup(isolation);
+  if (isolation.active && !policy.active) throw new CodedError('IDENTITY_READER_REQUIRED');
+  if (policy.active) installStartupState(source, isolation);
+  return true;
+}
 
+/** Returns whether this process holds the single-instance lock. Always true on HarmonyOS. */
+export function acquireSingleInstanceLock({ userData, requestLock, platform }: Launch): boolean {
+  if (isHarmony(platform)) {
+    requestLock();
+    return true;
+  }
+  if (acquireSingleInstanceLockWithRecovery({ userDataPath: userData, requestLock })) return true;
+  assertOwnerIsLocal(userData);
+  return false;
+}
+
+function getDeviceSource(): SelectiveRoots {
+  const sdkRoot = path.join(homedir(), BASE_DEVIZOVEV_DIR_NAME);
+  return { userData: resolveLocalIdentitySourcePath(), sdkRoot };
+}
+
+function installStartupState(source: SelectiveRoots, isolation: IdentityIsolationStartup): void {
+  installIdentityIsolationStartup(isolation);
   const names = { sdkDirName: BASE_DEVIZOVEV_DIR_NAME, deviceSdkDirName: BASE_DEVIZOVEV_DIR_NAME };
   const { active } = isolation;
   if (active) {
     installIdentityStartupRoots(source, active.roots, { databaseKind: 'migration' });
     installLocalIdentityStartup({ version: 2, mode: 'isolated', jobId: active.jobId, ...names });
-  } else if (hasLegacyFreshIdentitySource(userData)) {
+  } else if (hasLegacyFreshIdentitySource(source.userData)) {
     installIdentityStartupRoots(source, source, { sdkLayout: 'legacy-v1' });
   } else {
     installIdentityStartupRoots(source, source);
     installLocalIdentityStartup({ version: 2, mode: 'shared', ...names });
   }
-  return true;
 }
 
-/** The data has one place for each account of the computer; another one would be a second, empty system. */
-function assertNoOtherDirectory(argv: readonly string[], userData: string): void {
-  const option = '--user-data-dir';
-  const given = argv.find((argument) => argument.startsWith(option));
-  if (!given || path.resolve(given.slice(option.length + 1)) === userData) return;
-  const details = { kind: 'start', path: userData };
-  throw new CodedError('SELECTIVE_STARTUP_DIRECTORY_MISMATCH', { details });
-}
-
-/** An instance on another computer that has the same directory cannot be told of this launch. */
-function assertOwnerIsHere(userData: string): void {
+/** Throws if the lock belongs to another computer that shares the directory; a launch cannot be handed to it. */
+function assertOwnerIsLocal(userData: string): void {
   const host = readLockOwner(userData)?.host;
   if (!host || host === hostname()) return;
   const details = { kind: 'start', host, path: lockPath(userData) };

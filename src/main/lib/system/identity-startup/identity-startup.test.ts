@@ -16,6 +16,7 @@ import {
 import { localIdentityStartupSchema } from '#shared/identity-startup.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { bindSourceRoots } from './bind-source-roots.ts';
+import { createSelectiveDurability } from './durability.ts';
 import { FixedValue } from '../fixed-value.ts';
 import {
   readIdentityIsolationFlag,
@@ -30,6 +31,7 @@ import {
 } from '#main/lib/data/paths/source-directories.ts';
 
 const always = () => {};
+const durability = createSelectiveDurability(always);
 
 function sourceIn(home: string) {
   const userData = resolveLocalIdentitySourcePath(path.join(home, '.config'));
@@ -70,11 +72,11 @@ it.each([
   ...['a', '.', '.a/..', '.a//b', '.a/', '.a\\b'].map(
     (sdkDirName) => [{ mode: 'shared', sdkDirName }, false] as const,
   ),
-] as const)('judges the start-up snapshot %j', (snapshot, isValid) => {
+] as const)('validates the start-up snapshot %j', (snapshot, isValid) => {
   expect(localIdentityStartupSchema.safeParse({ version: 2, ...snapshot }).success).toBe(isValid);
 });
 
-it('keeps what start-up decided', () => {
+it('refuses to change an installed value', () => {
   const value = new FixedValue<{ roots: { userData: string }; kind?: string }>();
   value.install({ roots: { userData: '/u' } });
   value.install({ roots: { userData: '/u' } });
@@ -88,10 +90,10 @@ describe('migration jobs', () => {
   function jobsIn(home: string) {
     const source = sourceIn(home);
     bindSourceRoots(source);
-    return { source, jobs: new SelectiveJobDirectories(source, always) };
+    return { source, jobs: new SelectiveJobDirectories(source, durability) };
   }
 
-  it('are numbered upwards and never twice', () => {
+  it('get increasing ids that are never reused', () => {
     const { source, jobs } = jobsIn(temporaryDirectory());
     const container = path.join(source.sdkRoot, 'v2');
     expect(jobs.allocate().jobId).toBe('1');
@@ -109,23 +111,23 @@ describe('migration jobs', () => {
     expect(() => jobs.allocate()).toThrow('SELECTIVE_JOB_DIRECTORY_INVALID');
   });
 
-  it('never lie inside the data they copy', () => {
+  it('refuse overlapping roots', () => {
     const home = temporaryDirectory();
     const { userData } = sourceIn(home);
     for (const sdkRoot of [userData, path.join(userData, 'sdk'), home]) {
-      expect(() => new SelectiveJobDirectories({ userData, sdkRoot }, always).allocate()).toThrow(
-        'SELECTIVE_TARGET_ROOT_OVERLAP',
-      );
+      expect(() =>
+        new SelectiveJobDirectories({ userData, sdkRoot }, durability).allocate(),
+      ).toThrow('SELECTIVE_TARGET_ROOT_OVERLAP');
     }
     const linked = path.join(home, 'linked');
     mkdirSync(userData, { recursive: true });
     symlinkSync(userData, linked);
     expect(() =>
-      new SelectiveJobDirectories({ userData, sdkRoot: linked }, always).allocate(),
+      new SelectiveJobDirectories({ userData, sdkRoot: linked }, durability).allocate(),
     ).toThrow('SELECTIVE_TARGET_ROOT_OVERLAP');
   });
 
-  it('work in a home that is a link, as long as it leads to the same place', () => {
+  it('work in a linked home until the link is redirected', () => {
     const directory = temporaryDirectory();
     const home = path.join(directory, 'home');
     mkdirSync(path.join(directory, 'disk/config'), { recursive: true });
@@ -133,7 +135,7 @@ describe('migration jobs', () => {
     symlinkSync(path.join(directory, 'disk/config'), path.join(home, '.config'));
     const { source, jobs } = jobsIn(home);
     const { jobId } = jobs.allocate();
-    writeIdentityIsolationFlag(source.userData, jobId, { assertCurrent: always });
+    writeIdentityIsolationFlag(source.userData, jobId, durability, always);
     expect(resolveIdentityIsolationStartup(source).active?.jobId).toBe(jobId);
 
     const record = path.join(source.userData, 'identity-transition/v2/source-sdk-root.json');
@@ -150,8 +152,8 @@ describe('the isolation flag', () => {
     const source = sourceIn(temporaryDirectory());
     bindSourceRoots(source);
     expect(resolveIdentityIsolationStartup(source)).toEqual({ source, active: null });
-    const { jobId, roots } = new SelectiveJobDirectories(source, always).allocate();
-    writeIdentityIsolationFlag(source.userData, jobId, { assertCurrent: always });
+    const { jobId, roots } = new SelectiveJobDirectories(source, durability).allocate();
+    writeIdentityIsolationFlag(source.userData, jobId, durability, always);
     expect(resolveIdentityIsolationStartup(source)).toEqual({ source, active: { jobId, roots } });
     rmSync(roots.sdkRoot, { recursive: true });
     expect(resolveIdentityIsolationStartup(source)).toEqual({
@@ -159,15 +161,15 @@ describe('the isolation flag', () => {
       active: null,
       unavailablePath: roots.sdkRoot,
     });
-    writeIdentityIsolationFlag(source.userData, '0', { assertCurrent: always });
+    writeIdentityIsolationFlag(source.userData, '0', durability, always);
     expect(resolveIdentityIsolationStartup(source)).toEqual({ source, active: null });
   });
 
-  it('counts only in its exact form', () => {
+  it('is valid only in its exact form', () => {
     const { userData } = sourceIn(temporaryDirectory());
     const flag = path.join(userData, 'identity-isolation.flag');
     for (const value of ['01', '-1', '', '7\n']) {
-      expect(() => writeIdentityIsolationFlag(userData, value, { assertCurrent: always })).toThrow(
+      expect(() => writeIdentityIsolationFlag(userData, value, durability, always)).toThrow(
         'IDENTITY_ISOLATION_FLAG_INVALID',
       );
     }
@@ -177,13 +179,13 @@ describe('the isolation flag', () => {
     expect(readIdentityIsolationFlag(userData)).toBeNull();
     const source = { userData, sdkRoot: '/s' };
     expect(resolveIdentityIsolationStartup(source).unavailablePath).toBe(flag);
-    writeIdentityIsolationFlag(userData, '7', { assertCurrent: always });
+    writeIdentityIsolationFlag(userData, '7', durability, always);
     expect(readFileSync(flag, 'utf8')).toBe('7');
     expect(readdirSync(userData)).toEqual(['identity-isolation.flag']);
   });
 });
 
-it('knows a device that began with the first release with identities', () => {
+it('detects a device with the legacy identity layout', () => {
   const userData = temporaryDirectory();
   const claimDirectory = path.join(userData, 'identity-claim/v1');
   const isLegacy = (kind: string, database: string) => {

@@ -2,14 +2,16 @@ import { lstatSync, readFileSync, readlinkSync, rmSync, unlinkSync } from 'node:
 import { hostname } from 'node:os';
 import path from 'node:path';
 import { CodedError, errorCode } from '#shared/errors.ts';
+import { isHarmony } from '../entry-names.ts';
+import { sourceInstanceLease } from './source-instance-lease.ts';
 
-/** The links beside the lock say how to reach the process that has it. */
+/** The links beside the lock tell other launches how to reach its owner. */
 const companionNames = ['SingletonSocket', 'SingletonCookie'];
 const largestPid = 2 ** 31 - 1;
 
 interface LockLink {
   target: string;
-  /** Another one when the link was made anew, even with the same target. */
+  /** Changes when the link is recreated, even with the same target. */
   version: string;
 }
 
@@ -20,12 +22,12 @@ interface LockOwner {
 
 interface LockOptions {
   userDataPath: string;
-  /** Asks the shell for the lock. */
+  /** Requests the shell's lock and returns whether it was granted. */
   requestLock: () => boolean;
   warn?: (message: string) => void;
 }
 
-/** Takes the lock, if need be from an instance that has died without giving it back. */
+/** Takes the single-instance lock, after removing the stale lock of a crashed instance if necessary. */
 export function acquireSingleInstanceLockWithRecovery({
   userDataPath,
   requestLock,
@@ -40,29 +42,39 @@ export function acquireSingleInstanceLockWithRecovery({
   }
 }
 
-/** Whoever writes what only one process may write asks first. */
-export function assertSelectiveSourceExclusive(userDataPath: string): void {
+/** Throws `SELECTIVE_EXCLUSIVE_LOCK_REQUIRED` unless this process owns the user-data directory. */
+export function assertSelectiveSourceExclusive(
+  userDataPath: string,
+  platform: string = process.platform,
+): void {
+  if (isHarmony(platform)) {
+    sourceInstanceLease.assert(userDataPath);
+    return;
+  }
   const owner = readLockOwner(userDataPath);
   if (owner?.host !== hostname() || owner.pid !== process.pid) {
     throw new CodedError('SELECTIVE_EXCLUSIVE_LOCK_REQUIRED');
   }
 }
 
-/** The shell's link that names the process that has the directory. */
+/** Returns the path of the shell's lock link, whose target names the owning process. */
 export function lockPath(userDataPath: string): string {
   return path.join(userDataPath, 'SingletonLock');
 }
 
-/** The process that holds the lock or held it last; several computers may share the directory. */
+/** Returns the current or last owner of the lock. It may be on another computer that shares the directory. */
 export function readLockOwner(userDataPath: string): LockOwner | null {
   return ownerOf(readLockLink(lockPath(userDataPath)));
 }
 
 /**
- * Removes the lock of a dead process of this computer and answers whether it did. Each link is read again
- * just before it goes, so that a lock that another instance has taken meanwhile stays.
+ * Removes the lock of a dead process on this computer and returns whether it did. Each link is read again just
+ * before its removal, so that a lock that another instance has taken in the meantime stays.
  */
-export function cleanupStaleLocks(userDataPath: string): boolean {
+export function cleanupStaleLocks(
+  userDataPath: string,
+  platform: string = process.platform,
+): boolean {
   const lockFile = lockPath(userDataPath);
   const lock = readLockLink(lockFile);
   const owner = ownerOf(lock);
@@ -71,7 +83,7 @@ export function cleanupStaleLocks(userDataPath: string): boolean {
     const file = path.join(userDataPath, name);
     return { file, link: readLockLink(file) };
   });
-  if (isRunning(owner.pid, companions[0]?.link?.target)) return false;
+  if (isRunning(owner.pid, companions[0]?.link?.target, platform)) return false;
   for (const { file, link } of companions) {
     if (!isSameLink(readLockLink(lockFile), lock)) return false;
     const current = readLockLink(file);
@@ -85,15 +97,15 @@ export function cleanupStaleLocks(userDataPath: string): boolean {
   return true;
 }
 
-/** The dead process had its socket in a directory of its own. */
+/** Removes the temporary directory that held the dead process's socket. */
 function removeTemporaryDirectory(socket = ''): void {
-  // Other programs name their links alike; only what our shell makes is ours to delete.
+  // Other programs use the same link names, so only a directory with our shell's name pattern is deleted.
   const [, directory] = /^(\/.*\/instance-\w{6})\/SingletonSocket$/s.exec(socket) ?? [];
   if (!directory) return;
   try {
     rmSync(directory, { recursive: true, force: true });
   } catch {
-    // The browser of the dead process may just be writing there. No start depends on it.
+    // The dead process's browser may still be writing there. The start does not depend on this clean-up.
   }
 }
 
@@ -114,13 +126,13 @@ function isSameLink(a: LockLink | null, b: LockLink | null): boolean {
   return a !== null && a.target === b?.target && a.version === b.version;
 }
 
-function isRunning(pid: number, socket: string | undefined): boolean {
+function isRunning(pid: number, socket: string | undefined, platform: string): boolean {
   try {
     process.kill(pid, 0);
   } catch (error) {
     if (errorCode(error) === 'ESRCH') return false;
   }
-  // After a restart of the computer another program may have this number. It does not have the socket.
-  if (process.platform !== 'linux' || !socket) return true;
+  // After a reboot, another program may have the same process id, but it does not listen on the socket.
+  if (platform !== 'linux' || !socket) return true;
   return readFileSync('/proc/net/unix', 'utf8').includes(socket);
 }

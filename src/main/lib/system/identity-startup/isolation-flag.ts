@@ -6,16 +6,17 @@ import { isSelectiveJobId } from '#shared/selective-job-id.ts';
 import { readBoundedFileSync } from '../claim-files/bounded-read.ts';
 import { writeClaimFileSync } from '../claim-files/write-file.ts';
 import { FixedValue } from '../fixed-value.ts';
+import { createSelectiveDurability, type SelectiveDurability } from './durability.ts';
 import { SelectiveJobDirectories } from './job-directories.ts';
 import type { SelectiveRoots } from '#main/lib/data/paths/startup-roots.ts';
 
-/** Whether this launch runs on the device's data or in the environment of a finished migration job. */
+/** Says whether this launch runs on the device's data or in the environment of a finished migration job. */
 export type IdentityIsolationStartup = Readonly<{
   source: SelectiveRoots;
   active: Readonly<{ jobId: string; roots: SelectiveRoots }> | null;
   /**
-   * The flag or the directory of its job, when it is there but cannot be used. Going on would show its owner
-   * an old or empty system and write into it, so the start has to end with a message.
+   * The flag file or the job's directory, if it cannot be used. The start must then stop with a message;
+   * otherwise the user would see old or empty data and write into it.
    */
   unavailablePath?: string;
 }>;
@@ -23,7 +24,7 @@ export type IdentityIsolationStartup = Readonly<{
 const noEnvironment = '0';
 const installed = new FixedValue<IdentityIsolationStartup>();
 
-/** "0" or the number of the active job; null when there is no flag or it is damaged. */
+/** Returns "0" or the active job id. Returns null if the flag is missing or damaged. */
 export function readIdentityIsolationFlag(userData: string): string | null {
   try {
     const content = readBoundedFileSync(flagFile(userData)).toString('utf8');
@@ -33,17 +34,23 @@ export function readIdentityIsolationFlag(userData: string): string | null {
   }
 }
 
-/**
- * Decides the environment of the next launch; this one keeps its own. The check throws when this process may
- * no longer decide it.
- */
+/** Selects the environment of the next launch. This launch keeps its own. */
 export function writeIdentityIsolationFlag(
   userData: string,
   value: string,
-  hooks: { assertCurrent: () => void; onPublished?: () => void },
+  { assertExclusive, syncDirectory }: SelectiveDurability,
+  assertCurrent: () => void,
+  onPublished?: () => void,
 ): void {
   if (!isPointer(value)) throw new CodedError('IDENTITY_ISOLATION_FLAG_INVALID');
-  writeClaimFileSync(flagFile(userData), value, hooks);
+  writeClaimFileSync(flagFile(userData), value, {
+    assertCurrent() {
+      assertExclusive();
+      assertCurrent();
+    },
+    onPublished,
+    syncDirectory,
+  });
 }
 
 export function resolveIdentityIsolationStartup(source: SelectiveRoots): IdentityIsolationStartup {
@@ -59,7 +66,12 @@ export function resolveIdentityIsolationStartup(source: SelectiveRoots): Identit
   }
   if (jobId === noEnvironment) return { source: resolved, active: null };
   try {
-    const roots = new SelectiveJobDirectories(resolved, () => {}).assertExists(jobId);
+    // Nothing is written here, so exclusive ownership is not required.
+    const jobs = new SelectiveJobDirectories(
+      resolved,
+      createSelectiveDurability(() => {}),
+    );
+    const roots = jobs.assertExists(jobId);
     return { source: resolved, active: { jobId, roots } };
   } catch {
     const unavailablePath = jobRoots(resolved, jobId).sdkRoot;
@@ -75,7 +87,7 @@ export function installIdentityIsolationStartup(startup: IdentityIsolationStartu
   installed.install(startup);
 }
 
-/** What this launch decided, or would decide if it has not yet. */
+/** Returns the installed record, or resolves a new one if none is installed yet. */
 export function identityIsolationStartupFor(source: SelectiveRoots): IdentityIsolationStartup {
   const startup = installed.read();
   if (!startup) return resolveIdentityIsolationStartup(source);

@@ -1,8 +1,8 @@
 import { lstatSync, mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod';
-import { selectiveDatabase } from '#main/lib/data/paths/data-locations.ts';
-import { jobContainer, jobRoots } from '#main/lib/data/paths/path-layout.ts';
+import { PathManager } from '#main/lib/data/paths/path-manager.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import { isSelectiveJobId } from '#shared/selective-job-id.ts';
 import { readBoundedFileSync } from '../claim-files/bounded-read.ts';
@@ -14,67 +14,61 @@ import {
   resolveClaimSourcePath,
   type ClaimSourceRootBinding,
 } from '../claim-files/source-root.ts';
-import {
-  createClaimDirectory,
-  syncClaimDirectory,
-  writeClaimFileSync,
-} from '../claim-files/write-file.ts';
+import { createClaimDirectory, writeClaimFileSync } from '../claim-files/write-file.ts';
+import type { SelectiveDurability } from './durability.ts';
 import type { SelectiveRoots } from '#main/lib/data/paths/startup-roots.ts';
 
-/** Throws unless this process alone may write to the device's data. */
-export type AssertExclusive = () => void;
-
 /**
- * Each attempt to move the device's shared data into one identity is a numbered job with agent data of its
- * own. A number is never used twice as long as anything of its job is left.
+ * Creates and checks the numbered directories of migration jobs. A job id is never reused while its directory or
+ * its database backup exists.
  */
 export class SelectiveJobDirectories {
   readonly #source: SelectiveRoots;
-  readonly #assertExclusive: AssertExclusive;
+  readonly #durability: SelectiveDurability;
   readonly #bindingFile: string;
   #lastJob = 0n;
 
-  constructor(source: SelectiveRoots, assertExclusive: AssertExclusive) {
+  constructor(source: SelectiveRoots, durability: SelectiveDurability) {
     if (!path.isAbsolute(source.userData) || !path.isAbsolute(source.sdkRoot)) {
       throw new CodedError('SELECTIVE_ROOT_INVALID');
     }
-    this.#source = {
+    this.#source = Object.freeze({
       userData: path.resolve(source.userData),
       sdkRoot: path.resolve(source.sdkRoot),
-    };
-    this.#assertExclusive = assertExclusive;
+    });
+    this.#durability = durability;
     const directory = path.join(this.#source.userData, 'identity-transition', 'v2');
     this.#bindingFile = path.join(directory, 'source-sdk-root.json');
   }
 
   roots(jobId: string): SelectiveRoots {
-    return jobRoots(this.#source, jobId);
+    return PathManager.resolveJobRoots(this.#source, jobId);
   }
 
-  /** The roots of a job whose directories are there and where they were. */
+  /** Returns the job's roots. Throws if they are missing or the SDK root has moved. */
   assertExists(jobId: string): SelectiveRoots {
-    this.#assertExclusive();
+    this.#durability.assertExclusive();
     const roots = this.roots(jobId);
     this.#checkRecordedBinding(bindClaimSourceRoot(this.#source.sdkRoot));
-    directoryIdentity(roots.userData);
-    directoryIdentity(roots.sdkRoot);
+    this.physical(roots.userData);
+    this.physical(roots.sdkRoot);
     return roots;
   }
 
-  /** Creates the next job. */
+  /** Creates the directory of the next job. */
   allocate(): { jobId: string; roots: SelectiveRoots } {
     const { userData, sdkRoot } = this.#source;
-    this.#assertExclusive();
+    this.#durability.assertExclusive();
     this.#pinSourceRoot();
-    this.#assertRootsApart();
-    this.#createContainer();
-    if (directoryIdentity(userData) === directoryIdentity(sdkRoot)) {
+    this.#assertRootsDisjoint();
+    this.ensureContainer(sdkRoot);
+    if (isDeepStrictEqual(this.physical(userData), this.physical(sdkRoot))) {
       throw new CodedError('SELECTIVE_TARGET_ROOT_OVERLAP');
     }
-    const container = jobContainer(sdkRoot);
-    this.#lastJob = this.#highestJob();
+    const container = PathManager.resolveJobContainer(sdkRoot);
+    this.#lastJob = this.maximum();
     for (;;) {
-      this.#assertExclusive();
+      this.#durability.assertExclusive();
       this.#lastJob += 1n;
       const jobId = String(this.#lastJob);
       const { backup } = selectiveDatabaseBackupPaths(userData, jobId);
@@ -82,16 +76,37 @@ export class SelectiveJobDirectories {
       const roots = this.roots(jobId);
       assertClaimPhysicalDirectory(container);
       if (!createDirectory(roots.sdkRoot)) continue;
-      syncClaimDirectory(container);
-      this.#assertExclusive();
-      syncClaimDirectory(roots.sdkRoot);
-      return { jobId, roots };
+      this.#durability.syncDirectory(container);
+      this.#durability.assertExclusive();
+      this.#durability.syncDirectory(roots.sdkRoot);
+      return Object.freeze({ jobId, roots });
     }
   }
 
-  #highestJob(): bigint {
+  /** Creates `root` and its job container. */
+  ensureContainer(root: string): void {
+    const { assertExclusive, syncDirectory } = this.#durability;
+    assertExclusive();
+    createClaimDirectory(PathManager.resolveJobContainer(root));
+    // The parent is not bound, but may lie behind the same link as the root.
+    syncDirectory(path.dirname(resolveClaimSourcePath(root)));
+    syncDirectory(root);
+  }
+
+  /** Returns the device and inode numbers, which are equal for all paths to one directory. */
+  physical(directory: string): { dev: string; ino: string } {
+    assertClaimPhysicalDirectory(directory);
+    const target = resolveClaimSourcePath(directory);
+    const stat = lstatSync(target, { bigint: true, throwIfNoEntry: false });
+    if (!stat) throw new CodedError('SELECTIVE_TARGET_MISSING');
+    if (!stat.isDirectory()) throw new CodedError('SELECTIVE_JOB_DIRECTORY_INVALID');
+    return { dev: String(stat.dev), ino: String(stat.ino) };
+  }
+
+  /** Returns the highest job id that exists or that this process has allocated. */
+  maximum(): bigint {
     let highest = this.#lastJob;
-    const container = jobContainer(this.#source.sdkRoot);
+    const container = PathManager.resolveJobContainer(this.#source.sdkRoot);
     for (const entry of readdirSync(container, { withFileTypes: true })) {
       if (!/^\d+$/.test(entry.name)) continue;
       if (!isSelectiveJobId(entry.name) || !entry.isDirectory()) {
@@ -103,29 +118,30 @@ export class SelectiveJobDirectories {
     return highest;
   }
 
-  /** Records where a linked source root leads the first time, and insists on it ever after. */
+  /** Records the real path of a linked SDK root on first use. Throws if it has changed since. */
   #pinSourceRoot(): void {
     const binding = bindClaimSourceRoot(this.#source.sdkRoot);
     if (this.#checkRecordedBinding(binding) || !binding) return;
     writeClaimFileSync(this.#bindingFile, JSON.stringify(binding), {
-      assertCurrent: this.#assertExclusive,
+      assertCurrent: this.#durability.assertExclusive,
+      syncDirectory: this.#durability.syncDirectory,
     });
-    syncClaimDirectory(path.dirname(path.dirname(this.#bindingFile)));
-    syncClaimDirectory(this.#source.userData);
+    this.#durability.syncDirectory(path.dirname(path.dirname(this.#bindingFile)));
+    this.#durability.syncDirectory(this.#source.userData);
   }
 
   #checkRecordedBinding(binding: ClaimSourceRootBinding | null): boolean {
     if (!assertClaimRegularFile(this.#bindingFile, true)) return false;
     const text = readBoundedFileSync(this.#bindingFile).toString('utf8');
     const recorded = bindingSchema().parse(JSON.parse(text));
-    // The directory itself may be another one, restored from a backup; its two names may not change.
+    // Device and inode may differ, for example after a restore from a backup. The two paths must not.
     if (recorded.logical !== binding?.logical || recorded.physical !== binding.physical) {
       throw new CodedError('CLAIM_SOURCE_ROOT_CHANGED');
     }
     return true;
   }
 
-  #assertRootsApart(): void {
+  #assertRootsDisjoint(): void {
     const { userData, sdkRoot } = this.#source;
     const resolved = [resolveClaimSourcePath(userData), resolveClaimSourcePath(sdkRoot)] as const;
     for (const [one, other] of [[userData, sdkRoot] as const, resolved]) {
@@ -134,24 +150,15 @@ export class SelectiveJobDirectories {
       }
     }
   }
-
-  #createContainer(): void {
-    const { sdkRoot } = this.#source;
-    this.#assertExclusive();
-    createClaimDirectory(jobContainer(sdkRoot));
-    // The parent may be reached through the same link as the root, and is not bound itself.
-    syncClaimDirectory(path.dirname(resolveClaimSourcePath(sdkRoot)));
-    syncClaimDirectory(sdkRoot);
-  }
 }
 
-/** Where the shared database is, and where its copy goes before a job touches it. */
+/** Returns the paths of the shared database and of its backup for a job. */
 export function selectiveDatabaseBackupPaths(
   userData: string,
   jobId: string,
 ): { source: string; backup: string } {
   if (!isSelectiveJobId(jobId)) throw new CodedError('SELECTIVE_JOB_DIRECTORY_INVALID');
-  const { directory, path: source } = selectiveDatabase(userData);
+  const { directory, path: source } = PathManager.selectiveDatabase(userData);
   return { source, backup: path.join(directory, `agents_${jobId}.db`) };
 }
 
@@ -163,16 +170,7 @@ const bindingSchema = () =>
     inode: z.string(),
   });
 
-/** Equal for two paths to one directory. */
-function directoryIdentity(directory: string): string {
-  assertClaimPhysicalDirectory(directory);
-  const target = resolveClaimSourcePath(directory);
-  const stat = lstatSync(target, { bigint: true, throwIfNoEntry: false });
-  if (!stat) throw new CodedError('SELECTIVE_TARGET_MISSING');
-  return `${stat.dev}:${stat.ino}`;
-}
-
-/** False when it is there already. */
+/** Returns false if the directory already exists. */
 function createDirectory(directory: string): boolean {
   try {
     mkdirSync(directory, { mode: 0o700 });

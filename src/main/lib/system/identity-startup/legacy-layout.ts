@@ -1,6 +1,6 @@
 import path from 'node:path';
 import * as z from 'zod';
-import { identityDatabase } from '#main/lib/data/paths/data-locations.ts';
+import { PathManager } from '#main/lib/data/paths/path-manager.ts';
 import { readBoundedFileSync } from '../claim-files/bounded-read.ts';
 import { IdentityClaimError } from '../claim-files/identity-claim-error.ts';
 import { assertClaimRegularFile } from '../claim-files/regular-file.ts';
@@ -13,14 +13,14 @@ const selectionSchema = () =>
   });
 
 /**
- * Whether this device began with the first release with identities and had nothing older to take over. Its
- * identities then still lie where that release put them.
+ * Returns whether the device started with the first release that had identities and had no older data to claim.
+ * Its identity directories then stay in that release's layout.
  */
 export function hasLegacyFreshIdentitySource(userData: string): boolean {
   const claimDirectory = path.join(userData, 'identity-claim', 'v1');
   const selectionFile = path.join(claimDirectory, 'source-selection.json');
   if (!assertClaimRegularFile(selectionFile, true)) return false;
-  const { path: database, markerPath } = identityDatabase(userData);
+  const { path: database, markerPath } = PathManager.identityDatabase(userData);
   const signs = [database, markerPath, path.join(claimDirectory, 'bootstrap.json')];
   if (!signs.some((file) => assertClaimRegularFile(file, true))) return false;
   const selection = selectionSchema().parse(

@@ -1,9 +1,6 @@
-import { sha256Hex } from '../digest.ts';
+import { jsonDigest } from '../json-digest.ts';
 
-/**
- * Of the JSON text as it is stored, so the order of the keys counts. Confirmed plans and the names of
- * reminder files depend on it; elsewhere `jsonDigest` serves better.
- */
+/** Returns the digest that identifies confirmed plans and names reminder files. Key order counts. */
 export function selectiveDigest(value: unknown): string {
-  return sha256Hex(JSON.stringify(value));
+  return jsonDigest(value);
 }

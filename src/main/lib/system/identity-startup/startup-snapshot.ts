@@ -8,7 +8,9 @@ export function readLocalIdentityStartup(): LocalIdentityStartup | null {
   return snapshot.read();
 }
 
-export function installLocalIdentityStartup(value: LocalIdentityStartup): void {
+/** Installs the snapshot once per process. Null installs nothing, and a different snapshot throws. */
+export function installLocalIdentityStartup(value: LocalIdentityStartup | null): void {
+  if (value === null) return;
   const parsed = localIdentityStartupSchema.safeParse(value);
   if (!parsed.success) throw new CodedError('IDENTITY_STARTUP_INVALID', { cause: parsed.error });
   snapshot.install(parsed.data);

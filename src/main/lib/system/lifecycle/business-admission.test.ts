@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { BusinessAdmission } from './business-admission.ts';
 
-it('lets work end before the data moves, and nothing begin until it has moved', async () => {
+it('drains running work and admits nothing new during a migration', async () => {
   const admission = new BusinessAdmission();
   const events: string[] = [];
   admission.onTaskExecutionResumed(() => events.push('resumed'));
@@ -23,5 +23,5 @@ it('lets work end before the data moves, and nothing begin until it has moved', 
   openBusiness();
   openBusiness();
   expect(events).toEqual(['idle', 'resumed']);
-  expect(await admission.run(async () => 'done')).toBe('done');
+  expect(await admission.run(async () => admission.listRunning(), 'sync')).toEqual(['sync']);
 });

@@ -3,19 +3,19 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
 
 /**
- * What a migration of the data keeps shut: all business work, only the work on tasks (turns, scheduled runs), or
- * changes to the settings that all identities share.
+ * What a migration can block: all business work, only tasks (turns and scheduled runs), or changes to the shared
+ * settings.
  */
 type Section = 'business' | 'tasks' | 'settings';
 
-/** Whoever works on the user's data asks here first, so that the data never moves under running work. */
+/** Admits work on the user's data, so that a migration never moves data that is in use. */
 export class BusinessAdmission {
   readonly #closed = new Map<symbol, Section>();
   readonly #resumed = new Emitter();
   readonly #idle = new Emitter();
-  #running = 0;
+  readonly #running = new Set<{ label: string }>();
 
-  /** Hears when tasks may go on. */
+  /** Fires when task execution is unblocked. */
   readonly onTaskExecutionResumed = this.#resumed.on;
 
   isBlocked(): boolean {
@@ -38,23 +38,23 @@ export class BusinessAdmission {
     if (this.isTaskExecutionBlocked()) throw new CodedError('SELECTIVE_MIGRATION_IN_PROGRESS');
   }
 
-  /** Settles when tasks may begin: at once, unless a migration holds them. */
+  /** Resolves as soon as no migration blocks task execution. */
   async whenTaskExecutionAvailable(): Promise<void> {
     while (this.isTaskExecutionBlocked()) await next(this.#resumed);
   }
 
-  /** Work that a migration waits for. */
-  async run<Result>(operation: () => Promise<Result>): Promise<Result> {
+  /** Runs an operation that a migration has to wait for. Throws if business work is blocked. */
+  async run<Result>(operation: () => Promise<Result>, label = 'operation'): Promise<Result> {
     this.assertAvailable();
-    return this.#admit(operation);
+    return this.#admit(operation, label);
   }
 
   async runTask<Result>(operation: () => Promise<Result>): Promise<Result> {
     this.assertTaskExecutionAvailable();
-    return this.#admit(operation);
+    return this.#admit(operation, 'task');
   }
 
-  /** Lets nothing new begin. What already runs goes on: `whenIdle` says when it has ended. */
+  /** Blocks new work until the returned function is called. Running work continues; `whenIdle` waits for it. */
   close(section: Section): Dispose {
     const key = Symbol(section);
     this.#closed.set(key, section);
@@ -66,20 +66,26 @@ export class BusinessAdmission {
   }
 
   async whenIdle(): Promise<void> {
-    if (this.#running > 0) await next(this.#idle);
+    if (this.#running.size > 0) await next(this.#idle);
+  }
+
+  /** Returns the labels of the operations in flight, so that a migration can log what it waits for. */
+  listRunning(): string[] {
+    return Array.from(this.#running, ({ label }) => label);
   }
 
   #isClosed(section: Section): boolean {
     return [...this.#closed.values()].includes(section);
   }
 
-  async #admit<Result>(operation: () => Promise<Result>): Promise<Result> {
-    this.#running += 1;
+  async #admit<Result>(operation: () => Promise<Result>, label: string): Promise<Result> {
+    const entry = { label };
+    this.#running.add(entry);
     try {
       return await operation();
     } finally {
-      this.#running -= 1;
-      if (this.#running === 0) this.#idle.emit();
+      this.#running.delete(entry);
+      if (this.#running.size === 0) this.#idle.emit();
     }
   }
 }

@@ -1,11 +1,14 @@
 import { EventEmitter } from 'node:events';
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { runProgram } from '#main/lib/system/run-program.ts';
+import { type RunProgram, runProgram } from '#main/lib/system/run-program.ts';
 import { silentLogger } from '#shared/logger.ts';
-import { registerShutdownSignals } from './process-events.ts';
+import type { CrashLogger } from './crash-logger.ts';
+import { forceKillWindows } from './force-kill.ts';
+import { registerErrorHandlers, registerShutdownSignals } from './process-events.ts';
 import { QuitSequence } from './quit-sequence.ts';
 import { ServiceRegistry } from './service-registry.ts';
-import { runStartupTasks, type StartupTask } from './startup-tasks.ts';
+import { StartupRunner, type StartupTask } from './startup-tasks.ts';
 import { buildFixCommand } from '../identity-startup/user-data-check.ts';
 
 const log = silentLogger;
@@ -20,6 +23,7 @@ describe('services', () => {
     const services = new ServiceRegistry({ log });
     const started = (name: string, end?: () => Promise<void>): StartupTask => ({
       name,
+      phase: 'core',
       start: async () => () => {
         ended.push(name);
         return end?.();
@@ -28,16 +32,16 @@ describe('services', () => {
     const failing = async (): Promise<never> => {
       throw new Error('no');
     };
-    await runStartupTasks(
+    await new StartupRunner(
       [
         started('first'),
-        { name: 'broken', start: failing },
+        { name: 'broken', phase: 'core', start: failing },
         { ...started('unwanted'), skipReason: () => 'nobody is signed in' },
         started('hanging', () => never),
         started('failing', failing),
       ],
       { services, log },
-    );
+    ).run('core');
     expect(services.names).toEqual(['first', 'hanging', 'failing']);
     const shutDown = services.shutDown();
     await vi.advanceTimersByTimeAsync(60_000);
@@ -53,14 +57,76 @@ describe('services', () => {
       await new Promise<void>((resolve) => (finishStart = resolve));
       return dispose;
     };
-    const running = runStartupTasks([{ name: 'late', start }], { services, log });
+    const running = new StartupRunner([{ name: 'late', phase: 'core', start }], {
+      services,
+      log,
+    }).run('core');
+    await setImmediate();
     await services.shutDown();
     finishStart();
     await running;
     expect(dispose).toHaveBeenCalledOnce();
   });
 
-  it('leave the registry only by their own hand', () => {
+  it('wait for their dependencies and phase, and stop in reverse list order however fast they start', async () => {
+    const events: string[] = [];
+    const services = new ServiceRegistry({ log });
+    let finishBase = (): void => {};
+    const task = (
+      name: string,
+      more: Partial<StartupTask> = {},
+      ready?: Promise<void>,
+    ): StartupTask => ({
+      name,
+      phase: 'core',
+      async start() {
+        await ready;
+        events.push(`start ${name}`);
+        return () => void events.push(`stop ${name}`);
+      },
+      ...more,
+    });
+    const runner = new StartupRunner(
+      [
+        task('base', {}, new Promise((resolve) => (finishBase = resolve))),
+        task('dependent', { after: ['base'] }),
+        task('fast'),
+        task('later', { phase: 'idle', after: ['base'] }),
+      ],
+      { services, log },
+    );
+    const core = runner.run('core');
+    await expect.poll(() => events).toEqual(['start fast']);
+    finishBase();
+    await core;
+    expect(events.splice(0)).toEqual(['start fast', 'start base', 'start dependent']);
+    await runner.run('idle');
+    await services.shutDown();
+    expect(events).toEqual([
+      'start later',
+      'stop later',
+      'stop fast',
+      'stop dependent',
+      'stop base',
+    ]);
+  });
+
+  it.each<[string, Omit<StartupTask, 'start'>]>([
+    ['listed twice', { name: 'a', phase: 'core' }],
+    ['cannot wait for "misspelt"', { name: 'b', phase: 'idle', after: ['misspelt'] }],
+    ['cannot wait for "a"', { name: 'b', phase: 'core', after: ['a'] }],
+    ['cannot wait for "a"', { name: 'b', phase: 'idle', after: ['a'] }],
+  ])('are refused if one is or says: %s', (message, second) => {
+    const start = async (): Promise<void> => {};
+    const tasks: StartupTask[] = [
+      { name: 'a', phase: 'delayed', start },
+      { ...second, start },
+    ];
+    const services = new ServiceRegistry({ log });
+    expect(() => new StartupRunner(tasks, { services, log })).toThrow(message);
+  });
+
+  it('can be unregistered only through their own registration', () => {
     const services = new ServiceRegistry({ log });
     const unregister = services.register('a', { dispose() {} });
     expect(() => services.register('a', { dispose() {} })).toThrow('SERVICE_ALREADY_REGISTERED');
@@ -72,17 +138,23 @@ describe('services', () => {
 });
 
 describe('quitting', () => {
-  function prepare(close: () => Promise<boolean>) {
+  function prepare(close: (options?: { force?: boolean }) => Promise<boolean>) {
     const services = new ServiceRegistry({ log });
     const exit = vi.fn<() => Promise<void>>(async () => {});
-    const quit = new QuitSequence({ windows: () => [{ id: 1, close }], services, exit, log });
-    return { services, exit, quit };
+    const restore = vi.fn<() => void>();
+    const resources = [
+      { name: 'Broken', restore: () => Promise.reject(new Error('no')) },
+      { name: 'Database', restore },
+    ];
+    const windows = () => [{ id: 1, isVisible: true, close }];
+    const quit = new QuitSequence({ windows, services, resources, exit, log });
+    return { services, exit, quit, restore };
   }
 
-  it('ends the services after the windows, and then there is no way back', async () => {
+  it('disposes the services after the windows and can then no longer be cancelled', async () => {
     const { services, exit, quit } = prepare(async () => !services.isShuttingDown);
     let wasCancelled: boolean | undefined;
-    const dispose = async () => void (wasCancelled = await quit.cancelQuit());
+    const dispose = async () => void (wasCancelled = await quit.cancelQuitAndReinit());
     services.register('a', { dispose });
     await quit.requestAppQuit('test');
     expect(wasCancelled).toBe(false);
@@ -102,11 +174,14 @@ describe('quitting', () => {
 
   it('can be cancelled while windows close, and asked for again', async () => {
     let finishClosing = (_isClosed: boolean): void => {};
-    const { quit, exit } = prepare(() => new Promise((resolve) => (finishClosing = resolve)));
+    const { quit, exit, restore } = prepare(
+      () => new Promise((resolve) => (finishClosing = resolve)),
+    );
     const first = quit.requestAppQuit('test');
-    const cancelled = quit.cancelQuit();
+    const cancelled = quit.cancelQuitAndReinit();
     finishClosing(true);
     expect(await cancelled).toBe(true);
+    expect(restore).toHaveBeenCalledOnce();
     expect(quit.isQuitting).toBe(false);
     await first;
     expect(exit).not.toHaveBeenCalled();
@@ -116,9 +191,25 @@ describe('quitting', () => {
     expect(exit).toHaveBeenCalledOnce();
   });
 
+  it('survives the first signal while a service is still stopping', async () => {
+    const { services, exit, quit } = prepare(async () => true);
+    const process = Object.assign(new EventEmitter(), { exit: vi.fn<() => void>() });
+    registerShutdownSignals({ process: process as never, quit, isReady: () => true, log });
+    services.register('slow', { dispose: () => void process.emit('SIGTERM', 'SIGTERM') });
+    await quit.requestAppQuit('all-windows-closed');
+    expect(process.exit).not.toHaveBeenCalled();
+    expect(exit).toHaveBeenCalledOnce();
+  });
+
+  it('is forced past a confirmation that nobody answers', async () => {
+    const { exit, quit } = prepare(async (options) => options?.force || never.then(() => false));
+    void quit.requestAppQuit('user');
+    await quit.requestAppQuit('SIGTERM', { force: true });
+    expect(exit).toHaveBeenCalledOnce();
+  });
+
   it('by signal is orderly once and immediate the second time', () => {
     let isReady = false;
-    let isQuitting = false;
     const exits: unknown[] = [];
     const process = Object.assign(new EventEmitter(), {
       exit(code: number): never {
@@ -126,15 +217,10 @@ describe('quitting', () => {
         throw new Error('exit');
       },
     });
-    const requestAppQuit = vi.fn<() => Promise<void>>(async () => void (isQuitting = true));
+    const requestAppQuit = vi.fn<() => Promise<void>>(async () => {});
     registerShutdownSignals({
       process: process as never,
-      quit: {
-        get isQuitting() {
-          return isQuitting;
-        },
-        requestAppQuit,
-      },
+      quit: { requestAppQuit },
       isReady: () => isReady,
       log,
     });
@@ -146,6 +232,33 @@ describe('quitting', () => {
     expect(() => process.emit('SIGTERM')).toThrow('exit');
     expect(exits).toEqual([0, 1]);
   });
+});
+
+it.each([
+  [0, '', true],
+  [128, 'ERROR: The process "1280" not found.', true],
+  [1, 'ERROR: The process with PID 1280 could not be terminated.', false],
+  [null, '', false],
+])('judges taskkill by its exit code: %s', async (exitCode, stderr, isGone) => {
+  const result = { exitCode, stderr, stdout: '', timedOut: exitCode === null, truncated: false };
+  const run = vi.fn<RunProgram>(async () => result);
+  expect(await forceKillWindows(1280, 'quit', { run, log, crashLog: log })).toBe(isGone);
+  expect(run).toHaveBeenCalledWith('taskkill', ['/pid', '1280', '/F', '/T'], { timeout: 5000 });
+});
+
+it('writes uncaught errors to the crash log, even with a circular cause', () => {
+  const stream = new EventEmitter();
+  const process = Object.assign(new EventEmitter(), { pid: 7, stdout: stream, stderr: stream });
+  const crashLog = { ...log, error: vi.fn<CrashLogger['error']>() };
+  registerErrorHandlers({ process: process as never, log, crashLog });
+  const error = new Error('boom');
+  error.cause = error;
+  process.emit('uncaughtException', error);
+  process.emit('unhandledRejection', 'text');
+  expect(crashLog.error.mock.calls).toMatchObject([
+    ['[UNCAUGHT-EXCEPTION]', 'boom', { pid: 7, stack: error.stack }],
+    ['[UNHANDLED-REJECTION]', 'text', { stack: undefined }],
+  ]);
 });
 
 it('proposes a repair command that no directory name can change', async () => {

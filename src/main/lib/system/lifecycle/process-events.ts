@@ -1,51 +1,81 @@
-import { errorMessage } from '#shared/errors.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import type { CrashLogger } from './crash-logger.ts';
 import type { QuitSequence } from './quit-sequence.ts';
 
-type Process = Pick<NodeJS.Process, 'on' | 'exit' | 'stdout' | 'stderr'>;
+type Process = Pick<NodeJS.Process, 'on' | 'exit' | 'pid' | 'stdout' | 'stderr'>;
 
-/** A fault in one corner of the application is written down and ends nothing else. */
-export function registerErrorHandlers({ process, log }: { process: Process; log: CategoryLogger }) {
-  process.on('uncaughtException', (error) => log.error('Uncaught exception', describe(error)));
-  process.on('unhandledRejection', (reason) =>
-    log.error('[App] Unhandled rejection at promise', describe(reason)),
-  );
-  // The terminal may close before the application. Its log goes there too, so this must not be logged.
+interface SerializedError {
+  name?: string;
+  message: string;
+  code?: string;
+  stack?: string;
+  cause?: SerializedError;
+}
+
+/** Logs uncaught exceptions and unhandled rejections, and keeps the process running. */
+export function registerErrorHandlers(deps: {
+  process: Process;
+  log: CategoryLogger;
+  crashLog: CrashLogger;
+}): void {
+  const { process, log, crashLog } = deps;
+  const { pid } = process;
+  process.on('uncaughtException', (error) => {
+    const serializedError = serializeErrorForLog(error);
+    const { message, stack } = serializedError;
+    log.error('Uncaught exception', serializedError);
+    crashLog.error('[UNCAUGHT-EXCEPTION]', message, { stack, pid, serializedError });
+  });
+  process.on('unhandledRejection', (reason, promise) => {
+    const serializedReason = serializeErrorForLog(reason);
+    const { message, stack } = serializedReason;
+    log.error('[App] Unhandled rejection at promise', { promise, reason: serializedReason });
+    crashLog.error('[UNHANDLED-REJECTION]', message, { stack, pid, serializedReason });
+  });
+  // The terminal may close first. Logging that error would write to the terminal and raise it again.
   process.stdout.on('error', () => {});
   process.stderr.on('error', () => {});
 }
 
-function describe(error: unknown): { error: string; stack?: string } {
-  return { error: errorMessage(error), stack: error instanceof Error ? error.stack : undefined };
+/** Follows at most `depth` causes, because a chain of causes can be circular. */
+function serializeErrorForLog(error: unknown, depth = 3): SerializedError {
+  if (!(error instanceof Error)) return { message: errorMessage(error) };
+  const { name, message, stack } = error;
+  const hasCause = error.cause !== undefined && depth > 0;
+  const cause = hasCause ? serializeErrorForLog(error.cause, depth - 1) : undefined;
+  return { name, message, code: errorCode(error), stack, cause };
 }
 
 /**
- * The first signal ends everything in order, the second one the process at once. Nobody is asked: whoever shuts
- * the computer down does not wait for an answer.
+ * Quits in order on the first termination signal and exits at once on the second. A signal skips the quit
+ * confirmation, because a system that shuts down does not wait for an answer.
  */
-export function registerShutdownSignals(parts: {
+export function registerShutdownSignals(deps: {
   process: Process;
-  quit: Pick<QuitSequence, 'isQuitting' | 'requestAppQuit'>;
-  /** Whether there is anything to close yet. */
+  quit: Pick<QuitSequence, 'requestAppQuit'>;
+  /** Returns whether anything has been opened that needs closing. */
   isReady: () => boolean;
   log: CategoryLogger;
 }): void {
-  const { process, quit, isReady, log } = parts;
+  const { process, quit, isReady, log } = deps;
+  let isShuttingDown = false;
   const quitInOrder = (reason: string): void => {
     if (!isReady()) process.exit(0);
     void quit.requestAppQuit(reason, { force: true });
   };
   const handleShutdownSignal = (signal: NodeJS.Signals): void => {
-    if (quit.isQuitting) {
+    if (isShuttingDown) {
       log.warn(`Force exit (${signal} received again)`);
       process.exit(1);
     }
     log.info(`Received ${signal}, initiating graceful shutdown...`);
     quitInOrder(signal);
+    isShuttingDown = true;
   };
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP', 'SIGUSR2'] as const) {
     process.on(signal, handleShutdownSignal);
   }
-  // `npm start` was killed, and the local services have gone with it.
-  process.on('disconnect', () => quitInOrder('starter-gone'));
+  // The parent process (`npm start`) was killed, and the local services ended with it.
+  process.on('disconnect', () => quitInOrder('parent-exited'));
 }

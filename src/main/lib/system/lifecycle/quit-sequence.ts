@@ -3,21 +3,31 @@ import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ServiceRegistry } from './service-registry.ts';
 
+/** Something that a cancelled quit must have available again. */
+interface RestorableResource {
+  /** Names the resource in the log, for example "Database". */
+  name: string;
+  /** Reopens the resource. Must keep one that is still open. */
+  restore(): unknown;
+}
+
 interface Deps {
-  windows: () => Pick<ShellWindow, 'id' | 'close'>[];
+  windows: () => Pick<ShellWindow, 'id' | 'isVisible' | 'close'>[];
   services: Pick<ServiceRegistry, 'isShuttingDown' | 'shutDown'>;
+  resources?: RestorableResource[];
   /** Closes the shell and ends the process. */
   exit: () => Promise<void>;
   log: CategoryLogger;
 }
 
 interface Quit {
-  isCancelled: boolean;
-  /** Whether all windows have gone. */
+  controller: AbortController;
+  force: boolean;
+  /** Resolves to whether all windows have closed. */
   closing: Promise<boolean>;
 }
 
-/** Ends the application in order: first its windows, which may refuse, then its services. */
+/** Quits the application in order: first the windows, which may refuse, then the services. */
 export class QuitSequence {
   readonly #deps: Deps;
   #quit: Quit | undefined;
@@ -30,50 +40,71 @@ export class QuitSequence {
     return this.#quit !== undefined;
   }
 
-  /** Does nothing while a quit is on its way. `force` asks nobody: no window can refuse. */
-  async requestAppQuit(reason: string, options: { force?: boolean } = {}): Promise<void> {
-    if (this.#quit) return;
+  /**
+   * Starts a quit unless one is in progress. With `force` no window can refuse, and the quit replaces one
+   * that still waits for a confirmation.
+   */
+  async requestAppQuit(reason: string, { force = false } = {}): Promise<void> {
     const { services, exit, log } = this.#deps;
+    if (this.#quit && (!force || this.#quit.force || services.isShuttingDown)) return;
+    this.#quit?.controller.abort('quit-replaced');
     log.info('Quitting', { reason });
-    const quit: Quit = { isCancelled: false, closing: Promise.resolve(false) };
+    const quit: Quit = {
+      controller: new AbortController(),
+      force,
+      closing: Promise.resolve(false),
+    };
     this.#quit = quit;
-    quit.closing = this.#closeAllWindowsForQuit(quit, options);
-    const areClosed = await quit.closing;
-    if (!areClosed || quit.isCancelled) {
-      this.#quit = undefined;
+    quit.closing = this.#closeAllWindowsForQuit(quit);
+    if (!(await quit.closing) || quit.controller.signal.aborted) {
+      if (this.#quit === quit) this.#quit = undefined;
       return;
     }
     await services.shutDown();
     await exit();
   }
 
-  /**
-   * Takes the quit back; windows that have closed stay closed. False when services are being ended already:
-   * then there is no way back.
-   */
-  async cancelQuit(): Promise<boolean> {
-    const { services, log } = this.#deps;
+  /** Cancels the quit; closed windows stay closed. Returns false once services are being disposed. */
+  async cancelQuitAndReinit(): Promise<boolean> {
+    const { services, resources = [], log } = this.#deps;
     if (services.isShuttingDown) {
       log.warn('Cannot cancel quit: shutdown has passed point-of-no-return');
       return false;
     }
-    if (this.#quit) {
-      log.info('Quit cancelled');
-      this.#quit.isCancelled = true;
-      // A window on its way out cannot be kept. Only when it has gone is it clear what is left to show.
-      await this.#quit.closing;
-    }
+    this.#quit?.controller.abort('quit-cancelled');
+    // A window that is already closing cannot be kept; the caller needs to know whether it is gone.
+    await this.#quit?.closing;
+    log.info('Quit cancelled, re-initializing resources...');
+    for (const resource of resources) await this.#restore(resource);
     return true;
   }
 
-  async #closeAllWindowsForQuit(quit: Quit, options: { force?: boolean }): Promise<boolean> {
-    for (const window of this.#deps.windows()) {
-      if (quit.isCancelled) return false;
+  async #restore(resource: RestorableResource): Promise<void> {
+    const { log } = this.#deps;
+    try {
+      await resource.restore();
+      log.info(`${resource.name} re-initialized`);
+    } catch (error) {
+      const message = `Failed to re-initialize ${resource.name.toLowerCase()}`;
+      log.warn(message, { error: errorMessage(error) });
+    }
+  }
+
+  async #closeAllWindowsForQuit({ controller, force }: Quit): Promise<boolean> {
+    const { log } = this.#deps;
+    const windows = this.#deps.windows();
+    if (windows.length === 0) return true;
+    log.info('Closing all windows for app quit', {
+      windowCount: windows.length,
+      windows: windows.map(({ id, isVisible }) => ({ id, isVisible })),
+    });
+    for (const window of windows) {
+      if (controller.signal.aborted) return false;
       try {
-        if (!(await window.close(options))) return false;
+        if (!(await window.close({ force }))) return false;
       } catch (error) {
-        const about = { windowId: window.id, error: errorMessage(error) };
-        this.#deps.log.error('Failed to close window during app quit', about);
+        const data = { windowId: window.id, error: errorMessage(error) };
+        log.error('Failed to close window during app quit', data);
       }
     }
     return true;

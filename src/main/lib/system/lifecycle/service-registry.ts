@@ -9,41 +9,49 @@ export interface StartedService {
   dispose(): void | Promise<void>;
 }
 
-/** How long one service may take to end before the quit goes on without it. */
-const disposeTimeout = 3000;
+/** How long one service may take to stop before the quit continues without it. */
+const disposeTimeoutMs = 3000;
 
-/** Knows every service that runs and ends them all when the application quits. */
+/** Tracks the running services and disposes them when the application quits. */
 export class ServiceRegistry {
   readonly #services = new Map<string, StartedService>();
+  /** Names in the order in which they were first reserved or registered. */
+  readonly #order = new Set<string>();
   readonly #changed = new Emitter();
   readonly #log: CategoryLogger;
   #isShuttingDown = false;
+
+  readonly onChanged = this.#changed.on;
 
   constructor({ log }: { log: CategoryLogger }) {
     this.#log = log;
   }
 
-  /** True once services are being ended: from here on nothing starts and no quit can be taken back. */
+  /** Is true once disposal has begun. From then on nothing starts and the quit cannot be cancelled. */
   get isShuttingDown(): boolean {
     return this.#isShuttingDown;
   }
 
-  /** The running services, the earliest first. */
+  /** Lists the running services in start order. */
   get names(): string[] {
-    return Array.from(this.#services.keys());
+    return Array.from(this.#order).filter((name) => this.#services.has(name));
   }
 
-  readonly onChanged = this.#changed.on;
+  /** Fixes the shutdown order of services in advance, so that it does not depend on which starts faster. */
+  reserve(names: readonly string[]): void {
+    for (const name of names) this.#order.add(name);
+  }
 
   /**
-   * Takes over the service until the returned function gives it back. When this throws, the caller still
-   * owns what it started and ends it.
+   * Registers a service and returns a function that unregisters it. Throws during shutdown or if the name is
+   * taken; the caller must then dispose the service itself.
    */
   register(name: string, service: StartedService): Dispose {
     if (this.#isShuttingDown) throw new CodedError('SERVICE_REGISTRY_SHUTTING_DOWN');
     if (this.#services.has(name)) {
       throw new CodedError('SERVICE_ALREADY_REGISTERED', { details: { kind: 'service', name } });
     }
+    this.#order.add(name);
     this.#services.set(name, service);
     this.#changed.emit();
     return () => {
@@ -53,14 +61,14 @@ export class ServiceRegistry {
     };
   }
 
-  /** Ends the services, the latest first since it may need the earlier ones. */
+  /** Disposes the services one by one in reverse order, because later ones may use earlier ones. */
   async shutDown(): Promise<void> {
     this.#isShuttingDown = true;
-    for (const [name, service] of Array.from(this.#services).toReversed()) {
+    for (const name of this.names.toReversed()) {
       try {
-        await withDeadline(disposeTimeout, async () => service.dispose());
+        await withDeadline(disposeTimeoutMs, async () => this.#services.get(name)?.dispose());
       } catch (error) {
-        this.#log.warn('Service did not end cleanly', { name, error: errorMessage(error) });
+        this.#log.warn('Failed to dispose service', { name, error: errorMessage(error) });
       }
     }
     this.#services.clear();

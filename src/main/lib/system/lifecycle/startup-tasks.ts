@@ -4,52 +4,109 @@ import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ServiceRegistry } from './service-registry.ts';
 
-export interface StartupTask {
+/**
+ * - `core`: the database is open and the main window is still opening.
+ * - `post-window`: the main window exists.
+ * - `delayed`: the main window exists and the start-up authorization is satisfied.
+ * - `idle`: the first page has had time to load; for maintenance.
+ */
+const phases = ['core', 'post-window', 'delayed', 'idle'] as const;
+
+export type StartupPhase = (typeof phases)[number];
+
+/** One service to start. */
+export interface StartupStep {
   /** The service's name in the registry. */
   name: string;
-  /** Why the service is not to start now; undefined when it is. */
+  /** Returns the message to log if the service must not start. */
   skipReason?(): string | undefined;
-  /** Loads the service's code, starts it and returns what ends it. */
-  start(): Promise<AsyncDispose | void>;
+  /** Loads and starts the service. Returns its disposal, or false after a failure that it has logged itself. */
+  start(): Promise<AsyncDispose | false | void>;
+  /** Replaces the default log lines. */
+  messages?: { started: string; failed: string; failureLevel?: 'warn' | 'error' };
 }
 
-interface Deps {
-  services: Pick<ServiceRegistry, 'register' | 'isShuttingDown'>;
+export interface StartupTask extends StartupStep {
+  phase: StartupPhase;
+  /** Earlier tasks that must have settled first. Their failure does not keep this task from starting. */
+  after?: readonly string[];
+  /** Further names that the task registers by itself, so that they share its place in the shutdown order. */
+  registers?: readonly string[];
+}
+
+export interface StartupDeps {
+  services: Pick<ServiceRegistry, 'register' | 'reserve' | 'isShuttingDown'>;
   log: CategoryLogger;
 }
 
-/**
- * Starts the services side by side, none waiting for another. Pages get a turn between two of them, and one
- * that fails keeps no other from starting.
- */
-export async function runStartupTasks(tasks: StartupTask[], deps: Deps): Promise<void> {
-  const running: Promise<void>[] = [];
-  for (const task of tasks) {
-    if (deps.services.isShuttingDown) break;
-    running.push(runStartupTask(task, deps));
-    await setImmediate();
+/** Runs start-up tasks phase by phase. They are disposed in the reverse order of the list. */
+export class StartupRunner {
+  readonly #tasks: readonly StartupTask[];
+  readonly #deps: StartupDeps;
+  readonly #runs = new Map<StartupTask, Promise<unknown>>();
+
+  /** Throws if a name is repeated, or if a task depends on one that cannot have started before it. */
+  constructor(tasks: readonly StartupTask[], deps: StartupDeps) {
+    assertValidOrder(tasks);
+    this.#tasks = tasks;
+    this.#deps = deps;
+    deps.services.reserve(tasks.flatMap(({ name, registers = [] }) => [name, ...registers]));
   }
-  await Promise.all(running);
+
+  /** Starts the tasks of the phase concurrently, each at most once. Never rejects. */
+  async run(phase: StartupPhase): Promise<void> {
+    const startedAt = performance.now();
+    const runs: Promise<unknown>[] = [];
+    for (const task of this.#tasks.filter((candidate) => candidate.phase === phase)) {
+      runs.push(this.#start(task));
+      // Loading a service blocks the event loop; let requests from pages through in between.
+      await setImmediate();
+    }
+    await Promise.all(runs);
+    this.#deps.log.info('Start-up phase completed', { phase, elapsed: elapsedSince(startedAt) });
+  }
+
+  #start(task: StartupTask): Promise<unknown> {
+    let run = this.#runs.get(task);
+    if (!run) {
+      const dependencies = this.#tasks.filter(({ name }) => task.after?.includes(name));
+      run = Promise.all(dependencies.map((dependency) => this.#start(dependency))).then(() =>
+        runStartupStep(task, this.#deps),
+      );
+      this.#runs.set(task, run);
+    }
+    return run;
+  }
 }
 
-async function runStartupTask(task: StartupTask, { services, log }: Deps): Promise<void> {
-  const { name } = task;
+/** Starts and registers one service. Returns whether it started, or undefined if it was skipped. */
+export async function runStartupStep(
+  step: StartupStep,
+  { services, log }: StartupDeps,
+): Promise<boolean | undefined> {
+  if (services.isShuttingDown) return undefined;
+  const { name, messages } = step;
+  const startedAt = performance.now();
   try {
-    const reason = task.skipReason?.();
+    const reason = step.skipReason?.();
     if (reason) {
-      log.info('Service skipped', { name, reason });
-      return;
+      log.info(reason, { name });
+      return undefined;
     }
-    const dispose = await task.start();
+    const dispose = await step.start();
+    if (dispose === false) return false;
     if (dispose) await registerOrDispose(services, name, dispose);
-    log.info('Service started', { name });
+    log.info(messages?.started ?? 'Service started', { name, elapsed: elapsedSince(startedAt) });
+    return true;
   } catch (error) {
-    log.error('Service failed to start', { name, error: errorMessage(error) });
+    const data = { name, elapsed: elapsedSince(startedAt), error: errorMessage(error) };
+    log[messages?.failureLevel ?? 'error'](messages?.failed ?? 'Failed to start service', data);
+    return false;
   }
 }
 
 async function registerOrDispose(
-  services: Deps['services'],
+  services: StartupDeps['services'],
   name: string,
   dispose: AsyncDispose,
 ): Promise<void> {
@@ -59,4 +116,24 @@ async function registerOrDispose(
     await dispose();
     throw error;
   }
+}
+
+function assertValidOrder(tasks: readonly StartupTask[]): void {
+  const earlier = new Map<string, StartupPhase>();
+  for (const { name, phase, after = [] } of tasks) {
+    if (earlier.has(name)) throw new Error(`Start-up task "${name}" is listed twice`);
+    for (const dependency of after) {
+      const other = earlier.get(dependency);
+      // The `delayed` phase may never run, so no other phase can rely on it.
+      const isReachable =
+        other === phase ||
+        (other && other !== 'delayed' && phases.indexOf(other) < phases.indexOf(phase));
+      if (!isReachable) throw new Error(`Start-up task "${name}" cannot wait for "${dependency}"`);
+    }
+    earlier.set(name, phase);
+  }
+}
+
+function elapsedSince(startedAt: number): number {
+  return Math.round(performance.now() - startedAt);
 }

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
-import { getApplicationVersion, getRuntimeReleaseVersion } from '#main/lib/config/release.ts';
 import type { SelectiveEnvironmentEvent, SelectiveEnvironmentState } from '../environment-state.ts';
+import { migrationOccurrenceContext } from './occurrence-context.ts';
 import {
   SelectiveMigrationTelemetryStore,
   type SelectiveMigrationFact,
@@ -25,7 +25,7 @@ const scaleKeys = [
   'size_basis',
 ] as const;
 
-/** Keeps the events that a change of the environment has brought. Never fails. */
+/** Stores a fact for each event that a commit added to the outbox. Never throws. */
 export function captureMigrationEvents(
   userData: string,
   state: Pick<SelectiveEnvironmentState, 'sourceId' | 'outbox'>,
@@ -34,14 +34,31 @@ export function captureMigrationEvents(
   const store = new SelectiveMigrationTelemetryStore(userData);
   const missing = state.outbox.filter(({ id }) => !previousIds.has(id) && !store.read(id));
   const retained = missing.some(({ jobId }) => jobId !== null) ? store.events() : [];
-  for (const event of missing) {
-    const fact = store.record(migrationFact(event, state, retained, (id) => store.read(id)));
-    // The next event of the same change builds on it.
+  const skipped = new Set(
+    state.outbox.filter((event) => !missing.includes(event)).map(({ id }) => id),
+  );
+  for (const fields of migrationFacts(state, retained, skipped, (id) => store.read(id))) {
+    const fact = store.record(fields);
+    // Later events of the same commit build on this fact.
     if (fact) retained.push(fact);
   }
 }
 
-/** How much there was to move; written once for each job, before the copying starts. */
+/** Yields a fact for each new outbox event. The caller may append to `retained` while it consumes them. */
+function* migrationFacts(
+  state: Pick<SelectiveEnvironmentState, 'sourceId' | 'outbox'>,
+  retained: readonly SelectiveMigrationFact[],
+  previousIds: ReadonlySet<string>,
+  readInventory: (id: string) => SelectiveMigrationFact | null,
+): Generator<Fields> {
+  const retainedIds = new Set(retained.map((fact) => fact.migration_event_id));
+  for (const event of state.outbox) {
+    if (previousIds.has(event.id) || retainedIds.has(event.id)) continue;
+    yield createFact(event, state, retained, readInventory);
+  }
+}
+
+/** Records the size of the source data, once per job. */
 export function recordMigrationInventory(
   userData: string,
   state: Pick<SelectiveEnvironmentState, 'sourceId' | 'jobId' | 'attemptAccountRef'>,
@@ -75,7 +92,7 @@ export function recordMigrationInventory(
   });
 }
 
-/** A UUID made of both names, so that a job has one inventory wherever it is computed. */
+/** Returns a name-based UUID, so that each job has exactly one inventory fact. */
 export function inventoryEventId(sourceId: string, jobId: string): string {
   const digest = createHash('sha256').update(`migration-inventory:${sourceId}:${jobId}`).digest();
   digest[6] = (digest[6]! & 0x0f) | 0x80;
@@ -89,10 +106,10 @@ export function inventoryEventId(sourceId: string, jobId: string): string {
 }
 
 /**
- * What a single event does not know: which attempt it belongs to, how long that has taken and how much there
- * was to move. An attempt may have begun in an earlier process, of which only the facts are left.
+ * Builds an event's fact and adds the attempt's number, durations and size. The attempt may have started in an
+ * earlier process, of which only the stored facts remain.
  */
-export function migrationFact(
+function createFact(
   event: SelectiveEnvironmentEvent,
   { sourceId, outbox }: Pick<SelectiveEnvironmentState, 'sourceId' | 'outbox'>,
   retained: readonly SelectiveMigrationFact[],
@@ -114,7 +131,7 @@ export function migrationFact(
   const source = typeof origin?.source_id === 'string' ? origin.source_id : sourceId;
   const inventory = isTerminal && jobId ? readInventory(inventoryEventId(source, jobId)) : null;
   return {
-    ...eventFields(event),
+    ...migrationEventFields(event),
     ...migrationOccurrenceContext(),
     ...(origin && {
       source_id: textOf(origin.source_id),
@@ -131,7 +148,7 @@ export function migrationFact(
   };
 }
 
-function eventFields(event: SelectiveEnvironmentEvent): Fields {
+function migrationEventFields(event: SelectiveEnvironmentEvent): Fields {
   const { jobId, metrics } = event;
   return {
     migration_event_id: event.id,
@@ -160,20 +177,6 @@ function eventFields(event: SelectiveEnvironmentEvent): Fields {
   };
 }
 
-function migrationOccurrenceContext(): Fields {
-  const { platform, arch } = process;
-  const version = getApplicationVersion();
-  return {
-    platform,
-    arch,
-    os_arch: `${arch}_${platform}`,
-    client_version: getRuntimeReleaseVersion(),
-    app_version: version,
-    ide_version: version,
-    version_context: 'occurrence',
-  };
-}
-
 function accountFields(accountRef: string | null): Fields {
   return {
     migration_account_ref: accountRef,
@@ -181,7 +184,7 @@ function accountFields(accountRef: string | null): Fields {
   };
 }
 
-/** Attempts are counted over all jobs, from the moment they begin. */
+/** Returns the number of an attempt that starts with this event. Attempts are counted across all jobs. */
 function nextAttemptNo(
   { kind, jobId }: SelectiveEnvironmentEvent,
   retained: readonly SelectiveMigrationFact[],
@@ -218,7 +221,7 @@ function durationFields(
   }
 }
 
-/** Nothing where one of them is unknown, or the clock was set back in between. */
+/** Returns undefined if either time is unknown or the clock was set back in between. */
 function between(start: number | undefined, end: number | undefined): number | undefined {
   return start === undefined || end === undefined || end < start ? undefined : end - start;
 }

@@ -1,27 +1,35 @@
 import { randomUUID } from 'node:crypto';
 import { readdirSync } from 'node:fs';
+import { opendir } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
-import { readBoundedFileSync } from '#main/lib/system/claim-files/bounded-read.ts';
-import { assertClaimRegularFile } from '#main/lib/system/claim-files/regular-file.ts';
-import { writeClaimFileSync } from '#main/lib/system/claim-files/write-file.ts';
+import {
+  assertClaimPhysicalDirectoryAsync,
+  readClaimPhysicalStat,
+} from '#main/lib/system/claim-files/regular-file.ts';
 import { SELECTIVE_MIGRATION_PARAM_KEYS } from '#shared/tracking-events/selective-migration.ts';
+import { readJsonAsync, readJsonSync, writeJsonAsync, writeJsonSync } from './telemetry-files.ts';
 
 const valueSchema = z.union([z.string().max(256), z.number(), z.boolean(), z.null()]);
 const factSchema = z.record(z.string(), valueSchema);
 const markerSchema = z.int().min(0);
-const idSchema = z.uuid();
+const idSchema = z.guid();
 
-/** What happened in a migration, in scalar values only: no names, paths or texts of anybody. */
+/** One migration event. It holds only scalar values under allowed keys, and no paths or user content. */
 export type SelectiveMigrationFact = Readonly<z.infer<typeof factSchema>>;
+
+type Fields = Readonly<Record<string, unknown>>;
 
 const allowedKeys: ReadonlySet<string> = new Set(SELECTIVE_MIGRATION_PARAM_KEYS);
 const maxFactBytes = 32_768;
 const maxMarkerBytes = 64;
 
+/** The fact files that any store of this process is recording at the moment. */
+const filesInProgress = new Set<string>();
+
 /**
- * Keeps the facts until they are delivered, over restarts: a file each, and a marker beside it for each of the
- * two ways on which it was submitted. A migration never depends on it, so nothing here fails.
+ * Keeps migration facts on disk until they are delivered: one file per fact, and one marker file per delivery
+ * channel. A migration must not depend on telemetry, so failures give an empty result instead of an error.
  */
 export class SelectiveMigrationTelemetryStore {
   readonly #directory: string;
@@ -30,78 +38,156 @@ export class SelectiveMigrationTelemetryStore {
     this.#directory = path.join(userData, 'diagnostics', 'migration-telemetry');
   }
 
-  /** The first fact under an id stays. Answers what is stored, or null. */
-  record(fields: Readonly<Record<string, unknown>>): SelectiveMigrationFact | null {
+  /** Returns the file of a fact or marker. Throws if `id` is not a UUID. */
+  path(id: string, suffix: 'json' | 'node' | 'web' = 'json'): string {
+    return path.join(this.#directory, `${idSchema.parse(id)}.${suffix}`);
+  }
+
+  /** Stores a fact and returns it. If its id is already stored, returns the stored fact instead. */
+  record(fields: Fields): SelectiveMigrationFact | null {
     return orNull(() => {
-      const id = idSchema.parse(fields.migration_event_id ?? randomUUID());
+      const { id, file } = this.#locate(fields);
+      if (filesInProgress.has(file)) return null;
       const stored = this.read(id);
       if (stored) return stored;
-      const allowed = Object.entries(fields).filter(
-        ([key, value]) => value !== undefined && isAllowedField(key, fields),
-      );
-      const fact = factSchema.parse({ ...Object.fromEntries(allowed), migration_event_id: id });
-      this.#write(`${id}.json`, fact);
+      const fact = createFact(id, fields);
+      writeJsonSync(file, fact);
       return fact;
     });
   }
 
-  read(id: string): SelectiveMigrationFact | null {
-    return orNull(() => {
-      const fact = factSchema.parse(this.#read(`${idSchema.parse(id)}.json`, maxFactBytes));
-      const isOwn = fact.migration_event_id === id;
-      return isOwn && Object.keys(fact).every((key) => isAllowedField(key, fact)) ? fact : null;
+  recordAsync(fields: Fields): Promise<SelectiveMigrationFact | null> {
+    return orNullAsync(async () => {
+      const { id, file } = this.#locate(fields);
+      if (filesInProgress.has(file)) return null;
+      filesInProgress.add(file);
+      try {
+        const stored = await this.readAsync(id);
+        if (stored) return stored;
+        const fact = createFact(id, fields);
+        await writeJsonAsync(file, fact);
+        return fact;
+      } finally {
+        filesInProgress.delete(file);
+      }
     });
   }
 
-  /** The earliest first. */
-  events(): SelectiveMigrationFact[] {
-    const facts = this.#ids()
-      .map((id) => this.read(id))
-      .filter((fact) => fact !== null);
-    return facts.toSorted((a, b) => Number(a.event_time) - Number(b.event_time));
+  read(id: string): SelectiveMigrationFact | null {
+    return orNull(() => parseFact(id, readJsonSync(this.path(id), maxFactBytes)));
   }
 
-  /** When the fact was submitted on that way. */
+  readAsync(id: string): Promise<SelectiveMigrationFact | null> {
+    return orNullAsync(async () => parseFact(id, await readJsonAsync(this.path(id), maxFactBytes)));
+  }
+
+  /** Returns all readable facts, oldest first. */
+  events(): SelectiveMigrationFact[] {
+    const names = orNull(() => readdirSync(this.#directory)) ?? [];
+    return names
+      .flatMap((name) => eventIdOf(name) ?? [])
+      .map((id) => this.read(id))
+      .filter((fact) => fact !== null)
+      .toSorted((a, b) => Number(a.event_time) - Number(b.event_time));
+  }
+
+  async *eventIds(): AsyncGenerator<string> {
+    try {
+      await assertClaimPhysicalDirectoryAsync(this.#directory, () => {});
+      for await (const { name } of await opendir(this.#directory)) {
+        const id = eventIdOf(name);
+        if (id) yield id;
+      }
+    } catch {
+      // A missing or unsafe directory has no facts to deliver.
+    }
+  }
+
+  /** Yields the readable facts in directory order. */
+  async *eventsAsync(): AsyncGenerator<SelectiveMigrationFact> {
+    for await (const id of this.eventIds()) {
+      const fact = await this.readAsync(id);
+      if (fact) yield fact;
+    }
+  }
+
+  /** Returns the time at which the fact was submitted on the web or the main-process channel, or null. */
   submitted(id: string, web: boolean): number | null {
-    return orNull(() => markerSchema.parse(this.#read(markerName(id, web), maxMarkerBytes)));
+    return orNull(() => markerSchema.parse(readJsonSync(this.#marker(id, web), maxMarkerBytes)));
+  }
+
+  submittedAsync(id: string, web: boolean): Promise<number | null> {
+    return orNullAsync(async () =>
+      markerSchema.parse(await readJsonAsync(this.#marker(id, web), maxMarkerBytes)),
+    );
   }
 
   markSubmitted(id: string, web: boolean, at: number): void {
-    orNull(() => this.#write(markerName(id, web), markerSchema.parse(at)));
+    orNull(() => writeJsonSync(this.#marker(id, web), markerSchema.parse(at)));
   }
 
-  #ids(): string[] {
-    const names = orNull(() => readdirSync(this.#directory)) ?? [];
-    return names.filter((name) => name.endsWith('.json')).map((name) => path.parse(name).name);
+  /** Returns whether the marker was written. */
+  async markSubmittedAsync(id: string, web: boolean, at: number): Promise<boolean> {
+    const write = () => writeJsonAsync(this.#marker(id, web), markerSchema.parse(at));
+    return (await orNullAsync(write)) !== null;
   }
 
-  #read(name: string, cap: number): unknown {
-    const file = path.join(this.#directory, name);
-    assertClaimRegularFile(file);
-    return JSON.parse(readBoundedFileSync(file, cap).toString());
+  /** Returns a text that changes whenever a fact or marker is written. */
+  directoryRevision(): Promise<string | null> {
+    return orNullAsync(async () => {
+      await assertClaimPhysicalDirectoryAsync(this.#directory, () => {});
+      const stats = await readClaimPhysicalStat(this.#directory, () => {}, 'bigint');
+      return [stats.dev, stats.ino, stats.mtimeNs, stats.ctimeNs].join(':');
+    });
   }
 
-  #write(name: string, value: unknown): void {
-    const file = path.join(this.#directory, name);
-    writeClaimFileSync(file, JSON.stringify(value), { assertCurrent() {} });
+  #locate(fields: Fields): { id: string; file: string } {
+    const id = idSchema.parse(fields.migration_event_id ?? randomUUID());
+    return { id, file: this.path(id) };
+  }
+
+  #marker(id: string, web: boolean): string {
+    return this.path(id, web ? 'web' : 'node');
   }
 }
 
-/** Whose attempt it was is told only of one that failed, so that somebody can help. */
-function isAllowedField(key: string, fact: Readonly<Record<string, unknown>>): boolean {
+function createFact(id: string, fields: Fields): SelectiveMigrationFact {
+  const allowed = Object.entries(fields).filter(
+    ([key, value]) => value !== undefined && isAllowedField(key, fields),
+  );
+  return factSchema.parse({ ...Object.fromEntries(allowed), migration_event_id: id });
+}
+
+function parseFact(id: string, value: unknown): SelectiveMigrationFact | null {
+  const fact = factSchema.parse(value);
+  const hasAllowedKeys = Object.keys(fact).every((key) => isAllowedField(key, fact));
+  return hasAllowedKeys && fact.migration_event_id === id ? fact : null;
+}
+
+/** A user id is allowed only on a failed attempt, where support needs it. */
+function isAllowedField(key: string, fact: Fields): boolean {
   if (key !== 'user_id') return allowedKeys.has(key);
   const userId = fact[key];
   const isPlain = typeof userId === 'string' && userId !== '' && userId === userId.trim();
   return isPlain && userId.length <= 256 && fact.outcome === 'attempt_failed';
 }
 
-function markerName(id: string, web: boolean): string {
-  return `${idSchema.parse(id)}.${web ? 'web' : 'node'}`;
+function eventIdOf(fileName: string): string | undefined {
+  const { name, ext } = path.parse(fileName);
+  return ext === '.json' ? idSchema.safeParse(name).data : undefined;
 }
 
 function orNull<Result>(work: () => Result): Result | null {
   try {
     return work();
+  } catch {
+    return null;
+  }
+}
+
+async function orNullAsync<Result>(work: () => Promise<Result>): Promise<Result | null> {
+  try {
+    return await work();
   } catch {
     return null;
   }

@@ -1,14 +1,17 @@
 import { lstatSync } from 'node:fs';
-import { assertClaimPhysicalDirectory } from '#main/lib/system/claim-files/source-root.ts';
-import { dataDirectory, identityDatabase, selectiveDatabase } from './data-locations.ts';
+import { assertClaimPhysicalDirectory } from './source-root.ts';
+import { PathManager } from '#main/lib/data/paths/path-manager.ts';
 
 /**
- * Refuses to go on where a database of this directory, or a file that SQLite keeps beside it, can be reached
- * or replaced through another name. Missing files are fine.
+ * Throws if a database file, or one of SQLite's companion files, is a link or has a second hard link. Missing
+ * files are accepted.
  */
 export function assertDatabaseFilePaths(userData: string): void {
-  assertClaimPhysicalDirectory(dataDirectory(userData));
-  for (const location of [selectiveDatabase(userData), identityDatabase(userData)]) {
+  assertClaimPhysicalDirectory(PathManager.dataDirectory(userData));
+  for (const location of [
+    PathManager.selectiveDatabase(userData),
+    PathManager.identityDatabase(userData),
+  ]) {
     for (const suffix of ['', '-wal', '-shm']) assertUnsharedFile(location.path + suffix);
   }
 }

@@ -1,0 +1,121 @@
+import { describe, expect, it, vi } from 'vitest';
+import type { ShellWindow } from '#platform/shell/api.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { silentLogger as log } from '#shared/logger.ts';
+import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
+import { DeepLinks } from './deep-links.ts';
+import { DeeplinkRoutes } from './routes.ts';
+
+function prepare(platform = 'linux') {
+  const sent: unknown[] = [];
+  const closed = new Emitter();
+  const focus = vi.fn<() => Promise<void>>(async () => {});
+  const window = { page: { id: 7 }, focus, onClosed: closed.on } as unknown as ShellWindow;
+  const routes = new DeeplinkRoutes({
+    windows: {
+      getMainWindow: () => undefined,
+      getMainWorkspaceWindow: () => undefined,
+      createMainWindow: async () => window,
+    },
+    messages: { sendDeeplinkMessage: (_window, message) => void sent.push(message), forget() {} },
+    platform,
+    log,
+  });
+  return { links: new DeepLinks({ routes, log }), routes, sent, focus, closed };
+}
+
+describe('a deep link', () => {
+  async function open(link: string): Promise<unknown[]> {
+    const { links, sent, focus } = prepare();
+    await links.handleDeepLink(link);
+    await links.markReady();
+    expect(focus).toHaveBeenCalledTimes(sent.length);
+    return sent;
+  }
+
+  const navigate = (event: unknown) => [{ channel: 'devizovev-connector:navigate', event }];
+  const connectorBrowser = (enable: boolean) => [
+    { channel: 'deeplink:connector-browser', event: { enable } },
+  ];
+
+  it.each([
+    ['settings', navigate({ settingsTab: 'preferences' })],
+    ['settings/keyboard/x', navigate({ settingsTab: 'keyboard' })],
+    ['settings/models', navigate({ settingsTab: 'models' })],
+    ['settings/constructor', []],
+    ['embedded-app/my-app-2/', navigate({ mainView: 'embedded-app', embeddedAppId: 'my-app-2' })],
+    ['embedded-app/My-app', []],
+    ['embedded-app/a--b', []],
+    ['embedded-app/a%2Fb', []],
+    ['embedded-app/%E0', []],
+    ['embedded-app/%61pp', navigate({ mainView: 'embedded-app', embeddedAppId: 'app' })],
+    ['connectors', navigate({ mainView: 'connectors' })],
+    ['feedback', navigate({ feedback: true })],
+    ['connector-browser?enable=true', connectorBrowser(true)],
+    ['connector-browser?enable=TRUE', connectorBrowser(false)],
+    [
+      'notification-click?chatId=a&x=b',
+      [{ channel: 'notification:clicked', event: { chatId: 'a' } }],
+    ],
+    ['toString', []],
+    ['', []],
+  ])('to "%s" sends %j', async (address, expected) => {
+    expect(await open(`nuvikwork://${address}`)).toEqual(expected);
+  });
+
+  it('of another scheme is ignored', async () => {
+    expect(await open('https://settings')).toEqual([]);
+  });
+
+  it('waits for readiness: every notification click, but only the latest navigation', async () => {
+    const { links, sent } = prepare();
+    const openUrl = new Emitter<string>();
+    links.registerOpenUrlHandler(openUrl.on);
+    for (const address of ['notification-click?chatId=a', 'settings', 'feedback']) {
+      openUrl.emit(`nuvikwork://${address}`);
+    }
+    await links.handleDeepLink('nuvikwork://notification-click?chatId=a', 'startup-argv');
+    expect(sent).toEqual([]);
+    await links.markReady();
+    expect(sent).toMatchObject([{ event: { chatId: 'a' } }, { event: { feedback: true } }]);
+    openUrl.emit('nuvikwork://connectors');
+    await expect.poll(() => sent).toHaveLength(3);
+  });
+
+  it('to a shared skill carries a grant that ends with the window', async () => {
+    const { links, routes, sent, closed } = prepare();
+    const revoke = vi.fn<(pageId: number) => void>();
+    routes.shareGrants = {
+      createEnterpriseSkillShareGrant: (shareId, pageId) => `${shareId}@${pageId}`,
+      revokeEnterpriseSkillShareGrants: revoke,
+    };
+    await links.handleDeepLink('nuvikwork://skills?shareId=s');
+    expect(sent).toEqual(
+      navigate({ mainView: 'skills', shareId: 's', enterpriseInstallToken: 's@7' }),
+    );
+    closed.emit();
+    expect(revoke).toHaveBeenCalledExactlyOnceWith(7);
+  });
+});
+
+it("opens a notification's task only for the identity that it was shown to", async () => {
+  const { routes, sent, focus } = prepare();
+  routes.taskActivations = {
+    take: (id) => ({ click: { chatId: id }, scope: testIdentityScope('ann') }),
+  };
+  const click = () => routes.route(new URL('nuvikwork://notification-click?taskActivationId=t'));
+  await runWithTestIdentity(click, 'bob');
+  expect(focus).not.toHaveBeenCalled();
+  await runWithTestIdentity(click, 'ann');
+  expect(sent).toEqual([{ channel: 'notification:clicked', event: { chatId: 't' } }]);
+});
+
+it.each([
+  ['openharmony', 1],
+  ['linux', 2],
+])('delivers a repeated notification click on %s %i time(s)', async (platform, count) => {
+  const { routes, sent } = prepare(platform);
+  await routes.deliverNotificationClick('uri', { chatId: 'a' });
+  await routes.deliverNotificationClick('uri', { chatId: 'a' });
+  expect(sent).toHaveLength(count);
+});

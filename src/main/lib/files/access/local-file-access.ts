@@ -1,0 +1,63 @@
+import { realpath } from 'node:fs/promises';
+import path from 'node:path';
+import { captureLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
+import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
+import { authorizeConversationFile } from '#main/lib/data/workspaces/conversation-files.ts';
+import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
+import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { CodedError, hasErrorCode } from '#shared/errors.ts';
+import { isSecretFile } from './secret-files.ts';
+
+/** Decides which files pages may load. */
+export class LocalFileAccess {
+  /** Maps each picked file to the key of the identity that picked it last. */
+  readonly #pickedFiles = new Map<string, string>();
+
+  /** Allows a file that the user picked or dropped, so that it can be shown before it is sent. */
+  allowPickedFile(file: string): void {
+    try {
+      this.#pickedFiles.set(file, captureLocalIdentityScope().identityKey);
+    } catch {
+      // Nobody is signed in, so the file cannot become an attachment.
+    }
+  }
+
+  /**
+   * Returns the real path of a file that the user picked, that belongs to the conversation, or that lies in
+   * an allowed root. Throws for any other file, for credentials, and for the files of another identity.
+   */
+  async authorize(file: string, subChatId?: string): Promise<string> {
+    const target = await this.#resolve(file, subChatId);
+    if (await isSecretFile(target)) throw new CodedError('FILE_ACCESS_DENIED');
+    assertIdentityFileAccess(target, 'local-artifact');
+    return target;
+  }
+
+  async #resolve(file: string, subChatId: string | undefined): Promise<string> {
+    const { identityKey } = requireChatIdentityScope();
+    if (this.#pickedFiles.get(file) === identityKey) return realpath(file);
+    try {
+      return await authorizeExistingPath(file, collectAllowedRoots());
+    } catch (error) {
+      if (!subChatId || !hasErrorCode(error, 'FILE_ACCESS_DENIED')) throw error;
+      return authorizeConversationFile({ subChatId, path: file }, getChatWorkspacePath());
+    }
+  }
+}
+
+let sharedAccess: LocalFileAccess | undefined;
+
+/** Returns the instance that the `local-file` scheme and `desktopApi` share. */
+export function getLocalFileAccess(): LocalFileAccess {
+  sharedAccess ??= new LocalFileAccess();
+  return sharedAccess;
+}
+
+/**
+ * Returns the directories whose media any page may load: the shipped resources and the identity's workspace.
+ * The rest of the application's data directories is left out because it holds credentials and databases.
+ */
+function collectAllowedRoots(): string[] {
+  return [path.join(applicationDirectory(), 'resources'), getChatWorkspacePath()];
+}

@@ -1,0 +1,33 @@
+import {
+  appModeSetting,
+  customDomainSetting,
+} from '#main/lib/data/settings/application-settings.ts';
+import { getSetting } from '#main/lib/data/settings/settings.ts';
+import { getLanguage } from '#main/lib/desktop/language.ts';
+import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+
+const firstHeartbeatDelayMs = 60_000;
+const heartbeatIntervalMs = 24 * 60 * 60_000;
+
+/** Reports a minute after start-up, and then daily, which options are in use. Returns the function to stop. */
+export function startSettingsHeartbeat(report = reportSettings): Dispose {
+  let timer: NodeJS.Timeout;
+  const schedule = (delayMs: number): void => {
+    timer = setTimeout(() => {
+      schedule(heartbeatIntervalMs);
+      report();
+    }, delayMs).unref();
+  };
+  schedule(firstHeartbeatDelayMs);
+  return () => clearTimeout(timer);
+}
+
+function reportSettings(): void {
+  trackingService.track({
+    event_type: 'settings_heartbeat',
+    app_mode: getSetting(appModeSetting),
+    language: getLanguage(),
+    has_custom_domain: Boolean(getSetting(customDomainSetting)),
+  });
+}

@@ -1,0 +1,120 @@
+import { applyLocalAuthOverride } from '#main/auth/credential/local-auth-override.ts';
+import { registerIpcHandlers } from '#main/ipc/register-ipc-handlers.ts';
+import { loadDovriDotEnv } from '#main/lib/config/device-environment/device-environment.ts';
+import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
+import { getApplicationVersion } from '#main/lib/config/release.ts';
+import { closeDatabase } from '#main/lib/data/db/database.ts';
+import type { DatabaseRecovery } from '#main/lib/data/db/recover-database.ts';
+import {
+  appModeSetting,
+  customDomainSetting,
+} from '#main/lib/data/settings/application-settings.ts';
+import { getSetting } from '#main/lib/data/settings/settings.ts';
+import { allocateHiddenConsoleOnWindows } from '#main/lib/desktop/hidden-console.ts';
+import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
+import { trustApplicationWindows } from '#main/lib/desktop/ipc/desktop-api-trust.ts';
+import { t } from '#main/lib/desktop/language.ts';
+import { registerPrivilegedSchemes } from '#main/lib/desktop/privileged-schemes.ts';
+import { getShell } from '#main/lib/desktop/shell.ts';
+import { windowManager } from '#main/lib/desktop/window-manager.ts';
+import { registerLocalFileScheme } from '#main/lib/files/access/local-file-scheme.ts';
+import { createCategoryLogger, getLogger } from '#main/lib/logging/logger.ts';
+import { openMainDatabase } from '#main/lib/product/main-database.ts';
+import { getCrashLogger } from '#main/lib/system/lifecycle/crash-logger.ts';
+import {
+  registerErrorHandlers,
+  registerShutdownSignals,
+} from '#main/lib/system/lifecycle/process-events.ts';
+import { serviceRegistry } from '#main/lib/system/lifecycle/service-registry.ts';
+import { StartupRunner } from '#main/lib/system/lifecycle/startup-tasks.ts';
+import { appRouter } from '#main/rpc/router.ts';
+import { serveRpc } from '#main/rpc/serve.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { initPostWindowServices } from './post-window.ts';
+import { createQuitSequence, quitWithLastWindow } from './quit.ts';
+import { answerLaterLaunches, describeMainWindow } from './second-instance.ts';
+import { startupTasks } from './tasks.ts';
+
+const log = createCategoryLogger('Main');
+
+/** Starts the application and resolves once the main window exists. */
+export async function startMain(): Promise<void> {
+  AppProfile.bootstrap(applyLocalAuthOverride(profileDefinition));
+  // Many services read the device's `.env` file, so an unreadable one fails the start here, with its name.
+  loadDovriDotEnv();
+  registerErrorHandlers({ process, log, crashLog: getCrashLogger() });
+  log.info('Starting', { version: getApplicationVersion(), node: process.version });
+  allocateHiddenConsoleOnWindows(log);
+  const quit = createQuitSequence(log);
+  let isReady = false;
+  registerShutdownSignals({ process, quit, isReady: () => isReady, log });
+  servePages();
+
+  const recovery = openMainDatabase();
+  serviceRegistry.register('database', { dispose: closeDatabase });
+  isReady = true;
+  applyStoredSettings();
+
+  const runner = new StartupRunner(startupTasks, {
+    services: serviceRegistry,
+    log: createCategoryLogger('StartupTasks'),
+  });
+  const started = openMainWindow(runner);
+  answerLaterLaunches({ started, quit, log });
+  await started;
+  // Not earlier: a failed start closes its window too, and still has to report the failure.
+  quitWithLastWindow(quit);
+  showRecovery(recovery).catch((error: unknown) => {
+    log.warn('Failed to tell the user about the recovered database', error);
+  });
+}
+
+/** Registers the schemes and request handlers, which must exist before the first page loads. */
+function servePages(): void {
+  const shell = getShell();
+  registerPrivilegedSchemes(shell.schemes, profileDefinition.static.privilegedSchemes ?? []);
+  registerLocalFileScheme(shell);
+  trustApplicationWindows(shell.windows);
+  desktopApiIpc.answerAccessProbe();
+  registerIpcHandlers();
+  shell.ipc.acceptChannels('rpc', (channel, caller) => {
+    serveRpc(appRouter, async ({ expectedScope }) => ({ caller, expectedScope }), channel);
+  });
+}
+
+/** Starts the browser and the core services side by side; the window waits only for the browser. */
+async function openMainWindow(runner: StartupRunner): Promise<void> {
+  const startCoreServices = async (): Promise<void> => {
+    await Promise.all([getLogger().init(), applyProxySetting()]);
+    void runner.run('core');
+  };
+  await Promise.all([getShell().app.start(), startCoreServices()]);
+  await windowManager.showMainWindow();
+  console.info(`${describeMainWindow()}\n${t('desktop.howToQuit')}`);
+  await initPostWindowServices(runner);
+}
+
+/** Applies the settings that every service builds on. */
+function applyStoredSettings(): void {
+  const mode = getSetting(appModeSetting);
+  if (mode !== undefined) AppProfile.selectRuntimeMode(mode);
+  getServiceEndpoints().initializeCustomDomain(getSetting(customDomainSetting));
+}
+
+/** Runs before any service starts, so that no request bypasses the user's proxy. */
+async function applyProxySetting(): Promise<void> {
+  const { getProxySettingApplier } = await import('#main/lib/network/proxy-setting.ts');
+  const { readProxySetting } = await import('#main/lib/data/settings/proxy-choice.ts');
+  await getProxySettingApplier().apply(readProxySetting(getShell().secrets));
+}
+
+async function showRecovery(recovery: DatabaseRecovery | undefined): Promise<void> {
+  if (!recovery) return;
+  await getShell().dialogs.message(null, {
+    kind: 'warning',
+    text: t('desktop.dataRecovered'),
+    detail: t('desktop.damagedFileKept', { file: recovery.keptFile }),
+    buttons: [t('common.close')],
+  });
+}
