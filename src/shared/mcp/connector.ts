@@ -1,16 +1,16 @@
 import * as z from 'zod';
 import { storedServerConfigSchema } from './server-config.ts';
 
-/** A server that an identity has, as it is stored. */
+/** The stored form of one of an identity's connectors. */
 export const connectorRecordSchema = z.object({
   schemaVersion: z.literal(1),
   connectorId: z.string().min(1),
-  /** Unique within the identity, whatever the case. */
+  /** Unique within the identity, ignoring case. */
   name: z.string().min(1),
   displayName: z.string(),
-  /** Who put it there: "custom" for the user. */
+  /** Says who added the connector; "custom" is the user. */
   source: z.string(),
-  /** What it stands for there, such as "provider:" and the name of a connector of our own. */
+  /** Identifies the connector at its source, for example "provider:" and a built-in connector's name. */
   sourceRef: z.string().optional(),
   /** Set for connectors that run as a command-line tool and have no MCP server of their own. */
   configBucket: z.literal('cliConnectors').optional(),
@@ -18,7 +18,7 @@ export const connectorRecordSchema = z.object({
   /** Grows with each change of `config`. */
   configRevision: z.int().min(1),
   config: storedServerConfigSchema,
-  /** It came from older data, and the user has to look at its credentials first. */
+  /** Marks an imported connector whose credentials the user must review first. */
   claimState: z.literal('requires_setup').optional(),
 });
 
@@ -28,12 +28,14 @@ export type ConnectorStatus =
   | 'disabled'
   | 'pending'
   | 'connected'
+  /** Connected, but it has repeatedly failed to answer in time. */
+  | 'unhealthy'
   | 'failed'
-  /** The server wants to know who asks. */
+  /** The server requires authentication. */
   | 'needs-auth'
   | 'needs-setup';
 
-/** Why a connector does not work, as far as it can be told. */
+/** Classifies why a connector has failed. */
 export type ConnectorFailureCode =
   | 'authentication'
   | 'timeout'
@@ -45,15 +47,15 @@ export type ConnectorFailureCode =
   | 'unknown';
 
 export interface ConnectorFailure {
-  /** ISO time. */
+  /** An ISO timestamp. */
   occurredAt: string;
   code: ConnectorFailureCode;
   httpStatus?: number;
-  /** In the words of the server or the system. */
+  /** The server's or the system's message, with secrets removed. */
   message: string;
 }
 
-/** What a page learns of a connector: never a value that may be a secret. */
+/** The state of a connector as pages see it. It never holds a secret value. */
 export interface ConnectorState {
   connectorId: string;
   name: string;
@@ -74,17 +76,23 @@ export interface ConnectorToolState {
 export interface ShownServerConfig {
   type: 'stdio' | 'http' | 'sse';
   command?: string;
-  /** Missing when it holds more than the way to the server. */
+  /** Omitted when the URL holds credentials, a query or a fragment. */
   url?: string;
   timeout?: number;
-  /** The names of its variables or headers. */
+  /** The names of the connector's environment variables or headers. */
   secretNames: string[];
 }
 
-/** What an identity has set for its connectors, apart from their configuration. */
+/** An identity's connector preferences, which are stored apart from the configurations. */
 export const connectorPreferencesSchema = z.object({
   /** The tools that are switched off, by connector id. */
   connectorDisabledTools: z.record(z.string(), z.array(z.string())).default({}),
+  /** The enabled plugin connectors, each as the plugin's folder, a colon and the connector's id. */
+  pluginConnectorEnabledList: z.array(z.string()).default([]),
+  /** Whether the workspace command-line tool is switched on. */
+  kpwEnabled: z.boolean().optional(),
+  /** Whether the workspace command-line tool may use the user's local profile. */
+  kpwProfileAuth: z.object({ version: z.literal(2), allowed: z.boolean() }).optional(),
 });
 
 export type ConnectorPreferences = z.infer<typeof connectorPreferencesSchema>;

@@ -1,20 +1,20 @@
 import { isRecord } from '#shared/json.ts';
 
-/** By which agents call a connector's tool that they have looked up, since it does not stand in their list. */
+/** The tool through which agents call a connector tool that is not in their list. */
 export const lazyCallToolName = 'nuvikwork_mcp_tool_call';
 
-/** Of our own server: a connector's tool has the name of the connector in between. */
+/** Matches only the gateway's own tool. A connector's tool of that name has the connector's name in front. */
 const lazyCall = new RegExp(`^(mcp__(?:(?!__).)+__)?${lazyCallToolName}$`);
 
-/** The call that a tool call is really about. */
+/** The call for which permission is asked. */
 export interface PermissionInvocation {
   toolName: string;
   toolInput: Record<string, unknown>;
-  /** The input of the call itself, after somebody has changed that of the one that it is about. */
+  /** Converts a changed `toolInput` back into the input of the original call. */
   applyUpdatedInput: (updated: Record<string, unknown>) => Record<string, unknown>;
 }
 
-/** Whoever allows, refuses or shows a call has to know what it does. */
+/** Returns the tool and input that a call really uses, looking through the lazy call tool. */
 export function resolveHostMcpPermissionInvocation(
   toolName: string,
   input: unknown,

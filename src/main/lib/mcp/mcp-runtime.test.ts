@@ -1,5 +1,4 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import { openSession } from '#platform/agent-sdk/test/open-session.ts';
@@ -7,12 +6,9 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { echoProgram, startTestRuntime } from './test/runtime.ts';
 
 test('a server that was added is listed, called, switched off and gone', async () => {
-  const { runtime, service, scope } = await startTestRuntime();
-  service.createCustomMcpServer(scope!, 'echo', echoProgram());
-  const turn = { hostTurnId: 'turn-1', signal: new AbortController().signal };
-  const load = runWithChatIdentityScope(scope!, () =>
-    runtime.openAgentTools({ chatId: 'chat-1', subChatId: 'sub-1', getRunningTurn: () => turn }),
-  );
+  const { service, scope, openSession: openToolSession } = await startTestRuntime();
+  await service.createCustomMcpServer(scope!, 'echo', echoProgram());
+  const { tools } = openToolSession();
   const name = 'mcp__nk-builtin__echo__echo';
   const call = { calls: [{ name, input: { text: 'hello' } }] };
   const model = await startModelServer([
@@ -23,7 +19,7 @@ test('a server that was added is listed, called, switched off and gone', async (
     { text: 'It is gone.' },
   ]);
   const session = await openSession(temporaryDirectory(), model.baseUrl, {
-    loadPlugins: async () => ({ plugins: [await load()], errorCount: 0 }),
+    loadPlugins: async () => ({ plugins: [await tools.loadPlugin()], errorCount: 0 }),
   });
   const results = () => JSON.stringify(model.requests.at(-1)?.messages.at(-1)?.content);
   const offered = () => model.requests.at(-1)?.tools?.map((tool) => tool.name) ?? [];
@@ -47,7 +43,7 @@ test('servers are connected once the data of the user has moved', async () => {
   const { runtime, service, scope, waitFor } = await startTestRuntime();
   const open = businessAdmission.close('business');
   onTestFinished(open);
-  service.createCustomMcpServer(scope!, 'echo', echoProgram());
+  await service.createCustomMcpServer(scope!, 'echo', echoProgram());
   expect(runtime.getStatus().upstreamCount).toBe(0);
   open();
   await waitFor('echo', 'connected');
@@ -55,13 +51,17 @@ test('servers are connected once the data of the user has moved', async () => {
 
 test('what the product does not allow any more ends at once, and can only be removed', async () => {
   const { service, scope, waitFor, blockSources } = await startTestRuntime();
-  service.createCustomMcpServer(scope!, 'echo', echoProgram());
+  await service.createCustomMcpServer(scope!, 'echo', echoProgram());
   await waitFor('echo', 'connected');
   blockSources('custom');
   await waitFor('echo', 'disabled');
   const denied = 'IDENTITY_CONNECTOR_ACCESS_DENIED';
-  expect(() => service.createCustomMcpServer(scope!, 'more', echoProgram())).toThrow(denied);
-  expect(() => service.updateCustomMcpServer(scope!, 'echo', { command: 'x' })).toThrow(denied);
+  await expect(service.createCustomMcpServer(scope!, 'more', echoProgram())).rejects.toThrow(
+    denied,
+  );
+  await expect(service.updateCustomMcpServer(scope!, 'echo', { command: 'x' })).rejects.toThrow(
+    denied,
+  );
   service.setServerEnabled(scope!, 'echo', false);
   expect(() => service.setServerEnabled(scope!, 'echo', true)).toThrow(denied);
   service.removeServer(scope!, 'echo');

@@ -1,18 +1,19 @@
+import path from 'node:path';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
-import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { LocalIdentityStatus } from '#main/auth/local-identity/local-identity-service.ts';
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { toolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
 import { MCP_ADAPTOR_PORT } from '#main/lib/config/release.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
-import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
+import { mcpLazyLoadSetting } from './mcp-settings.ts';
+import { getDevizovevPath, PathManager, pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
-import {
-  type BuiltinToolRegistry,
-  builtinToolRegistry,
-} from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
+import { getClientApprovals } from '#main/lib/permissions/hooks/hooks.ts';
+import { createHostToolAuthorizer } from '#main/lib/permissions/permissions.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import type { Secrets } from '#platform/shell/api.ts';
@@ -20,89 +21,107 @@ import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
+import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import type { ConnectorAccessPolicySnapshot } from './access/access-policy.ts';
+import { ConnectorExecutionPolicy } from './access/execution-policy.ts';
 import { getConnectorManagementAccessPolicySnapshot } from './access/management-policy.ts';
+import { createIdentityEncryptionProvider } from './connectors/connector-encryption.ts';
 import { IdentityConnectorSqliteRepository } from './connectors/connector-repository.ts';
 import { IdentityConnectorConfigStore } from './connectors/connector-store.ts';
-import { type McpAdaptorStatus, readMcpAdaptorStatus } from './gateway/adaptor-status.ts';
-import { HostMcpConfirmationLeaseRegistry } from './gateway/call-control.ts';
-import { createLazyTools } from './gateway/lazy-tools.ts';
+import { CustomMcpConfigAccess } from './connectors/custom-mcp-config.ts';
+import { ConnectorGenerations } from './connectors/files/connector-generations.ts';
+import {
+  bindIdentityConnectorStorageLifecycle,
+  type IdentityStatusSource,
+} from './connectors/storage-lifecycle.ts';
+import { stripGatewayDiagnosticsFromCustomMcp } from './connectors/strip-diagnostics.ts';
+import type { McpAdaptorStatus } from './gateway/adaptor-status.ts';
+import {
+  assembleIdentityConnectorRuntime,
+  type ToolRuntimeDeps,
+} from './gateway/assemble-runtime.ts';
 import { DevizOvevMcpAdaptor } from './gateway/host-gateway.ts';
-import { IdentityConnectorRuntimeService } from './gateway/identity-connector-runtime.ts';
+import type { IdentityConnectorRuntimeService } from './gateway/identity-connector-runtime.ts';
+import { getDefaultSocketPath, type IpcOptions } from './gateway/ipc-endpoint.ts';
 import { type ToolAgent, McpRuntimeCapabilities } from './gateway/runtime-capabilities.ts';
 import { McpService } from './mcp-service.ts';
 import { McpClientPool } from './servers/client-pool.ts';
-import { openAgentTools } from './turn-tools.ts';
+import { type AgentTools, openAgentTools } from './turn-tools.ts';
 
-interface RuntimeDeps {
+interface RuntimeDeps extends ToolRuntimeDeps {
   secrets: () => Pick<Secrets, 'encrypt' | 'decrypt'>;
   fetch: NetworkFetch;
-  builtinTools: BuiltinToolRegistry;
-  identity: {
-    getLocalIdentityStatus: () => Pick<LocalIdentityStatus, 'scope' | 'pausedScope'>;
-    onLocalIdentityStatusChanged: (listener: () => void) => Dispose;
-  };
-  accessPolicy: () => ConnectorAccessPolicySnapshot;
+  identity: IdentityStatusSource;
+  paths: Pick<PathManager, 'getChatWorkspacePath' | 'getIdentityMcpConfigPaths'>;
+  /** Returns the path of the custom `mcp.json` in shared mode. */
+  sharedCustomFile: () => string;
   onAccessPolicyChanged: (listener: () => void) => Dispose;
-  confirmations: ConstructorParameters<typeof HostMcpConfirmationLeaseRegistry>[0];
-  isLazyLoadEnabled: () => boolean;
+  clientApprovals: Pick<ClientApprovals, 'approveConnector'>;
+  isIdentityMode: boolean;
+  ipc: Omit<IpcOptions, 'createSharedServer'>;
   gatewayPort: number;
-  /** By which other programs of the user find the gateway. */
+  /** Returns the path of the file through which local programs find the gateway. */
   configFile: () => string;
-  log: CategoryLogger;
 }
 
-/** Everything between the agents and their tools, put together. */
+/** Assembles the connector store, the client pool and the gateway, and follows the signed-in identity. */
 export class McpRuntime {
   readonly service: McpService;
+  readonly pool: McpClientPool;
+  readonly identityConnectorConfigOwner: IdentityConnectorConfigStore;
+  readonly customConfig: CustomMcpConfigAccess;
+  readonly executionPolicy: ConnectorExecutionPolicy;
   readonly #deps: RuntimeDeps;
-  readonly #store: IdentityConnectorConfigStore;
-  readonly #pool: McpClientPool;
+  readonly #generations: ConnectorGenerations;
   readonly #sessions = new McpRuntimeCapabilities();
   readonly #tools: IdentityConnectorRuntimeService;
   readonly #gateway: DevizOvevMcpAdaptor;
   readonly #toolsChanged = new Emitter();
   #scope: LocalIdentityScope | undefined;
-  /** Of what the connectors offer, and how often that has changed. */
   #toolDigest = '';
   #toolListVersion = 0;
 
-  /** The connectors offer something else now; agents hear of it when they reload their plugins. */
+  /** Fires when the tools on offer change. Open agents pick them up by reloading their plugins. */
   readonly onToolsChanged = this.#toolsChanged.on;
 
   constructor(deps: RuntimeDeps) {
-    const { secrets, fetch, builtinTools, accessPolicy, confirmations, configFile, log } = deps;
-    this.#deps = deps;
-    const store = new IdentityConnectorConfigStore(
-      new IdentityConnectorSqliteRepository({ secrets, log }),
-    );
-    const pool = new McpClientPool({ store, accessPolicy, fetch, watchdog: orphanWatchdog, log });
-    const confirmationLeases = new HostMcpConfirmationLeaseRegistry(confirmations);
-    this.#store = store;
-    this.#pool = pool;
-    this.#tools = new IdentityConnectorRuntimeService({
-      builtinTools,
-      pool,
+    const { secrets, fetch, paths, clientApprovals, log } = deps;
+    const encryption = createIdentityEncryptionProvider(secrets);
+    const repository = new IdentityConnectorSqliteRepository({ encryption, log });
+    const store = new IdentityConnectorConfigStore({ storage: repository, log });
+    this.executionPolicy = new ConnectorExecutionPolicy(deps.accessPolicy);
+    const accessPolicy = this.executionPolicy.getSnapshot;
+    const pool = new McpClientPool({
       store,
-      confirmationLeases,
-      isLazyLoadEnabled: deps.isLazyLoadEnabled,
+      accessPolicy,
+      fetch,
+      watchdog: orphanWatchdog,
+      workingDirectory: ({ identityKey }, { connectorId }) =>
+        path.join(
+          paths.getChatWorkspacePath(identityKey),
+          'connector-files',
+          encodeURIComponent(connectorId),
+        ),
       log,
     });
-    this.#gateway = new DevizOvevMcpAdaptor({
-      createHandler: async () => {
-        const { createSessionHandler } = await import('./gateway/session-handler.ts');
-        return createSessionHandler({ sessions: this.#sessions, tools: this.#tools });
-      },
-      port: deps.gatewayPort,
-      configFile,
-      log,
+    this.#deps = deps;
+    this.identityConnectorConfigOwner = store;
+    this.pool = pool;
+    this.#generations = new ConnectorGenerations({
+      repository,
+      paths: (identityKey, generation) => paths.getIdentityMcpConfigPaths(identityKey, generation),
     });
-    this.service = new McpService({ store, pool, accessPolicy });
+    this.customConfig = new CustomMcpConfigAccess({
+      store,
+      sharedFile: deps.isIdentityMode ? undefined : deps.sharedCustomFile,
+      notifyConnectorConfigChanged: () => this.#watchTools(),
+    });
+    this.#tools = assembleIdentityConnectorRuntime({ ...deps, accessPolicy, pool, store });
+    this.#gateway = this.#createGateway();
+    this.service = new McpService({ store, pool, accessPolicy, clientApprovals });
   }
 
-  openAgentTools(agent: ToolAgent): ReturnType<typeof openAgentTools> {
+  openAgentTools(agent: ToolAgent): AgentTools {
     return openAgentTools(agent, {
       sessions: this.#sessions,
       gateway: this.#gateway,
@@ -110,71 +129,118 @@ export class McpRuntime {
     });
   }
 
-  /** The tool that an agent knows by that name, less the part that all names of ours begin with. */
-  findConnectorTool(name: string): { serverName: string; tool: { name: string } } | undefined {
-    const route = this.#tools.findConnectorTool(requireChatIdentityScope(), name);
-    return route && { serverName: route.upstreamName, tool: { name: route.originalToolName } };
-  }
-
   getStatus(): McpAdaptorStatus {
-    const clients = this.#scope ? this.#pool.getAll(this.#scope) : [];
-    return readMcpAdaptorStatus(this.#gateway.getUrl(), clients);
+    return this.#gateway.getStatus();
   }
 
-  /** Keeps the servers of whoever is signed in connected until the returned function is called. */
-  async startMcpAdaptor(): Promise<AsyncDispose> {
-    await this.#gateway.ensureMcpAdaptorReady();
-    const { identity, builtinTools } = this.#deps;
-    const lazyTools = createLazyTools({
-      deferred: () => this.#tools.listLazyTools(requireChatIdentityScope()),
-      call: (name, input, { signal }) =>
-        this.#tools.callConnectorTool(requireChatIdentityScope(), name, input, signal),
-    }).map((tool) => builtinTools.registerTool(tool));
-    const ends = [
+  getMcpAdaptorUrl(): string | undefined {
+    return this.#gateway.getUrl();
+  }
+
+  getMcpAdaptorHttpAuthToken(): string | undefined {
+    return this.#gateway.getHttpAuthToken();
+  }
+
+  /** Keeps the signed-in identity's connectors connected until the returned function is called. */
+  initMcpClientPool(): AsyncDispose {
+    const { identity, log } = this.#deps;
+    const disposals = [
+      bindIdentityConnectorStorageLifecycle(identity, this.identityConnectorConfigOwner, log),
       identity.onLocalIdentityStatusChanged(() => {
         this.#followIdentity();
         this.#watchTools();
       }),
-      this.#store.onChanged((scope) => this.#connect(scope)),
+      this.identityConnectorConfigOwner.onChanged((scope) => this.#connect(scope)),
       this.#deps.onAccessPolicyChanged(() => this.reloadMcpAdaptor()),
+      this.executionPolicy.onChanged(() => this.reloadMcpAdaptor()),
+      this.pool.onToolsRefreshed(() => this.#gateway.notifyStatusChange()),
       this.service.onChanged(() => this.#watchTools()),
-      builtinTools.onToolsChanged(() => this.#announceTools()),
       businessAdmission.onTaskExecutionResumed(() => this.reloadMcpAdaptor()),
-      ...lazyTools,
     ];
     this.#followIdentity();
     return async () => {
-      ends.forEach((end) => end());
-      await Promise.all([this.#gateway.stop(), this.#pool.deactivateIdentity()]);
+      disposals.forEach((dispose) => dispose());
+      await Promise.all([this.pool.deactivateIdentity(), this.#generations.whenIdle()]);
     };
   }
 
-  /** While its sign-in is being renewed, an identity keeps its connections. */
+  /** Serves tools to the engines until the returned function is called. */
+  async startMcpAdaptor(): Promise<AsyncDispose> {
+    await this.#gateway.ensureMcpAdaptorReady();
+    const unsubscribe = this.#deps.builtinTools.onToolsChanged(() => this.#announceTools());
+    return async () => {
+      unsubscribe();
+      await this.stopMcpAdaptor();
+    };
+  }
+
+  /** Revokes every capability and closes the gateway's endpoints. */
+  async stopMcpAdaptor(): Promise<void> {
+    this.#sessions.revokeAll();
+    await this.#gateway.stop();
+  }
+
+  #createGateway(): DevizOvevMcpAdaptor {
+    const { gatewayPort: port, configFile, ipc, isIdentityMode, log } = this.#deps;
+    const serverDeps = { sessions: this.#sessions, tools: this.#tools };
+    // The MCP server library is large, so it is loaded at first use.
+    const loadHandlers = () => import('./gateway/session-handler.ts');
+    const createSharedServer = async () => (await loadHandlers()).createSharedIpcServer(serverDeps);
+    return new DevizOvevMcpAdaptor({
+      createHandler: async () => (await loadHandlers()).createSessionHandler(serverDeps),
+      port,
+      configFile,
+      ipc: isIdentityMode ? ipc : { ...ipc, createSharedServer },
+      listUpstreams: () => (this.#scope ? this.pool.getAll(this.#scope) : []),
+      onStatusChange({ running, mode, toolCount, upstreamCount }) {
+        const state = running ? 'running' : 'stopped';
+        log.info(`Status: ${state} (${mode}), ${toolCount} tools from ${upstreamCount} upstreams`);
+      },
+      log,
+    });
+  }
+
+  /** Switches the pool to the active identity. An identity keeps its connections while its sign-in is renewed. */
   #followIdentity(): void {
     const { scope, pausedScope } = this.#deps.identity.getLocalIdentityStatus();
     const next = scope ?? pausedScope;
     const before = this.#scope;
-    if (next && before && isSameIdentityScope(next, before)) return;
+    if (next && before && isSameIdentityScope(next, before)) {
+      // A renewed or confirmed sign-in can change what the account may use.
+      this.reloadMcpAdaptor();
+      return;
+    }
     this.#scope = scope;
-    this.#sessions.clear();
-    if (before) this.#logFailure(this.#pool.deactivateIdentity());
-    if (scope) this.#connect(scope);
+    this.#sessions.revokeAll();
+    if (before) this.#logFailure(this.pool.deactivateIdentity());
+    if (!scope) return;
+    const cleanUp = () => stripGatewayDiagnosticsFromCustomMcp(this.customConfig, this.#deps.log);
+    this.#logFailure(businessAdmission.run(() => runWithChatIdentityScope(scope, cleanUp)));
+    this.#connect(scope);
   }
 
-  /** Connects what may be connected now, and ends the rest. */
+  /** Connects the connectors that are allowed now and disconnects the rest. */
   reloadMcpAdaptor(): void {
     const { scope } = this.#deps.identity.getLocalIdentityStatus();
     if (scope) this.#connect(scope);
   }
 
   #connect(scope: LocalIdentityScope): void {
-    this.#logFailure(businessAdmission.run(() => this.#pool.syncIdentity(scope)));
+    this.#logFailure(businessAdmission.run(() => this.reloadAdmittedMcpAdaptor(scope)));
+    this.#logFailure(businessAdmission.run(() => this.#generations.publish(scope)));
   }
 
-  /** Nobody waits for the connectors: each shows its own state. */
+  /** Applies the connector configuration to the pool. Call it only inside admitted business work. */
+  async reloadAdmittedMcpAdaptor(scope: LocalIdentityScope): Promise<void> {
+    // The database may have been closed for a migration when the identity became active.
+    this.identityConnectorConfigOwner.initialize(scope);
+    await this.pool.syncIdentity(scope);
+  }
+
+  /** Logs the failure of background work. Nobody awaits it, because each connector shows its own status. */
   #logFailure(work: Promise<void>): void {
     work.catch((error: unknown) => {
-      this.#deps.log.warn('Connectors did not follow', { error: errorMessage(error) });
+      this.#deps.log.warn('Failed to update the connectors', { error: errorMessage(error) });
     });
   }
 
@@ -190,8 +256,8 @@ export class McpRuntime {
   #announceTools(): void {
     this.#toolListVersion++;
     this.#toolsChanged.emit();
-    const { upstreamCount, toolCount } = this.getStatus();
-    this.#deps.log.info('MCP Adaptor status', { upstreamCount, toolCount });
+    this.#gateway.notifyToolsChanged();
+    this.#gateway.notifyStatusChange();
   }
 }
 
@@ -201,12 +267,25 @@ export function getMcpRuntime(): McpRuntime {
   runtime ??= new McpRuntime({
     secrets: () => getShell().secrets,
     fetch: getNetworkRuntime().getFetch(),
-    builtinTools: builtinToolRegistry,
+    builtinTools: BuiltinToolRegistry.getInstance(),
     identity: getAuthManagerV2(),
+    paths: pathManager,
+    sharedCustomFile: () =>
+      PathManager.sharedMcpConfigPaths({
+        sdkRoot: pathManager.getDevizovevDir(),
+        userData: pathManager.getDeviceUserDataDir(),
+      }).custom,
     accessPolicy: getConnectorManagementAccessPolicySnapshot,
     onAccessPolicyChanged: AppProfile.onRuntimeChange,
+    authorizer: createHostToolAuthorizer(),
     confirmations: toolConfirmationRegistry,
-    isLazyLoadEnabled: () => getSetting('mcpLazyLoad') !== false,
+    clientApprovals: getClientApprovals(),
+    isIdentityMode: IS_LOCAL_IDENTITY_PHASE1A,
+    ipc: {
+      socketPath: () => getDefaultSocketPath(getDevizovevPath(), process.platform),
+      platform: process.platform,
+    },
+    isLazyLoadEnabled: () => getSetting(mcpLazyLoadSetting),
     gatewayPort: MCP_ADAPTOR_PORT,
     configFile: () => getDevizovevPath('mcp-adaptor.config'),
     log: createCategoryLogger('Mcp'),

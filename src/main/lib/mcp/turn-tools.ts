@@ -1,44 +1,56 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { PluginContribution } from '#platform/agent-sdk/options.ts';
+import { builtinServerName } from '#shared/mcp/tool-names.ts';
 import type { DevizOvevMcpAdaptor } from './gateway/host-gateway.ts';
-import { chatAddress } from './gateway/request-scope.ts';
+import { formatSessionUrl } from './gateway/request-scope.ts';
 import {
   capabilityHeader,
-  type ToolAgent,
   type McpRuntimeCapabilities,
+  type ToolAgent,
 } from './gateway/runtime-capabilities.ts';
 
 interface Deps {
   sessions: Pick<McpRuntimeCapabilities, 'open'>;
   gateway: Pick<DevizOvevMcpAdaptor, 'ensureMcpAdaptorReady'>;
-  /** Grows whenever the connectors offer something else. */
+  /** Returns a number that grows whenever the tools on offer change. */
   toolListVersion: () => number;
 }
 
-/** The name of the application's own server, which is a part of every tool's name. */
-export const builtinServerName = 'nk-builtin';
+/** An engine session's access to the gateway. */
+export interface AgentTools {
+  /** Returns the `nk-builtin` entry for the MCP configuration of any engine. */
+  getServerEntry: () => Promise<{ type: 'http'; url: string; headers: Record<string, string> }>;
+  /** Returns the same entry as a plugin of the agent SDK. Loading it again picks up changed tools. */
+  loadPlugin: () => Promise<PluginContribution>;
+}
 
-/**
- * Lets the agent of a conversation call tools, in its turns only. The answer belongs into the agent's
- * `loadPlugins`: each time that it is loaded again, the agent hears of changed tools.
- */
+/** Issues a capability that lets the conversation's engine list tools, and call them during its turns. */
 export function openAgentTools(
   agent: ToolAgent,
   { sessions, gateway, toolListVersion }: Deps,
-): () => Promise<PluginContribution> {
-  const { capability } = sessions.open(requireChatIdentityScope(), agent);
-  return async () => {
+): AgentTools {
+  const context = sessions.open(requireChatIdentityScope(), agent);
+  const getServerEntry: AgentTools['getServerEntry'] = async () => {
     const { url: gatewayUrl, httpAuthToken } = await gateway.ensureMcpAdaptorReady();
-    const url = chatAddress(gatewayUrl, agent.chatId, agent.subChatId);
+    const url = formatSessionUrl(gatewayUrl, {
+      sourceChatId: agent.chatId,
+      subChatId: agent.subChatId,
+      appUpstreamName: agent.catalogContext?.appUpstreamName,
+      executionScopeId: agent.catalogContext?.executionScope?.id,
+    });
     const headers = {
       'x-api-key': httpAuthToken,
-      [capabilityHeader]: capability,
-      // An agent connects anew, and asks for the tools again, when anything here has changed.
+      [capabilityHeader]: context.token,
+      // A changed entry makes the engine reconnect and list the tools again.
       'x-internal-tool-list': String(toolListVersion()),
     };
-    return {
+    return { type: 'http', url, headers };
+  };
+  return {
+    getServerEntry,
+    loadPlugin: async () => ({
       name: builtinServerName,
-      mcpServers: { [builtinServerName]: { type: 'http', url, headers } },
-    };
+      mcpServers: { [builtinServerName]: { ...(await getServerEntry()), authorizesCalls: true } },
+    }),
   };
 }

@@ -16,9 +16,9 @@ import {
   type SecurityPolicyMode,
 } from '#shared/profile/security-policy.ts';
 import { PermissionPreference, type PreferredPermissionMode } from './permission-preference.ts';
-import { noSandbox, type PermissionSandbox } from './permission-sandbox.ts';
+import { permissionSandbox, type PermissionSandbox } from './permission-sandbox.ts';
 
-/** "transient": it may be there again in a moment. */
+/** "transient" means that an unavailable model may be back soon. */
 interface ReviewModelAnswer {
   available: boolean;
   transient: boolean;
@@ -30,10 +30,10 @@ interface Deps {
     'getPermissionModePreference' | 'setPermissionModePreference'
   >;
   securityPolicy: () => Readonly<Record<SecurityPolicyMode, SecurityPolicyDocument>>;
-  /** Grows with each change of what the organisation wants. */
+  /** Returns a number that grows with each change of the profile. */
   getProfileGeneration: () => number;
   sandbox: PermissionSandbox;
-  /** Whether a model can look at calls in place of the user. */
+  /** Checks whether a model is available to review calls in place of the user. */
   findReviewModel: () => Promise<ReviewModelAnswer>;
   platform: NodeJS.Platform;
   log: CategoryLogger;
@@ -43,12 +43,12 @@ const noReviewModel: ReviewModelAnswer = { available: false, transient: false };
 const autoReviewPlatforms: readonly NodeJS.Platform[] = ['darwin', 'win32', 'linux'];
 const reviewUnavailable = 'Auto Mode requires an enabled and available sandbox and review model.';
 
-/** Knows who decides on what the agent may not do by itself, in all conversations. */
+/** Holds the permission mode, which decides how guarded actions are authorised in every conversation. */
 export class PermissionModeService {
   readonly #deps: Deps;
   readonly #stateChanged = new Emitter<PermissionModeState>();
   readonly onStateChanged = this.#stateChanged.on;
-  /** What was found out last, and under which circumstances. */
+  /** The last availability result, and the context in which it is valid. */
   #autoReview: { context: string; available: boolean } | undefined;
   #revision = 0;
 
@@ -56,12 +56,12 @@ export class PermissionModeService {
     this.#deps = deps;
   }
 
-  /** Grows with each change, also with one that did not succeed. */
+  /** Returns a counter that grows with every attempt to change the mode. */
   getRevision(): number {
     return this.#revision;
   }
 
-  /** What is in force now. A choice that cannot be stays stored, and counts again as soon as it can be. */
+  /** Returns the mode in force. An unusable preference stays stored and applies again once it is usable. */
   getState(): PermissionModeState {
     const { preference, securityPolicy, sandbox } = this.#deps;
     const documents = securityPolicy();
@@ -85,7 +85,10 @@ export class PermissionModeService {
     };
   }
 
-  /** The same for a page. A choice that this computer cannot offer (any more) makes way for a better one. */
+  /**
+   * Returns the state after moving the preference off an unusable mode, or on to restricted access once that is
+   * available.
+   */
   getAvailableState(): PermissionModeState {
     const { preference, sandbox } = this.#deps;
     const { mode } = preference.getPermissionModePreference();
@@ -97,7 +100,7 @@ export class PermissionModeService {
     return isLost ? this.#correct('request_approval') : this.getState();
   }
 
-  /** Asks for the model that would review; a choice of it ends when there is none. */
+  /** Checks for a review model. Resets an "auto_review" preference if the model is permanently unavailable. */
   async getAutoReviewAvailability(): Promise<{ available: boolean }> {
     const scope = requireChatIdentityScope();
     const context = this.#getAvailabilityContext();
@@ -117,7 +120,7 @@ export class PermissionModeService {
     return { available };
   }
 
-  /** The user's choice. It holds from the next call of a tool on. */
+  /** Applies the user's choice, starting with the next tool call. */
   async setMode(mode: PermissionMode): Promise<PermissionModeState> {
     this.#revision += 1;
     const context = this.#getAvailabilityContext();
@@ -143,8 +146,8 @@ export class PermissionModeService {
     preference.setPermissionModePreference({ mode, source });
     if (platform === 'linux' && mode !== 'auto_review') sandbox.clearLinuxExecutionGrants();
     const state = this.getState();
-    const facts = { previousMode, previousSource, mode: state.mode, source: state.source };
-    log.info('Global permission mode changed', facts);
+    const fields = { previousMode, previousSource, mode: state.mode, source: state.source };
+    log.info('Global permission mode changed', fields);
     this.#stateChanged.emit(state);
     return state;
   }
@@ -188,7 +191,7 @@ export class PermissionModeService {
     return canReview ? 'auto_review' : 'request_approval';
   }
 
-  /** Undefined when nobody has asked since something changed on which it depends. */
+  /** Returns undefined if availability has not been checked in the current context. */
   #cachedAutoReviewAvailability(): boolean | undefined {
     const isCurrent = this.#autoReview?.context === this.#getAvailabilityContext();
     return isCurrent ? this.#autoReview?.available : undefined;
@@ -216,7 +219,7 @@ export const permissionModeService = new PermissionModeService({
   preference: new PermissionPreference({ secrets: () => getShell().secrets, log }),
   securityPolicy: () => AppProfile.agent.securityPolicy(),
   getProfileGeneration: () => AppProfile.runtimeGeneration,
-  sandbox: noSandbox,
+  sandbox: permissionSandbox,
   findReviewModel: async () => noReviewModel,
   platform: process.platform,
   log,

@@ -16,7 +16,7 @@ interface Environment {
   clearLinuxExecutionGrants?: () => void;
 }
 
-/** As after a start of the application. The surroundings may change while it runs. */
+/** Creates the service as after an application start. The test may change `environment` later. */
 function openService(environment: Environment = {}): PermissionModeService {
   const log = silentLogger;
   const secrets = {
@@ -68,7 +68,7 @@ test('the choice survives a restart, and an organisation can overrule it without
   expect(() => openService().commitMode('auto_review')).toThrow('UNAVAILABLE');
 });
 
-test('with a sandbox, asking is also held by it, and a model may look at calls while there is one', () =>
+test('a sandbox enables restricted access and automatic review', () =>
   runWithTestIdentity(async () => {
     openTestDatabase();
     const clearLinuxExecutionGrants = vi.fn<() => void>();
@@ -94,7 +94,7 @@ test('with a sandbox, asking is also held by it, and a model may look at calls w
     expect(clearLinuxExecutionGrants).toHaveBeenCalledOnce();
   }));
 
-test('an answer about the review model counts only for the circumstances in which it was asked for', () =>
+test('a review model result is ignored once its context has changed', () =>
   runWithTestIdentity(async () => {
     openTestDatabase();
     const environment: Environment = {
@@ -120,7 +120,7 @@ test('nobody gains rights by writing to the database', () => {
     writeStoredSetting('__permissionMode', forged);
     expect(openService().getState().mode).toBe('request_approval');
   }
-  // Something that the application itself has sealed for another purpose.
+  // This value was encrypted by the application, but for another purpose.
   writeStoredSetting('__permissionMode', Buffer.from('sealed full_access').toString('base64'));
   expect(openService().getState().mode).toBe('request_approval');
 });

@@ -1,4 +1,6 @@
-import { readStoredSetting, writeStoredSetting } from '#main/lib/data/settings/settings.ts';
+import * as z from 'zod';
+import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
+import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import type { Secrets } from '#platform/shell/api.ts';
 import {
   type PermissionMode,
@@ -15,12 +17,17 @@ interface Deps {
 
 export type PreferredPermissionMode = Pick<PermissionModeState, 'mode' | 'source'>;
 
-const settingKey = '__permissionMode';
+const sealedModeSetting = defineSetting({
+  key: '__permissionMode',
+  schema: z.string().optional(),
+  default: undefined,
+  scope: 'device',
+});
 const defaultPreference: PreferredPermissionMode = { mode: 'request_approval', source: 'default' };
 
 /**
- * The permission mode that the user has chosen. It is sealed and read once, because commands of the agent
- * can write to the database, and none of them may give the agent more rights.
+ * Stores the user's permission mode. The value is encrypted and read only once, because the agent's commands can
+ * write to the database and must not be able to raise its rights.
  */
 export class PermissionPreference {
   readonly #deps: Deps;
@@ -37,13 +44,13 @@ export class PermissionPreference {
 
   setPermissionModePreference(preferred: PreferredPermissionMode): void {
     const sealed = Buffer.from(this.#deps.secrets().encrypt(sealedText(preferred)));
-    writeStoredSetting(settingKey, sealed.toString('base64'));
+    setSetting(sealedModeSetting, sealed.toString('base64'));
     this.#value = preferred;
   }
 
   #read(): PreferredPermissionMode | undefined {
-    const stored = readStoredSetting(settingKey);
-    if (typeof stored !== 'string') return undefined;
+    const stored = getSetting(sealedModeSetting, { throwOnError: true });
+    if (stored === undefined) return undefined;
     try {
       const text = this.#deps.secrets().decrypt(Buffer.from(stored, 'base64'));
       return permissionModeSchema.options
@@ -53,15 +60,15 @@ export class PermissionPreference {
         ])
         .find((preferred) => sealedText(preferred) === text);
     } catch (error) {
-      // Asking is always safe.
-      const facts = { error: errorMessage(error) };
-      this.#deps.log.warn('The chosen permission mode cannot be read', facts);
+      // The default mode asks for approval, so falling back to it is safe.
+      const fields = { error: errorMessage(error) };
+      this.#deps.log.warn('Failed to read the permission mode', fields);
       return undefined;
     }
   }
 }
 
-/** Nothing else that we have sealed can take its place. */
+/** Includes the setting's key, so that no other encrypted value can be substituted. */
 function sealedText({ mode, source }: PreferredPermissionMode): string {
-  return [settingKey, mode, ...(source === 'user' ? [] : [source])].join(':');
+  return [sealedModeSetting.key, mode, ...(source === 'user' ? [] : [source])].join(':');
 }

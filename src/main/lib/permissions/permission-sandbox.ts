@@ -1,16 +1,27 @@
-/** What the permission modes need of a sandbox around the agent's tools. */
+import type { Dispose } from '#shared/async/disposable.ts';
+
+/** The sandbox operations that the permission modes depend on. */
 export interface PermissionSandbox {
-  /** It is on, and set to let the agent only at the files of its task. */
+  /** Returns whether the sandbox is enabled and restricts file access to the task. */
   isRestrictedAccessAvailable(): boolean;
-  /** It is on, and can hold an agent whose calls no person looks at. */
+  /** Returns whether the sandbox is enabled and available for automatic review. */
   isAutoReviewSandboxEnabled(): boolean;
-  /** Takes back what it let run while a model reviewed the calls. */
+  /** Revokes the execution grants that were given during automatic review. */
   clearLinuxExecutionGrants(): void;
 }
 
-/** This computer has none, so the modes that need one are not offered. */
-export const noSandbox: PermissionSandbox = {
-  isRestrictedAccessAvailable: () => false,
-  isAutoReviewSandboxEnabled: () => false,
-  clearLinuxExecutionGrants() {},
+let registered: PermissionSandbox | undefined;
+
+export function registerPermissionSandbox(sandbox: PermissionSandbox): Dispose {
+  registered = sandbox;
+  return () => {
+    if (registered === sandbox) registered = undefined;
+  };
+}
+
+/** Forwards to the registered sandbox. Without one, the modes that need it are not offered. */
+export const permissionSandbox: PermissionSandbox = {
+  isRestrictedAccessAvailable: () => registered?.isRestrictedAccessAvailable() ?? false,
+  isAutoReviewSandboxEnabled: () => registered?.isAutoReviewSandboxEnabled() ?? false,
+  clearLinuxExecutionGrants: () => registered?.clearLinuxExecutionGrants(),
 };

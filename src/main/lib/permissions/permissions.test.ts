@@ -15,7 +15,7 @@ const bash = (command: string, description?: string) => ({
 });
 const write = (file: string) => ({ name: 'Write', input: { file_path: file, content: 'x' } });
 
-test('a command waits for a yes, which says all there is to know; refused, it does not run', async () => {
+test('a command waits for a fully described approval and does not run when refused', async () => {
   const agent = await createGuardedAgent();
   const { results } = agent.call([bash('echo a > a', 'Makes a file'), bash('echo b > \u202eb')]);
   const made = path.join(agent.work, 'a');
@@ -26,7 +26,7 @@ test('a command waits for a yes, which says all there is to know; refused, it do
     kind: 'permission',
     semanticKind: 'command',
     surfaceDetails: {
-      title: 'Run a command',
+      title: 'Create “a”',
       subject: 'echo a > a',
       directory: agent.work,
       reason: 'Makes a file',
@@ -42,7 +42,7 @@ test('a command waits for a yes, which says all there is to know; refused, it do
   expect(existsSync(path.join(agent.work, '\u202eb'))).toBe(false);
 });
 
-test('a stop settles what waits, and nothing runs', async () => {
+test('stopping the turn settles its pending approvals and runs nothing', async () => {
   const agent = await createGuardedAgent();
   const { turn, results } = agent.call([bash('touch a')]);
   await eventually(() => agent.pending()).toHaveLength(1);
@@ -52,7 +52,7 @@ test('a stop settles what waits, and nothing runs', async () => {
   expect(existsSync(path.join(agent.work, 'a'))).toBe(false);
 });
 
-test('approvals of somebody who has signed out are gone', async () => {
+test('signing out cancels pending approvals', async () => {
   const agent = await createGuardedAgent();
   const { results } = agent.call([bash('touch a')]);
   await eventually(() => agent.pending()).toHaveLength(1);
@@ -63,7 +63,7 @@ test('approvals of somebody who has signed out are gone', async () => {
   expect(existsSync(path.join(agent.work, 'a'))).toBe(false);
 });
 
-test('the user answers questions, and only those that the agent has asked', async () => {
+test('a response answers the questions but cannot alter them', async () => {
   const agent = await createGuardedAgent();
   const options = [
     { label: 'Red', description: '' },
@@ -88,7 +88,7 @@ test('the user answers questions, and only those that the agent has asked', asyn
   expect(onDecision).toHaveBeenCalledWith(expect.objectContaining(kept));
 });
 
-test('a yes for the task covers the same kind of call in the same place, and no other', async () => {
+test('a task-wide approval covers only the same kind of call in the same folder', async () => {
   const agent = await createGuardedAgent();
   const { results } = agent.call([
     write('reports/one.md'),
@@ -121,10 +121,11 @@ test('a yes for the task covers the same kind of call in the same place, and no 
     'rm a',
     path.join(agent.directory, 'outside.md'),
   ]);
-  const perFile = (folder: string) => `Writing files in ${folder}, until you quit`;
-  const perCommand = 'Exactly this command in the same folder, until you quit';
+  const perFile = (folder: string) =>
+    `Allows creating, editing and replacing files in ${folder} until you quit the app`;
+  const perCommand = 'Allows this exact command in this folder until you quit the app';
   expect(coverages).toEqual([
-    perFile('the folder of this task'),
+    perFile('the task folder'),
     undefined,
     undefined,
     perCommand,
@@ -135,7 +136,7 @@ test('a yes for the task covers the same kind of call in the same place, and no 
   ]);
 });
 
-test('looking around in the folder of the task needs no yes, and nothing else passes for it', async () => {
+test('only commands that list files inside the task folder run without approval', async () => {
   const agent = await createGuardedAgent();
   const cwd = agent.work;
   const isAsked = async (command: string, directory = cwd): Promise<boolean> =>
@@ -165,7 +166,7 @@ test('looking around in the folder of the task needs no yes, and nothing else pa
   expect(await agent.call([bash('cd reports; pwd')]).results).toHaveLength(1);
 });
 
-test('one yes for the task settles the calls beside it', async () => {
+test('a task-wide approval settles parallel calls', async () => {
   const agent = await createGuardedAgent();
   const read = { name: 'Read', input: { file_path: path.join(agent.directory, 'a') } };
   const { results } = agent.call([read, read, read]);
@@ -179,7 +180,7 @@ test('one yes for the task settles the calls beside it', async () => {
   expect(await later).toEqual([expect.stringContaining('interaction.user-rejected')]);
 });
 
-test('a yes for the task ends with the sign-in under which it was given', async () => {
+test('a task-wide approval ends at sign-out', async () => {
   const { account, autoAllow } = await createGuardedAgent();
   const grant = { subChatId: 'sub-chat', coverage: 'all' };
   const asCurrentUser = <Result>(work: () => Result): Result =>
@@ -192,7 +193,7 @@ test('a yes for the task ends with the sign-in under which it was given', async 
   expect(isEnabled()).toBe(false);
 });
 
-test('the mode decides: nothing is asked in full access, and nothing is done before a plan', async () => {
+test('full access asks only for confirmations, and plan mode changes nothing', async () => {
   const agent = await createGuardedAgent();
   agent.setMode('full_access');
   await agent.call([bash('touch a; rm a; touch b')]).results;
@@ -203,8 +204,8 @@ test('the mode decides: nothing is asked in full access, and nothing is done bef
 
   const confirmed = agent.asUser(() =>
     agent.permissions.confirm({
-      chatId: 'chat',
       subChatId: 'sub-chat',
+      approvals: { answeredBy: 'window' },
       toolName: 'purge',
       input: {},
       signal: new AbortController().signal,
@@ -216,13 +217,13 @@ test('the mode decides: nothing is asked in full access, and nothing is done bef
   expect(await confirmed).toMatchObject({ reasonCode: 'interaction.user-rejected' });
 });
 
-test('in full access, the user is asked about an agent that goes in circles', async () => {
+test('repeated calls and a spent budget prompt the user even in full access', async () => {
   const agent = await createGuardedAgent();
   agent.setMode('full_access');
   const place = { cwd: agent.work, directory: agent.work };
   const context = {
     signal: new AbortController().signal,
-    toolUseID: 'call',
+    toolUseId: 'call',
     parentToolUseId: null,
   };
   const turn = agent.asUser(() => {
@@ -231,7 +232,7 @@ test('in full access, the user is asked about an agent that goes in circles', as
   });
   const decide = (command: string) =>
     agent.asUser(() =>
-      agent.permissions.decide({ turn, ...place, ...bash(command), toolName: 'Bash', context }),
+      agent.permissions.decide({ turn, ...place, ...bash(command), toolName: 'Bash', ...context }),
     );
   for (let count = 1; count < 25; count++) {
     expect(await decide('touch a')).toEqual({ behavior: 'allow' });
@@ -260,14 +261,14 @@ const paths = { paths: '/a' };
 test.each([
   ['mcp__nk-builtin__host_safe_delete', 'Move files to the trash', '/a', paths],
   ['mcp__nk-builtin__present', 'Use the tool “present”', 'paths: /a', paths],
-  ['mcp__nk-builtin__Mail__send_all', 'Use “send_all” of the connector “Mail”', 'paths: /a', paths],
-  ['mcp__Mail__send', 'Use “send” of the connector “Mail”', 'paths: /a', paths],
-  ['Write', 'Write a file', '/a', { file_path: '/a', content: 'x' }],
-  ['Edit', 'Edit a file', '/a', { file_path: '/a', old_string: 'x', new_string: 'y' }],
+  ['mcp__nk-builtin__Mail__send_all', 'Use “send_all” in Mail', 'paths: /a', paths],
+  ['mcp__Mail__send', 'Use “send” in Mail', 'paths: /a', paths],
+  ['Write', 'Create “a”', '/a', { file_path: '/a', content: 'x' }],
+  ['Edit', 'Edit “a”', '/a', { file_path: '/a', old_string: 'x', new_string: 'y' }],
 ])('%s is shown as "%s"', async (toolName, title, subject, input) => {
   const action = await readToolAction({ toolName, input, cwd: '/b', directory: '/b' });
   const taskDirectory = '/b/2026-03-01/task';
-  expect(describeApproval('en', { action, input, taskDirectory })).toMatchObject({
+  expect(await describeApproval('en', { action, input, taskDirectory })).toMatchObject({
     title,
     subject,
   });
@@ -286,7 +287,7 @@ test.each([
   expect(nameFolder(at('old'), taskDirectory)).toBe(inner);
 });
 
-test('a connector is asked for by the name that its user gave it, and the answer is kept', async () => {
+test('an approval shows the real name of a connector, and the decision is recorded', async () => {
   const agent = await createGuardedAgent();
   const onDecision = vi.fn<(decision: UserDecision) => void>();
   const decision = agent.asUser(() => {
@@ -299,11 +300,14 @@ test('a connector is asked for by the name that its user gave it, and the answer
       directory: agent.work,
       toolName: 'mcp__nk-builtin__server__list_0a1b2c3d',
       input: {},
-      context: { signal: new AbortController().signal, toolUseID: 'call', parentToolUseId: null },
+      connectorTool: { connector: '日程', name: 'list' },
+      signal: new AbortController().signal,
+      toolUseId: 'call',
+      parentToolUseId: null,
     });
   });
   const { surfaceDetails } = await agent.answer();
-  expect(surfaceDetails?.title).toBe('Use “list” of the connector “日程”');
+  expect(surfaceDetails?.title).toBe('Use “list” in 日程');
   expect(await decision).toEqual({ behavior: 'allow' });
   expect(onDecision).toHaveBeenCalledWith({
     type: 'permission-result',
@@ -312,21 +316,21 @@ test('a connector is asked for by the name that its user gave it, and the answer
   });
 });
 
-test('a helper is named by what it works on, and its command by where it would run', async () => {
+test('an approval names the sub-agent and the folder of its shell', async () => {
   const agent = await createGuardedAgent();
   const input = { description: 'Check the figures', prompt: 'Check them.' };
   const { turn, results } = agent.call([{ name: 'Agent', input }], {
-    helper: [{ toolCalls: [bash('true')] }, { text: 'Checked.' }],
+    subAgent: [{ toolCalls: [bash('true')] }, { text: 'Checked.' }],
   });
   const onDecision = vi.fn<(decision: UserDecision) => void>();
   turn.onDecision = onDecision;
   const { surfaceDetails } = await agent.answer();
   expect(surfaceDetails).toMatchObject({
-    requester: 'A helper of the agent: Check the figures',
+    requester: 'Sub-agent: Check the figures',
     directory: agent.directory,
   });
   await results;
-  // The call of the helper is known under that of the agent which has started it.
+  // A sub-agent's call is recorded under the id of the call that started the sub-agent.
   const [[decision] = []] = onDecision.mock.calls;
   expect(decision).toMatchObject({ approved: true, toolUseId: expect.stringMatching(/^.+:.+$/) });
 });

@@ -1,23 +1,25 @@
 import { getLanguage, t } from '#main/lib/desktop/language.ts';
-import { builtinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
-import {
-  type BulkDeletion,
-  safeDeleteToolName,
-} from '#main/lib/host-tools/safe-delete/safe-delete-tool.ts';
-import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
+import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import { readSessionRecord } from '#main/lib/chat-sessions/executor/session-record.ts';
+import { createAgentGuards, type GuardedAgent } from './agent-guards.ts';
 import { getProfileHooks } from './hooks/hooks.ts';
+import { HostToolAuthorizer } from './host-tool-authorizer.ts';
 import { runtimeInteractionCoordinator } from './interactions/interaction-coordinator.ts';
 import { pendingApprovals } from './interactions/pending-approvals.ts';
-import { createAgentGuards, type GuardedAgent } from './agent-guards.ts';
+import { toolConfirmationRegistry } from './interactions/tool-confirmation-registry.ts';
 import { permissionModeService } from './permission-mode-service.ts';
-import { SecurityPolicy } from './policy/security-policy.ts';
 import { nameFile } from './place-names.ts';
+import { SecurityPolicy } from './policy/security-policy.ts';
 import { sessionAutoAllow } from './session-auto-allow.ts';
-import { readBuiltinToolName } from './tool-action.ts';
 import { ToolPermissions } from './tool-permissions.ts';
+
+interface BulkDeletionRequest {
+  call: { subChatId: string; cwd: string; approvals: ApprovalPolicy; signal: AbortSignal };
+  paths: string[];
+  count: number;
+}
 
 let permissions: ToolPermissions | undefined;
 
@@ -25,25 +27,19 @@ function getToolPermissions(): ToolPermissions {
   permissions ??= new ToolPermissions({
     interactions: runtimeInteractionCoordinator,
     approvals: pendingApprovals,
+    confirmations: toolConfirmationRegistry,
     autoAllow: sessionAutoAllow,
     modes: permissionModeService,
     policy: new SecurityPolicy({
       documents: () => AppProfile.agent.securityPolicy(),
       log: createCategoryLogger('SecurityPolicy'),
     }),
-    async isHarmlessTool(toolName, conversation) {
-      const name = readBuiltinToolName(toolName);
-      if (name === undefined) return false;
-      const tool = await builtinToolRegistry.findTool(name, conversation);
-      return tool?.annotations?.readOnlyHint === true;
-    },
-    findConnectorTool: (name) => getMcpRuntime().findConnectorTool(name),
     language: getLanguage,
   });
   return permissions;
 }
 
-/** For the options of every agent. */
+/** Returns the agent SDK options that guard the SDK's own tools. */
 export function guardAgent(agent: GuardedAgent): ReturnType<typeof createAgentGuards> {
   return createAgentGuards(agent, {
     permissions: getToolPermissions(),
@@ -52,17 +48,30 @@ export function guardAgent(agent: GuardedAgent): ReturnType<typeof createAgentGu
   });
 }
 
-/** False when the user does not want so many files to go. */
-export async function confirmBulkDeletion({ call, paths, count }: BulkDeletion): Promise<boolean> {
-  const { cwd } = readSessionRecord(call.subChatId);
-  const names = paths.map((file) => (cwd ? nameFile(file, cwd) : file));
+/** Returns the gateway's authoriser. It shares budgets and task-wide approvals with `guardAgent`. */
+export function createHostToolAuthorizer(): HostToolAuthorizer {
+  return new HostToolAuthorizer({
+    permissions: getToolPermissions(),
+    profileHooks: getProfileHooks(),
+  });
+}
+
+/** Asks the user before many files are deleted. Returns whether they agreed. */
+export async function confirmBulkDeletion({
+  call,
+  paths,
+  count,
+}: BulkDeletionRequest): Promise<boolean> {
+  const { subChatId, cwd, approvals, signal } = call;
   const denial = await getToolPermissions().confirm({
-    ...call,
+    subChatId,
+    approvals,
+    signal,
     toolName: safeDeleteToolName,
     input: { paths },
     surfaceDetails: {
       title: t('permissions.bulkDeletion', { count }),
-      subject: names.join('\n'),
+      subject: paths.map((file) => nameFile(file, cwd)).join('\n'),
     },
   });
   return denial === undefined;

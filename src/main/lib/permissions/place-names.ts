@@ -3,14 +3,14 @@ import path from 'node:path';
 import { isTaskDirectory } from '#main/lib/data/workspaces/private-workspaces.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 
-/** A file as people find it: from the directory of the task, or from their home. */
+/** Returns the path relative to the task's folder or, failing that, to the home directory. */
 export function nameFile(file: string, taskDirectory: string): string {
   return isPathInside(taskDirectory, file)
     ? path.relative(taskDirectory, file) || '.'
     : fromHome(file);
 }
 
-/** Undefined for a directory that was made for the task: its address tells the user nothing. */
+/** Returns a folder's display path, or undefined for a generated task folder, whose path means nothing to users. */
 export function nameFolder(directory: string, taskDirectory: string): string | undefined {
   if (!isTaskDirectory(taskDirectory)) return fromHome(directory);
   return directory === taskDirectory ? undefined : nameFile(directory, taskDirectory);

@@ -6,7 +6,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 
 interface Grant {
   subChatId: string;
-  /** What a call must be to be covered. */
+  /** The key that identifies the covered calls; see `coverageOf`. */
   coverage: string;
 }
 
@@ -16,8 +16,8 @@ interface Session {
 }
 
 /**
- * What people have allowed for the rest of a task. It ends with the sign-in under which it was given, and
- * with the application.
+ * Remembers what the user has approved for the rest of a task. Grants end at sign-out and when the application
+ * quits.
  */
 export class SessionAutoAllow {
   readonly #log: CategoryLogger;
@@ -41,7 +41,7 @@ export class SessionAutoAllow {
     return this.#find(subChatId)?.coverages.has(coverage) ?? false;
   }
 
-  /** For one conversation, or for all. */
+  /** Clears the grants of one conversation, or of all. */
   clearSessionAutoAllow(subChatId?: string): void {
     if (subChatId !== undefined) {
       if (!this.#sessions.delete(subChatId)) return;

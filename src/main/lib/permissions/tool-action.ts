@@ -1,23 +1,23 @@
 import path from 'node:path';
-import { safeDeleteToolName } from '#main/lib/host-tools/safe-delete/safe-delete-tool.ts';
-import { builtinServerName } from '#main/lib/mcp/turn-tools.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { builtinToolPrefix, safeDeleteToolName } from '#shared/mcp/tool-names.ts';
+import { isDocumentRead } from './document-read-command.ts';
 import { isReadOnly } from './read-only-calls.ts';
 
-/** What a guarded tool call would do. Paths are real ones. */
+/** Describes what a guarded tool call would do. Symbolic links in paths are resolved. */
 export type ToolAction =
   | {
       kind: 'command';
       command: string;
       directory: string;
-      /** It does no more than the tools that list files, which nobody is asked about. */
+      /** True if the command only reads inside the task's folder, which needs no approval. */
       isReadOnly: boolean;
     }
   | {
       kind: 'file-change' | 'file-read';
       path: string;
-      /** In which a yes for the whole task counts: the task's own, or the one that holds the file. */
+      /** The folder that a task-wide approval covers: the task's own, or the one that holds the file. */
       folder: string;
       isHidden: boolean;
     }
@@ -29,15 +29,13 @@ export type ToolAction =
 interface GuardedCall {
   toolName: string;
   input: Record<string, unknown>;
-  /** The path outside the session's directories that it wants to touch. */
+  /** The path outside the session's directories that the call wants to touch. */
   blockedPath?: string;
-  /** The task's folder, against which relative paths count. */
+  /** The task's folder, against which relative paths are resolved. */
   cwd: string;
-  /** In which a command would start. */
+  /** The folder in which a command would start. */
   directory: string;
 }
-
-const builtinPrefix = `mcp__${builtinServerName}__`;
 
 export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
   const { toolName, input, blockedPath, cwd } = call;
@@ -46,7 +44,8 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
     const command = String(input.command);
     const directory = await files.resolve(call.directory);
     const place = { directory, taskFolder: cwd, files };
-    return { kind: 'command', command, directory, isReadOnly: await isReadOnly(command, place) };
+    const onlyReads = (await isReadOnly(command, place)) || (await isDocumentRead(command, place));
+    return { kind: 'command', command, directory, isReadOnly: onlyReads };
   }
   if (toolName === 'WebFetch') return { kind: 'web-page', url: String(input.url) };
   if (toolName === 'Write' || toolName === 'Edit') {
@@ -57,8 +56,8 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
     if (toolName !== 'Read') return { kind: 'folder-search', path: blockedPath };
     return { kind: 'file-read', ...describeFile(blockedPath, cwd) };
   }
-  const name = toolName.replace(builtinPrefix, '').replace(/^mcp__/, '');
-  if (name === safeDeleteToolName) {
+  const name = toolName.replace(builtinToolPrefix, '').replace(/^mcp__/, '');
+  if (toolName === builtinToolPrefix + safeDeleteToolName) {
     return { kind: 'deletion', paths: [input.paths].flat().map(String) };
   }
   const [connector, ...rest] = name.split('__');
@@ -66,15 +65,9 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
   return { kind: 'tool', toolName, connector, name: rest.join('__') };
 }
 
-/** The name by which the application knows its own tool, if it is one. */
-export function readBuiltinToolName(toolName: string): string | undefined {
-  const name = toolName.replace(builtinPrefix, '');
-  return name === toolName || name.includes('__') ? undefined : name;
-}
-
 /**
- * What a yes for the whole task covers: calls with the same coverage, and nothing else. Undefined for
- * actions that need their own yes each time.
+ * Returns the key of the calls that one task-wide approval covers, or undefined if the action needs approval
+ * every time.
  */
 export function coverageOf(action: ToolAction): string | undefined {
   const key = (...words: string[]): string => JSON.stringify([action.kind, ...words]);
@@ -106,7 +99,7 @@ function describeFile(file: string, taskFolder: string) {
   return {
     path: file,
     folder: isInTask ? taskFolder : path.dirname(file),
-    // What programs keep for themselves: settings, keys, and things that they run.
+    // Hidden files hold settings, keys and scripts that other programs run.
     isHidden: shown.split(path.sep).some((segment) => segment.startsWith('.')),
   };
 }

@@ -1,8 +1,8 @@
-import { jsonDigest } from '#main/lib/system/digest.ts';
+import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 
-/** So many calls may follow each other in a turn without anybody being asked. */
+/** The number of calls that a turn may make in a row without a prompt. */
 const maxUnaskedCalls = 200;
-/** So often may one call follow itself. */
+/** The number of identical calls in a row that triggers a prompt. */
 const maxRepeatedCalls = 25;
 
 interface TurnState {
@@ -11,31 +11,30 @@ interface TurnState {
   repeatedCalls: number;
 }
 
-/** An agent that goes in circles must not do so for ever, whatever it is allowed. */
+/** Detects a runaway agent in every permission mode. The counts are dropped with their turn. */
 export class ToolBudget {
-  /** Of each turn, since somebody has last looked at what it does. */
   readonly #turns = new WeakMap<object, TurnState>();
 
-  /** True when a person should look at the turn before it makes this call. */
-  isSpent(turn: object): boolean {
+  /** Counts a call. Returns the limit when the call has reached it, and starts a new count. */
+  countCall(turn: object): { limit: number } | undefined {
     const state = this.#stateOf(turn);
     state.unaskedCalls += 1;
-    if (state.unaskedCalls < maxUnaskedCalls) return false;
-    this.noteLook(turn);
-    return true;
+    if (state.unaskedCalls < maxUnaskedCalls) return undefined;
+    this.reset(turn);
+    return { limit: maxUnaskedCalls };
   }
 
-  /** How often the turn makes this very call in a row, once that is too often; 0 before. */
+  /** Returns the number of identical calls in a row when a prompt is due, and 0 otherwise. */
   countRepetitions(turn: object, toolName: string, input: Record<string, unknown>): number {
     const state = this.#stateOf(turn);
-    const call = jsonDigest([toolName, input]);
+    const call = canonicalJsonDigest([toolName, input]);
     state.repeatedCalls = state.lastCall === call ? state.repeatedCalls + 1 : 1;
     state.lastCall = call;
     return state.repeatedCalls % maxRepeatedCalls === 0 ? state.repeatedCalls : 0;
   }
 
-  /** Somebody is being asked about one of its calls. */
-  noteLook(turn: object): void {
+  /** Restarts the count of unprompted calls, because the user is being asked. */
+  reset(turn: object): void {
     this.#stateOf(turn).unaskedCalls = 0;
   }
 

@@ -1,123 +1,138 @@
 import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
-import type { PermissionContext, SdkPermissionResult } from '#platform/agent-sdk/options.ts';
-import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
-import { isRecord } from '#shared/json.ts';
 import type { ToolDenial } from '#shared/chat-session/tool-denial.ts';
-import { createRuntimeInteractionDenial } from './interactions/interaction-settlement.ts';
+import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
+import { isRecord } from '#shared/json.ts';
+import { describeApproval, showHidden } from './approval-description.ts';
+import type { GuardedTurn } from './guarded-turn.ts';
 import type { DefaultRuntimeInteractionCoordinator } from './interactions/interaction-coordinator.ts';
+import { createRuntimeInteractionDenial } from './interactions/interaction-settlement.ts';
 import type { ApprovalRequest, PendingApprovals } from './interactions/pending-approvals.ts';
-import {
-  projectDenialToDovriSdkResult,
-  readInteractionDenial,
-} from './interactions/tool-denial.ts';
-import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
-import { type ApprovalFacts, describeApproval, showHidden } from './approval-description.ts';
+import type {
+  ConfirmationPresentation,
+  ToolConfirmationHandler,
+  ToolConfirmationRegistry,
+} from './interactions/tool-confirmation-registry.ts';
+import { readInteractionDenial } from './interactions/tool-denial.ts';
 import type { PermissionModeService } from './permission-mode-service.ts';
 import type { SecurityPolicy } from './policy/security-policy.ts';
 import type { SessionAutoAllow } from './session-auto-allow.ts';
 import { coverageOf, isChange, readToolAction, type ToolAction } from './tool-action.ts';
 import { ToolBudget } from './tool-budget.ts';
 
-interface Conversation {
-  chatId: string;
-  subChatId: string;
-}
-
 interface Deps {
   interactions: Pick<DefaultRuntimeInteractionCoordinator, 'ask'>;
   approvals: Pick<PendingApprovals, 'registerPendingApproval'>;
+  confirmations: Pick<ToolConfirmationRegistry, 'resolve'>;
   autoAllow: SessionAutoAllow;
   modes: Pick<PermissionModeService, 'getState'>;
   policy: Pick<SecurityPolicy, 'judge'>;
-  /** Whether it is one of the application's own tools, and changes nothing. */
-  isHarmlessTool: (toolName: string, conversation: Conversation) => Promise<boolean>;
-  /** What a tool and its connector are really called; models accept only some letters in names. */
-  findConnectorTool: (name: string) => { serverName: string; tool: { name: string } } | undefined;
   language: () => string;
 }
 
-/** A tool call that the agent may not make by itself. */
+/** A tool call that needs authorisation, from any engine. */
 export interface GuardedToolCall {
-  turn: Pick<
-    RunningTurn,
-    'chatId' | 'subChatId' | 'identityScope' | 'mode' | 'signal' | 'stop' | 'onDecision'
-  >;
-  /** Against which relative paths count. */
+  turn: GuardedTurn;
+  /** The task's folder, against which relative paths are resolved. */
   cwd: string;
-  /** In which a command would start. */
+  /** The folder in which a command would start. */
   directory: string;
   toolName: string;
   input: Record<string, unknown>;
-  context: PermissionContext;
-  /** What the helper works on that asks; undefined for the agent itself. */
-  subAgentTask?: string;
+  toolUseId: string;
+  /** The call that started the calling sub-agent; null for the main agent. */
+  parentToolUseId: string | null;
+  signal: AbortSignal;
+  /** The path outside the session's directories that the call wants to touch. */
+  blockedPath?: string;
+  /** True for a built-in host tool that changes nothing. A connector's own claim does not count. */
+  isReadOnly?: boolean;
+  /** The connector and tool names that the user knows, which `toolName` may abbreviate. */
+  connectorTool?: { connector: string; name: string };
 }
 
-/** Something that needs a yes of its own, whatever the agent may do by itself. */
-export interface ConfirmationRequest extends Conversation {
+export type ToolDecision =
+  | { behavior: 'allow'; updatedInput?: Record<string, unknown> }
+  | { behavior: 'deny'; denial: ToolDenial };
+
+/** An operation that needs its own approval in every permission mode. */
+interface ConfirmationRequest extends ConfirmationPresentation {
+  subChatId: string;
   toolName: string;
   input: Record<string, unknown>;
+  toolUseId?: string;
+  approvals: ApprovalPolicy;
   signal: AbortSignal;
-  /** In the language of the interface. */
-  surfaceDetails: ApprovalDescription;
 }
 
-/** Decides on the guarded calls of all agents: by the organisation's rules, the user's mode, or the user. */
+/** Decides on guarded tool calls from the organisation's rules, the permission mode and the user's answers. */
 export class ToolPermissions {
   readonly #deps: Deps;
   readonly #budget = new ToolBudget();
+  /** The task description of each sub-agent, by turn and by the call that started it. */
+  readonly #subAgentTasks = new WeakMap<GuardedTurn, Map<string | null, string>>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
 
-  /** Settles when it is decided, or when the turn ends. */
-  async decide(call: GuardedToolCall): Promise<SdkPermissionResult> {
-    const { turn, context, toolName } = call;
-    const signal = AbortSignal.any([turn.signal, context.signal]);
-    await waitForChatIdentityScope(turn.identityScope, signal);
+  /** Resolves when the call has been decided. An aborted call or turn is denied. */
+  async decide(request: GuardedToolCall): Promise<ToolDecision> {
+    const { turn } = request;
+    const call = { ...request, signal: AbortSignal.any([turn.signal, request.signal]) };
+    await waitForChatIdentityScope(turn.identityScope, call.signal);
     return runWithChatIdentityScope(turn.identityScope, async () => {
-      if (toolName === 'AskUserQuestion') return this.#askQuestions(call, signal);
-      const denial =
-        (await this.#findDenial(call, signal)) ?? (await this.#askToGoOn(call, signal));
-      return denial ? projectDenialToDovriSdkResult(denial) : { behavior: 'allow' };
+      if (call.toolName === 'AskUserQuestion') return this.#askQuestions(call);
+      const denial = (await this.#findDenial(call)) ?? (await this.#checkBudget(call));
+      return denial ? { behavior: 'deny', denial } : { behavior: 'allow' };
     });
   }
 
-  /** Asks in every mode, and answers why it must not happen, if it must not. */
+  /** Asks for confirmation whatever the mode is. Returns the denial, if any. */
   async confirm(request: ConfirmationRequest): Promise<ToolDenial | undefined> {
-    const { subChatId, toolName, input: toolInput, signal } = request;
-    const surfaceDetails = showHidden(request.surfaceDetails);
-    const question = { subChatId, toolName, toolInput, surfaceDetails };
-    return readInteractionDenial(
-      await this.#deps.interactions.ask({ ...question, kind: 'confirmation' }, signal),
+    const { subChatId, toolName, input, toolUseId, payload, approvals, signal } = request;
+    const resolution = await this.#deps.interactions.ask(
+      {
+        kind: 'confirmation',
+        interactionId: toolUseId,
+        subChatId,
+        toolName,
+        toolInput: input,
+        surfaceDetails: showHidden(request.surfaceDetails),
+        payload,
+        approvals,
+      },
+      signal,
     );
+    return readInteractionDenial(resolution);
   }
 
-  async #askQuestions(call: GuardedToolCall, signal: AbortSignal): Promise<SdkPermissionResult> {
-    const { turn, toolName, input, context } = call;
-    const { subChatId } = turn;
-    const questions = { subChatId, toolName, toolInput: input, toolUseId: context.toolUseID };
-    const resolution = await this.#deps.approvals.registerPendingApproval(questions, signal);
+  /** Remembers what a sub-agent works on, so that its approvals can name it. */
+  noteSubAgentTask(turn: GuardedTurn, toolUseId: string, task: string): void {
+    const tasks = this.#subAgentTasks.get(turn) ?? new Map<string | null, string>();
+    this.#subAgentTasks.set(turn, tasks.set(toolUseId, task));
+  }
+
+  async #askQuestions(call: GuardedToolCall): Promise<ToolDecision> {
+    const { turn, input, signal } = call;
+    const resolution = await this.#deps.approvals.registerPendingApproval(toRequest(call), signal);
     const denial = readInteractionDenial(resolution);
-    if (denial) return projectDenialToDovriSdkResult(denial);
-    // Only the answers: nobody but the agent asks questions.
+    if (denial) return { behavior: 'deny', denial };
+    // Only the answers are taken over, so that a response cannot alter the questions.
     const answers = resolution.updatedInput?.answers;
     if (isRecord(answers)) {
-      const toolUseId = idInAnswer(context);
-      turn.onDecision?.({ type: 'ask-user-question-result', toolUseId, answers });
+      turn.onDecision?.({ type: 'ask-user-question-result', toolUseId: idInAnswer(call), answers });
     }
     return { behavior: 'allow', updatedInput: { ...input, answers } };
   }
 
-  async #findDenial(call: GuardedToolCall, signal: AbortSignal): Promise<ToolDenial | undefined> {
-    const { turn, toolName, input, context } = call;
-    const { isHarmlessTool, modes, policy } = this.#deps;
-    if (await isHarmlessTool(toolName, turn)) return undefined;
+  async #findDenial(call: GuardedToolCall): Promise<ToolDenial | undefined> {
+    const { turn, toolName, input } = call;
+    const { confirmations, modes, policy, language } = this.#deps;
+    const confirmation = confirmations.resolve(toolName);
+    if (call.isReadOnly && !confirmation) return undefined;
     const taskDirectory = await new FileAccess(call.cwd).resolve('.');
-    const { blockedPath } = context;
-    const action = await readToolAction({ ...call, cwd: taskDirectory, blockedPath });
+    const action = await readToolAction({ ...call, cwd: taskDirectory });
     if (turn.mode === 'plan' && isChange(action)) {
       return blocked('The user wants a plan first, so nothing may be run or changed yet.');
     }
@@ -127,7 +142,8 @@ export class ToolPermissions {
     if (verdict?.decision === 'forbidden') {
       return blocked(`The organisation does not allow this. ${verdict.justification.en ?? ''}`);
     }
-    // Where a rule wants a person to look, one look is not enough for the next time.
+    if (confirmation) return this.#runConfirmation(call, confirmation);
+    // A rule that demands a prompt demands it every time, so no task-wide approval is offered.
     const coverage = verdict ? undefined : coverageOf(action);
     const isFree = mode === 'full_access' || (action.kind === 'command' && action.isReadOnly);
     const isAllowed =
@@ -137,72 +153,80 @@ export class ToolPermissions {
     const repetitions = this.#budget.countRepetitions(turn, toolName, input);
     if (isAllowed && repetitions === 0) return undefined;
 
-    this.#budget.noteLook(turn);
-    const question: ApprovalRequest = {
-      subChatId: turn.subChatId,
-      toolUseId: context.toolUseID,
-      toolName,
-      toolInput: input,
+    this.#budget.reset(turn);
+    const request: ApprovalRequest = {
+      ...toRequest(call),
       kind: isAllowed ? 'repeated-tool' : 'permission',
       semanticKind: action.kind,
-      surfaceDetails: this.#describe(call, action, { taskDirectory, verdict, repetitions }),
+      ...(repetitions > 0 && { repeatedTool: { count: repetitions } }),
+      surfaceDetails: await describeApproval(language(), {
+        action: withRealNames(action, call),
+        subAgentTask: this.#subAgentTasks.get(turn)?.get(call.parentToolUseId),
+        input,
+        taskDirectory,
+        verdict,
+        repetitions,
+      }),
     };
-    return this.#askForPermission(call, question, isAllowed ? undefined : coverage, signal);
+    return this.#askForPermission(call, request, isAllowed ? undefined : coverage);
   }
 
-  #isAllowedForTask({ subChatId }: GuardedToolCall['turn'], coverage?: string): boolean {
+  #isAllowedForTask({ subChatId }: GuardedTurn, coverage?: string): boolean {
     const { autoAllow } = this.#deps;
     return coverage !== undefined && autoAllow.isSessionAutoAllowEnabled({ subChatId, coverage });
   }
 
-  #describe(
-    { input, subAgentTask }: GuardedToolCall,
-    action: ToolAction,
-    facts: Pick<ApprovalFacts, 'taskDirectory' | 'verdict' | 'repetitions'>,
-  ): ApprovalDescription {
-    const shown = { ...facts, action: this.#withRealNames(action), input, subAgentTask };
-    return describeApproval(this.#deps.language(), shown);
-  }
-
-  #withRealNames(action: ToolAction): ToolAction {
-    if (action.kind !== 'tool') return action;
-    const found = this.#deps.findConnectorTool(`${action.connector}__${action.name}`);
-    return found ? { ...action, connector: found.serverName, name: found.tool.name } : action;
-  }
-
-  async #askToGoOn(
-    { turn, toolName, input: toolInput }: GuardedToolCall,
-    signal: AbortSignal,
+  /** Runs a tool's own confirmation in place of the ordinary approval. */
+  async #runConfirmation(
+    { turn, toolName, input, toolUseId, signal }: GuardedToolCall,
+    handler: ToolConfirmationHandler,
   ): Promise<ToolDenial | undefined> {
-    if (!this.#budget.isSpent(turn)) return undefined;
-    const question = { subChatId: turn.subChatId, kind: 'budget' as const, toolName, toolInput };
-    const denial = readInteractionDenial(await this.#deps.interactions.ask(question, signal));
+    const call = { subChatId: turn.subChatId, toolUseId, signal };
+    const { approvals } = turn.policy;
+    let denial: ToolDenial | undefined;
+    const ask = async (presentation: ConfirmationPresentation): Promise<boolean> => {
+      this.#budget.reset(turn);
+      denial = await this.confirm({ ...call, ...presentation, toolName, input, approvals });
+      return denial === undefined;
+    };
+    if (await handler(input, { ...call, ask })) return undefined;
+    return denial ?? blocked('The call was not confirmed, so it was not made.');
+  }
+
+  /** Asks whether to continue once the turn has used up its budget, and stops the turn on a refusal. */
+  async #checkBudget(call: GuardedToolCall): Promise<ToolDenial | undefined> {
+    const { turn, toolName, input: toolInput, signal } = call;
+    const budget = this.#budget.countCall(turn);
+    if (!budget) return undefined;
+    const { subChatId, policy } = turn;
+    const request = { subChatId, toolName, toolInput, budget, approvals: policy.approvals };
+    const resolution = await this.#deps.interactions.ask({ ...request, kind: 'budget' }, signal);
+    const denial = readInteractionDenial(resolution);
     if (denial) turn.stop({ taskStatus: 'cancelled' });
     return denial;
   }
 
   async #askForPermission(
-    { turn, context }: GuardedToolCall,
-    question: ApprovalRequest,
+    call: GuardedToolCall,
+    request: ApprovalRequest,
     coverage: string | undefined,
-    signal: AbortSignal,
   ): Promise<ToolDenial | undefined> {
     const { approvals, autoAllow } = this.#deps;
-    const { subChatId } = question;
-    if (coverage === undefined) delete question.surfaceDetails?.taskCoverage;
-    // Of calls that wait side by side, one yes for the task settles all that it covers.
+    const { subChatId } = request;
+    if (coverage === undefined) delete request.surfaceDetails?.taskCoverage;
+    // A task-wide approval also settles the parallel calls that it covers.
     const covered = new AbortController();
     const stopListening = autoAllow.onEnabled((grant) => {
       if (grant.subChatId === subChatId && grant.coverage === coverage) covered.abort();
     });
     try {
-      const answerable = AbortSignal.any([signal, covered.signal]);
-      const resolution = await approvals.registerPendingApproval(question, answerable);
+      const answerable = AbortSignal.any([call.signal, covered.signal]);
+      const resolution = await approvals.registerPendingApproval(request, answerable);
       if (covered.signal.aborted) return undefined;
       const { approved, message, settlementReason, interrupt } = resolution;
       if (settlementReason === 'resolved' && !interrupt) {
-        const toolUseId = idInAnswer(context);
-        turn.onDecision?.({ type: 'permission-result', toolUseId, approved, message });
+        const toolUseId = idInAnswer(call);
+        call.turn.onDecision?.({ type: 'permission-result', toolUseId, approved, message });
       }
       if (approved && resolution.scope === 'task' && coverage !== undefined) {
         autoAllow.enable({ subChatId, coverage });
@@ -214,9 +238,18 @@ export class ToolPermissions {
   }
 }
 
-/** What a helper does is told under the call that has started it. */
-function idInAnswer({ toolUseID, parentToolUseId }: PermissionContext): string {
-  return parentToolUseId === null ? toolUseID : `${parentToolUseId}:${toolUseID}`;
+function toRequest({ turn, toolUseId, toolName, input }: GuardedToolCall): ApprovalRequest {
+  const { subChatId, policy } = turn;
+  return { subChatId, toolUseId, toolName, toolInput: input, approvals: policy.approvals };
+}
+
+function withRealNames(action: ToolAction, { connectorTool }: GuardedToolCall): ToolAction {
+  return action.kind === 'tool' ? { ...action, ...connectorTool } : action;
+}
+
+/** Returns the call's id in the answer, where a sub-agent's calls are nested under the call that started it. */
+function idInAnswer({ toolUseId, parentToolUseId }: GuardedToolCall): string {
+  return parentToolUseId === null ? toolUseId : `${parentToolUseId}:${toolUseId}`;
 }
 
 function blocked(message: string): ToolDenial {

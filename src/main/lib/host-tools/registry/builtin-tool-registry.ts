@@ -2,90 +2,131 @@ import type { CallToolResult, Tool } from '@modelcontextprotocol/server';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
+import {
+  type HostToolCall,
+  runWithHostMcpToolContext,
+  type ToolVisibilityContext,
+} from './host-tool-call.ts';
+import { type FetchModels, ModelDescriptionCache } from './model-description.ts';
 
-/** For whom tools are listed or called. */
-export interface ToolCaller {
-  chatId: string;
-  subChatId: string;
-}
-
-export interface HostToolCall extends ToolCaller {
-  /** Of the request; another one for each call of an agent. */
-  callId: string;
-  turnId: string;
-  /** Fires when the turn ends or somebody stops the call. */
-  signal: AbortSignal;
-  /** The headers of the request that tell about the model and the turn, in lower case. */
-  headers: ReadonlyMap<string, string>;
+interface DefinitionOptions {
+  executionEnv?: ToolVisibilityContext['executionEnv'];
+  /** True while a skill is being created in the calling conversation. */
+  skillCreationActive?: boolean;
 }
 
 /** A tool that the application itself offers to the agent. */
 export interface BuiltinTool extends Pick<Tool, 'inputSchema' | 'annotations'> {
-  /** Letters, digits and single underscores; those of connectors have a double one. */
+  /** Letters, digits and single underscores. A double underscore marks a connector's tool. */
   name: string;
-  description?: string | (() => Promise<string>);
-  /** Left out for tools that every conversation has. */
-  isVisible?: (caller: ToolCaller) => boolean | Promise<boolean>;
-  /**
-   * Wrong arguments are answered as a result with `isError`, for the model to mend. Runs as the identity
-   * that owns the conversation.
-   */
+  /** `modelText` lists the models that the user can choose; it is empty until they are known. */
+  description?: string | ((options: DefinitionOptions & { modelText: string }) => string);
+  /** Without a predicate, every task sees the tool. */
+  isVisible?: (context: ToolVisibilityContext) => boolean | Promise<boolean>;
+  /** "internal": only the host's relay shims may call the tool, and agents do not see it. */
+  visibility?: 'internal';
+  /** Marks a tool whose calls need the safety context of the host turn. */
+  usesHostTurnSafetyContext?: boolean;
+  /** Marks a tool that is refused unless the caller names an engine session. */
+  requiresActiveSession?: boolean;
+  /** Runs as the conversation's owner. Invalid arguments are returned as an `isError` result, not thrown. */
   run: (input: Record<string, unknown>, call: HostToolCall) => Promise<CallToolResult>;
 }
 
-/** Knows the agent's built-in tools. Whoever has one registers it at start-up. */
+const plainTask: ToolVisibilityContext = { chatType: null, boundToIm: false, executionEnv: null };
+
+/** Holds the agent's built-in tools. Each subsystem registers its own. */
 export class BuiltinToolRegistry {
+  static #instance: BuiltinToolRegistry | undefined;
   readonly #tools = new Map<string, BuiltinTool>();
   readonly #changes = new Emitter();
+  #modelDescription: ModelDescriptionCache | undefined;
 
-  /** A tool has come or gone. */
+  /** Fires when a tool is registered or removed. */
   readonly onToolsChanged = this.#changes.on;
 
+  static getInstance(): BuiltinToolRegistry {
+    return (BuiltinToolRegistry.#instance ??= new BuiltinToolRegistry());
+  }
+
+  /** Throws `HOST_TOOL_ALREADY_REGISTERED` if the name is taken. */
   registerTool(tool: BuiltinTool): Dispose {
     const { name } = tool;
     if (this.#tools.has(name)) {
       throw new CodedError('HOST_TOOL_ALREADY_REGISTERED', { details: { kind: 'tool', name } });
     }
-    this.#tools.set(name, tool);
-    this.#changes.emit();
-    return () => {
-      if (this.#tools.get(name) !== tool) return;
-      this.#tools.delete(name);
-      this.#changes.emit();
-    };
+    return this.#put(tool);
+  }
+
+  /** Registers a tool that another subsystem adds at run time. It replaces an earlier tool of the same name. */
+  registerExternalTool(
+    name: string,
+    definition: Omit<BuiltinTool, 'name' | 'run'>,
+    handler: BuiltinTool['run'],
+  ): Dispose {
+    return this.#put({ ...definition, name, run: handler });
+  }
+
+  /** Sets where the models come from that definitions may quote. */
+  setModelSource(fetchModels: FetchModels): void {
+    this.#modelDescription = new ModelDescriptionCache(fetchModels);
+  }
+
+  prefetchModelDescription(): void {
+    this.#modelDescription?.prefetch();
   }
 
   hasTool(name: string): boolean {
     return this.#tools.has(name);
   }
 
-  async findTool(name: string, caller: ToolCaller): Promise<BuiltinTool | undefined> {
+  /** Returns the tool if this caller may call it. */
+  async findTool(
+    name: string,
+    { visibility, isRelayCall }: Pick<HostToolCall, 'visibility' | 'isRelayCall'>,
+  ): Promise<BuiltinTool | undefined> {
     const tool = this.#tools.get(name);
-    return (await tool?.isVisible?.(caller)) === false ? undefined : tool;
+    if (tool?.visibility === 'internal' && !isRelayCall) return undefined;
+    return (await tool?.isVisible?.(visibility)) === false ? undefined : tool;
   }
 
-  /** Undefined when the caller has no such tool. */
+  /** Runs a tool's handler. Returns undefined if the caller has no such tool. */
   async callTool(
     name: string,
     input: Record<string, unknown>,
     call: HostToolCall,
   ): Promise<CallToolResult | undefined> {
     const tool = await this.findTool(name, call);
-    return tool?.run(input, call);
+    if (!tool) return undefined;
+    if (tool.requiresActiveSession && !call.sessionId)
+      throw new CodedError('MCP_CAPABILITY_DENIED');
+    return runWithHostMcpToolContext(call, () => tool.run(input, call));
   }
 
-  /** What the caller may see, in the order of registration. */
-  async getTools(caller: ToolCaller): Promise<Tool[]> {
-    const tools = await Promise.all(
-      Array.from(this.#tools.values(), async (tool) => {
-        if ((await tool.isVisible?.(caller)) === false) return [];
-        const { name, description, inputSchema, annotations } = tool;
-        const text = typeof description === 'function' ? await description() : description;
+  /** Returns the definitions that are visible in `context`, in registration order. */
+  async getTools(context = plainTask, options: DefinitionOptions = {}): Promise<Tool[]> {
+    const modelText = this.#modelDescription?.getText() ?? '';
+    this.prefetchModelDescription();
+    const definitions = await Promise.all(
+      Array.from(this.#tools.keys(), async (name) => {
+        const tool = await this.findTool(name, { visibility: context });
+        if (!tool) return [];
+        const { description, inputSchema, annotations } = tool;
+        const text =
+          typeof description === 'function' ? description({ ...options, modelText }) : description;
         return [{ name, description: text, inputSchema, annotations }];
       }),
     );
-    return tools.flat();
+    return definitions.flat();
+  }
+
+  #put(tool: BuiltinTool): Dispose {
+    this.#tools.set(tool.name, tool);
+    this.#changes.emit();
+    return () => {
+      if (this.#tools.get(tool.name) !== tool) return;
+      this.#tools.delete(tool.name);
+      this.#changes.emit();
+    };
   }
 }
-
-export const builtinToolRegistry = new BuiltinToolRegistry();

@@ -1,7 +1,7 @@
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 
 type ServerAccessMode = 'allow_all' | 'rules' | 'deny_all';
-/** What an account may use by itself, before a policy of its organisation. */
+/** The access that an account has without a policy from the server. */
 export type LegacyAccessMode = 'unrestricted' | 'torvane_restricted' | 'restricted';
 
 export type ConnectorAccessSource =
@@ -26,16 +26,16 @@ export type ConnectorAction =
   | 'install'
   | 'retry'
   | 'authenticate'
-  /** Nobody is kept from getting rid of a connector. */
+  /** The cleanup actions are always allowed. */
   | 'disable'
   | 'disconnect'
   | 'remove';
 
-/** By what rules recognise a connector. */
+/** The fields of a configuration that rules can match. */
 interface ConnectorMatcher {
-  /** Of the server's address. */
+  /** The origin of a remote server's URL. */
   origin?: string;
-  /** The program, as it stands in the configuration. */
+  /** The command of a local server, exactly as configured. */
   command?: string;
 }
 
@@ -44,17 +44,17 @@ export interface ConnectorAccessDescriptor extends ConnectorMatcher {
   id?: string;
 }
 
-/** A connector that fits everything that the rule names. */
+/** A rule matches a connector when every field that it sets is equal. */
 export type ConnectorAccessRule = Readonly<ConnectorMatcher & { id?: string }>;
 
-/** What holds at one moment; a change makes another one. */
+/** An immutable view of the policy. Every change creates a new snapshot. */
 export interface ConnectorAccessPolicySnapshot {
   readonly mode: ServerAccessMode | LegacyAccessMode;
   readonly restricted: boolean;
   readonly rules: readonly ConnectorAccessRule[];
   readonly blockedSources: readonly string[];
   readonly blockedIds: readonly string[];
-  /** Decides, in a mode that a server has set, on everything but running the user's own connectors. */
+  /** Under a server mode, decides everything except running custom connectors. */
   readonly fallbackMode?: LegacyAccessMode;
 }
 
@@ -66,7 +66,7 @@ interface SnapshotInput {
   fallbackMode?: LegacyAccessMode;
 }
 
-/** Recommended connectors that the maker's own staff may use. */
+/** The recommended connectors that the vendor's staff may use. */
 const TORVANE_ALLOWED_RECOMMENDED_CONNECTOR_IDS: ReadonlySet<string> = new Set(['kpw']);
 const cleanupActions: ReadonlySet<ConnectorAction> = new Set(['disable', 'disconnect', 'remove']);
 
@@ -87,6 +87,21 @@ export function createConnectorAccessPolicySnapshot({
   });
 }
 
+export function isServerAccessMode(mode: string): mode is ServerAccessMode {
+  return mode === 'allow_all' || mode === 'rules' || mode === 'deny_all';
+}
+
+/** Returns whether the policy allows both connecting to the connector and calling it. */
+export function canUseConnector(
+  policy: ConnectorAccessPolicySnapshot,
+  { source, name, config }: { source: string; name: string; config?: StoredServerConfig },
+): boolean {
+  const connector = getPooledSourceAccessDescriptor(source, false, name, config);
+  return (['connect', 'execute'] as const).every((action) =>
+    decideConnectorAccess(policy, connector, action),
+  );
+}
+
 export function decideConnectorAccess(
   policy: ConnectorAccessPolicySnapshot,
   connector: ConnectorAccessDescriptor,
@@ -96,9 +111,7 @@ export function decideConnectorAccess(
   const { mode, rules, blockedSources, blockedIds, fallbackMode = 'unrestricted' } = policy;
   if (blockedSources.includes(connector.source)) return false;
   if (connector.id !== undefined && blockedIds.includes(connector.id)) return false;
-  if (mode !== 'allow_all' && mode !== 'rules' && mode !== 'deny_all') {
-    return decideLegacyConnectorAccess(mode, connector);
-  }
+  if (!isServerAccessMode(mode)) return decideLegacyConnectorAccess(mode, connector);
   if (connector.source !== 'custom' || action !== 'execute') {
     return decideLegacyConnectorAccess(fallbackMode, connector);
   }
@@ -117,7 +130,7 @@ export function decideLegacyConnectorAccess(
   return source === 'kpw' || source === 'custom' || source === 'internal';
 }
 
-/** A rule that names nothing fits nothing. */
+/** An empty rule matches nothing. */
 function matchesConfiguredRule(
   rule: ConnectorAccessRule,
   connector: ConnectorAccessDescriptor,
@@ -138,7 +151,7 @@ const pooledSources: Readonly<Record<string, { source: ConnectorAccessSource; ha
   nkapp: { source: 'custom', hasId: false },
 };
 
-/** How the policy sees a connector that comes from there. */
+/** Returns the descriptor under which the policy judges a pool client. */
 export function getPooledSourceAccessDescriptor(
   pooledSource: string,
   isInternal: boolean,

@@ -9,6 +9,7 @@ import {
   getPooledSourceAccessDescriptor,
 } from './access-policy.ts';
 import { EnterpriseConnectorEntitlementRegistry } from './enterprise-entitlements.ts';
+import { resolveConnectorAccessPolicyMode } from './management-policy.ts';
 
 const custom = getPooledSourceAccessDescriptor('custom', false, 'mine', {
   url: 'https://mcp.example/api',
@@ -26,11 +27,17 @@ test.each<
 >([
   ['own connectors', { mode: 'unrestricted' }, custom, 'connect', true],
   ['a blocked source', { mode: 'allow_all', blockedSources: ['custom'] }, custom, 'execute', false],
-  ['to clean up', { mode: 'deny_all', blockedSources: ['custom'] }, custom, 'remove', true],
-  ['to run what is denied', { mode: 'deny_all' }, custom, 'execute', false],
-  ['to set up what may not run', { mode: 'deny_all' }, custom, 'configure', true],
-  ['what a rule names', { mode: 'rules', rules }, custom, 'execute', true],
-  ['what no rule names', { mode: 'rules', rules: [{}, { id: 'x' }] }, custom, 'execute', false],
+  ['a cleanup action', { mode: 'deny_all', blockedSources: ['custom'] }, custom, 'remove', true],
+  ['running a denied connector', { mode: 'deny_all' }, custom, 'execute', false],
+  ['configuring a denied connector', { mode: 'deny_all' }, custom, 'configure', true],
+  ['a connector that a rule names', { mode: 'rules', rules }, custom, 'execute', true],
+  [
+    'a connector that no rule names',
+    { mode: 'rules', rules: [{}, { id: 'x' }] },
+    custom,
+    'execute',
+    false,
+  ],
   ['a market without an account', { mode: 'restricted' }, { source: 'market' }, 'connect', false],
   ['a plugin of the staff', { mode: 'torvane_restricted' }, { source: 'plugin' }, 'connect', true],
   [
@@ -47,12 +54,12 @@ test.each<
     'connect',
     false,
   ],
-])('may the user have %s?', (_what, policy, connector, action, answer) => {
+])('decides on %s', (_what, policy, connector, action, answer) => {
   const snapshot = createConnectorAccessPolicySnapshot(policy);
   expect(decideConnectorAccess(snapshot, connector, action)).toBe(answer);
 });
 
-test('what an organisation gives belongs to one sign-in, and a short list forgets no details', () => {
+test('entitlements belong to one activation, and a summary listing keeps known configurations', () => {
   const registry = new EnterpriseConnectorEntitlementRegistry();
   const config = { command: 'serve' };
   const full = { id: 'a', name: 'A', config };
@@ -65,4 +72,17 @@ test('what an organisation gives belongs to one sign-in, and a short list forget
   runWithChatIdentityScope({ ...scope, activationId: 'later' }, () => {
     expect(registry.get('org', 'a')).toBeUndefined();
   });
+});
+
+test.each([
+  [false, { organizationId: null }, 'restricted'],
+  [true, null, 'restricted'],
+  [true, { organizationId: 'torvane' }, 'torvane_restricted'],
+  [true, { organizationId: null }, 'unrestricted'],
+])('an account that is signed in: %s, with identity %j, is %s', (isSignedIn, identity, mode) => {
+  const account = {
+    isAuthenticated: () => isSignedIn,
+    getConnectorPolicyIdentitySnapshot: () => identity,
+  };
+  expect(resolveConnectorAccessPolicyMode(account)).toBe(mode);
 });

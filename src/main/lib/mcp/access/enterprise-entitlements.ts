@@ -1,15 +1,15 @@
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 
-/** A connector that an organisation gives its members. */
+/** A connector that an organisation provides to its members. */
 export interface EnterpriseServer {
   id: string;
   name: string;
-  /** Missing in short lists. */
+  /** Absent in summary listings. */
   config?: StoredServerConfig;
 }
 
-/** Knows which connectors each organisation gives to the identity for which the caller works. */
+/** Holds the connectors of each organisation, separately for each identity activation. */
 export class EnterpriseConnectorEntitlementRegistry {
   readonly #organizations = new Map<string, Map<string, EnterpriseServer>>();
 
@@ -21,12 +21,12 @@ export class EnterpriseConnectorEntitlementRegistry {
     return [...this.#serversOf(organizationId).values()];
   }
 
-  /** Adds to what is known. */
+  /** Merges `servers` into the organisation's list. */
   register(organizationId: string, servers: readonly EnterpriseServer[]): void {
     this.#store(organizationId, [...this.values(organizationId), ...servers]);
   }
 
-  /** From now on it is these and no others. */
+  /** Replaces the organisation's list with `servers`. */
   replace(organizationId: string, servers: readonly EnterpriseServer[]): void {
     this.#store(organizationId, servers);
   }
@@ -52,7 +52,7 @@ export class EnterpriseConnectorEntitlementRegistry {
   }
 }
 
-/** A short list does not take away what a full one has told. */
+/** Keeps the known configuration when a summary listing has none. */
 function retainFullDefinition(
   known: EnterpriseServer | undefined,
   listed: EnterpriseServer,
@@ -60,7 +60,7 @@ function retainFullDefinition(
   return { ...listed, config: listed.config ?? known?.config };
 }
 
-/** Whoever signs in next, and the same person after the next sign-in, begins with nothing. */
+/** The key includes the activation, so that entitlements never outlive a sign-in. */
 function organizationKey(organizationId: string): string {
   const scope = getChatIdentityScope();
   if (!scope) return organizationId;

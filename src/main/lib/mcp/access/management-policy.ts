@@ -6,16 +6,30 @@ import {
   type LegacyAccessMode,
 } from './access-policy.ts';
 
-/** What the signed-in user may do with connectors, by their account and by the product's profile. */
-export function getConnectorManagementAccessPolicySnapshot(): ConnectorAccessPolicySnapshot {
+interface Account {
+  isAuthenticated(): boolean;
+  /** Returns null until the server has confirmed the identity. */
+  getConnectorPolicyIdentitySnapshot(): { organizationId: string | null } | null;
+}
+
+/** The id of the vendor's own organisation. */
+const staffOrganizationId = 'torvane';
+
+/** Returns what the user may do with connectors according to their account and the product profile. */
+export function getConnectorManagementAccessPolicySnapshot(
+  account: Account = getAuthManagerV2(),
+): ConnectorAccessPolicySnapshot {
   const { policy } = AppProfile;
   return createConnectorAccessPolicySnapshot({
-    mode: resolveConnectorAccessPolicyMode(),
+    mode: resolveConnectorAccessPolicyMode(account),
     blockedSources: policy.blockedConnectorSources(),
     blockedIds: policy.blockedConnectorIds(),
   });
 }
 
-function resolveConnectorAccessPolicyMode(): LegacyAccessMode {
-  return getAuthManagerV2().isAuthenticated() ? 'unrestricted' : 'restricted';
+/** An unconfirmed identity is restricted, because it might belong to the staff. */
+export function resolveConnectorAccessPolicyMode(account: Account): LegacyAccessMode {
+  const identity = account.isAuthenticated() && account.getConnectorPolicyIdentitySnapshot();
+  if (!identity) return 'restricted';
+  return identity.organizationId === staffOrganizationId ? 'torvane_restricted' : 'unrestricted';
 }

@@ -1,26 +1,17 @@
 import { homedir } from 'node:os';
 import { expect, test } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
-import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
+import { type StoredServerConfig, storedServerConfigSchema } from '#shared/mcp/server-config.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
-import { testSecrets } from '../test/runtime.ts';
+import { openStore } from '../test/store.ts';
 import { renderMcpConfig, resolveEffectiveConfig } from './config-template.ts';
-import { IdentityConnectorSqliteRepository } from './connector-repository.ts';
-import { IdentityConnectorConfigStore } from './connector-store.ts';
-import { readCustomMcpConfig, writeCustomMcpConfig } from './custom-mcp-config.ts';
+import { readIdentityMcpConfig, writeIdentityMcpConfig } from './identity-projection.ts';
+import { managedMcpUrl, pellumInstallConfig } from './pellum-config.ts';
 
 const ann = testIdentityScope('ann');
 
-function openStore(): IdentityConnectorConfigStore {
-  openTestDatabase();
-  const secrets = testSecrets();
-  return new IdentityConnectorConfigStore(
-    new IdentityConnectorSqliteRepository({ secrets: () => secrets, log: silentLogger }),
-  );
-}
-
-test('a template takes what the user has filled in, and loses what they have left empty', () => {
+test('a template gets its values and drops empty optional entries', () => {
   const parameters = [{ key: 'token', omitEmpty: true }, { key: 'team' }];
   const template = {
     command: 'serve',
@@ -48,11 +39,13 @@ test('a template takes what the user has filled in, and loses what they have lef
   expect(resolveEffectiveConfig(broken, silentLogger)).toBe(broken);
 });
 
-test('edits of one document of connectors come together, unless they want different things', () => {
-  const store = openStore();
+test('concurrent edits of the custom document are merged unless they conflict', () => {
+  openTestDatabase();
+  const { store } = openStore();
   runWithTestIdentity(() => {
-    const read = () => readCustomMcpConfig(store, ann);
-    const write = (edited: ReturnType<typeof read>) => writeCustomMcpConfig(store, ann, edited);
+    const read = () => readIdentityMcpConfig(store, 'custom');
+    const write = (edited: ReturnType<typeof read>) =>
+      writeIdentityMcpConfig(store, edited, () => {});
     const first = read();
     first.mcpServers.mail = { command: 'mail' };
     write(first);
@@ -71,17 +64,20 @@ test('edits of one document of connectors come together, unless they want differ
 
     const moved = read();
     delete moved.mcpServers.notes;
-    moved.cliConnectors.notes = { command: 'notes' };
+    moved.cliConnectors = { notes: { command: 'notes' } };
+    moved.mcpServers.office = { command: 'office', _managedByPlugin: 'office:mail' };
     write(moved);
     expect(store.byName(ann, 'notes')).toMatchObject({ configBucket: 'cliConnectors' });
+    expect(store.byName(ann, 'office')).toMatchObject({ source: 'plugin' });
   }, 'ann');
 });
 
-test('an import leads no known connector, with its credentials, somewhere else', () => {
-  const store = openStore();
-  runWithTestIdentity(() => {
+test('an import cannot point an existing connector at another server', async () => {
+  openTestDatabase();
+  const { store } = openStore();
+  await runWithTestIdentity(async () => {
     const config = { url: 'https://mcp.example/', headers: { Authorization: 'Bearer a' } };
-    store.importCustom(ann, [{ name: 'mail', config }]);
+    await store.importCustom(ann, [{ name: 'mail', config }]);
     const expected = store.byName(ann, 'mail')!;
     const cases = [
       ['IDENTITY_CONNECTOR_REVISION_STALE', { config }],
@@ -97,14 +93,45 @@ test('an import leads no known connector, with its credentials, somewhere else',
       ['API_KEY_TEST_REQUIRED', { config: { ...config, _customApiKey: 'a' }, expected }],
     ] as const;
     for (const [code, imported] of cases) {
-      expect(() => store.importCustom(ann, [{ name: 'mail', ...imported }])).toThrow(code);
+      await expect(store.importCustom(ann, [{ name: 'mail', ...imported }])).rejects.toThrow(code);
     }
     const twice = [
       { name: 'a', config },
       { name: 'A', config },
     ];
-    expect(() => store.importCustom(ann, twice)).toThrow('IDENTITY_CONNECTOR_CONFLICT');
-    store.importCustom(ann, [{ name: 'mail', config: { ...config, timeout: 5 }, expected }]);
+    await expect(store.importCustom(ann, twice)).rejects.toThrow('IDENTITY_CONNECTOR_CONFLICT');
+    await store.importCustom(ann, [{ name: 'mail', config: { ...config, timeout: 5 }, expected }]);
     expect(store.snapshot(ann).connectors).toMatchObject([{ config: { timeout: 5 } }]);
   }, 'ann');
+});
+
+test('a hub connector must have a plain server URL on an allowed origin', () => {
+  const origins = ['https://hub.example'];
+  const url = 'https://hub.example/oauth/server/org-mail';
+  expect(managedMcpUrl(url, origins)).toBe('https://hub.example/server/org-mail');
+  const refused = [
+    `${url}?a=1`,
+    `${url}/more`,
+    url.replace('hub', 'evil'),
+    url.replace('//', '//me@'),
+  ];
+  for (const other of refused)
+    expect(() => managedMcpUrl(other, origins)).toThrow('PELLUM_INVALID_MCP_URL');
+  const item = {
+    mcpId: '1',
+    sourceOrgId: 'org',
+    source: 'hub',
+    displayName: 'Mail',
+    config: { url },
+  };
+  const config = pellumInstallConfig(
+    item,
+    { importIdentityKey: 'ann', importCorpId: 'corp' },
+    origins,
+  );
+  expect(storedServerConfigSchema.parse(config)).toMatchObject({
+    url,
+    authType: 'oauth',
+    _tambloPellum: { importCorpId: 'corp' },
+  });
 });

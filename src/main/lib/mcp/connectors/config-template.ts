@@ -4,11 +4,11 @@ import { isRecord, type JsonValue } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { type StoredServerConfig, storedServerConfigSchema } from '#shared/mcp/server-config.ts';
 
-/** Something that the user fills in before the connector works. */
+/** A value that the user supplies for a connector template. */
 export interface TemplateParameter {
   key: string;
   required?: boolean;
-  /** What holds nothing but this one goes when it is empty. */
+  /** If the value is empty, entries that consist only of its placeholder are dropped. */
   omitEmpty?: boolean;
 }
 
@@ -16,7 +16,7 @@ const placeholder = /\$\{([^}]+)\}/g;
 const onlyPlaceholder = /^\$\{([^}]+)\}$/;
 const omitted = Symbol('omitted');
 
-/** The template with the user's values in the places of their names. */
+/** Returns a copy of the template with its placeholders replaced by `values`. */
 export function renderMcpConfig<Template extends { [name: string]: JsonValue }>(
   template: Template,
   values: Readonly<Record<string, string>>,
@@ -44,7 +44,7 @@ export function renderMcpConfig<Template extends { [name: string]: JsonValue }>(
   const render = (value: JsonValue): JsonValue | typeof omitted => {
     if (typeof value === 'string') return renderText(value);
     if (Array.isArray(value)) {
-      // Arguments keep their places.
+      // Array elements are never dropped, because arguments are positional.
       return value.map((item) => {
         const rendered = render(item);
         return rendered === omitted ? '' : rendered;
@@ -57,7 +57,7 @@ export function renderMcpConfig<Template extends { [name: string]: JsonValue }>(
   return renderRecord(template) as Template;
 }
 
-/** The configuration with what the organisation has put over it. */
+/** Returns the configuration with the organisation's `v2` override applied. An invalid override is ignored. */
 export function resolveEffectiveConfig(
   config: StoredServerConfig,
   log: CategoryLogger,

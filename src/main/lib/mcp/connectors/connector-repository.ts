@@ -1,176 +1,238 @@
 import { isDeepStrictEqual } from 'node:util';
-import { and, eq, inArray } from 'drizzle-orm';
-import * as z from 'zod';
-import { getDatabase } from '#main/lib/data/db/database.ts';
-import type { Secrets } from '#platform/shell/api.ts';
-import { errorMessage } from '#shared/errors.ts';
-import { isRecord, parseJson } from '#shared/json.ts';
+import { and, eq } from 'drizzle-orm';
+import { getDatabase, readTransaction, writeTransaction } from '#main/lib/data/db/database.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
+import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import {
   type ConnectorPreferences,
   connectorPreferencesSchema,
   type ConnectorRecord,
-  connectorRecordSchema,
 } from '#shared/mcp/connector.ts';
+import {
+  type ConnectorDocument,
+  connectorNameKey,
+  type ConnectorStorage,
+  isValidRecord,
+} from './connector-document.ts';
+import {
+  decodeIdentityConnectorValue,
+  encodeIdentityConnectorValue,
+  type IdentityEncryptionProvider,
+} from './connector-encryption.ts';
+import { ConnectorError } from './connector-error.ts';
 import { connectorHeads, connectorPreferences, connectorRecords } from './schema.ts';
 
-/** Everything that one identity has of connectors, in the order in which they are shown. */
-export interface ConnectorDocument {
-  revision: number;
-  connectors: ConnectorRecord[];
-  preferences: ConnectorPreferences;
+interface Deps {
+  encryption: IdentityEncryptionProvider;
+  log: CategoryLogger;
 }
 
-/** Names its owner and its row, so that a value that was put into another one is found out. */
-const envelopeSchema = z.object({
-  version: z.literal(1),
-  identityKey: z.string(),
-  key: z.string(),
-  value: z.unknown(),
-});
+export type ConnectorHead = typeof connectorHeads.$inferSelect;
+type PreferenceKey = keyof ConnectorPreferences;
 
-type Encryption = Pick<Secrets, 'encrypt' | 'decrypt'>;
+const storageVersion = 1;
+const preferenceKeys = connectorPreferencesSchema.keyof().options;
 
-/** The rows of an identity's connectors. Call it within a transaction. */
-export class IdentityConnectorSqliteRepository {
-  readonly #parts: { secrets: () => Encryption; log: CategoryLogger };
+/** Stores each identity's connectors and preferences as encrypted rows of the main database. */
+export class IdentityConnectorSqliteRepository implements ConnectorStorage {
+  readonly #deps: Deps;
+  /** The document that was read last, because decrypting every row is slow. */
+  #cached: ConnectorDocument | undefined;
 
-  constructor(parts: { secrets: () => Encryption; log: CategoryLogger }) {
-    this.#parts = parts;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
-  revision(identityKey: string): number {
-    const head = getDatabase()
-      .select()
-      .from(connectorHeads)
-      .where(eq(connectorHeads.identityKey, identityKey))
-      .get();
-    return head?.revision ?? 0;
+  initialize(identityKey: string): void {
+    if (this.head(identityKey)) return;
+    const head = { identityKey, revision: 0, storageVersion };
+    getDatabase().insert(connectorHeads).values(head).onConflictDoNothing().run();
   }
 
-  /** What cannot be read, say because the keyring is locked, is left out here and stays stored. */
-  read(identityKey: string): ConnectorDocument {
-    const database = getDatabase();
-    const connectors = database
+  head(identityKey: string): ConnectorHead | undefined {
+    return getDatabase().select().from(connectorHeads).where(isHeadOf(identityKey)).get();
+  }
+
+  /** Rows that cannot be read, for example because the keyring is locked, are left out but stay stored. */
+  load(identityKey: string): ConnectorDocument | undefined {
+    return readTransaction(() => {
+      const head = this.head(identityKey);
+      if (!head) return undefined;
+      if (head.storageVersion !== storageVersion) {
+        throw new ConnectorError('IDENTITY_CONNECTOR_INVALID_STORE');
+      }
+      const { revision } = head;
+      if (this.#cached?.identityKey !== identityKey || this.#cached.revision !== revision) {
+        const connectors = this.#readRecords(identityKey);
+        const preferences = this.#readPreferences(identityKey);
+        this.#cached = { schemaVersion: 1, identityKey, revision, connectors, ...preferences };
+      }
+      return this.#cached;
+    });
+  }
+
+  commit(before: ConnectorDocument, after: ConnectorDocument): void {
+    const { identityKey, revision } = after;
+    const { removedIds, records, preferences } = this.#prepare(before, after);
+    const isImageStale = removedIds.length > 0 || records.length > 0;
+    try {
+      writeTransaction(() => {
+        const database = getDatabase();
+        for (const id of removedIds) {
+          database.delete(connectorRecords).where(isRecordRow(identityKey, id)).run();
+        }
+        for (const { connectorId, row, encryptedDefinition } of records) {
+          const known = isRecordRow(identityKey, connectorId);
+          if (!encryptedDefinition) {
+            database.update(connectorRecords).set(row).where(known).run();
+            continue;
+          }
+          database.delete(connectorRecords).where(known).run();
+          const values = { identityKey, connectorId, encryptedDefinition, ...row };
+          database.insert(connectorRecords).values(values).run();
+        }
+        for (const { key, encryptedValue } of preferences) {
+          writePreferenceRow(identityKey, key, encryptedValue);
+        }
+        updateHead(identityKey, { revision, ...(isImageStale && { sourceDigest: null }) });
+      });
+    } catch (error) {
+      if (errorCode(error) !== 'SQLITE_CONSTRAINT_UNIQUE') throw error;
+      // A connector that cannot be read at the moment holds the name.
+      throw new ConnectorError('IDENTITY_CONNECTOR_CONFLICT', error);
+    }
+  }
+
+  commitPreference(identityKey: string, key: PreferenceKey, value: unknown): boolean {
+    return writeTransaction(() => {
+      const stored = this.load(identityKey);
+      if (!stored) throw new ConnectorError('IDENTITY_CONNECTOR_NOT_INITIALIZED');
+      const isReadable = !stored.unreadablePreferences?.includes(key);
+      if (isReadable && isDeepStrictEqual(stored.preferences[key], value)) return false;
+      writePreferenceRow(identityKey, key, this.#encodePreference(identityKey, key, value));
+      updateHead(identityKey, { revision: stored.revision + 1 });
+      return true;
+    });
+  }
+
+  /** Records the published generation. Returns false if the connectors have changed since `revision`. */
+  setSourceDigest(identityKey: string, revision: number, sourceDigest: string): boolean {
+    const isUnchanged = and(isHeadOf(identityKey), eq(connectorHeads.revision, revision));
+    const update = getDatabase().update(connectorHeads).set({ sourceDigest }).where(isUnchanged);
+    return update.run().changes > 0;
+  }
+
+  /** Returns the rows that differ. Unchanged definitions and preferences are not encrypted again. */
+  #prepare(before: ConnectorDocument, after: ConnectorDocument) {
+    const { identityKey } = after;
+    const keptIds = new Set(after.connectors.map(({ connectorId }) => connectorId));
+    const knownIds = before.connectors.map(({ connectorId }) => connectorId);
+    const records = after.connectors.flatMap((record, position) => {
+      const { connectorId, name, enabled, configRevision } = record;
+      const knownPosition = knownIds.indexOf(connectorId);
+      const known = before.connectors[knownPosition];
+      if (knownPosition === position && isDeepStrictEqual(known, record)) return [];
+      const definition = toDefinition(record);
+      const encryptedDefinition =
+        known && isDeepStrictEqual(toDefinition(known), definition)
+          ? undefined
+          : this.#encode(identityKey, `record:${connectorId}`, definition);
+      const row = { nameKey: connectorNameKey(name), enabled, configRevision, position };
+      return [{ connectorId, row, encryptedDefinition }];
+    });
+    const preferences = preferenceKeys
+      .filter((key) => !isDeepStrictEqual(before.preferences[key], after.preferences[key]))
+      .map((key) => ({
+        key,
+        encryptedValue: this.#encodePreference(identityKey, key, after.preferences[key]),
+      }));
+    return { removedIds: knownIds.filter((id) => !keptIds.has(id)), records, preferences };
+  }
+
+  #readRecords(identityKey: string): ConnectorRecord[] {
+    const rows = getDatabase()
       .select()
       .from(connectorRecords)
       .where(eq(connectorRecords.identityKey, identityKey))
       .orderBy(connectorRecords.position)
-      .all()
-      .flatMap(({ connectorId, enabled, configRevision, encryptedDefinition }) => {
-        const definition = this.#open(identityKey, recordKey(connectorId), encryptedDefinition);
-        if (!isRecord(definition)) return [];
-        const stored = { ...definition, enabled, configRevision };
-        const { data: record, error } = connectorRecordSchema.safeParse(stored);
-        if (record) return [record];
-        const facts = { connectorId, error: error.issues[0]?.message };
-        this.#parts.log.warn('Stored connector not understood', facts);
-        return [];
-      });
-    const preferences = database
+      .all();
+    return rows.flatMap(({ connectorId, enabled, configRevision, encryptedDefinition }) => {
+      const definition = this.#decode(identityKey, `record:${connectorId}`, encryptedDefinition);
+      if (!isRecord(definition)) return [];
+      const record = { ...definition, enabled, configRevision };
+      if (isValidRecord(record)) return [record];
+      this.#deps.log.warn('Failed to validate a stored connector', { connectorId });
+      return [];
+    });
+  }
+
+  #readPreferences(
+    identityKey: string,
+  ): Pick<ConnectorDocument, 'preferences' | 'unreadablePreferences'> {
+    const entries = getDatabase()
       .select()
       .from(connectorPreferences)
       .where(eq(connectorPreferences.identityKey, identityKey))
       .all()
-      .map(({ key, encryptedValue }) => [
-        key,
-        this.#open(identityKey, preferenceKey(key), encryptedValue),
-      ]);
+      .map(({ key, encryptedValue }) => {
+        const value = this.#decode(identityKey, `preference:${key}`, encryptedValue);
+        const isValid = connectorPreferencesSchema.safeParse({ [key]: value }).success;
+        return [key, isValid ? value : undefined] as const;
+      });
+    const unreadable = entries.filter(([, value]) => value === undefined).map(([key]) => key);
     return {
-      revision: this.revision(identityKey),
-      connectors,
-      preferences: connectorPreferencesSchema.parse(Object.fromEntries(preferences)),
+      preferences: connectorPreferencesSchema.parse(Object.fromEntries(entries)),
+      ...(unreadable.length > 0 && { unreadablePreferences: unreadable }),
     };
   }
 
-  /** Writes what differs; only that is encrypted anew. */
-  write(identityKey: string, before: ConnectorDocument, after: ConnectorDocument): void {
-    const database = getDatabase();
-    const kept = new Set(after.connectors.map(({ connectorId }) => connectorId));
-    const gone = before.connectors.filter(({ connectorId }) => !kept.has(connectorId));
-    database
-      .delete(connectorRecords)
-      .where(
-        and(
-          eq(connectorRecords.identityKey, identityKey),
-          inArray(
-            connectorRecords.connectorId,
-            gone.map(({ connectorId }) => connectorId),
-          ),
-        ),
-      )
-      .run();
-    after.connectors.forEach((record, position) => {
-      const known = before.connectors.findIndex(
-        ({ connectorId }) => connectorId === record.connectorId,
-      );
-      if (known === position && isDeepStrictEqual(before.connectors[known], record)) return;
-      const { connectorId, enabled, configRevision, ...definition } = record;
-      const row = {
-        nameKey: connectorNameKey(record.name),
-        enabled,
-        configRevision,
-        position,
-        encryptedDefinition: this.#seal(identityKey, recordKey(connectorId), {
-          connectorId,
-          ...definition,
-        }),
-      };
-      database
-        .insert(connectorRecords)
-        .values({ identityKey, connectorId, ...row })
-        .onConflictDoUpdate({
-          target: [connectorRecords.identityKey, connectorRecords.connectorId],
-          set: row,
-        })
-        .run();
-    });
-    for (const [key, value] of Object.entries(after.preferences)) {
-      if (isDeepStrictEqual(before.preferences[key as keyof ConnectorPreferences], value)) continue;
-      const encryptedValue = this.#seal(identityKey, preferenceKey(key), value);
-      database
-        .insert(connectorPreferences)
-        .values({ identityKey, key, encryptedValue })
-        .onConflictDoUpdate({
-          target: [connectorPreferences.identityKey, connectorPreferences.key],
-          set: { encryptedValue },
-        })
-        .run();
-    }
-    const { revision } = after;
-    database
-      .insert(connectorHeads)
-      .values({ identityKey, revision })
-      .onConflictDoUpdate({ target: connectorHeads.identityKey, set: { revision } })
-      .run();
+  #encodePreference(identityKey: string, key: string, value: unknown): Buffer | undefined {
+    return value === undefined ? undefined : this.#encode(identityKey, `preference:${key}`, value);
   }
 
-  #seal(identityKey: string, key: string, value: unknown): Buffer {
-    const envelope = { version: 1, identityKey, key, value };
-    return Buffer.from(this.#parts.secrets().encrypt(JSON.stringify(envelope)));
+  #encode(identityKey: string, key: string, value: unknown): Buffer {
+    return encodeIdentityConnectorValue(this.#deps.encryption, { identityKey, key }, value);
   }
 
-  #open(identityKey: string, key: string, bytes: Buffer): unknown {
+  #decode(identityKey: string, key: string, bytes: Buffer): unknown {
     try {
-      const text = this.#parts.secrets().decrypt(bytes);
-      const envelope = envelopeSchema.parse(parseJson(text));
-      if (envelope.identityKey === identityKey && envelope.key === key) return envelope.value;
-      throw new Error('It belongs to another row');
+      return decodeIdentityConnectorValue(this.#deps.encryption, { identityKey, key }, bytes);
     } catch (error) {
-      this.#parts.log.warn('Stored connector unavailable', { key, error: errorMessage(error) });
+      const fields = { key, error: errorMessage(error) };
+      this.#deps.log.warn('Failed to decode a stored connector value', fields);
       return undefined;
     }
   }
 }
 
-export function connectorNameKey(name: string): string {
-  return name.normalize('NFC').toLowerCase();
+/** Returns the fields that have no column of their own. */
+function toDefinition(record: ConnectorRecord): object {
+  const { enabled: _enabled, configRevision: _configRevision, ...definition } = record;
+  return definition;
 }
 
-function recordKey(connectorId: string): string {
-  return `record:${connectorId}`;
+/** Without a value, the row is deleted. */
+function writePreferenceRow(identityKey: string, key: string, encryptedValue?: Buffer): void {
+  const database = getDatabase();
+  const isOwn = eq(connectorPreferences.identityKey, identityKey);
+  database
+    .delete(connectorPreferences)
+    .where(and(isOwn, eq(connectorPreferences.key, key)))
+    .run();
+  if (!encryptedValue) return;
+  database.insert(connectorPreferences).values({ identityKey, key, encryptedValue }).run();
 }
 
-function preferenceKey(key: string): string {
-  return `preference:${key}`;
+function updateHead(identityKey: string, values: Partial<ConnectorHead>): void {
+  getDatabase().update(connectorHeads).set(values).where(isHeadOf(identityKey)).run();
+}
+
+function isHeadOf(identityKey: string) {
+  return eq(connectorHeads.identityKey, identityKey);
+}
+
+function isRecordRow(identityKey: string, connectorId: string) {
+  const isOwn = eq(connectorRecords.identityKey, identityKey);
+  return and(isOwn, eq(connectorRecords.connectorId, connectorId));
 }

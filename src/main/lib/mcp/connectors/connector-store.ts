@@ -1,242 +1,245 @@
-import { isDeepStrictEqual } from 'node:util';
+import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
-import { readTransaction, writeTransaction } from '#main/lib/data/db/database.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
-import { errorCode } from '#shared/errors.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorPreferences, ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { McpServerConfig } from '#shared/mcp/server-config.ts';
-import { ConnectorError } from './connector-error.ts';
 import {
+  advanceRevisions,
+  assertUnique,
   type ConnectorDocument,
   connectorNameKey,
-  type IdentityConnectorSqliteRepository,
-} from './connector-repository.ts';
-import { assertIdentityCustomConfig, isSameServer, toCustomRecord } from './custom-config.ts';
+  type ConnectorStorage,
+  createEmptyDocument,
+  findByName,
+  validateDocument,
+  validatePreferences,
+} from './connector-document.ts';
+import { ConnectorError } from './connector-error.ts';
+import { assertIdentityCustomConfig, createConnectorRecord } from './custom-config.ts';
+import { type ImportedConnector, importInto } from './custom-import.ts';
 
-export interface ImportedConnector {
-  name: string;
-  config: McpServerConfig;
-  /** The one that it replaces, as the caller has last seen it. */
-  expected?: Pick<ConnectorRecord, 'connectorId' | 'configRevision'>;
+interface Deps {
+  storage: ConnectorStorage;
+  log: CategoryLogger;
 }
 
-/** The connectors of every identity. Nobody reads or changes those of an identity that is not active. */
-export class IdentityConnectorConfigStore {
-  readonly #repository: IdentityConnectorSqliteRepository;
-  readonly #changed = new Emitter<LocalIdentityScope>();
-  readonly #mutations = new KeyedMutex();
-  /** The last document that was read, since decrypting is slow. */
-  #latest: { identityKey: string; document: ConnectorDocument } | undefined;
-  #isBatching = false;
-  #runtimeConnectors:
-    | { scope: LocalIdentityScope; records: Map<string, ConnectorRecord> }
-    | undefined;
+type Scope = LocalIdentityScope;
 
-  /** Hears whose connectors have changed. */
+/** Owns the connector configuration. Every operation requires its scope to be active, and reads return copies. */
+export class IdentityConnectorConfigStore {
+  readonly #deps: Deps;
+  readonly #changed = new Emitter<Scope>();
+  readonly #mutations = new KeyedMutex();
+  /** The working copy of each identity's open batch. */
+  readonly #batches = new Map<string, ConnectorDocument>();
+  readonly #validated = new WeakSet<ConnectorDocument>();
+  #runtimeConnectors: { scope: Scope; records: Map<string, ConnectorRecord> } | undefined;
+
+  /** Fires with the identity's scope after each committed change. */
   readonly onChanged = this.#changed.on;
 
-  constructor(repository: IdentityConnectorSqliteRepository) {
-    this.#repository = repository;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
-  snapshot(scope: LocalIdentityScope): Readonly<ConnectorDocument> {
+  /** Prepares the identity's storage. Calling it again does nothing. */
+  initialize(scope: Scope): void {
     assertLocalIdentityScope(scope);
-    return readTransaction(() => this.#read(scope.identityKey));
+    this.#deps.storage.initialize(scope.identityKey);
   }
 
-  byName(scope: LocalIdentityScope, name: string): ConnectorRecord | undefined {
-    return findByName(this.snapshot(scope), name);
+  snapshot(scope: Scope): ConnectorDocument {
+    return structuredClone(this.#read(scope));
   }
 
-  /** The record to call a connector by; undefined when it is gone. */
-  execution(scope: LocalIdentityScope, connectorId: string): ConnectorRecord | undefined {
-    return this.catalog(scope).find((record) => record.connectorId === connectorId);
+  list(scope: Scope): ConnectorRecord[] {
+    return this.snapshot(scope).connectors;
   }
 
-  /** What is stored, and what exists only as long as the identity is active. */
-  catalog(scope: LocalIdentityScope): ConnectorRecord[] {
-    return [...this.snapshot(scope).connectors, ...this.#runtimeRecords(scope).values()];
+  byName(scope: Scope, name: string): ConnectorRecord | undefined {
+    return structuredClone(findByName(this.#read(scope), name));
   }
 
-  /** For connectors that a service hands out anew each time. Without a record the name is free again. */
-  setRuntimeConnector(scope: LocalIdentityScope, name: string, record?: ConnectorRecord): void {
-    const records = new Map(this.#runtimeRecords(scope));
-    if (record) records.set(name, record);
-    else records.delete(name);
-    const { connectors } = this.snapshot(scope);
+  /** Returns the stored or runtime record that a call is checked against, or undefined if it is gone. */
+  execution(scope: Scope, connectorId: string): ConnectorRecord | undefined {
+    return this.catalog(scope).connectors.find((record) => record.connectorId === connectorId);
+  }
+
+  /** Returns the stored and the runtime connectors. Unreadable storage gives the empty document. */
+  catalog(scope: Scope): ConnectorDocument {
+    try {
+      return this.#withRuntimeRecords(this.snapshot(scope), this.#runtimeRecords(scope));
+    } catch (error) {
+      if (error instanceof LocalIdentityError) throw error;
+      const message = 'Connector configuration unavailable; using empty runtime configuration';
+      this.#deps.log.warn(message, { error: errorMessage(error) });
+      return createEmptyDocument(scope.identityKey);
+    }
+  }
+
+  getRuntimeConnector(scope: Scope, name: string): ConnectorRecord | undefined {
+    assertLocalIdentityScope(scope);
+    return structuredClone(this.#runtimeRecords(scope).get(name));
+  }
+
+  /** Sets a connector that exists only in memory and only for this scope. Without a record it is removed. */
+  setRuntimeConnector(scope: Scope, name: string, record?: ConnectorRecord): void {
     if (record && record.name !== name) throw new ConnectorError('IDENTITY_CONNECTOR_CONFLICT');
-    assertUnique({ connectors: [...connectors, ...records.values()] });
+    const records = new Map(this.#runtimeRecords(scope));
+    if (record) records.set(name, structuredClone(record));
+    else records.delete(name);
+    this.#withRuntimeRecords(this.#read(scope), records);
     this.#runtimeConnectors = { scope, records };
     this.#changed.emit(scope);
   }
 
+  /** Throws if the stored value cannot be read, because the default might undo what the user has chosen. */
   preference<Key extends keyof ConnectorPreferences>(
-    scope: LocalIdentityScope,
+    scope: Scope,
     key: Key,
   ): ConnectorPreferences[Key] {
-    return this.snapshot(scope).preferences[key];
+    const { preferences, unreadablePreferences } = this.#read(scope);
+    if (!unreadablePreferences?.includes(key)) return structuredClone(preferences[key]);
+    throw new ConnectorError('IDENTITY_CONNECTOR_PREFERENCE_UNAVAILABLE');
   }
 
   setPreference<Key extends keyof ConnectorPreferences>(
-    scope: LocalIdentityScope,
+    scope: Scope,
     key: Key,
     value: ConnectorPreferences[Key],
   ): void {
-    this.mutateSync(scope, ({ preferences }) => {
-      preferences[key] = structuredClone(value);
-    });
-  }
-
-  /**
-   * Like `mutateSync`, for a change that has to wait in between. Others of the identity wait for it, and what
-   * cannot wait fails meanwhile.
-   */
-  mutate<Result>(
-    scope: LocalIdentityScope,
-    change: (document: ConnectorDocument) => Promise<Result>,
-  ): Promise<Result> {
-    // The others of the group would be stored without it.
-    if (this.#isBatching) throw new ConnectorError('IDENTITY_CONNECTOR_ASYNC_BATCH_DENIED');
-    return this.#mutations.run(scope.identityKey, async () => {
-      const document = structuredClone(this.snapshot(scope));
-      const answer = await change(document);
-      this.#commit(scope, (stored) => {
-        Object.assign(stored, document, { revision: stored.revision });
+    const { storage } = this.#deps;
+    validatePreferences({ [key]: value });
+    if (this.#batches.has(scope.identityKey) || !storage.commitPreference) {
+      this.mutateSync(scope, ({ preferences }) => {
+        preferences[key] = structuredClone(value);
       });
-      return answer;
+      return;
+    }
+    this.#assertIdle(scope);
+    assertLocalIdentityScope(scope);
+    if (storage.commitPreference(scope.identityKey, key, value)) this.#changed.emit(scope);
+  }
+
+  /** Commits what `change` makes of a working copy. The changes of one identity run one after another. */
+  mutate<Result>(
+    scope: Scope,
+    change: (document: ConnectorDocument) => Promise<Result>,
+    assertCurrent?: () => void,
+  ): Promise<Result> {
+    if (this.#batches.has(scope.identityKey)) {
+      throw new ConnectorError('IDENTITY_CONNECTOR_ASYNC_BATCH_DENIED');
+    }
+    return this.#mutations.run(scope.identityKey, async () => {
+      assertCurrent?.();
+      const before = this.#read(scope);
+      const after = structuredClone(before);
+      const result = await change(after);
+      assertCurrent?.();
+      this.#commit(scope, before, after);
+      return result;
     });
   }
 
-  /** Stores what `change` makes of the document, or nothing when it throws. */
-  mutateSync<Result>(
-    scope: LocalIdentityScope,
-    change: (document: ConnectorDocument) => Result,
-  ): Result {
-    this.#assertIdle(scope);
-    return this.#commit(scope, change);
+  /** Works like `mutate`, but throws `IDENTITY_CONNECTOR_MUTATION_BUSY` instead of waiting. */
+  mutateSync<Result>(scope: Scope, change: (document: ConnectorDocument) => Result): Result {
+    return this.batchSync(scope, () => {
+      const document = this.snapshot(scope);
+      const result = requireSynchronous(change(document));
+      validateDocument(document, scope.identityKey);
+      this.#batches.set(scope.identityKey, document);
+      return result;
+    });
   }
 
-  /** Makes the changes of `work` one: all are stored, and heard of, when it is done, or none when it throws. */
-  batchSync<Result>(scope: LocalIdentityScope, work: () => Result): Result {
-    if (this.#isBatching) return work();
+  /** Commits the synchronous changes of `work` as one. If `work` throws, nothing is stored. */
+  batchSync<Result>(scope: Scope, work: () => Result): Result {
+    const { identityKey } = scope;
+    if (this.#batches.has(identityKey)) return work();
     this.#assertIdle(scope);
-    const { revision } = this.snapshot(scope);
-    this.#isBatching = true;
+    const before = this.#read(scope);
+    this.#batches.set(identityKey, before);
     let result: Result;
+    let after: ConnectorDocument;
     try {
-      result = writeTransaction(work);
+      result = requireSynchronous(work());
+      after = this.#batches.get(identityKey)!;
     } finally {
-      this.#isBatching = false;
+      this.#batches.delete(identityKey);
     }
-    if (this.snapshot(scope).revision !== revision) this.#changed.emit(scope);
+    if (after !== before) this.#commit(scope, before, after);
     return result;
   }
 
-  createCustom(scope: LocalIdentityScope, name: string, config: McpServerConfig): ConnectorRecord {
+  createCustom(
+    scope: Scope,
+    name: string,
+    config: McpServerConfig,
+    displayName?: string,
+  ): ConnectorRecord {
     assertIdentityCustomConfig(config);
-    const record = toCustomRecord(name, config);
-    this.mutateSync(scope, ({ connectors }) => void connectors.push(record));
+    const record = { ...createConnectorRecord(name, config), ...(displayName && { displayName }) };
+    this.mutateSync(scope, ({ connectors }) => void connectors.push(structuredClone(record)));
     return record;
   }
 
-  /** All of them or none. One that exists is only replaced when the caller knows it. */
-  importCustom(scope: LocalIdentityScope, imports: readonly ImportedConnector[]): void {
+  /** Imports all connectors or none. */
+  async importCustom(scope: Scope, imports: readonly ImportedConnector[]): Promise<void> {
     for (const { config } of imports) assertIdentityCustomConfig(config);
-    assertUnique({ connectors: imports });
-    this.mutateSync(scope, (document) => {
+    assertUnique(imports.map(({ name }) => connectorNameKey(name)));
+    await this.mutate(scope, async (document) => {
       for (const imported of imports) importInto(document, imported);
     });
   }
 
-  #commit<Result>(
-    scope: LocalIdentityScope,
-    change: (document: ConnectorDocument) => Result,
-  ): Result {
+  #read(scope: Scope): ConnectorDocument {
     assertLocalIdentityScope(scope);
     const { identityKey } = scope;
-    const result = writeTransaction(() => {
-      const before = this.#read(identityKey);
-      const after = structuredClone(before);
-      const answer = change(after);
-      after.revision++;
-      for (const record of after.connectors) raiseRevision(record, before);
-      assertUnique(after);
-      try {
-        this.#repository.write(identityKey, before, after);
-      } catch (error) {
-        if (errorCode(error) !== 'SQLITE_CONSTRAINT_UNIQUE') throw error;
-        // One that cannot be read now has the name.
-        throw new ConnectorError('IDENTITY_CONNECTOR_CONFLICT', error);
-      }
-      return answer;
-    });
-    if (!this.#isBatching) this.#changed.emit(scope);
-    return result;
+    const document = this.#batches.get(identityKey) ?? this.#deps.storage.load(identityKey);
+    if (!document) throw new ConnectorError('IDENTITY_CONNECTOR_NOT_INITIALIZED');
+    if (!this.#validated.has(document)) validateDocument(document, identityKey);
+    this.#validated.add(document);
+    return document;
   }
 
-  #assertIdle({ identityKey }: LocalIdentityScope): void {
+  #commit(scope: Scope, before: ConnectorDocument, after: ConnectorDocument): void {
+    assertLocalIdentityScope(scope);
+    validateDocument(after, scope.identityKey);
+    // A stored connector with a runtime connector's name would make the whole catalogue invalid.
+    this.#withRuntimeRecords(after, this.#runtimeRecords(scope));
+    advanceRevisions(before, after);
+    this.#deps.storage.commit(before, after);
+    this.#changed.emit(scope);
+  }
+
+  #assertIdle({ identityKey }: Scope): void {
     if (!this.#mutations.isBusy(identityKey)) return;
     throw new ConnectorError('IDENTITY_CONNECTOR_MUTATION_BUSY');
   }
 
-  #runtimeRecords(scope: LocalIdentityScope): ReadonlyMap<string, ConnectorRecord> {
+  #runtimeRecords(scope: Scope): ReadonlyMap<string, ConnectorRecord> {
     const known = this.#runtimeConnectors;
     return known && isSameIdentityScope(known.scope, scope) ? known.records : new Map();
   }
 
-  #read(identityKey: string): ConnectorDocument {
-    const latest = this.#latest;
-    const isCurrent =
-      latest?.identityKey === identityKey &&
-      latest.document.revision === this.#repository.revision(identityKey);
-    if (isCurrent) return latest.document;
-    const document = this.#repository.read(identityKey);
-    this.#latest = { identityKey, document };
-    return document;
+  /** Returns `document` with copies of `records` added. Throws if they conflict. */
+  #withRuntimeRecords(
+    document: ConnectorDocument,
+    records: ReadonlyMap<string, ConnectorRecord>,
+  ): ConnectorDocument {
+    if (records.size === 0) return document;
+    const connectors = [...document.connectors, ...structuredClone([...records.values()])];
+    const catalog = { ...document, connectors };
+    validateDocument(catalog, document.identityKey);
+    return catalog;
   }
 }
 
-export function findByName(
-  { connectors }: Pick<ConnectorDocument, 'connectors'>,
-  name: string,
-): ConnectorRecord | undefined {
-  const nameKey = connectorNameKey(name);
-  return connectors.find((record) => connectorNameKey(record.name) === nameKey);
-}
-
-function importInto(
-  document: ConnectorDocument,
-  { name, config, expected }: ImportedConnector,
-): void {
-  const known = findByName(document, name);
-  if (known && (known.source !== 'custom' || known.configBucket)) {
-    throw new ConnectorError('IDENTITY_CONNECTOR_PROTECTED_FIELD');
-  }
-  const isExpected =
-    known?.connectorId === expected?.connectorId &&
-    known?.configRevision === expected?.configRevision;
-  if (!isExpected) throw new ConnectorError('IDENTITY_CONNECTOR_REVISION_STALE');
-  if (!known) {
-    document.connectors.push(toCustomRecord(name, config));
-    return;
-  }
-  if (!isSameServer(known.config, config)) {
-    throw new ConnectorError('IDENTITY_CONNECTOR_IMPORT_AUTH_CONTEXT_CHANGED');
-  }
-  const { enabled, displayName } = toCustomRecord(name, config);
-  Object.assign(known, { config: structuredClone(config), enabled, displayName });
-}
-
-function raiseRevision(record: ConnectorRecord, before: ConnectorDocument): void {
-  const known = before.connectors.find(({ connectorId }) => connectorId === record.connectorId);
-  if (known && !isDeepStrictEqual(known.config, record.config)) {
-    record.configRevision = known.configRevision + 1;
-  }
-}
-
-function assertUnique({ connectors }: { connectors: readonly { name: string }[] }): void {
-  const names = new Set(connectors.map(({ name }) => connectorNameKey(name)));
-  if (names.size !== connectors.length) throw new ConnectorError('IDENTITY_CONNECTOR_CONFLICT');
+function requireSynchronous<Result>(result: Result): Result {
+  if (result instanceof Promise) throw new ConnectorError('IDENTITY_CONNECTOR_ASYNC_BATCH_DENIED');
+  return result;
 }

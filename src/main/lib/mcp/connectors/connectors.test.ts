@@ -1,28 +1,22 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { getDatabase } from '#main/lib/data/db/database.ts';
-import { silentLogger } from '#shared/logger.ts';
 import { mcpServerConfigSchema, type ServerConfigEdit } from '#shared/mcp/server-config.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { testSecrets } from '../test/runtime.ts';
-import { IdentityConnectorSqliteRepository } from './connector-repository.ts';
-import { IdentityConnectorConfigStore } from './connector-store.ts';
+import { openStore } from '../test/store.ts';
+import type { ConnectorDocument } from './connector-document.ts';
+import { createConnectorRecord } from './custom-config.ts';
 import { editServerConfig } from './server-edit.ts';
 
 const ann = testIdentityScope('ann');
 const server = { url: 'https://mcp.example/api', headers: { Authorization: 'Bearer hidden' } };
 
-function openStore(secrets = testSecrets()): IdentityConnectorConfigStore {
-  return new IdentityConnectorConfigStore(
-    new IdentityConnectorSqliteRepository({ secrets: () => secrets, log: silentLogger }),
-  );
-}
-
-test('each identity has its own connectors, and nothing of them lies readable on the disk', () => {
+test('each identity has its own connectors, which are encrypted on disk', () => {
   openTestDatabase();
   const secrets = testSecrets();
-  const store = openStore(secrets);
+  const { store } = openStore(secrets);
   runWithTestIdentity(() => {
     store.createCustom(ann, 'Notes', server);
     store.mutateSync(ann, ({ preferences, connectors }) => {
@@ -40,30 +34,30 @@ test('each identity has its own connectors, and nothing of them lies readable on
   $client.pragma('wal_checkpoint(TRUNCATE)');
   const bytes = readFileSync($client.name, 'latin1');
   for (const secret of ['hidden', 'mcp.example', 'shred']) expect(bytes).not.toContain(secret);
-  // Somebody who can write to the file makes one identity's server another one's.
+  // This simulates an attacker who moves a row to another identity.
   const { identityKey } = testIdentityScope('bob');
   $client.prepare('UPDATE identity_connector_records SET identity_key = ?').run(identityKey);
   runWithTestIdentity(() => {
-    expect(openStore(secrets).snapshot(testIdentityScope('bob')).connectors).toEqual([]);
+    expect(openStore(secrets).store.snapshot(testIdentityScope('bob')).connectors).toEqual([]);
   }, 'bob');
 });
 
-test('what a locked keyring hides is there again when it opens', () => {
+test('connectors hidden by a locked keyring return when it is unlocked', () => {
   openTestDatabase();
   const secrets = testSecrets();
   runWithTestIdentity(() => {
-    openStore(secrets).createCustom(ann, 'old', server);
-    const locked = openStore(testSecrets());
+    openStore(secrets).store.createCustom(ann, 'old', server);
+    const { store: locked } = openStore(testSecrets());
     expect(locked.snapshot(ann).connectors).toEqual([]);
     locked.createCustom(ann, 'new', server);
     expect(() => locked.createCustom(ann, 'Old', server)).toThrow('IDENTITY_CONNECTOR_CONFLICT');
-    expect(openStore(secrets).snapshot(ann).connectors).toMatchObject([{ name: 'old' }]);
+    expect(openStore(secrets).store.snapshot(ann).connectors).toMatchObject([{ name: 'old' }]);
   }, 'ann');
 });
 
 test('a change is stored whole or not at all', () => {
   openTestDatabase();
-  const store = openStore();
+  const { store } = openStore();
   runWithTestIdentity(() => {
     store.createCustom(ann, 'one', server);
     store.createCustom(ann, 'two', server);
@@ -86,9 +80,9 @@ test('a change is stored whole or not at all', () => {
   }, 'ann');
 });
 
-test('changes that belong together are stored, and heard of, as one', async () => {
+test('a batch is stored and announced as one change', async () => {
   openTestDatabase();
-  const store = openStore();
+  const { store } = openStore();
   const heard: unknown[] = [];
   store.onChanged((scope) => heard.push(scope));
   await runWithTestIdentity(async () => {
@@ -114,11 +108,60 @@ test('changes that belong together are stored, and heard of, as one', async () =
     store.setRuntimeConnector(ann, 'now', record);
     expect(store.execution(ann, 'now')).toEqual(record);
     expect(store.snapshot(ann).connectors).toHaveLength(2);
+    expect(() => store.createCustom(ann, 'NOW', server)).toThrow('CONFLICT');
     const conflict = { ...record, name: 'TWO' };
     expect(() => store.setRuntimeConnector(ann, 'TWO', conflict)).toThrow('CONFLICT');
     store.setRuntimeConnector(ann, 'now');
-    expect(store.catalog(ann)).toHaveLength(2);
+    expect(store.catalog(ann).connectors).toHaveLength(2);
   }, 'ann');
+});
+
+test('a guided setup is read back after a restart', () => {
+  openTestDatabase();
+  const secrets = testSecrets();
+  const record = createConnectorRecord('shop', { type: 'guided-setup', _source: 'market' });
+  runWithTestIdentity(() => {
+    openStore(secrets).store.mutateSync(ann, ({ connectors }) => connectors.push(record));
+    expect(openStore(secrets).store.list(ann)).toEqual([record]);
+  }, 'ann');
+});
+
+test.each<[string, object, string]>([
+  ['a command and a URL', { config: { ...server, command: 'serve' } }, 'CONFLICT'],
+  ['a custom connector without a transport', { config: {} }, 'CONFLICT'],
+  [
+    'a built-in connector in a bucket',
+    { source: 'builtin_connector', configBucket: 'cliConnectors' },
+    'CONFLICT',
+  ],
+  ['OAuth tokens', { config: { ...server, _oauth: { accessToken: 'a' } } }, 'PROTECTED_FIELD'],
+])('the store refuses %s and leaves the name free', (_what, fields, code) => {
+  openTestDatabase();
+  const { store } = openStore();
+  const add = ({ connectors }: ConnectorDocument) =>
+    connectors.push({ ...createConnectorRecord('mail', server), ...fields });
+  runWithTestIdentity(() => {
+    expect(() => store.mutateSync(ann, add)).toThrow(`IDENTITY_CONNECTOR_${code}`);
+    expect(store.createCustom(ann, 'mail', server).name).toBe('mail');
+  }, 'ann');
+});
+
+test('storage must be initialised, and a running change blocks synchronous ones', async () => {
+  openTestDatabase();
+  const { store } = openStore();
+  const eve = testIdentityScope('eve');
+  await runWithTestIdentity(async () => {
+    expect(() => store.snapshot(eve)).toThrow('IDENTITY_CONNECTOR_NOT_INITIALIZED');
+    expect(store.catalog(eve).connectors).toEqual([]);
+    store.initialize(eve);
+    const change = store.mutate(eve, async ({ preferences }) => {
+      Object.assign(preferences, { unknownKey: 1 });
+    });
+    expect(() => store.setPreference(eve, 'kpwEnabled', true)).toThrow('MUTATION_BUSY');
+    await expect(change).rejects.toThrow('IDENTITY_CONNECTOR_PREFERENCE_DENIED');
+    store.setPreference(eve, 'pluginConnectorEnabledList', ['office:mail']);
+    expect(store.preference(eve, 'pluginConnectorEnabledList')).toEqual(['office:mail']);
+  }, 'eve');
 });
 
 test.each<[string, ServerConfigEdit, object]>([
@@ -139,7 +182,7 @@ test.each<[string, ServerConfigEdit, object]>([
   expect(editServerConfig(server, edit)).toEqual(expected);
 });
 
-test('configurations as people paste them', () => {
+test('pasted configurations keep every known field and are otherwise validated', () => {
   const parse = (config: unknown) => mcpServerConfigSchema.safeParse(config).data;
   expect(parse({ command: 'npx', args: ['-y', 'x'], disabled: false, _source: 'market' })).toEqual({
     command: 'npx',
@@ -149,4 +192,12 @@ test('configurations as people paste them', () => {
   expect(parse({ command: 'npx', url: 'https://mcp.example' })).toBeUndefined();
   expect(parse({ url: 'file:///etc/passwd' })).toBeUndefined();
   expect(parse({})).toBeUndefined();
+  const oauth = {
+    url: 'https://mcp.example',
+    oauthClientId: 'id',
+    oauthBaseUrl: 'https://id.example',
+    useLocalCallback: true,
+    gatewayProfile: 'acg',
+  };
+  expect(parse(oauth)).toEqual(oauth);
 });

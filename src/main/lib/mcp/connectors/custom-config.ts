@@ -5,7 +5,7 @@ import type { ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { McpServerConfig, StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { ConnectorError } from './connector-error.ts';
 
-/** What a connector may be called and how it may behave without becoming another one. */
+/** The fields that can change without changing which server receives the credentials. */
 const harmlessFields = new Set([
   'enabled',
   'autoAuth',
@@ -21,9 +21,12 @@ const harmlessFields = new Set([
   '_iconUrl',
 ]);
 
-/** A configuration of the user's own says nothing that only the application notes. */
+/** Throws unless `config` is an object without system-managed fields. */
 export function assertIdentityCustomConfig(config: unknown): asserts config is McpServerConfig {
   if (!isRecord(config)) throw new ConnectorError('IDENTITY_CONNECTOR_INVALID_CONFIG');
+  if (config._installSource === 'tamblo-pellum') {
+    throw new ConnectorError('IDENTITY_CONNECTOR_PROTECTED_FIELD');
+  }
   if ('_customApiKey' in config) throw new ConnectorError('API_KEY_TEST_REQUIRED');
   const isManaged = Object.keys(config).some(
     (name) => name.startsWith('_') && !harmlessFields.has(name),
@@ -31,25 +34,26 @@ export function assertIdentityCustomConfig(config: unknown): asserts config is M
   if (isManaged) throw new ConnectorError('IDENTITY_CONNECTOR_PROTECTED_FIELD');
 }
 
-export function toCustomRecord(name: string, config: StoredServerConfig): ConnectorRecord {
+/** Creates the record of a new connector. Its source follows from the managed fields of `config`. */
+export function createConnectorRecord(name: string, config: StoredServerConfig): ConnectorRecord {
   return {
     schemaVersion: 1,
     connectorId: randomUUID(),
     name,
     displayName: config._displayName ?? name,
-    source: config._source ?? 'custom',
+    source: config._source ?? (config._managedByPlugin ? 'plugin' : 'custom'),
     enabled: config.enabled !== false,
     configRevision: 1,
     config: structuredClone(config),
   };
 }
 
-/** Whether the credentials of the one may go where the other leads. */
+/** Returns whether both configurations address the same server with the same credentials. */
 export function isSameServer(one: StoredServerConfig, other: StoredServerConfig): boolean {
   return isDeepStrictEqual(withoutHarmless(one), withoutHarmless(other));
 }
 
-/** What may stay when a connector is led to another server. */
+/** Returns the fields that are kept when a connector is pointed at another server. */
 export function pickHarmless(config: StoredServerConfig): object {
   return Object.fromEntries(Object.entries(config).filter(([name]) => harmlessFields.has(name)));
 }

@@ -1,10 +1,13 @@
 import { blob, integer, primaryKey, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 
-/** One row for each identity that ever had a connector. */
+/** An identity's storage is initialised once it has a row here. */
 export const connectorHeads = sqliteTable('identity_connector_heads', {
   identityKey: text('identity_key').primaryKey(),
-  /** Grows with each change of the connectors or preferences below. */
+  /** Increases with every change of the identity's connectors or preferences. */
   revision: integer('revision').notNull(),
+  /** The generation of `mcp.json` files that shows the current connectors. Null until it is published. */
+  sourceDigest: text('source_digest'),
+  storageVersion: integer('storage_version').notNull().default(1),
 });
 
 export const connectorRecords = sqliteTable(
@@ -12,12 +15,12 @@ export const connectorRecords = sqliteTable(
   {
     identityKey: text('identity_key').notNull(),
     connectorId: text('connector_id').notNull(),
-    /** The name without regard to case. */
+    /** The name in lower case. */
     nameKey: text('name_key').notNull(),
     enabled: integer('enabled', { mode: 'boolean' }).notNull(),
     configRevision: integer('config_revision').notNull(),
     position: integer('position').notNull(),
-    /** Everything else, since commands, addresses and headers hold secrets. */
+    /** All other fields are encrypted, because commands, URLs and headers can hold secrets. */
     encryptedDefinition: blob('encrypted_definition', { mode: 'buffer' }).notNull(),
   },
   (table) => [

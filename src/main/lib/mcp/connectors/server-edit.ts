@@ -3,9 +3,8 @@ import type { ServerConfigEdit, StoredServerConfig } from '#shared/mcp/server-co
 import { pickHarmless } from './custom-config.ts';
 
 /**
- * The stored configuration after an edit. Arguments and the address stay when the edit has none, and so do
- * values that it only names and fields that pages do not know. What was made for one server, such as its
- * headers, goes to no other.
+ * Applies an edit from a page. Omitted arguments, an omitted URL, null values and fields that pages do not know
+ * keep their stored values. Credentials are never carried over to another server.
  */
 export function editServerConfig(
   stored: StoredServerConfig,
@@ -15,15 +14,22 @@ export function editServerConfig(
   if (edit.command !== undefined) {
     const before = stored.url === undefined ? stored : undefined;
     const args = edit.args ?? before?.args;
-    return { ...harmless, ...edit, args, env: fillKept(edit.env, before?.env) };
+    const rest = before?.command === edit.command ? withoutSetupType(before) : harmless;
+    return { ...rest, ...edit, args, env: fillKept(edit.env, before?.env) };
   }
   const before = stored.url === undefined ? undefined : stored;
   const url = edit.url ?? before?.url;
   if (url === undefined) throw new CodedError('CONNECTOR_ADDRESS_MISSING');
-  const isSameServer = before !== undefined && new URL(before.url).origin === new URL(url).origin;
+  const isSameServer =
+    before?.url !== undefined && new URL(before.url).origin === new URL(url).origin;
   const headers = fillKept(edit.headers, isSameServer ? before.headers : undefined);
-  const rest: object = isSameServer ? before : harmless;
+  const rest = isSameServer ? withoutSetupType(before) : harmless;
   return { ...rest, ...edit, url, headers, authType: edit.authType ?? before?.authType };
+}
+
+/** An edit completes a guided setup, so its marker is dropped. */
+function withoutSetupType(config: StoredServerConfig): object {
+  return config.type === 'guided-setup' ? { ...config, type: undefined } : config;
 }
 
 function fillKept(

@@ -1,10 +1,11 @@
 import type { PoolClient } from '../servers/pool-client.ts';
 
-/** How the gateway and the servers behind it are. */
+/** The state of the gateway and of the upstreams behind it. */
 export interface McpAdaptorStatus {
   running: boolean;
-  /** The only way in, so far. */
-  mode: 'http';
+  /** "dual" while the IPC endpoint is up as well. */
+  mode: 'dual' | 'http';
+  socketPath?: string;
   port?: number;
   url?: string;
   upstreamCount: number;
@@ -12,9 +13,9 @@ export interface McpAdaptorStatus {
   upstreams: { name: string; status: PoolClient['status']; toolCount: number; error?: string }[];
 }
 
-/** What only sessions of an application see is left out. */
+/** Builds the status. Upstreams that exist only inside an execution scope are not counted. */
 export function readMcpAdaptorStatus(
-  url: string | undefined,
+  { url, socketPath }: { url?: string; socketPath?: string },
   clients: readonly PoolClient[],
 ): McpAdaptorStatus {
   const upstreams = clients
@@ -27,7 +28,7 @@ export function readMcpAdaptorStatus(
     }));
   return {
     running: url !== undefined,
-    mode: 'http',
+    ...(socketPath === undefined ? { mode: 'http' } : { mode: 'dual', socketPath }),
     ...(url !== undefined && { port: Number(new URL(url).port), url }),
     upstreamCount: upstreams.length,
     toolCount: upstreams.reduce((sum, { toolCount }) => sum + toolCount, 0),

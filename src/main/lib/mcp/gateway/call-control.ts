@@ -1,10 +1,12 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
+import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
+import { formatToolDenial } from '#main/lib/permissions/interactions/tool-denial.ts';
 import { createToolDenial, type ToolDenial } from '#shared/chat-session/tool-denial.ts';
 import type { ToolRoute } from './tool-registry.ts';
 import type { DisabledTools } from './tool-visibility.ts';
 
 interface ConfirmationRegistry {
-  /** Null for a tool that asks for no confirmation of its own. */
+  /** Returns null for a tool that is not confirmation-gated. */
   resolveWithKey: (toolName: string) => { key: string } | null;
 }
 
@@ -16,7 +18,7 @@ interface GatedCall {
 
 type ConfirmationLease = { release: () => void } | { denial: ToolDenial };
 
-/** Keeps an agent from asking for the same confirmation twice at once. */
+/** Allows one call of a confirmation-gated tool at a time in each conversation. */
 export class HostMcpConfirmationLeaseRegistry {
   readonly #confirmations: ConfirmationRegistry;
   readonly #activeLeases = new Map<string, symbol>();
@@ -43,7 +45,7 @@ export class HostMcpConfirmationLeaseRegistry {
     this.#activeLeases.set(leaseKey, token);
     return {
       release: () => {
-        // After a clear, somebody else may hold it.
+        // After `clear()`, the key may belong to a newer call.
         if (this.#activeLeases.get(leaseKey) === token) this.#activeLeases.delete(leaseKey);
       },
     };
@@ -54,7 +56,7 @@ export class HostMcpConfirmationLeaseRegistry {
   }
 }
 
-/** Undefined when the user has not switched the tool off. */
+/** Returns the denial for a tool that the user has switched off, if they have. */
 export function resolveDisabledDirectToolDenial(
   { upstreamName, originalToolName }: ToolRoute,
   disabled: DisabledTools,
@@ -64,26 +66,34 @@ export function resolveDisabledDirectToolDenial(
   return createToolDenial('policy-blocked', message, { reasonCode: 'connector.tool-disabled' });
 }
 
-/** A refusal is an answer that the model can work with, never a failure of the protocol. */
-export function projectHostToolDenialToCallToolResult({ message }: ToolDenial): CallToolResult {
-  return refuseToolCall(message);
+/** Turns a denial into a tool result. The model can act on that, unlike on a protocol error. */
+export function projectHostToolDenialToCallToolResult(denial: ToolDenial): CallToolResult {
+  return refuseToolCall(formatToolDenial(denial));
+}
+
+/** Stops the turn that made the call if the denial demands it. A later turn of the conversation is not affected. */
+export function applyHostMcpToolDenialControl(
+  { turn }: { turn: Pick<GuardedTurn, 'stop'> },
+  { interrupt }: ToolDenial,
+): void {
+  if (interrupt) turn.stop({ taskStatus: 'cancelled' });
 }
 
 export function refuseToolCall(message: string): CallToolResult {
   return { content: [{ type: 'text', text: message }], isError: true };
 }
 
-/** What a hook wants to change about a result. */
-export interface HookDecision {
-  /** In place of all its text. */
+/** The changes that hooks make to a tool result. */
+interface ResultChanges {
+  /** Replaces every text item of the result. */
   updatedOutput?: string;
-  /** For the model only. */
+  /** Is appended for the model only. */
   additionalContext?: string;
 }
 
 export function applyHostMcpHookDecision(
   result: CallToolResult,
-  { updatedOutput, additionalContext }: HookDecision,
+  { updatedOutput, additionalContext }: ResultChanges,
 ): CallToolResult {
   const { structuredContent, content, ...rest } = result;
   const isReplaced = updatedOutput !== undefined;

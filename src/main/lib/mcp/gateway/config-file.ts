@@ -4,23 +4,27 @@ import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
-/** By which programs of the same user find the gateway. */
-export interface McpAdaptorConfigFile {
+/** Tells local programs of the same user how to reach the gateway. */
+interface McpAdaptorConfigFile {
   url: string;
   token: string;
   headers: { 'x-api-key': string };
+  /** Present while the payment channel-proof service is enabled. */
+  vezevireChannelProofUrl?: string;
 }
 
-/** Only the user can read it. The gateway works without it, so a failure is no more than a warning. */
+/** Writes the file so that only its owner can read it. The gateway works without it, so a failure is only logged. */
 export async function writeMcpAdaptorUrlFile(
   file: string,
-  { url, token }: Pick<McpAdaptorConfigFile, 'url' | 'token'>,
+  { url, token, vezevireChannelProofUrl }: Omit<McpAdaptorConfigFile, 'headers'>,
   log: CategoryLogger,
 ): Promise<void> {
-  const config: McpAdaptorConfigFile = { url, token, headers: { 'x-api-key': token } };
+  const headers = { 'x-api-key': token };
+  const config: McpAdaptorConfigFile = { url, token, headers, vezevireChannelProofUrl };
   try {
     await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
     await writeFileAtomic(file, `${JSON.stringify(config, null, 2)}\n`);
+    log.info('MCP Adaptor config file written', { file, url });
   } catch (error) {
     log.warn('Failed to write MCP Adaptor config file', { file, error: errorMessage(error) });
   }

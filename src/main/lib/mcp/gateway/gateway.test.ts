@@ -4,7 +4,6 @@ import { existsSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -13,6 +12,7 @@ import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { echoProgram, startTestRuntime } from '../test/runtime.ts';
 import type { PoolClient } from '../servers/pool-client.ts';
+import { combineAbortSignals } from './abort-scope.ts';
 import {
   applyHostMcpHookDecision,
   HostMcpConfirmationLeaseRegistry,
@@ -26,27 +26,19 @@ import {
   resolveAgentMcpToolCatalog,
 } from './tool-catalog.ts';
 import { generateAdaptorToolName, parseAdaptorToolName, ToolRegistry } from './tool-registry.ts';
+import { searchTools } from './tool-search.ts';
 import { isToolVisibleToMcpApp } from './tool-visibility.ts';
 
 async function openGateway() {
   const running = await startTestRuntime();
-  const { runtime, scope } = running;
-  let isRunning = true;
-  const turn = { hostTurnId: 'turn-1', signal: new AbortController().signal };
-  const agent = {
-    chatId: 'chat-1',
-    subChatId: 'sub-1',
-    getRunningTurn: () => (isRunning ? turn : undefined),
-  };
-  const load = runWithChatIdentityScope(scope!, () => runtime.openAgentTools(agent));
-  const entry = (await load()).mcpServers?.['nk-builtin'];
-  if (entry?.type !== 'http') throw new Error('No server over HTTP');
+  const { tools, endTurn } = running.openSession();
+  const entry = await tools.getServerEntry();
   const headers: Record<string, string> = {
     ...entry.headers,
     'content-type': 'application/json',
     accept: 'application/json, text/event-stream',
   };
-  return { ...running, url: entry.url, headers, endTurn: () => (isRunning = false) };
+  return { ...running, url: entry.url, headers, endTurn };
 }
 
 /** Node's `fetch` would refuse to send some of these headers. */
@@ -70,10 +62,10 @@ const call = (name: string, input = {}, id = 2) => ({
   params: { name, arguments: input },
 });
 
-test('only programs with the key get in, and only sessions with their capability see tools', async () => {
+test('requests need the access token, and tools need a capability token', async () => {
   const { url, headers, service, scope, waitFor, endTurn, signInAs } = await openGateway();
   const { origin } = new URL(url);
-  service.createCustomMcpServer(scope!, 'echo', echoProgram());
+  await service.createCustomMcpServer(scope!, 'echo', echoProgram());
   await waitFor('echo', 'connected');
   const status = async (change: Record<string, string>, body: unknown = list, method = 'POST') =>
     (await send(url, { ...headers, ...change }, body, method)).status;
@@ -101,8 +93,8 @@ test('only programs with the key get in, and only sessions with their capability
   expect(await ask(list, unknown)).toContain('"tools":[]');
   expect(await ask(greeting)).toContain('You said: hello');
   expect(await ask(greeting, unknown)).toContain('MCP_CAPABILITY_DENIED');
-  // The capability is of no use at another conversation's address.
-  for (const address of [origin, `${origin}/chat/other?subChatId=sub-1`]) {
+  // The capability token is not valid at another conversation's URL.
+  for (const address of [origin, `${origin}/chat/other?subChatId=sub-chat`]) {
     expect((await send(address, headers, list)).text).toContain('"tools":[]');
   }
   expect(await send(`${origin}/upstream/echo`, headers, list)).toMatchObject({
@@ -120,10 +112,10 @@ test('only programs with the key get in, and only sessions with their capability
   expect(await ask(list)).toContain('"tools":[]');
 });
 
-test('the tools of a service that can do very much are looked up', async () => {
+test('a large tool list is replaced by the lookup tools', async () => {
   const { url, headers, service, scope, waitFor } = await openGateway();
-  service.createCustomMcpServer(scope!, 'much', echoProgram('versatile'));
-  service.createCustomMcpServer(scope!, 'echo', { ...echoProgram(), lazyLoadable: false });
+  await service.createCustomMcpServer(scope!, 'much', echoProgram('versatile'));
+  await service.createCustomMcpServer(scope!, 'echo', { ...echoProgram(), lazyLoadable: false });
   await Promise.all([waitFor('much', 'connected'), waitFor('echo', 'connected')]);
   const ask = async (body: unknown) => (await send(url, headers, body)).text;
   const use = (tool: string, input: object) => ask(call(`nuvikwork_mcp_tool_${tool}`, input));
@@ -143,14 +135,16 @@ test('the tools of a service that can do very much are looked up', async () => {
   expect(await ask(list)).not.toContain('nuvikwork_mcp_tool');
 });
 
-test('a call ends with its request, and when the agent takes it back', async () => {
+test('a call is aborted on disconnect and on cancellation', async () => {
   const { url, headers, builtinTools } = await openGateway();
+  const started = vi.fn<() => void>();
   const ended = vi.fn<(callId: string) => void>();
   builtinTools.registerTool({
     name: 'wait',
     inputSchema: { type: 'object' },
     run: (_input, { signal, callId }) =>
       new Promise((_resolve, reject) => {
+        started();
         signal.addEventListener('abort', () => {
           ended(callId);
           reject(new Error('Stopped'));
@@ -160,8 +154,9 @@ test('a call ends with its request, and when the agent takes it back', async () 
   const withdrawn = send(url, headers, call('wait', {}, 10));
   const leaving = request(url, { method: 'POST', headers, agent: false });
   leaving.on('error', () => {});
-  leaving.on('response', () => leaving.destroy());
   leaving.end(JSON.stringify(call('wait', {}, 11)));
+  await eventually(() => started).toHaveBeenCalledTimes(2);
+  leaving.destroy();
   await eventually(() => ended).toHaveBeenCalledWith('11');
   const notice = { jsonrpc: '2.0', method: 'notifications/cancelled', params: { requestId: 10 } };
   await send(url, headers, notice);
@@ -169,7 +164,7 @@ test('a call ends with its request, and when the agent takes it back', async () 
   expect(ended.mock.calls.flat()).toEqual(['11', '10']);
 });
 
-test('programs of the user find the gateway as long as it runs, and nobody else does', async () => {
+test('the config file is private and exists only while the gateway runs', async () => {
   const { url, headers, configFile, runtime, stop } = await openGateway();
   expect(runtime.getStatus()).toMatchObject({ running: true, port: Number(new URL(url).port) });
   const config = JSON.parse(readFileSync(configFile, 'utf8'));
@@ -185,7 +180,7 @@ test('programs of the user find the gateway as long as it runs, and nobody else 
   expect(runtime.getStatus()).toMatchObject({ running: false, upstreamCount: 0 });
 });
 
-test('only who moves the data of the user hears that something did not end', async () => {
+test('a failed close is thrown only during a data migration', async () => {
   const configFile = path.join(temporaryDirectory(), 'mcp-adaptor.config');
   const close = async (): Promise<never> => {
     throw new Error('Still at work');
@@ -203,7 +198,7 @@ test('only who moves the data of the user hears that something did not end', asy
   await expect(gateway.stop()).rejects.toThrow('Still at work');
 });
 
-test('an address speaks for a conversation, or for nobody', () => {
+test('the request scope is parsed from the URL', () => {
   const parse = (address: string) =>
     parseMcpAdaptorRequestScope(new URL(address, 'http://127.0.0.1'));
   for (const [address, scope] of [
@@ -232,7 +227,7 @@ test('an address speaks for a conversation, or for nobody', () => {
   }
 });
 
-test('names that models accept, each for one tool only', () => {
+test('tool names are unique and at most 64 characters long', () => {
   const generate = (name: string, tool: string) => generateAdaptorToolName({ name }, tool);
   expect(generate('github', 'create_issue')).toBe('github__create_issue');
   expect(parseAdaptorToolName('github__create__issue')).toEqual({
@@ -245,11 +240,12 @@ test('names that models accept, each for one tool only', () => {
     ['My-notes', 'a'],
     ['日程', 'list'],
     ['日历', 'list'],
+    ['Two words', 'list_directory_with_sizes_and_more'],
     ['x', 'y'.repeat(200)],
     ['x', `${'y'.repeat(200)}z`],
   ].map(([server, tool]) => generate(server!, tool!));
   expect(new Set(names).size).toBe(names.length);
-  for (const name of names) expect(`mcp__nk-builtin__${name}`).toMatch(/^[\w-]{1,128}$/);
+  for (const name of names) expect(`mcp__nk-builtin__${name}`).toMatch(/^[\w-]{1,64}$/);
 });
 
 const inputSchema = { type: 'object' as const };
@@ -266,7 +262,7 @@ function upstream(name: string, tools: string[], more: Partial<PoolClient> = {})
   };
 }
 
-test('agents see the tools that are meant for them, wherever a server fails', async () => {
+test('the catalogue applies the visibility rules and survives a failing upstream', async () => {
   const ui = (name: string, value: unknown) => ({ name, inputSchema, _meta: { ui: value } });
   const shown = [
     ui('both', { visibility: ['model', 'app'] }),
@@ -291,7 +287,7 @@ test('agents see the tools that are meant for them, wherever a server fails', as
     }),
   ];
   const toolRegistry = new ToolRegistry(upstreams);
-  // What only views get cannot be called by its name either.
+  // A tool that is meant only for application views cannot be called by name either.
   expect(toolRegistry.lookup('views__app')).toBeUndefined();
   const disabledMap = new Map([['mail', ['send']]]);
   const request = { upstreams, toolRegistry, disabledMap };
@@ -323,7 +319,7 @@ test('agents see the tools that are meant for them, wherever a server fails', as
   await expect(resolveAgentMcpToolCatalog(scoped)).rejects.toThrow('Over');
 });
 
-test('without word of what the user has switched off, connectors stay away', () => {
+test('connectors are omitted when the switches cannot be read', () => {
   const upstreams = [
     upstream('mail', ['send'], { identityBinding: { connectorId: 'one', configRevision: 1 } }),
     upstream('paint', ['draw'], { runtimeOwner: 'app-runtime' }),
@@ -332,7 +328,7 @@ test('without word of what the user has switched off, connectors stay away', () 
     const policy = readConnectorToolPolicy(upstreams, readPreferences, silentLogger);
     return [policy.upstreams.map(({ name }) => name), policy.disabledMap.get('mail')];
   };
-  const preferences = { connectorDisabledTools: { one: ['send'] } };
+  const preferences = { connectorDisabledTools: { one: ['send'] }, pluginConnectorEnabledList: [] };
   expect(read(() => preferences)).toEqual([['mail', 'paint'], ['send']]);
   const fail = (error: Error) => () => {
     throw error;
@@ -342,7 +338,7 @@ test('without word of what the user has switched off, connectors stay away', () 
   expect(() => read(fail(stale))).toThrow(stale);
 });
 
-test('a refusal tells the model what to do, and a confirmation is asked for once at a time', () => {
+test('switched-off tools and concurrent confirmations are denied', () => {
   const route = { adaptorToolName: 'a__b', upstreamName: 'a', originalToolName: 'b' };
   expect(resolveDisabledDirectToolDenial(route, new Map([['a', ['b']]]))).toMatchObject({
     reasonCode: 'connector.tool-disabled',
@@ -365,7 +361,7 @@ test('a refusal tells the model what to do, and a confirmation is asked for once
   expect(leases.acquire(call)).toMatchObject(refused);
 });
 
-test('a hook may put another text in the place of what a tool has said', () => {
+test('a hook can replace the text of a result or add context', () => {
   const image = { type: 'image' as const, data: '', mimeType: 'image/png' };
   const result = {
     content: [{ type: 'text' as const, text: 'secret' }, image],
@@ -381,4 +377,36 @@ test('a hook may put another text in the place of what a tool has said', () => {
       { type: 'text', text: 'Note', annotations: { audience: ['assistant'] } },
     ],
   });
+});
+
+test.each([
+  ['send mail', ['office__send-mail', 'office__reply']],
+  ['MEETING', ['office__createEvent']],
+  ['create event tomorrow', ['office__createEvent']],
+  ['邮件', ['office__reply']],
+  ['fax', []],
+])('a search for "%s" matches words of names and descriptions', async (query, expected) => {
+  const tools = [
+    { name: 'reply', description: 'Sends an answer to an email. 回复邮件', inputSchema },
+    { name: 'send-mail', inputSchema },
+    { name: 'createEvent', description: 'Books a meeting', inputSchema },
+  ];
+  const upstreams = [upstream('office', [], { tools })];
+  const request = { upstreams, toolRegistry: new ToolRegistry(upstreams), disabledMap: new Map() };
+  const { entries } = await resolveAgentMcpToolCatalog(request);
+  expect(searchTools(entries, query).map(({ adaptorToolName }) => adaptorToolName)).toEqual(
+    expected,
+  );
+});
+
+test('a combined signal remembers which side aborted first', () => {
+  const [turn, caller] = [new AbortController(), new AbortController()];
+  const combined = combineAbortSignals(turn.signal, caller.signal);
+  const released = combineAbortSignals(turn.signal, caller.signal);
+  released.cleanup();
+  caller.abort('Gone');
+  turn.abort('Stopped');
+  expect([combined.getAbortSource(), combined.signal.reason]).toEqual(['request', 'Gone']);
+  expect(released.signal.aborted).toBe(false);
+  expect(combineAbortSignals(turn.signal, caller.signal).getAbortSource()).toBe('turn');
 });

@@ -3,51 +3,81 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { McpHttpHandler } from '@modelcontextprotocol/server';
-import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
-import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
-import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import type { PoolClient } from '../servers/pool-client.ts';
+import { type McpAdaptorStatus, readMcpAdaptorStatus } from './adaptor-status.ts';
+import { closeWithTimeout } from './close-with-timeout.ts';
 import { removeMcpAdaptorUrlFile, writeMcpAdaptorUrlFile } from './config-file.ts';
-import { type RequestRefusal, validateLocalJsonRpcRequest } from './request-checks.ts';
+import { IpcEndpoint, type IpcOptions } from './ipc-endpoint.ts';
+import {
+  forbidden,
+  isAllowedVezevireLocalRequest,
+  validateLocalJsonRpcRequest,
+  writeRefusal,
+} from './request-checks.ts';
 import { parseMcpAdaptorRequestScope } from './request-scope.ts';
 import { readRequest, sendResponse } from './web-exchange.ts';
 
 interface Deps {
-  /** Answers the messages of those who were let in. */
-  createHandler: () => Promise<McpHttpHandler>;
-  /** Any other one is taken when somebody has it. */
+  /** Creates the MCP handler for requests that pass the checks. */
+  createHandler: () => Promise<Pick<McpHttpHandler, 'fetch' | 'close'>>;
+  /** The preferred port. If it is taken, a free one is used. */
   port: number;
-  /** Tells programs of the user where the gateway is, as long as it runs. */
   configFile: () => string;
+  /** Without these options the gateway serves HTTP only. */
+  ipc?: IpcOptions;
+  /** Issues payment channel proofs. It is set while that service is enabled. */
+  handleChannelProof?: (request: Request) => Promise<Response>;
+  listUpstreams?: () => readonly PoolClient[];
+  onStatusChange?: (status: McpAdaptorStatus) => void;
   log: CategoryLogger;
 }
 
-export interface GatewayAddress {
+interface GatewayAddress {
   url: string;
   httpAuthToken: string;
 }
 
 const maxRequestBytes = 4 * 1024 * 1024;
-const closeLimit = 2000;
+const channelProofPath = '/channel-proof';
 
-/** The one MCP server of the application, for agents on this machine. */
+/** The application's one MCP server, through which every engine on this computer reaches its tools. */
 export class DevizOvevMcpAdaptor {
   readonly #deps: Deps;
-  readonly #httpAuthToken = randomBytes(32).toString('base64url');
-  #url: string | undefined;
-  #starting: Promise<{ address: GatewayAddress; stop: AsyncDispose }> | undefined;
+  readonly #ipc: IpcEndpoint | undefined;
+  #address: GatewayAddress | undefined;
+  #starting: Promise<{ address: GatewayAddress; stopHttp: AsyncDispose }> | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
+    this.#ipc = deps.ipc && new IpcEndpoint(deps.ipc, deps.log);
   }
 
-  /** Undefined while it does not run. */
+  /** Returns undefined while the gateway is not running. */
   getUrl(): string | undefined {
-    return this.#url;
+    return this.#address?.url;
   }
 
-  /** Starts it if need be. */
+  getHttpAuthToken(): string | undefined {
+    return this.#address?.httpAuthToken;
+  }
+
+  getStatus(): McpAdaptorStatus {
+    const endpoints = { url: this.getUrl(), socketPath: this.#ipc?.socketPath };
+    return readMcpAdaptorStatus(endpoints, this.#deps.listUpstreams?.() ?? []);
+  }
+
+  notifyStatusChange(): void {
+    this.#deps.onStatusChange?.(this.getStatus());
+  }
+
+  notifyToolsChanged(): void {
+    this.#ipc?.notifyToolsChanged();
+  }
+
+  /** Starts the gateway unless it is running or starting. After a failed start, the next call starts afresh. */
   async ensureMcpAdaptorReady(): Promise<GatewayAddress> {
     this.#starting ??= this.#start().catch((error: unknown) => {
       this.#starting = undefined;
@@ -56,65 +86,88 @@ export class DevizOvevMcpAdaptor {
     return (await this.#starting).address;
   }
 
+  /** Waits for a start in flight and then closes both endpoints. Does nothing if the gateway is not running. */
   async stop(): Promise<void> {
-    const started = await this.#starting?.catch(() => undefined);
+    const { configFile, log } = this.#deps;
+    const started = await this.#starting?.catch((error: unknown) => {
+      log.warn('Ignoring MCP adaptor start failure during stop', { error: errorMessage(error) });
+    });
+    if (!started || !this.#address) return;
+    log.info('Stopping...');
     this.#starting = undefined;
-    await started?.stop();
+    this.#address = undefined;
+    await removeMcpAdaptorUrlFile(configFile());
+    await Promise.all([started.stopHttp(), this.#ipc?.stopIpcListener()]);
+    log.info('Stopped');
+    this.notifyStatusChange();
   }
 
-  async #start(): Promise<{ address: GatewayAddress; stop: AsyncDispose }> {
-    const handler = await this.#deps.createHandler();
+  async #start(): Promise<{ address: GatewayAddress; stopHttp: AsyncDispose }> {
+    const { createHandler, port, configFile, handleChannelProof, log } = this.#deps;
+    const handler = await createHandler();
     const server = createServer((incoming, outgoing) => {
       void this.#respond(handler, incoming, outgoing);
     });
-    await listen(server, this.#deps.port);
+    await listen(server, port);
     const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-    const configFile = this.#deps.configFile();
-    await writeMcpAdaptorUrlFile(configFile, { url, token: this.#httpAuthToken }, this.#deps.log);
-    this.#url = url;
-    const stop = async (): Promise<void> => {
-      this.#url = undefined;
-      await removeMcpAdaptorUrlFile(configFile);
+    const token = randomBytes(32).toString('base64url');
+    this.#address = { url, httpAuthToken: token };
+    // Engines need only HTTP, so the gateway runs without the socket if it must.
+    await this.#ipc?.startIpcListener().catch((error: unknown) => {
+      log.warn('Failed to start the IPC endpoint', { error: errorMessage(error) });
+    });
+    const vezevireChannelProofUrl = handleChannelProof && url + channelProofPath;
+    await writeMcpAdaptorUrlFile(configFile(), { url, token, vezevireChannelProofUrl }, log);
+    this.notifyStatusChange();
+    const stopHttp = async (): Promise<void> => {
       server.close();
       server.closeAllConnections();
-      await this.#closeWithTimeout(() => handler.close(), 'MCP handler');
+      await closeWithTimeout(() => handler.close(), 'MCP handler', log);
     };
-    return { address: { url, httpAuthToken: this.#httpAuthToken }, stop };
-  }
-
-  /** The application does not stay open because something does not want to end. */
-  async #closeWithTimeout(close: () => Promise<void>, what: string): Promise<void> {
-    try {
-      await withDeadline(closeLimit, close, { what });
-    } catch (error) {
-      // Whoever moves the user's data has to know that something may still be at work on it.
-      if (businessAdmission.isBlocked()) {
-        if (!(error instanceof DeadlineError)) throw error;
-        throw new CodedError('SELECTIVE_MCP_CLOSE_TIMEOUT', { cause: error });
-      }
-      this.#deps.log.warn('Failed to close', { what, error: errorMessage(error) });
-    }
+    return { address: this.#address, stopHttp };
   }
 
   async #respond(
-    handler: McpHttpHandler,
+    handler: Pick<McpHttpHandler, 'fetch'>,
     incoming: IncomingMessage,
     outgoing: ServerResponse,
   ): Promise<void> {
-    const refusal =
-      validateLocalJsonRpcRequest(incoming, this.#httpAuthToken) ?? findInvalidScope(incoming.url);
-    if (refusal) {
-      refuse(outgoing, refusal);
-      return;
-    }
     try {
+      const url = new URL(incoming.url ?? '/', 'http://127.0.0.1');
+      const handleProof = url.pathname === channelProofPath && this.#deps.handleChannelProof;
+      if (handleProof && !isAllowedVezevireLocalRequest(incoming)) {
+        return writeRefusal(outgoing, forbidden);
+      }
+      if (!this.#admit(incoming, url, outgoing)) return;
       const request = await readRequest(incoming, maxRequestBytes);
-      if (request) await sendResponse(await handler.fetch(request), outgoing);
-      else refuse(outgoing, { status: 413, code: -32000, message: 'Request too large' });
+      if (!request) {
+        return writeRefusal(outgoing, { status: 413, code: -32000, message: 'Request too large' });
+      }
+      await sendResponse(
+        await (handleProof ? handleProof(request) : handler.fetch(request)),
+        outgoing,
+      );
     } catch (error) {
-      this.#deps.log.warn('An MCP request failed', { error: errorMessage(error) });
+      this.#deps.log.warn('Failed to serve an MCP request', { error: errorMessage(error) });
       if (outgoing.headersSent) outgoing.destroy();
       else outgoing.writeHead(500).end();
+    }
+  }
+
+  /** Returns whether the request may proceed. If not, the error response has been written. */
+  #admit(incoming: IncomingMessage, url: URL, outgoing: ServerResponse): boolean {
+    const isValid = validateLocalJsonRpcRequest(incoming, url, outgoing, {
+      expectedToken: this.getHttpAuthToken(),
+      authPolicy: 'x-api-key-only',
+      browserPolicy: 'reject-browser-metadata',
+    });
+    if (!isValid) return false;
+    try {
+      parseMcpAdaptorRequestScope(url);
+      return true;
+    } catch (error) {
+      writeRefusal(outgoing, { status: 400, code: -32600, message: errorMessage(error) });
+      return false;
     }
   }
 }
@@ -127,21 +180,4 @@ async function listen(server: Server, port: number): Promise<void> {
     if (errorCode(error) !== 'EADDRINUSE') throw error;
     await listen(server, 0);
   }
-}
-
-function findInvalidScope(address = '/'): RequestRefusal | undefined {
-  try {
-    parseMcpAdaptorRequestScope(new URL(address, 'http://127.0.0.1'));
-    return undefined;
-  } catch (error) {
-    return { status: 400, code: -32600, message: errorMessage(error) };
-  }
-}
-
-function refuse(
-  outgoing: ServerResponse,
-  { status, code, message, headers }: RequestRefusal,
-): void {
-  outgoing.writeHead(status, { 'content-type': 'application/json', ...headers });
-  outgoing.end(JSON.stringify({ jsonrpc: '2.0', id: null, error: { code, message } }));
 }

@@ -4,73 +4,53 @@ import type {
   Resource,
   Tool,
 } from '@modelcontextprotocol/server';
-import {
-  assertLocalIdentityScope,
-  runWithChatIdentityScope,
-  waitForChatIdentityScope,
-} from '#main/auth/identity/scope.ts';
-import type {
-  BuiltinToolRegistry,
-  HostToolCall,
-} from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
-import { jsonDigest } from '#main/lib/system/digest.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
+import type { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { isToolAllowedByPolicy } from '#main/lib/permissions/guarded-turn.ts';
+import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
+import { untilAborted } from '#shared/async/abort.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
-import { resolveHostMcpPermissionInvocation } from '#shared/mcp/permission-invocation.ts';
-import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
-import type { McpClientPool } from '../servers/client-pool.ts';
-import type { IdentityConnectorInstances } from '../servers/identity-connector-instances.ts';
-import type { PoolClient } from '../servers/pool-client.ts';
-import {
-  type HostMcpConfirmationLeaseRegistry,
-  projectHostToolDenialToCallToolResult,
-  refuseToolCall,
-  resolveDisabledDirectToolDenial,
-} from './call-control.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import { type McpClientPool, waitAtMost } from '../servers/client-pool.ts';
+import { describeLazyTools } from './lazy-tools.ts';
 import type { CapabilityContext } from './runtime-capabilities.ts';
-import { listSessionResources, readSessionResource } from './session-resources.ts';
+import { isOffered, type SessionCatalog } from './session-catalog.ts';
 import {
-  type CatalogEntry,
-  type CatalogRequest,
-  type ConnectorToolPolicy,
-  readConnectorToolPolicy,
-  resolveAgentMcpDiscoveryCatalog,
-  resolveAgentMcpToolCatalog,
-} from './tool-catalog.ts';
-import { ToolRegistry, type ToolRoute } from './tool-registry.ts';
-import { getVisibleToolsForMcpBindingSync } from './tool-visibility.ts';
+  handleResourcesRead,
+  listSessionResources,
+  readSessionResource,
+} from './session-resources.ts';
+import type { ToolCalls, ToolRequest } from './tool-calls.ts';
+import { type CatalogEntry, readCatalogUpstreamSync } from './tool-catalog.ts';
 
 interface Deps {
-  builtinTools: Pick<BuiltinToolRegistry, 'callTool' | 'getTools'>;
+  builtinTools: Pick<BuiltinToolRegistry, 'getTools'>;
   pool: Pick<
     McpClientPool,
-    'callTool' | 'getAll' | 'instances' | 'refreshAllTools' | 'waitForTools'
+    'instances' | 'preparePublicExternalConnectors' | 'refreshAllTools' | 'waitForTools'
   >;
-  store: Pick<IdentityConnectorConfigStore, 'snapshot'>;
-  confirmationLeases: HostMcpConfirmationLeaseRegistry;
-  /** False: agents get all tools at once, however many there are. */
+  catalog: SessionCatalog;
+  calls: Pick<ToolCalls, 'call'>;
+  /** Returns false if engines must get every tool in full, however large the list is. */
   isLazyLoadEnabled: () => boolean;
-  log: CategoryLogger;
 }
 
-export interface ToolRequest {
-  name: string;
-  input: Record<string, unknown>;
-  callId: string;
+interface ListOptions {
   signal: AbortSignal;
-  headers: HostToolCall['headers'];
+  /** "eager" lists every tool in full and "lazy" defers what can be deferred. By default the size decides. */
+  mode?: string;
 }
 
-/** How long a list waits for servers that are just starting. */
-const startingLimit = 5000;
-/** Not every server tells when its tools change, so a list asks for them now and then, and waits a little. */
-const refreshInterval = 60_000;
+/** How long a listing waits for connectors that are starting. */
+const startupBudgetMs = 5000;
+/** Not every server announces tool changes, so a listing polls them this often and waits briefly. */
+const refreshIntervalMs = 60_000;
 const refreshBudgetMs = 300;
-/** With more of them than this, the tools of connectors are looked up by the agents that need them. */
-const maxListedTools = 40;
+/** Connector tools are deferred once their definitions exceed this many characters (about 5,000 tokens). */
+const maxListedLength = 20_000;
+/** Some model APIs accept at most 128 tools, however small they are. */
+const maxListedTools = 100;
 
-/** The tools of a session: the built-in ones and those of the connectors that its identity has. */
+/** Serves an engine session the built-in tools and the tools and resources of its identity's connectors. */
 export class IdentityConnectorRuntimeService {
   readonly #deps: Deps;
   #refreshedAt = Date.now();
@@ -79,163 +59,120 @@ export class IdentityConnectorRuntimeService {
     this.#deps = deps;
   }
 
-  async listTools({ scope, agent }: CapabilityContext): Promise<Tool[]> {
-    const { builtinTools, pool, log } = this.#deps;
-    await waitForChatIdentityScope(scope);
-    return runWithChatIdentityScope(scope, async () => {
-      await pool.waitForTools(scope, startingLimit);
-      if (Date.now() - this.#refreshedAt > refreshInterval) {
-        this.#refreshedAt = Date.now();
-        await pool.refreshAllTools(scope, { budgetMs: refreshBudgetMs });
-      }
-      assertLocalIdentityScope(scope);
-      const builtin = await builtinTools.getTools(agent);
-      const { entries, unavailableSources } = await resolveAgentMcpToolCatalog(
-        this.#catalogRequest(scope),
-      );
-      for (const { upstream, error } of unavailableSources) {
-        const facts = { name: upstream.name, error: errorMessage(error) };
-        log.warn('MCP discovery source unavailable', facts);
-      }
-      const hasLazyTools = (await this.listLazyTools(scope)).length > 0;
-      const listed = entries.filter(({ lazyLoadable }) => !hasLazyTools || !lazyLoadable);
-      return [
-        ...builtin,
-        ...listed.map(({ adaptorToolName, tool }) => toListedTool(adaptorToolName, tool)),
-      ];
+  listTools(context: CapabilityContext, { signal, mode }: ListOptions): Promise<Tool[]> {
+    return context.runWithContext(signal, async () => {
+      // An application's session depends on its tools, so it waits without a deadline.
+      const deadline = context.agent.catalogContext ? undefined : Date.now() + startupBudgetMs;
+      await this.preparePublicConnectors(context, signal, deadline);
+      const [builtin, entries] = await Promise.all([
+        this.#listBuiltinTools(context),
+        this.#deps.catalog.listAll(context),
+      ]);
+      const deferrable = entries.filter(({ lazyLoadable }) => lazyLoadable);
+      if (!this.#shouldDefer(deferrable, mode)) return [...builtin, ...entries.map(toListedTool)];
+      const pinned = entries.filter(({ lazyLoadable }) => !lazyLoadable);
+      return [...builtin, ...describeLazyTools(deferrable), ...pinned.map(toListedTool)];
     });
   }
 
-  /** The tools that agents have to look up; none when there are few enough to show them all. */
-  async listLazyTools(scope: LocalIdentityScope): Promise<CatalogEntry[]> {
-    if (!this.#deps.isLazyLoadEnabled()) return [];
-    const { entries } = await resolveAgentMcpDiscoveryCatalog(this.#catalogRequest(scope));
-    return entries.length > maxListedTools ? entries : [];
+  /** Waits for connectors that are starting, at most until `deadline` (in epoch milliseconds) if one is given. */
+  async preparePublicConnectors(
+    context: CapabilityContext,
+    signal: AbortSignal,
+    deadline?: number,
+  ): Promise<void> {
+    context.assertCurrentContext();
+    if (!context.capabilities.includes('connectors')) return;
+    const combined = AbortSignal.any([signal, context.getRevocationSignal()]);
+    combined.throwIfAborted();
+    const { scope } = context;
+    const external = this.#deps.pool.preparePublicExternalConnectors(scope, combined);
+    const waits: Promise<unknown>[] = [this.#waitForConnectors(scope, deadline)];
+    if (external)
+      waits.push(deadline === undefined ? external : waitAtMost(deadline - Date.now(), external));
+    await untilAborted(Promise.all(waits), combined);
+    await context.waitForAuthorization(combined);
   }
 
-  /** Another one whenever the connectors of the identity offer something else. */
+  /** Returns a digest that changes whenever the identity's connectors offer different tools. */
   digest(scope: LocalIdentityScope): string {
-    const { upstreams, disabledMap } = this.#readPolicy(scope);
-    return jsonDigest(
-      upstreams
-        .filter(isOffered)
-        .map((upstream) => [
-          upstream.displayName,
-          getVisibleToolsForMcpBindingSync(upstream, disabledMap).map((tool) =>
-            toListedTool(tool.name, tool),
-          ),
-        ]),
+    const { upstreams, disabledMap } = this.#deps.catalog.readPolicy(scope);
+    return canonicalJsonDigest(
+      upstreams.filter(isOffered).map((upstream) => {
+        const { name, displayName, runtimePolicy } = upstream;
+        // Scoped tools count too, so each upstream is read as its own application sees it.
+        const context = { appUpstreamName: runtimePolicy?.configurationOwner ?? name };
+        const { visibleTools: tools } = readCatalogUpstreamSync({ disabledMap, context }, upstream);
+        return [
+          displayName,
+          tools.map((tool) => toListedTool({ adaptorToolName: tool.name, tool })),
+        ];
+      }),
     );
   }
 
-  /** Also for a tool that the user has switched off. */
-  findConnectorTool(scope: LocalIdentityScope, name: string): ToolRoute | undefined {
-    return new ToolRegistry(this.#deps.pool.getAll(scope)).lookup(name);
+  callTool(context: CapabilityContext, request: ToolRequest): Promise<CallToolResult> {
+    return this.#deps.calls.call(context, request);
   }
 
-  listResources(session: CapabilityContext, signal: AbortSignal): Promise<Resource[]> {
-    return this.#actFor(session, signal, (instances) =>
-      listSessionResources(session, instances, signal),
+  async listResources(context: CapabilityContext, signal: AbortSignal): Promise<Resource[]> {
+    if (!context.capabilities.includes('connectors')) return [];
+    return context.runWithContext(signal, () =>
+      listSessionResources(context, this.#deps.pool.instances, signal),
     );
   }
 
+  /** Reads a resource that was listed to this session. */
   readResource(
-    session: CapabilityContext,
+    context: CapabilityContext,
     uri: string,
     signal: AbortSignal,
   ): Promise<ReadResourceResult> {
-    return this.#actFor(session, signal, (instances) =>
-      readSessionResource(session, instances, uri, signal),
+    return context.runWithContext(signal, () =>
+      readSessionResource(context, this.#deps.pool.instances, uri, signal),
     );
   }
 
-  async callTool(session: CapabilityContext, request: ToolRequest): Promise<CallToolResult> {
-    const turn = session.agent.getRunningTurn();
-    if (!turn) return refuseToolCall('MCP_CAPABILITY_DENIED');
-    const signal = AbortSignal.any([turn.signal, request.signal]);
-    try {
-      return await this.#actFor(session, signal, () =>
-        this.#call(session, turn.hostTurnId, { ...request, signal }),
-      );
-    } catch (error) {
-      const { name } = request;
-      // The message may hold what a server has said, and that may be anything.
-      this.#deps.log.warn('A tool call failed', { name, code: errorCode(error) });
-      return refuseToolCall(describeFailure(error));
-    }
-  }
-
-  async #call(
-    { scope, agent }: CapabilityContext,
-    turnId: string,
-    { name, input, callId, signal, headers }: ToolRequest,
-  ): Promise<CallToolResult> {
-    const { builtinTools, confirmationLeases } = this.#deps;
-    const { chatId, subChatId } = agent;
-    const { toolName } = resolveHostMcpPermissionInvocation(name, input);
-    const lease = confirmationLeases.acquire({ toolName, sourceChatId: chatId, subChatId });
-    if ('denial' in lease) return projectHostToolDenialToCallToolResult(lease.denial);
-    try {
-      const call = { chatId, subChatId, turnId, callId, signal, headers };
-      const answer = await builtinTools.callTool(name, input, call);
-      return answer ?? (await this.callConnectorTool(scope, name, input, signal));
-    } finally {
-      lease.release();
-    }
-  }
-
-  async callConnectorTool(
-    scope: LocalIdentityScope,
-    name: string,
-    input: Record<string, unknown>,
+  /** Reads a resource from whichever upstream has it, for callers that never list resources. */
+  routeResourceRead(
+    context: CapabilityContext,
+    uri: string,
     signal: AbortSignal,
-  ): Promise<CallToolResult> {
-    const route = this.findConnectorTool(scope, name);
-    if (!route) return refuseToolCall(`There is no tool "${name}" any more.`);
-    const denial = resolveDisabledDirectToolDenial(route, this.#readPolicy(scope).disabledMap);
-    if (denial) return projectHostToolDenialToCallToolResult(denial);
-    return this.#deps.pool.callTool(scope, route, input, signal);
-  }
-
-  /** What was learned for one identity must not reach the next one. */
-  async #actFor<Result>(
-    { scope }: CapabilityContext,
-    signal: AbortSignal,
-    work: (instances: IdentityConnectorInstances) => Promise<Result>,
-  ): Promise<Result> {
-    await waitForChatIdentityScope(scope, signal);
-    const result = await runWithChatIdentityScope(scope, () => work(this.#deps.pool.instances));
-    await waitForChatIdentityScope(scope, signal);
-    return result;
-  }
-
-  #catalogRequest(scope: LocalIdentityScope): CatalogRequest {
-    const { upstreams, disabledMap } = this.#readPolicy(scope);
-    const offered = upstreams.filter(isOffered);
-    return { upstreams: offered, toolRegistry: new ToolRegistry(offered), disabledMap };
-  }
-
-  #readPolicy(scope: LocalIdentityScope): ConnectorToolPolicy {
-    const { pool, store, log } = this.#deps;
-    return readConnectorToolPolicy(
-      pool.getAll(scope),
-      () => store.snapshot(scope).preferences,
-      log,
+  ): Promise<ReadResourceResult> {
+    return context.runWithContext(signal, () =>
+      handleResourcesRead(uri, this.#deps.catalog.createRequest(context), signal),
     );
   }
+
+  async #waitForConnectors(scope: LocalIdentityScope, deadline?: number): Promise<void> {
+    const { pool } = this.#deps;
+    if (deadline === undefined) {
+      const starting = pool.instances.snapshot(scope).filter(({ status }) => status === 'pending');
+      await Promise.all(starting.map((instance) => instance.connect()));
+    } else await pool.waitForTools(scope, deadline - Date.now());
+    if (Date.now() - this.#refreshedAt <= refreshIntervalMs) return;
+    this.#refreshedAt = Date.now();
+    await pool.refreshAllTools(scope, { budgetMs: refreshBudgetMs });
+  }
+
+  async #listBuiltinTools(context: CapabilityContext): Promise<Tool[]> {
+    const visibility = context.getVisibilityContext();
+    const { executionEnv } = visibility;
+    const tools = await this.#deps.builtinTools.getTools(visibility, { executionEnv });
+    const { policy } = context.agent;
+    return tools.filter(({ name }) =>
+      isToolAllowedByPolicy(policy, [builtinToolPrefix + name, name]),
+    );
+  }
+
+  #shouldDefer(entries: readonly CatalogEntry[], mode: ListOptions['mode']): boolean {
+    if (entries.length === 0 || mode === 'eager' || !this.#deps.isLazyLoadEnabled()) return false;
+    if (mode === 'lazy' || entries.length > maxListedTools) return true;
+    return JSON.stringify(entries.map(toListedTool)).length > maxListedLength;
+  }
 }
 
-/** A server that has failed comes back when one of its tools is called. */
-function isOffered({ status }: PoolClient): boolean {
-  return status !== 'needs-auth';
-}
-
-function toListedTool(name: string, tool: Omit<Tool, 'name'>): Tool {
-  const { title, description, inputSchema, annotations } = tool;
-  return { name, title, description, inputSchema, annotations };
-}
-
-function describeFailure(error: unknown): string {
-  const { cause } = error as Error;
-  return cause instanceof Error ? `${errorMessage(error)}: ${cause.message}` : errorMessage(error);
+function toListedTool(entry: Pick<CatalogEntry, 'adaptorToolName' | 'tool'>): Tool {
+  const { title, description, inputSchema, annotations } = entry.tool;
+  return { name: entry.adaptorToolName, title, description, inputSchema, annotations };
 }

@@ -1,28 +1,24 @@
 import type { CallToolResult, Tool } from '@modelcontextprotocol/server';
 import * as z from 'zod';
-import type {
-  BuiltinTool,
-  HostToolCall,
-} from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
 import { refuseToolCall } from './call-control.ts';
+import { appendToolDescriptions } from './model-texts.ts';
 import type { CatalogEntry } from './tool-catalog.ts';
+import { searchTools } from './tool-search.ts';
 
-interface Deps {
-  /** The tools that are not in the list of whoever asks; none when all are. */
-  deferred: () => Promise<readonly CatalogEntry[]>;
-  call: (
-    toolName: string,
-    input: Record<string, unknown>,
-    call: HostToolCall,
-  ) => Promise<CallToolResult>;
-}
+type LookupHandler = (
+  input: Record<string, unknown>,
+  entries: readonly CatalogEntry[],
+) => CallToolResult;
 
-const maxNamesLength = 6000;
-const truncationMarker = '…';
+const listToolName = 'nuvikwork_mcp_tool_list';
+const getToolName = 'nuvikwork_mcp_tool_get';
 
 const listSchema = z.object({
-  keyword: z.string().optional().describe('Only tools whose names hold it'),
+  keyword: z
+    .string()
+    .optional()
+    .describe('Words to look for in the names and descriptions, such as "send mail"'),
   includeDescription: z.boolean().optional(),
 });
 const getSchema = z.object({ toolName: z.string() });
@@ -31,90 +27,59 @@ const callSchema = z.object({
   arguments: z.record(z.string(), z.unknown()).default({}),
 });
 
-/**
- * With many connectors, their tools would fill the memory of a model before it has read a word. It gets their
- * names, looks up those that it needs, and calls them through the last of these.
- */
-export function createLazyTools({ deferred, call }: Deps): BuiltinTool[] {
-  const isVisible = async (): Promise<boolean> => (await deferred()).length > 0;
-  const find = async (name: string): Promise<Tool | undefined> =>
-    (await deferred()).find(({ adaptorToolName }) => adaptorToolName === name)?.tool;
+/** Returns the three tools through which a model finds, reads and calls the deferred connector tools. */
+export function describeLazyTools(deferred: readonly CatalogEntry[]): Tool[] {
+  const names = deferred.map(({ adaptorToolName }) => adaptorToolName);
   return [
     {
-      name: 'nuvikwork_mcp_tool_list',
-      async description() {
-        const names = (await deferred()).map(({ adaptorToolName }) => adaptorToolName);
-        return appendToolDescriptions('Lists more tools, those of the connected services.', names);
-      },
+      name: listToolName,
+      description: appendToolDescriptions('Searches the tools of the connected services.', names),
       inputSchema: toInputSchema(listSchema),
       annotations: { readOnlyHint: true },
-      isVisible,
-      run: answerFor(listSchema, async ({ keyword = '', includeDescription }) => {
-        const tools = (await deferred())
-          .filter(({ adaptorToolName: name }) => name.toLowerCase().includes(keyword.toLowerCase()))
-          .map(({ adaptorToolName: name, tool }) => ({
-            name,
-            ...(includeDescription && { description: tool.description }),
-          }));
-        return answer({ tools, total: tools.length });
-      }),
     },
     {
-      name: 'nuvikwork_mcp_tool_get',
-      description: `Tells what one of those tools does and which arguments it takes. Read it before you call the tool with ${lazyCallToolName}.`,
+      name: getToolName,
+      description: `Returns the description and arguments of a connector tool. Read it before you call the tool with ${lazyCallToolName}.`,
       inputSchema: toInputSchema(getSchema),
       annotations: { readOnlyHint: true },
-      isVisible,
-      run: answerFor(getSchema, async ({ toolName }) => {
-        const tool = await find(toolName);
-        if (!tool) return refuseToolCall(`There is no tool "${toolName}".`);
-        const { description, inputSchema } = tool;
-        return answer({ name: toolName, description, inputSchema });
-      }),
     },
     {
       name: lazyCallToolName,
-      description: 'Calls one of those tools.',
+      description: `Calls a connector tool that you have found with ${listToolName}.`,
       inputSchema: toInputSchema(callSchema),
-      isVisible,
-      run: answerFor(callSchema, async ({ toolName, arguments: input }, context) =>
-        (await find(toolName))
-          ? call(toolName, input, context)
-          : refuseToolCall(`There is no tool "${toolName}".`),
-      ),
     },
   ];
 }
 
-/** The text, and behind it as many of the lines as fit. */
-export function appendToolDescriptions(text: string, lines: readonly string[]): string {
-  const room = maxNamesLength - text.length;
-  const fitting: string[] = [];
-  let length = 0;
-  for (const line of lines) {
-    length += line.length + 1;
-    if (length > room - truncationMarker.length - 1) break;
-    fitting.push(line);
-  }
-  if (fitting.length === 0) return text;
-  const rest = fitting.length < lines.length ? [truncationMarker] : [];
-  return [text, ...fitting, ...rest].join('\n');
+/** Returns the handler of the list or get tool. They only read the catalogue, so they need no authorisation. */
+export function findLookupHandler(name: string): LookupHandler | undefined {
+  if (name === listToolName) return handleLazyMcpList;
+  return name === getToolName ? handleLazyMcpGet : undefined;
 }
 
-function answerFor<Input>(
-  schema: z.ZodType<Input>,
-  run: (input: Input, call: HostToolCall) => Promise<CallToolResult>,
-): BuiltinTool['run'] {
-  return async (input, call) => {
-    const { data, error } = schema.safeParse(input);
-    return error ? refuseToolCall(z.prettifyError(error)) : run(data, call);
-  };
+const handleLazyMcpList: LookupHandler = (input, entries) => {
+  const { data, error } = listSchema.safeParse(input);
+  if (error) return refuseToolCall(z.prettifyError(error));
+  const tools = searchTools(entries, data.keyword ?? '').map(({ adaptorToolName, tool }) => ({
+    name: adaptorToolName,
+    ...(data.includeDescription && { description: tool.description }),
+  }));
+  return toJsonResult({ tools, total: tools.length });
+};
+
+const handleLazyMcpGet: LookupHandler = (input, entries) => {
+  const { data, error } = getSchema.safeParse(input);
+  if (error) return refuseToolCall(z.prettifyError(error));
+  const { toolName: name } = data;
+  const tool = entries.find(({ adaptorToolName }) => adaptorToolName === name)?.tool;
+  if (!tool) return refuseToolCall(`There is no tool "${name}".`);
+  return toJsonResult({ name, description: tool.description, inputSchema: tool.inputSchema });
+};
+
+function toInputSchema(schema: z.ZodType): Tool['inputSchema'] {
+  return z.toJSONSchema(schema, { io: 'input' }) as Tool['inputSchema'];
 }
 
-function toInputSchema(schema: z.ZodType): BuiltinTool['inputSchema'] {
-  return z.toJSONSchema(schema, { io: 'input' }) as BuiltinTool['inputSchema'];
-}
-
-function answer(value: object): CallToolResult {
+function toJsonResult(value: object): CallToolResult {
   return { content: [{ type: 'text', text: JSON.stringify(value) }] };
 }

@@ -1,8 +1,8 @@
-/** For whom a request to the gateway is, as its address says. */
+/** The conversation and application that a request's URL names. */
 export interface McpAdaptorRequestScope {
   sourceChatId?: string;
   subChatId?: string;
-  /** The application whose session asks. */
+  /** The application whose session sends the request. */
   appUpstreamName?: string;
   executionScopeId?: string;
 }
@@ -11,7 +11,7 @@ const executionScopePattern = /^[A-Za-z0-9][\w.:-]{0,127}$/;
 const appUpstreamPattern = /^nkapp\.[A-Za-z0-9][\w.-]{0,127}$/;
 const chatPath = /^\/chat\/([^/]+)\/?$/;
 
-/** "/chat/ID?subChatId=ID" speaks for a conversation, "/" for nobody. Fails when the two are mixed up. */
+/** Parses "/chat/ID?subChatId=ID"; any other path is unscoped. Throws a `TypeError` for an invalid route. */
 export function parseMcpAdaptorRequestScope({
   pathname,
   searchParams,
@@ -38,9 +38,15 @@ export function parseMcpAdaptorRequestScope({
   return { sourceChatId, subChatId, appUpstreamName, executionScopeId };
 }
 
-/** The address at which the agent of a conversation finds its tools. */
-export function chatAddress(gatewayUrl: string, chatId: string, subChatId: string): string {
-  const address = new URL(`/chat/${encodeURIComponent(chatId)}`, gatewayUrl);
-  address.searchParams.set('subChatId', subChatId);
-  return address.href;
+/** Builds the URL at which a conversation's engine reaches the gateway. */
+export function formatSessionUrl(
+  gatewayUrl: string,
+  scope: McpAdaptorRequestScope & { sourceChatId: string; subChatId: string },
+): string {
+  const { sourceChatId, subChatId, appUpstreamName, executionScopeId } = scope;
+  const url = new URL(`/chat/${encodeURIComponent(sourceChatId)}`, gatewayUrl);
+  url.searchParams.set('subChatId', subChatId);
+  if (appUpstreamName) url.searchParams.set('appUpstream', appUpstreamName);
+  if (executionScopeId) url.searchParams.set('executionScope', executionScopeId);
+  return url.href;
 }

@@ -1,85 +1,133 @@
 import {
   createMcpHandler,
   type McpHttpHandler,
-  type McpServerFactory,
   Server,
+  type ServerContext,
 } from '@modelcontextprotocol/server';
+import * as z from 'zod';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
+import { callOriginKey, callOriginSchema } from '#shared/mcp/call-origin.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
 import { refuseToolCall } from './call-control.ts';
 import type { IdentityConnectorRuntimeService } from './identity-connector-runtime.ts';
 import { parseMcpAdaptorRequestScope } from './request-scope.ts';
 import {
-  capabilityHeader,
   type CapabilityContext,
+  capabilityHeader,
   type McpRuntimeCapabilities,
 } from './runtime-capabilities.ts';
+import { readIpcCaller } from './socket-transport.ts';
 
 interface Deps {
-  sessions: Pick<McpRuntimeCapabilities, 'find'>;
-  tools: Pick<
-    IdentityConnectorRuntimeService,
-    'callTool' | 'listResources' | 'listTools' | 'readResource'
-  >;
+  sessions: Pick<McpRuntimeCapabilities, 'find' | 'findBySubChat'>;
+  tools: IdentityConnectorRuntimeService;
 }
 
-/** Headers that tell a tool for which model and turn it is called. */
+/** What differs between the HTTP and the IPC endpoint. */
+interface Endpoint {
+  findSession: (meta: unknown) => CapabilityContext | undefined;
+  headers: ReadonlyMap<string, string>;
+  isRelay: boolean;
+}
+
+/** Matches the headers that tell a tool about the calling session, model and turn. */
 const forwardedHeader = /^x-(internal|dovri)-/;
+const discoveryModeHeader = 'x-internal-tool-discovery-mode';
+const progressSchema = z.object({ progressToken: z.union([z.string(), z.number()]) });
 
-/**
- * Speaks MCP with the agents. Each request stands for itself: it shows the capability of its session, and
- * without one there are no tools.
- */
+/** Serves MCP over HTTP. Every request is stateless and carries its session's capability token. */
 export function createSessionHandler({ sessions, tools }: Deps): McpHttpHandler {
-  const serve: McpServerFactory = ({ requestInfo }) => {
-    const { headers } = requestInfo!;
-    const session = findSession(requestInfo!, sessions);
-    const server = new Server(
-      { name: 'NuvikWork', version: getApplicationVersion() },
-      { capabilities: { tools: {}, resources: {} } },
-    );
-    server.setRequestHandler('tools/list', async () => ({
-      tools: session ? await tools.listTools(session) : [],
-    }));
-    server.setRequestHandler('tools/call', async ({ params }, { mcpReq }) => {
-      if (!session) return refuseToolCall('MCP_CAPABILITY_DENIED');
-      const { name, arguments: input = {} } = params;
-      const { id, signal } = mcpReq;
-      return runCancellable(session, id, (cancelled) =>
-        tools.callTool(session, {
-          name,
-          input,
-          callId: String(id),
-          signal: AbortSignal.any([signal, cancelled]),
-          headers: forwardedHeaders(headers),
-        }),
-      );
-    });
-    server.setRequestHandler('resources/list', async (_request, { mcpReq }) => ({
-      resources: session ? await tools.listResources(session, mcpReq.signal) : [],
-    }));
-    server.setRequestHandler('resources/read', async ({ params }, { mcpReq }) => {
-      if (!session) throw new ConnectorError('MCP_CAPABILITY_DENIED');
-      return tools.readResource(session, params.uri, mcpReq.signal);
-    });
-    // It names a call that came with another request.
-    server.setNotificationHandler('notifications/cancelled', ({ params }) => {
-      if (params.requestId !== undefined) session?.calls.get(params.requestId)?.abort();
-    });
-    return server;
-  };
-  // A stream shows at once that somebody is at work, and its end that nobody waits any more.
-  return createMcpHandler(serve, { responseMode: 'sse' });
+  return createMcpHandler(
+    ({ requestInfo }) => {
+      const session = findHttpSession(requestInfo!, sessions);
+      const headers = readForwardedHeaders(requestInfo!.headers);
+      const server = createServer(tools, { findSession: () => session, headers, isRelay: false });
+      // The call to cancel arrived with an earlier request, on another server object.
+      server.setNotificationHandler('notifications/cancelled', ({ params }) => {
+        if (params.requestId !== undefined) session?.calls.get(params.requestId)?.abort();
+      });
+      return server;
+    },
+    // A stream stays alive while the user is being asked, and shows when the caller has gone.
+    { responseMode: 'sse' },
+  );
 }
 
-/** The capability counts only at the address of its own conversation. */
-function findSession(
+/** Creates the one server behind the IPC endpoint, whose callers name their conversation in `_meta`. */
+export function createSharedIpcServer({ sessions, tools }: Deps): Server {
+  const findSession = (meta: unknown): CapabilityContext | undefined => {
+    const { sourceChatId, subChatId = '' } = readIpcCaller(meta);
+    const session = sessions.findBySubChat(subChatId);
+    return session?.agent.chatId === sourceChatId ? session : undefined;
+  };
+  return createServer(tools, { findSession, headers: new Map(), isRelay: true });
+}
+
+function createServer(tools: Deps['tools'], endpoint: Endpoint): Server {
+  const server = new Server(
+    { name: 'NuvikWork', version: getApplicationVersion() },
+    { capabilities: { tools: { listChanged: endpoint.isRelay }, resources: {} } },
+  );
+  registerToolHandlers(server, tools, endpoint);
+  registerResourceHandlers(server, tools, endpoint);
+  return server;
+}
+
+function registerToolHandlers(server: Server, tools: Deps['tools'], endpoint: Endpoint): void {
+  const { findSession, headers, isRelay } = endpoint;
+  server.setRequestHandler('tools/list', async (_request, { mcpReq: { _meta: meta, signal } }) => {
+    const session = findSession(meta);
+    const mode = headers.get(discoveryModeHeader);
+    return { tools: session ? await tools.listTools(session, { signal, mode }) : [] };
+  });
+  server.setRequestHandler('tools/call', async ({ params }, { mcpReq }) => {
+    const { id, signal, _meta: meta } = mcpReq;
+    const session = findSession(meta);
+    if (!session) return refuseToolCall('MCP_CAPABILITY_DENIED');
+    const origin = callOriginSchema.safeParse(meta?.[callOriginKey]).data;
+    return runCancellable(session, id, (cancelled) =>
+      tools.callTool(session, {
+        name: params.name,
+        input: params.arguments ?? {},
+        callId: String(id),
+        origin: origin ?? { sessionId: readIpcCaller(meta).sessionId },
+        signal: AbortSignal.any([signal, cancelled]),
+        headers,
+        isRelayCall: isRelay,
+        reportProgress: (progress) => reportProgress(mcpReq, progress),
+      }),
+    );
+  });
+}
+
+function registerResourceHandlers(server: Server, tools: Deps['tools'], endpoint: Endpoint): void {
+  server.setRequestHandler('resources/list', async (_request, { mcpReq }) => {
+    const session = endpoint.findSession(mcpReq._meta);
+    return { resources: session ? await tools.listResources(session, mcpReq.signal) : [] };
+  });
+  server.setRequestHandler('resources/read', async ({ params: { uri } }, { mcpReq }) => {
+    const session = endpoint.findSession(mcpReq._meta);
+    if (!session) throw new ConnectorError('MCP_CAPABILITY_DENIED');
+    return endpoint.isRelay
+      ? tools.routeResourceRead(session, uri, mcpReq.signal)
+      : tools.readResource(session, uri, mcpReq.signal);
+  });
+}
+
+/** Returns the token's session if the URL names exactly the conversation and application it was issued for. */
+function findHttpSession(
   { headers, url }: Request,
   sessions: Deps['sessions'],
 ): CapabilityContext | undefined {
   const session = sessions.find(headers.get(capabilityHeader) ?? '');
-  const { sourceChatId, subChatId } = parseMcpAdaptorRequestScope(new URL(url));
-  const isOwn = session?.agent.chatId === sourceChatId && session?.agent.subChatId === subChatId;
+  if (!session) return undefined;
+  const { chatId, subChatId, catalogContext } = session.agent;
+  const scope = parseMcpAdaptorRequestScope(new URL(url));
+  const isOwn =
+    scope.sourceChatId === chatId &&
+    scope.subChatId === subChatId &&
+    scope.appUpstreamName === catalogContext?.appUpstreamName &&
+    scope.executionScopeId === catalogContext?.executionScope?.id;
   return isOwn ? session : undefined;
 }
 
@@ -88,16 +136,24 @@ async function runCancellable<Result>(
   id: string | number,
   work: (cancelled: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
-  const cancelling = new AbortController();
-  calls.set(id, cancelling);
+  const cancellation = new AbortController();
+  calls.set(id, cancellation);
   try {
-    return await work(cancelling.signal);
+    return await work(cancellation.signal);
   } finally {
-    if (calls.get(id) === cancelling) calls.delete(id);
+    if (calls.get(id) === cancellation) calls.delete(id);
   }
 }
 
-function forwardedHeaders(headers: Headers): Map<string, string> {
+function reportProgress(request: ServerContext['mcpReq'], progress: { progress: number }): void {
+  const token = progressSchema.safeParse(request._meta).data;
+  if (!token) return;
+  const params = { ...progress, ...token };
+  // If the caller has gone, the call's signal reports that.
+  request.notify({ method: 'notifications/progress', params }).catch(() => {});
+}
+
+function readForwardedHeaders(headers: Headers): Map<string, string> {
   return new Map(
     Array.from(headers).filter(([name]) => forwardedHeader.test(name) && name !== capabilityHeader),
   );

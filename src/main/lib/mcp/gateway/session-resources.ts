@@ -1,12 +1,13 @@
 import type { ReadResourceResult, Resource } from '@modelcontextprotocol/server';
-import type { LocalIdentityScope } from '#shared/identity.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
+import { assertMcpExecutionRequest, readResourceUri } from '../servers/execution-scope.ts';
 import type { IdentityConnectorInstances } from '../servers/identity-connector-instances.ts';
 import type { CapabilityContext } from './runtime-capabilities.ts';
+import { type CatalogRequest, resolveAgentMcpToolCatalog } from './tool-catalog.ts';
 
 type Instances = Pick<IdentityConnectorInstances, 'snapshot' | 'target'>;
 
-/** The resources of all connected servers. The session may read them from now on, and no others. */
+/** Lists the resources of all connected servers and records them as the only ones that the session may read. */
 export async function listSessionResources(
   { scope, resources }: CapabilityContext,
   instances: Instances,
@@ -25,7 +26,7 @@ export async function listSessionResources(
 }
 
 export async function readSessionResource(
-  { scope, resources }: { scope: LocalIdentityScope } & Pick<CapabilityContext, 'resources'>,
+  { scope, resources }: CapabilityContext,
   instances: Instances,
   uri: string,
   signal: AbortSignal,
@@ -37,4 +38,30 @@ export async function readSessionResource(
     throw new ConnectorError('IDENTITY_CONNECTOR_REVISION_STALE');
   }
   return instance.readResource(uri, signal);
+}
+
+/** Reads a resource from the upstream whose tool declares it, or else from the first general upstream that has it. */
+export async function handleResourcesRead(
+  uri: string,
+  request: CatalogRequest,
+  signal: AbortSignal,
+): Promise<ReadResourceResult> {
+  const upstreams = request.upstreams.filter(({ status }) => status === 'connected');
+  const { entries } = await resolveAgentMcpToolCatalog({ ...request, upstreams });
+  const declaring = entries.find(({ tool: { _meta: meta } }) => readResourceUri(meta) === uri);
+  const owner = upstreams.find(({ name }) => name === declaring?.upstreamName);
+  if (owner) {
+    assertMcpExecutionRequest(owner, request.context?.executionScope, { resourceUri: uri });
+    return owner.readResource(uri, signal);
+  }
+  for (const upstream of upstreams) {
+    if (upstream.runtimeOwner || upstream.runtimePolicy?.toolExposure === 'scoped') continue;
+    try {
+      return await upstream.readResource(uri, signal);
+    } catch {
+      // The next upstream may have it.
+      signal.throwIfAborted();
+    }
+  }
+  throw new Error(`Resource not found: ${uri}`);
 }

@@ -1,13 +1,16 @@
 import type { Tool } from '@modelcontextprotocol/client';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
-import { errorMessage } from '#shared/errors.ts';
+import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorPreferences } from '#shared/mcp/connector.ts';
 import type { ToolExecutionScope } from '../servers/execution-scope.ts';
 import type { PoolClient } from '../servers/pool-client.ts';
-import type { ToolRegistry, ToolRoute } from './tool-registry.ts';
-import { generateAdaptorToolName } from './tool-registry.ts';
-import { type DisabledTools, getVisibleToolsForMcpBinding } from './tool-visibility.ts';
+import { generateAdaptorToolName, type ToolRegistry, type ToolRoute } from './tool-registry.ts';
+import {
+  type DisabledTools,
+  getVisibleToolsForMcpBinding,
+  getVisibleToolsForMcpBindingSync,
+} from './tool-visibility.ts';
 
 export interface CatalogRequest {
   upstreams: readonly PoolClient[];
@@ -16,29 +19,38 @@ export interface CatalogRequest {
   context?: { appUpstreamName?: string; executionScope?: ToolExecutionScope };
 }
 
-/** A tool as agents get it, with the way to it. */
-export interface CatalogEntry extends ToolRoute {
+interface CatalogSelection {
+  upstreamName: string;
+  adaptorToolName: string;
   tool: Tool;
-  /** False: it is always listed in full. */
+  /** False for a tool that is always listed in full. */
   lazyLoadable: boolean;
 }
 
+/** A selected tool whose name the registry routes to it. */
+export type CatalogEntry = CatalogSelection & ToolRoute;
+
 export interface ToolCatalog {
   entries: CatalogEntry[];
-  /** Servers whose tools could not be read. */
+  /** The upstreams whose tools could not be read. */
   unavailableSources: { upstream: PoolClient; error: unknown }[];
 }
 
-/** The servers that may be offered, and what the user has switched off of them. */
+/** The upstreams that may be offered, and their tools that the user has switched off. */
 export type ConnectorToolPolicy = Pick<CatalogRequest, 'upstreams' | 'disabledMap'>;
 
+interface CatalogUpstream {
+  upstream: PoolClient;
+  visibleTools: readonly Tool[];
+}
+
 /**
- * What is switched off is kept by connector, so that a new name changes nothing. When it cannot be read, the
- * connectors are left out: better none of their tools than one that the user does not want.
+ * Reads the tool switches, which are stored by connector id so that they survive a rename. If they cannot be
+ * read, only applications are offered, because any connector tool might be one that the user has switched off.
  */
 export function readConnectorToolPolicy(
   upstreams: readonly PoolClient[],
-  readPreferences: () => ConnectorPreferences,
+  readPreferences: () => Pick<ConnectorPreferences, 'connectorDisabledTools'>,
   log: CategoryLogger,
 ): ConnectorToolPolicy {
   const applications = upstreams.filter(({ runtimeOwner }) => runtimeOwner !== undefined);
@@ -47,43 +59,48 @@ export function readConnectorToolPolicy(
   try {
     const { connectorDisabledTools } = readPreferences();
     const disabledMap = new Map(
-      upstreams.map(({ name, identityBinding }) => [
-        name,
-        connectorDisabledTools[identityBinding?.connectorId ?? name] ?? [],
-      ]),
+      upstreams
+        .filter(({ runtimeOwner }) => runtimeOwner === undefined)
+        .map(({ name, identityBinding }) => [
+          name,
+          connectorDisabledTools[identityBinding?.connectorId ?? name] ?? [],
+        ]),
     );
     return { upstreams, disabledMap };
   } catch (error) {
     if (error instanceof LocalIdentityError) throw error;
-    const facts = { error: errorMessage(error) };
-    log.warn('Connector tools omitted because preferences are unavailable', facts);
+    if (hasErrorCode(error, 'IDENTITY_CONNECTOR_PREFERENCE_DENIED')) throw error;
+    const fields = { error: errorMessage(error) };
+    log.debug('Connector tools omitted because preferences are unavailable', fields);
     return withoutConnectors;
   }
 }
 
-/** All tools that the agent may use, in the order of their servers, each once. */
-export async function resolveAgentMcpToolCatalog(request: CatalogRequest): Promise<ToolCatalog> {
-  const { upstreams, disabledMap, context = {} } = request;
-  const { executionScope } = context;
-  executionScope?.signal.throwIfAborted();
-  const appUpstreamName = executionScope?.appUpstreamName ?? context.appUpstreamName;
+/** Selects the tools that the agent may use. An upstream that cannot be read does not fail the others. */
+export async function resolveAgentMcpToolSelection(
+  request: CatalogRequest,
+): Promise<{ selections: CatalogSelection[] } & Pick<ToolCatalog, 'unavailableSources'>> {
+  const { upstreams, context } = request;
+  context?.executionScope?.signal.throwIfAborted();
   const readings = await Promise.allSettled(
-    upstreams.map((upstream) =>
-      getVisibleToolsForMcpBinding(upstream, disabledMap, appUpstreamName),
-    ),
+    upstreams.map((upstream) => readCatalogUpstream(request, upstream)),
   );
-  executionScope?.signal.throwIfAborted();
+  const readable = readings.flatMap((reading) =>
+    reading.status === 'fulfilled' ? [reading.value] : [],
+  );
   const unavailableSources = readings.flatMap((reading, index) =>
     reading.status === 'rejected' ? [{ upstream: upstreams[index]!, error: reading.reason }] : [],
   );
-  const readable = upstreams.map((upstream, index) => {
-    const reading = readings[index]!;
-    return { upstream, tools: reading.status === 'fulfilled' ? reading.value : [] };
-  });
-  return { entries: selectCatalogTools(request, readable), unavailableSources };
+  return { selections: selectCatalogTools(request, readable), unavailableSources };
 }
 
-/** Only what an agent that looks for tools may find: all others are listed for it anyway. */
+/** Returns every tool that the agent may use, once each and in the order of the upstreams. */
+export async function resolveAgentMcpToolCatalog(request: CatalogRequest): Promise<ToolCatalog> {
+  const { selections, unavailableSources } = await resolveAgentMcpToolSelection(request);
+  return { entries: catalogEntries(request, selections), unavailableSources };
+}
+
+/** Returns the tools that the lookup tools can find. The others are listed in full anyway. */
 export async function resolveAgentMcpDiscoveryCatalog(
   request: CatalogRequest,
 ): Promise<ToolCatalog> {
@@ -92,28 +109,62 @@ export async function resolveAgentMcpDiscoveryCatalog(
   return resolveAgentMcpToolCatalog({ ...request, upstreams });
 }
 
-function selectCatalogTools(
-  { toolRegistry, upstreams, context }: CatalogRequest,
-  readable: readonly { upstream: PoolClient; tools: readonly Tool[] }[],
-): CatalogEntry[] {
-  const entries = new Map<string, CatalogEntry>();
-  const add = (upstream: PoolClient, tool: Tool, lazyLoadable: boolean): void => {
-    const adaptorToolName = generateAdaptorToolName(upstream, tool.name);
-    const route = toolRegistry.lookup(adaptorToolName);
-    // Another tool may have got the name before.
-    if (route?.upstreamName !== upstream.name || route.originalToolName !== tool.name) return;
-    entries.set(adaptorToolName, { ...route, tool, lazyLoadable });
+async function readCatalogUpstream(
+  { disabledMap, context }: CatalogRequest,
+  upstream: PoolClient,
+): Promise<CatalogUpstream> {
+  const appUpstreamName = context?.executionScope?.appUpstreamName ?? context?.appUpstreamName;
+  const visibleTools = await getVisibleToolsForMcpBinding(upstream, disabledMap, appUpstreamName);
+  return { upstream, visibleTools };
+}
+
+/** Reads an upstream's visible tools without waiting for a list that is still loading. */
+export function readCatalogUpstreamSync(
+  { disabledMap, context }: Pick<CatalogRequest, 'disabledMap' | 'context'>,
+  upstream: PoolClient,
+): CatalogUpstream {
+  const appUpstreamName = context?.executionScope?.appUpstreamName ?? context?.appUpstreamName;
+  return {
+    upstream,
+    visibleTools: getVisibleToolsForMcpBindingSync(upstream, disabledMap, appUpstreamName),
   };
-  for (const { upstream, tools } of readable) {
-    for (const tool of tools) add(upstream, tool, upstream.lazyLoadable !== false);
+}
+
+function selectCatalogTools(
+  { context }: CatalogRequest,
+  readable: readonly CatalogUpstream[],
+): CatalogSelection[] {
+  context?.executionScope?.signal.throwIfAborted();
+  const selections = new Map<string, CatalogSelection>();
+  const select = (upstream: PoolClient, tool: Tool, lazyLoadable: boolean): void => {
+    const adaptorToolName = generateAdaptorToolName(upstream, tool.name);
+    const selection = { upstreamName: upstream.name, adaptorToolName, tool, lazyLoadable };
+    selections.set(JSON.stringify([upstream.name, tool.name]), selection);
+  };
+  for (const { upstream, visibleTools } of readable) {
+    for (const tool of visibleTools) select(upstream, tool, upstream.lazyLoadable !== false);
   }
   for (const granted of context?.executionScope?.tools ?? []) {
-    const upstream = upstreams.find(({ name }) => name === granted.upstreamName);
+    const upstream = readable.find((each) => each.upstream.name === granted.upstreamName)?.upstream;
     const tool = upstream?.tools.find(({ name }) => name === granted.originalToolName);
-    const isSame =
+    const isUnchanged =
       upstream?.status === 'connected' &&
       generateAdaptorToolName(upstream, granted.originalToolName) === granted.adaptorToolName;
-    if (tool && isSame) add(upstream, tool, false);
+    if (tool && isUnchanged) select(upstream, tool, false);
   }
-  return [...entries.values()];
+  return [...selections.values()];
+}
+
+/** Adds each selection's route. A selection whose name belongs to another tool is dropped. */
+function catalogEntries(
+  { toolRegistry }: CatalogRequest,
+  selections: readonly CatalogSelection[],
+): CatalogEntry[] {
+  return selections.flatMap((selection) => {
+    const route = toolRegistry.lookup(selection.adaptorToolName);
+    const isOwn =
+      route?.upstreamName === selection.upstreamName &&
+      route.originalToolName === selection.tool.name;
+    return isOwn ? [{ ...selection, ...route }] : [];
+  });
 }

@@ -1,19 +1,22 @@
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import type { PoolClient } from '../servers/pool-client.ts';
 import { isToolVisibleToAudience } from './tool-visibility.ts';
 
-/** Where a tool is that an agent knows by that name. */
+/** Links the name that engines call to an upstream's tool. */
 export interface ToolRoute {
   adaptorToolName: string;
   upstreamName: string;
   originalToolName: string;
 }
 
-/** What models accept, less what stands in front of every name of ours. */
-const maxNameLength = 128 - 'mcp__nk-builtin__'.length;
+/** The strictest model API accepts 64 characters, and engines put the prefix in front. */
+const maxNameLength = 64 - builtinToolPrefix.length;
+/** A name that must be shortened keeps at least this much of the server's name. */
+const minServerLength = 12;
 const separator = '__';
 
-/** Leads from the names of tools, as agents call them, to the servers that have them. */
+/** Maps adaptor tool names to their upstreams. */
 export class ToolRegistry {
   readonly #routes = new Map<string, ToolRoute>();
 
@@ -22,7 +25,7 @@ export class ToolRegistry {
       const offered = upstream.tools.filter((tool) => isToolVisibleToAudience(tool, 'model'));
       for (const { name: originalToolName } of offered) {
         const adaptorToolName = generateAdaptorToolName(upstream, originalToolName);
-        // The first one keeps a name that several have.
+        // If two tools get the same name, the first one keeps it.
         if (this.#routes.has(adaptorToolName)) continue;
         const route = { adaptorToolName, upstreamName: upstream.name, originalToolName };
         this.#routes.set(adaptorToolName, route);
@@ -39,24 +42,42 @@ export class ToolRegistry {
   }
 }
 
-/** Where the names have to be changed for the model, a digest keeps them apart from similar ones. */
+/** Returns a name that every model API accepts. An altered name ends in a digest, which keeps it unique. */
 export function generateAdaptorToolName(
   { name, displayName = name }: Pick<PoolClient, 'name' | 'displayName'>,
   toolName: string,
 ): string {
-  const exact = displayName + separator + toolName;
-  const plain = [displayName, toolName].map(toWord).join(separator);
-  if (plain === exact && plain.length <= maxNameLength) return plain;
-  const digest = sha256Hex(JSON.stringify([displayName, toolName])).slice(0, 8);
-  return `${plain.slice(0, maxNameLength - digest.length - 1)}_${digest}`;
+  const server = toWord(displayName);
+  const tool = toWord(toolName);
+  const plain = server + separator + tool;
+  if (plain === displayName + separator + toolName && plain.length <= maxNameLength) return plain;
+  const suffix = `_${sha256Hex(JSON.stringify([displayName, toolName])).slice(0, 8)}`;
+  const available = maxNameLength - suffix.length;
+  // The server's name is shortened first, because the tool's name tells the model more.
+  const serverLength = Math.max(minServerLength, available - separator.length - tool.length);
+  return (server.slice(0, serverLength) + separator + tool).slice(0, available) + suffix;
 }
 
-/** The words of the name. Those that had to be changed are found in the registry as they were. */
+/** Splits an adaptor tool name. Only the registry knows the original form of an altered name. */
 export function parseAdaptorToolName(
   name: string,
 ): { serverName: string; toolName: string } | null {
   const [serverName = '', ...rest] = name.split(separator);
   return rest.length === 0 ? null : { serverName, toolName: rest.join(separator) };
+}
+
+/**
+ * Returns the names by which policies, hook matchers and confirmations may refer to a tool. The first is the
+ * unabridged one, so that a rule still applies when the name that engines see has been shortened.
+ */
+export function getToolNames(route: ToolRoute): [string, ...string[]] {
+  const { adaptorToolName, upstreamName, originalToolName } = route;
+  return [
+    builtinToolPrefix + upstreamName + separator + originalToolName,
+    builtinToolPrefix + toWord(upstreamName) + separator + toWord(originalToolName),
+    builtinToolPrefix + adaptorToolName,
+    adaptorToolName,
+  ];
 }
 
 function toWord(text: string): string {

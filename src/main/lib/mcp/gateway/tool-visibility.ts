@@ -2,13 +2,13 @@ import type { Tool } from '@modelcontextprotocol/client';
 import { isRecord } from '#shared/json.ts';
 import type { PoolClient } from '../servers/pool-client.ts';
 
-/** "app": the views that a server shows to people. */
+/** "app" stands for the views that a server shows to the user. */
 export type ToolAudience = 'model' | 'app';
 
 /** The names of the tools that the user has switched off, by server. */
 export type DisabledTools = ReadonlyMap<string, readonly string[]>;
 
-/** Whether the server has made the tool for them. Whatever it says in another way than agreed hides it. */
+/** Returns whether the tool's metadata admits the audience. Malformed metadata hides the tool. */
 export function isToolVisibleToAudience(
   { _meta: meta }: Pick<Tool, '_meta'>,
   audience: ToolAudience,
@@ -25,7 +25,7 @@ export function isToolVisibleToAudience(
   );
 }
 
-/** The same for a call that comes from such a view, which has to be beyond doubt. */
+/** Returns whether an application view may call the tool. This check is stricter than the catalogue's. */
 export function isToolVisibleToMcpApp(tool: Pick<Tool, '_meta'> | undefined): boolean {
   if (!tool) return false;
   const { _meta: meta } = tool;
@@ -35,7 +35,7 @@ export function isToolVisibleToMcpApp(tool: Pick<Tool, '_meta'> | undefined): bo
   return !isRepeated && isToolVisibleToAudience(tool, 'app');
 }
 
-/** The tools of a server that agents get; `appUpstreamName` names the application for which they work. */
+/** Returns the upstream's tools that agents may see. `appUpstreamName` names the session's application. */
 export async function getVisibleToolsForMcpBinding(
   upstream: PoolClient,
   disabled: DisabledTools,
@@ -46,7 +46,10 @@ export async function getVisibleToolsForMcpBinding(
   return selectVisible(upstream, allowed, disabled);
 }
 
-/** The same at once. What a connector allows has to be known for that; an application's server shows all. */
+/**
+ * Returns the visible tools without waiting. While the allowed tools are unknown, a connector shows none and any
+ * other upstream shows all.
+ */
 export function getVisibleToolsForMcpBindingSync(
   upstream: PoolClient,
   disabled: DisabledTools,
@@ -75,7 +78,7 @@ function selectVisible(
   tools: readonly Tool[],
   disabled: DisabledTools,
 ): Tool[] {
-  // An application's own tools are no connector that could be switched off.
+  // The user's switches apply to connectors, not to an application's own tools.
   const switchedOff = runtimeOwner ? [] : (disabled.get(name) ?? []);
   return tools.filter(
     (tool) => !switchedOff.includes(tool.name) && isToolVisibleToAudience(tool, 'model'),

@@ -4,7 +4,10 @@ import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import { errorCode } from '#shared/errors.ts';
 
-/** Undefined when the body is larger. It is read to its end even then, or nobody would hear the answer. */
+/**
+ * Converts a Node request to a web request. Returns undefined if the body is too large; it is still drained, so
+ * that the client receives the error.
+ */
 export async function readRequest(
   incoming: IncomingMessage,
   maxBytes: number,
@@ -30,12 +33,12 @@ export async function sendResponse(answer: Response, outgoing: ServerResponse): 
     outgoing.end();
     return;
   }
-  // Whoever waits for the first byte has to see that there is somebody.
+  // The headers go out at once, so that the client does not time out during a long call.
   outgoing.flushHeaders();
   try {
     await pipeline(Readable.fromWeb(answer.body as ReadableStream), outgoing);
   } catch (error) {
-    // The other side was stopped, or has changed its mind.
+    // A client that disconnects early is not a failure.
     if (errorCode(error) !== 'ERR_STREAM_PREMATURE_CLOSE') throw error;
   }
 }

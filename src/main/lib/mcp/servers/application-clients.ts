@@ -8,9 +8,9 @@ interface Deps {
   isSuspended: () => boolean;
 }
 
-type Registration = 'registered' | 'lifecycle_suspended';
+export type Registration = 'registered' | 'lifecycle_suspended';
 
-/** The servers that installed applications run for one identity. */
+/** Holds the clients of installed applications, each bound to the identity scope that registered it. */
 export class ApplicationClients {
   readonly #deps: Deps;
   readonly #clients = new Map<string, { scope: LocalIdentityScope; client: PoolClient }>();
@@ -25,27 +25,27 @@ export class ApplicationClients {
       .map(({ client }) => client);
   }
 
-  /** Of a running application. Its name is its own as long as it is registered. */
+  /** Registers a running application's client. Throws if another client holds its name. */
   registerIdentityAppRuntimeClient(scope: LocalIdentityScope, client: PoolClient): Registration {
-    if (client.runtimeOwner !== 'app-runtime') {
+    if (client.runtimeOwner !== 'app-runtime' || !client.appRuntimeIdentity || client.vadavorId) {
       throw new ConnectorError('IDENTITY_APP_RUNTIME_NOT_BOUND');
     }
     return this.#register(scope, client, client);
   }
 
-  /** Of a service that an application has installed. It may take the place of its own `previous` one. */
+  /** Registers the client of an application's service. It may replace only its own `previous` client. */
   registerIdentityAppServiceClient(
     scope: LocalIdentityScope,
     client: PoolClient,
     previous?: PoolClient,
   ): Registration {
-    if (client.source !== 'nkapp' || client.runtimeOwner) {
+    if (client.source !== 'nkapp' || client.runtimeOwner || client.vadavorId) {
       throw new ConnectorError('IDENTITY_APP_RUNTIME_NOT_BOUND');
     }
-    return this.#register(scope, client, previous);
+    return this.#register(scope, client, previous?.runtimeOwner ? undefined : previous);
   }
 
-  /** False when somebody else has the name by now. */
+  /** Returns false if the name now belongs to another client or scope. */
   unregisterIdentityAppRuntimeClient(scope: LocalIdentityScope, client: PoolClient): boolean {
     const known = this.#clients.get(client.name);
     if (known?.client !== client || !isSameIdentityScope(known.scope, scope)) return false;
@@ -69,7 +69,8 @@ export class ApplicationClients {
     if (known && (known.client !== replaceable || !isSameIdentityScope(known.scope, scope))) {
       throw new ConnectorError('IDENTITY_APP_RUNTIME_OWNER_CONFLICT');
     }
-    this.#clients.set(client.name, { scope: Object.freeze({ ...scope }), client });
+    client.appRuntimeIdentityScope = Object.freeze({ ...scope });
+    this.#clients.set(client.name, { scope: client.appRuntimeIdentityScope, client });
     this.#deps.changed();
     return 'registered';
   }

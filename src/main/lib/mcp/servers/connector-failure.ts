@@ -11,24 +11,33 @@ const patterns: [RegExp, ConnectorFailureCode][] = [
   [/ENOENT/i, 'process_not_found'],
 ];
 
-/** Why a program is of no use, with what it has said about it, if anything. */
+/** The failure of a local server. The message is the end of its error output, if there is any. */
 export class ProgramFailure extends Error {
-  constructor(said: string, cause: unknown) {
-    super(said || errorMessage(cause), { cause });
+  constructor(errorOutput: string, cause: unknown) {
+    super(errorOutput || errorMessage(cause), { cause });
   }
 }
 
+export interface CloudBlockEvidence {
+  origin: string;
+  httpStatus: number;
+  occurredAt: string;
+}
+
 /**
- * What went wrong with a server, read from the error and its causes; a deeper one tells more. Words never
- * count as a refused sign-in: "Unexpected token" is none.
+ * Classifies an error and its causes; a deeper cause overrides the one above. With `statusFieldsOnly`, words in a
+ * message never count as an authentication failure, so "Unexpected token" is not mistaken for one.
  */
-export function classifyConnectorDiagnosticFailure(error: unknown): ConnectorFailure {
+export function classifyConnectorDiagnosticFailure(
+  error: unknown,
+  statusFieldsOnly = false,
+): ConnectorFailure {
   const failure: ConnectorFailure = {
     occurredAt: new Date().toISOString(),
     code: 'unknown',
     message: errorMessage(error),
   };
-  // What a program says may mention anything.
+  // A program's error output can contain any word, so only the cause is classified.
   const isProgram = error instanceof ProgramFailure;
   let level = isProgram ? error.cause : error;
   for (let depth = 0; depth < 3 && isRecord(level); depth++, level = level.cause) {
@@ -37,13 +46,32 @@ export function classifyConnectorDiagnosticFailure(error: unknown): ConnectorFai
       .filter((part) => typeof part === 'string')
       .join(' ');
     if (!isProgram && message) failure.message = errorMessage(level);
-    failure.httpStatus = httpStatusOf(level) ?? failure.httpStatus;
+    failure.httpStatus =
+      httpStatusOf(level) ??
+      (statusFieldsOnly ? undefined : findAuthStatus(text)) ??
+      failure.httpStatus;
     if (failure.httpStatus === 401 || failure.httpStatus === 403) {
       return { ...failure, code: 'authentication' };
     }
-    failure.code = patterns.find(([pattern]) => pattern.test(text))?.[1] ?? failure.code;
+    const matched = patterns.find(([pattern]) => pattern.test(text))?.[1];
+    const isAuthWord = !statusFieldsOnly && /AUTH|CREDENTIAL|TOKEN/i.test(text);
+    failure.code = matched ?? (isAuthWord ? 'authentication' : failure.code);
   }
   return failure;
+}
+
+/** Recognises status 451, and status 403 with the wording of a firewall's block page. */
+export function readCloudBlockEvidence(
+  url: string,
+  error: unknown,
+): CloudBlockEvidence | undefined {
+  const { httpStatus, message, occurredAt } = classifyConnectorDiagnosticFailure(error, true);
+  const isBlocked = httpStatus === 451 || (httpStatus === 403 && /blocked|firewall/i.test(message));
+  return isBlocked ? { origin: new URL(url).origin, httpStatus, occurredAt } : undefined;
+}
+
+function findAuthStatus(text: string): number | undefined {
+  return [401, 403].find((status) => new RegExp(`\\b${status}\\b`).test(text));
 }
 
 function httpStatusOf({ status, statusCode, code }: Record<string, unknown>): number | undefined {

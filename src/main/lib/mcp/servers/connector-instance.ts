@@ -5,80 +5,102 @@ import type {
   Resource,
   Tool,
 } from '@modelcontextprotocol/client';
+import { waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { untilAborted } from '#shared/async/abort.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
+import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorFailure, ConnectorRecord } from '#shared/mcp/connector.ts';
+import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
+import { resolveEffectiveConfig } from '../connectors/config-template.ts';
 import { prepareIdentityConnectorAuth } from '../connectors/connector-auth.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
+import { runOutsideUpstreamRequestContext } from '../upstream/request-context.ts';
 import { classifyConnectorDiagnosticFailure } from './connector-failure.ts';
-import type { PoolClient } from './pool-client.ts';
-import { RefreshBreaker } from './refresh-breaker.ts';
-import type { ServerConnection, ServerEnvironment } from './server-connection.ts';
+import {
+  connectExternalClient,
+  type ExternalClient,
+  type InstanceConnection,
+} from './external-connection.ts';
+import type { PoolClient, ToolCallOptions } from './pool-client.ts';
+import { RecoveryTimer } from './recovery-timer.ts';
+import { RefreshBreaker, refreshCooldownMs } from './refresh-breaker.ts';
+import { sanitizeConnectorText, sanitizeError } from './sanitize-error.ts';
+import type { ServerEnvironment } from './server-connection.ts';
 
 interface InstanceDeps {
   scope: LocalIdentityScope;
   record: ConnectorRecord;
   environment: ServerEnvironment;
+  /** Set for a connector whose backend is inside the application. */
+  externalClient?: ExternalClient;
   onChanged: () => void;
   log: CategoryLogger;
 }
 
-const firstRecoveryDelay = 1000;
-const lastRecoveryDelay = 60_000;
+const networkFailures = new Set(['connection_refused', 'connection_reset', 'dns', 'tls']);
 
 /**
- * One server as one identity has configured it. It comes back by itself after a failure, each time later,
- * and at once when somebody calls it. A changed configuration is another instance.
+ * The connection to one revision of an identity's connector. After a failure it reconnects with back-off, and at
+ * once when it is called.
  */
 export class ConnectorInstance implements PoolClient {
   readonly scope: LocalIdentityScope;
   readonly record: ConnectorRecord;
+  readonly name: string;
+  readonly displayName: string;
+  readonly source: string;
+  readonly originalConfig: StoredServerConfig;
+  readonly lazyLoadable: boolean | undefined;
+  readonly identityBinding: PoolClient['identityBinding'];
+  readonly externalClient: ExternalClient | undefined;
+  readonly getAllowedTools: PoolClient['getAllowedTools'];
   readonly createdAt = Date.now();
   status: PoolClient['status'] = 'pending';
   diagnosticFailure: ConnectorFailure | undefined;
   tools: Tool[] = [];
+  /** When the status or the tools last changed, in epoch milliseconds. */
+  lastUpdated = Date.now();
   readonly #deps: InstanceDeps;
   readonly #closing = new AbortController();
-  #connection: ServerConnection | undefined;
-  #connectedAt = 0;
-  #connecting: Promise<void> | undefined;
-  #recoveryAttempt = 0;
-  #recovery: NodeJS.Timeout | undefined;
+  readonly #recovery = new RecoveryTimer();
   readonly #refreshBreaker = new RefreshBreaker();
+  #connection: InstanceConnection | undefined;
+  #connecting: Promise<void> | undefined;
+
+  /** Aborts when the instance is closed. */
+  readonly lease = this.#closing.signal;
 
   constructor(deps: InstanceDeps) {
-    this.scope = deps.scope;
-    this.record = deps.record;
+    const { scope, record, externalClient, log } = deps;
+    const { connectorId, configRevision } = record;
     this.#deps = deps;
+    this.scope = scope;
+    this.record = record;
+    this.name = record.name;
+    this.displayName = record.displayName;
+    this.source = record.source;
+    // The record's switch holds, because `enabled` in the configuration is only its initial value.
+    this.originalConfig = {
+      ...resolveEffectiveConfig(record.config, log),
+      enabled: record.enabled,
+    };
+    this.lazyLoadable = this.originalConfig.lazyLoadable;
+    this.identityBinding = { connectorId, configRevision };
+    this.externalClient = externalClient;
+    this.getAllowedTools = externalClient?.getAllowedTools?.bind(externalClient);
   }
 
-  get name(): string {
-    return this.record.name;
+  get isExternal(): boolean {
+    return this.externalClient !== undefined;
   }
 
-  get displayName(): string {
-    return this.record.displayName;
-  }
-
-  get source(): string {
-    return this.record.source;
-  }
-
-  get lazyLoadable(): boolean | undefined {
-    return this.record.config.lazyLoadable;
-  }
-
-  get identityBinding(): PoolClient['identityBinding'] {
-    const { connectorId, configRevision } = this.record;
-    return { connectorId, configRevision };
-  }
-
-  /** Settles when the server is there or could not be reached; `status` says which. */
+  /** Never rejects: `status` tells whether the connection was made. */
   async connect(): Promise<void> {
-    if (this.#connection || this.#closing.signal.aborted) return;
-    this.#connecting ??= this.#open().finally(() => (this.#connecting = undefined));
+    if (this.#connection || this.lease.aborted) return;
+    this.#connecting ??= runOutsideUpstreamRequestContext(() => this.#open()).finally(() => {
+      this.#connecting = undefined;
+    });
     await this.#connecting;
   }
 
@@ -86,82 +108,121 @@ export class ConnectorInstance implements PoolClient {
     name: string,
     input: Record<string, unknown>,
     caller: AbortSignal,
+    options?: ToolCallOptions,
   ): Promise<CallToolResult> {
     return this.#use(caller, (connection, signal) => {
       if (this.tools.some((tool) => tool.name === name)) {
-        return connection.callTool(name, input, signal);
+        return connection.callTool(name, input, signal, options);
       }
       throw new ConnectorError('IDENTITY_CONNECTOR_TOOL_NOT_FOUND');
     });
   }
 
-  /** None of a server that does not answer, so that those of the others are seen. */
+  /** Returns no resources if the server fails, so that it cannot hide those of the others. */
   async listResources(caller: AbortSignal): Promise<Resource[]> {
     try {
       return await this.#use(caller, (connection, signal) => connection.listResources(signal));
     } catch (error) {
-      const facts = { name: this.name, error: errorMessage(error) };
-      this.#deps.log.warn('Failed to list resources of upstream', facts);
+      const fields = { name: this.name, error: this.#sanitize(errorMessage(error)) };
+      this.#deps.log.warn('Failed to list resources of upstream', fields);
       return [];
     }
   }
 
-  /** Views of applications are read by their own way, which knows who may see them. */
+  /** Refuses application views, which need their own access check. */
   async readResource(uri: string, caller: AbortSignal): Promise<ReadResourceResult> {
     if (/^ui:/i.test(uri)) throw new ConnectorError('MCP_CAPABILITY_DENIED');
     return this.#use(caller, (connection, signal) => connection.readResource(uri, signal));
   }
 
-  /** Asks a connected server for its tools. When it does not answer, those that it had stay. */
+  /** Lists a connected server's tools again. If that fails, the previous tools are kept. */
   async refreshTools(): Promise<void> {
     const connection = this.#connection;
     if (!connection || this.#refreshBreaker.isOpen) return;
     try {
-      const tools = await connection.listTools(this.#closing.signal);
+      const tools = await connection.listTools(this.lease);
       this.#refreshBreaker.recordSuccess();
-      if (this.#connection === connection) this.#setTools(tools);
+      if (this.#connection !== connection) return;
+      this.#setTools(tools);
+      if (this.status === 'unhealthy') this.#set('connected');
     } catch (error) {
-      if (this.#closing.signal.aborted) return;
-      const facts = { name: this.name, error: errorMessage(error) };
-      this.#deps.log.warn('Failed to refresh tools from upstream', facts);
-      if (this.#refreshBreaker.recordRefreshFailure(error)) {
-        this.#deps.log.warn('Upstream refresh circuit-broken', { name: this.name });
-      }
+      if (!this.lease.aborted) this.#recordRefreshFailure(connection, error);
     }
   }
 
-  /** Settles when nothing of the server is left on this machine. */
+  /** Replaces the tools. Returns false unless `client` is this instance's external client. */
+  updateExternalTools(client: ExternalClient, tools: Tool[]): boolean {
+    if (this.externalClient !== client || !this.#connection) return false;
+    client.tools = tools;
+    this.tools = tools;
+    this.#set('connected');
+    return true;
+  }
+
+  /** Aborts the running calls, and resolves when the server's processes and sockets are gone. */
   async close(): Promise<void> {
-    this.#closing.abort();
-    clearTimeout(this.#recovery);
+    this.#closing.abort(new DOMException('MCP configuration was revoked', 'AbortError'));
+    this.#recovery.cancel();
     await this.#connecting;
     await this.#connection?.close();
   }
 
   async #use<Result>(
     caller: AbortSignal,
-    work: (connection: ServerConnection, signal: AbortSignal) => Promise<Result>,
+    work: (connection: InstanceConnection, signal: AbortSignal) => Promise<Result>,
   ): Promise<Result> {
-    const signal = AbortSignal.any([caller, this.#closing.signal]);
+    const signal = AbortSignal.any([caller, this.lease]);
     try {
       const connection = await this.#requireConnection(signal);
       try {
-        return await work(connection, signal);
+        return await untilAborted(work(connection, signal), signal);
       } catch (error) {
         const { isSessionGone } = await import('./server-connection.ts');
         if (!isSessionGone(connection.lostBy)) throw connection.lostBy ?? error;
         return await work(await this.#requireConnection(signal), signal);
       }
     } catch (error) {
-      if (this.#closing.signal.aborted) {
-        throw new ConnectorError('IDENTITY_CONNECTOR_INSTANCE_STALE', error);
+      const sanitized = sanitizeError(error, this.originalConfig);
+      if (this.lease.aborted) {
+        throw new ConnectorError('IDENTITY_CONNECTOR_INSTANCE_STALE', sanitized);
       }
-      if (this.status !== 'needs-auth' || error instanceof ConnectorError) throw error;
-      throw new ConnectorError('IDENTITY_CONNECTOR_AUTH_REQUIRED', error);
+      if (error instanceof ConnectorError) throw error;
+      this.#recordExecutionAuthFailure(error);
+      if (this.status !== 'needs-auth') throw sanitized;
+      throw new ConnectorError('IDENTITY_CONNECTOR_AUTH_REQUIRED', sanitized);
     }
   }
 
-  async #requireConnection(signal: AbortSignal): Promise<ServerConnection> {
+  /** A 401 means that the credential is no longer valid. A 403 may concern only this call, so it is not counted. */
+  #recordExecutionAuthFailure(error: unknown): void {
+    if (this.status === 'needs-auth') return;
+    if (classifyConnectorDiagnosticFailure(error, true).httpStatus !== 401) return;
+    this.#lose(error);
+  }
+
+  #recordRefreshFailure(connection: InstanceConnection, error: unknown): void {
+    const { name } = this;
+    const { log } = this.#deps;
+    log.error('Failed to refresh tools from upstream', {
+      name,
+      error: this.#sanitize(errorMessage(error)),
+    });
+    if (this.#connection !== connection) return;
+    if (this.#refreshBreaker.recordFailure(error)) {
+      const fields = { name, cooldownMs: refreshCooldownMs };
+      log.warn('Upstream refresh circuit-broken, skipping tool refresh during cooldown', fields);
+      this.#set('unhealthy');
+    }
+    const { code } = classifyConnectorDiagnosticFailure(error, true);
+    if (networkFailures.has(code)) this.#lose(error);
+    else this.#recordExecutionAuthFailure(error);
+  }
+
+  #sanitize(text: string): string {
+    return sanitizeConnectorText(text, this.originalConfig);
+  }
+
+  async #requireConnection(signal: AbortSignal): Promise<InstanceConnection> {
     await untilAborted(this.connect(), signal);
     if (this.#connection) return this.#connection;
     const code = this.status === 'needs-auth' ? 'AUTH_REQUIRED' : 'NOT_CONNECTED';
@@ -172,23 +233,13 @@ export class ConnectorInstance implements PoolClient {
   }
 
   async #open(): Promise<void> {
-    clearTimeout(this.#recovery);
-    this.#recovery = undefined;
+    this.#recovery.cancel();
     this.#set('pending');
-    const { signal } = this.#closing;
+    const signal = this.lease;
     try {
-      const { connectServer } = await import('./server-connection.ts');
-      const connection = await connectServer(
-        prepareIdentityConnectorAuth(this.record),
-        this.#deps.environment,
-        {
-          onToolsChanged: (tools) => this.#setTools(tools),
-          onLost: (reason) => this.#lose(reason),
-        },
-        signal,
-      );
+      const connection = await this.#createConnection(signal);
       this.#connection = connection;
-      this.#connectedAt = Date.now();
+      this.#recovery.recordConnected();
       this.tools = connection.tools;
       this.#set('connected');
     } catch (error) {
@@ -196,36 +247,52 @@ export class ConnectorInstance implements PoolClient {
     }
   }
 
-  #lose(error: unknown): void {
-    const livedLong = this.#connection && Date.now() - this.#connectedAt > lastRecoveryDelay;
-    if (livedLong) this.#recoveryAttempt = 0;
-    this.#connection = undefined;
-    this.diagnosticFailure = classifyConnectorDiagnosticFailure(error);
-    const { name } = this.record;
-    this.#deps.log.warn('Connector failed', { name, code: this.diagnosticFailure.code });
-    const isLocked =
-      this.diagnosticFailure.code === 'authentication' ||
-      errorCode(error) === 'IDENTITY_CONNECTOR_AUTH_NOT_ADAPTED';
-    if (isLocked) this.#set('needs-auth');
-    else {
-      this.#set('failed');
-      this.#scheduleRecovery();
-    }
+  async #createConnection(signal: AbortSignal): Promise<InstanceConnection> {
+    if (this.externalClient) return connectExternalClient(this.externalClient);
+    const { connectServer } = await import('./server-connection.ts');
+    return connectServer(prepareIdentityConnectorAuth(this.originalConfig), {
+      ...this.#deps,
+      signal,
+      onToolsChanged: (tools) => this.#setTools(tools),
+      onLost: (reason) => this.#lose(reason),
+    });
   }
 
-  #scheduleRecovery(): void {
-    const delay = Math.min(lastRecoveryDelay, firstRecoveryDelay * 2 ** this.#recoveryAttempt++);
-    this.#recovery = setTimeout(() => void this.connect(), delay).unref();
+  /** Drops the connection. Unless the server has refused the credentials, a reconnection is scheduled. */
+  #lose(error: unknown): void {
+    void this.#connection?.close();
+    this.#connection = undefined;
+    const failure = classifyConnectorDiagnosticFailure(error, true);
+    this.diagnosticFailure = { ...failure, message: this.#sanitize(failure.message) };
+    this.#deps.log.warn('Connector failed', { name: this.name, code: failure.code });
+    const needsAuth =
+      failure.code === 'authentication' ||
+      hasErrorCode(error, 'IDENTITY_CONNECTOR_AUTH_NOT_ADAPTED');
+    if (needsAuth) this.#recovery.cancel();
+    else this.#recovery.schedule(() => void this.#recover());
+    this.#set(needsAuth ? 'needs-auth' : 'failed');
+  }
+
+  async #recover(): Promise<void> {
+    try {
+      await waitForChatIdentityScope(this.scope, this.lease);
+    } catch {
+      // The identity has left or the instance was closed, so there is nothing to recover.
+      return;
+    }
+    await this.connect();
   }
 
   #setTools(tools: Tool[]): void {
     if (isDeepStrictEqual(tools, this.tools)) return;
     this.tools = tools;
+    this.lastUpdated = Date.now();
     this.#deps.onChanged();
   }
 
   #set(status: PoolClient['status']): void {
     this.status = status;
+    this.lastUpdated = Date.now();
     if (status === 'connected') this.diagnosticFailure = undefined;
     this.#deps.onChanged();
   }

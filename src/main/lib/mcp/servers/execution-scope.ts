@@ -1,7 +1,7 @@
 import { isRecord } from '#shared/json.ts';
 import type { PoolClient } from './pool-client.ts';
 
-/** What a session of an application may use beside the tools that every agent has. */
+/** The tools that an application's session may use in addition to the public ones. */
 export interface ToolExecutionScope {
   signal: AbortSignal;
   appUpstreamName: string;
@@ -15,7 +15,10 @@ export interface ToolExecutionScope {
 
 type ExecutionRequest = { toolName: string } | { resourceUri: string };
 
-/** Fails for what belongs to an application and is asked for by others, or after its session has ended. */
+/**
+ * Throws if the client is unavailable, or if it is scoped and the request lies outside an active execution
+ * scope.
+ */
 export function assertMcpExecutionRequest(
   { name, runtimePolicy = {} }: Pick<PoolClient, 'name' | 'runtimePolicy'>,
   scope: ToolExecutionScope | undefined,
@@ -37,8 +40,8 @@ export function assertMcpExecutionRequest(
   }
 }
 
-/** The address of the view that shows a tool's result. */
-function readResourceUri(meta: unknown): unknown {
+/** Returns the URI of the view that renders a tool's result. */
+export function readResourceUri(meta: unknown): unknown {
   if (!isRecord(meta)) return undefined;
   return (isRecord(meta.ui) ? meta.ui.resourceUri : undefined) ?? meta['ui/resourceUri'];
 }

@@ -1,39 +1,91 @@
-import type { CallToolResult, ReadResourceResult, Tool } from '@modelcontextprotocol/client';
+import type {
+  CallToolResult,
+  Progress,
+  ReadResourceResult,
+  Tool,
+} from '@modelcontextprotocol/client';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { ConnectorFailure } from '#shared/mcp/connector.ts';
+import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 
-/** What the owner of a server that the user has not configured decides about it. */
+/** The rules that the owner of a client sets for it. */
 export interface RuntimePolicy {
   isAvailable?: () => boolean;
-  /** "scoped": only sessions of its application see its tools. */
+  /** "scoped" hides the client outside its application's sessions. */
   toolExposure?: 'scoped';
-  /** The application that configures it. */
+  /** The upstream name of the application that configures the client. */
   configurationOwner?: string;
+  /** "configuration" rules out credentials from any other place. */
+  credentials?: 'configuration';
 }
 
-/** A server whose tools agents may get, whoever keeps the connection. */
+export type PoolClientStatus =
+  | 'pending'
+  | 'connected'
+  | 'unhealthy'
+  | 'failed'
+  | 'needs-setup'
+  | 'needs-auth'
+  /** The authorisation flow is looking for the authorisation server. */
+  | 'discovering'
+  /** The authorisation flow is waiting for the user. */
+  | 'authenticating';
+
+export interface PreparationFailure {
+  stage: 'resolve' | 'connect' | 'discover';
+  code: 'unavailable' | 'needs_auth' | 'connection_failed' | 'tool_discovery_failed';
+}
+
+export interface ToolCallOptions {
+  /** The folder of the task that makes the call. */
+  cwd?: string;
+  onProgress?: (progress: Progress) => void;
+  /** Sent as the request's `_meta`. */
+  meta?: Record<string, unknown>;
+}
+
+/** A server in the pool: a connector of the identity, or a client of an application. */
 export interface PoolClient {
-  /** Unique among those of an identity. */
+  /** Unique within an identity. */
   readonly name: string;
   readonly displayName?: string;
   readonly source: string;
-  readonly status: 'pending' | 'connected' | 'failed' | 'needs-auth';
+  readonly status: PoolClientStatus;
   readonly diagnosticFailure?: ConnectorFailure;
+  readonly preparationFailure?: PreparationFailure;
+  /** True once repeated authorisation failures have stopped automatic attempts. */
+  readonly authLoopBlocked?: boolean;
   readonly tools: readonly Tool[];
-  /** False: agents always see all its tools. */
+  /** The configuration that the client was connected from. */
+  readonly originalConfig?: StoredServerConfig;
+  /** True for an in-process client. */
+  readonly isExternal?: boolean;
+  /** If false, the client's tools are always listed in full. */
   readonly lazyLoadable?: boolean;
-  /** The record by which an identity has configured it. */
+  /** Identifies the connector record, for a connector of the identity. */
   readonly identityBinding?: { connectorId: string; configRevision: number };
-  /** Set for servers of running applications. */
+  /** Set for the client of a running application. */
   readonly runtimeOwner?: 'app-runtime';
-  readonly appRuntimeIdentityScope?: LocalIdentityScope;
+  /** Identifies the running application that owns the client. */
+  readonly appRuntimeIdentity?: { appId: string };
+  /** The pool sets this when an application's client is registered. */
+  appRuntimeIdentityScope?: LocalIdentityScope;
+  /** Set for a client of the component kit. */
+  readonly vadavorId?: string;
   readonly runtimePolicy?: RuntimePolicy;
-  /** Left out when all its tools are allowed. */
+  /** Absent if all tools are allowed. */
   readonly getAllowedTools?: () => readonly Tool[] | Promise<readonly Tool[]>;
   callTool(
     name: string,
     input: Record<string, unknown>,
     signal: AbortSignal,
+    options?: ToolCallOptions,
   ): Promise<CallToolResult>;
   readResource(uri: string, signal: AbortSignal): Promise<ReadResourceResult>;
+}
+
+export function isAwaitingAuthorization({ status, authLoopBlocked }: PoolClient): boolean {
+  return (
+    authLoopBlocked === true || ['needs-auth', 'discovering', 'authenticating'].includes(status)
+  );
 }

@@ -1,6 +1,5 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { homedir } from 'node:os';
 import type { Readable, Writable } from 'node:stream';
 import {
   deserializeMessage,
@@ -16,36 +15,38 @@ import { delay } from '#shared/async/abort.ts';
 import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
 
 const maxMessageBytes = 64 * 1024 * 1024;
-const keptErrorText = 2000;
-const errorTextPause = 5;
-/** How long a program may take to end by itself, and then again after it was told to. */
-const endGrace = 700;
-const lastWords = 300;
-/** A program that talks without pause gets a tenth of our time; the pipe makes it wait. */
-const pausePerWork = 9;
-const unnoticedWork = 2;
+const maxErrorTextLength = 2000;
+const errorTextPauseMs = 5;
+/** How long a program gets to exit after its input closes, and again after SIGTERM. */
+const exitGraceMs = 700;
+const outputDrainMs = 300;
+/** A program that floods its output gets at most a tenth of our time. The full pipe blocks it. */
+const throttleFactor = 9;
+const throttleThresholdMs = 2;
 
 type Program = ChildProcessByStdio<Writable, Readable, Readable>;
 
-/** Messages over the standard input and output of a program, which leaves nothing behind when it ends. */
+/** Carries MCP messages over a child process's standard streams, and ends its whole process tree on close. */
 export class ProgramTransport implements Transport {
   onclose?: () => void;
   onerror?: (error: Error) => void;
   onmessage?: (message: JSONRPCMessage) => void;
   readonly #config: ProgramServerConfig;
   readonly #watchdog: OrphanWatchdog;
+  readonly #workingDirectory: string;
   #program: Program | undefined;
   #ended: Promise<void> = Promise.resolve();
   #line: Buffer[] = [];
   #lineBytes = 0;
   #errorText = '';
 
-  constructor(config: ProgramServerConfig, watchdog: OrphanWatchdog) {
+  constructor(config: ProgramServerConfig, watchdog: OrphanWatchdog, workingDirectory: string) {
+    this.#workingDirectory = workingDirectory;
     this.#config = config;
     this.#watchdog = watchdog;
   }
 
-  /** The last that the program said to its user. */
+  /** The end of the program's error output. */
   get errorText(): string {
     return this.#errorText.trim();
   }
@@ -54,8 +55,7 @@ export class ProgramTransport implements Transport {
     const { command, args = [], env } = this.#config;
     this.#watchdog.prepare();
     const program = spawn(command, args, {
-      // Not ours: package runners read settings from where they are started.
-      cwd: homedir(),
+      cwd: this.#workingDirectory,
       env: resolveTlsRuntimeEnvironment({ ...getDefaultEnvironment(), ...env }),
       detached: process.platform !== 'win32',
       windowsHide: true,
@@ -64,16 +64,16 @@ export class ProgramTransport implements Transport {
     if (program.pid) this.#watchdog.add(program.pid);
     program.stdout.on('data', (chunk: Buffer) => this.#receive(chunk, program));
     program.stderr.setEncoding('utf8').on('data', (text: string) => {
-      this.#errorText = (this.#errorText + text).slice(-keptErrorText);
+      this.#errorText = (this.#errorText + text).slice(-maxErrorTextLength);
       program.stderr.pause();
-      setTimeout(() => program.stderr.resume(), errorTextPause);
+      setTimeout(() => program.stderr.resume(), errorTextPauseMs);
     });
-    // Whoever waits for an answer learns from the end of the program that none will come.
+    // Pending requests fail when the program exits, so a broken pipe needs no handling.
     program.stdin.on('error', () => {});
     program.on('error', (error) => this.onerror?.(error));
     await once(program, 'spawn');
     this.#program = program;
-    this.#ended = this.#waitForEnd(program);
+    this.#ended = this.#waitForExit(program);
   }
 
   async send(message: JSONRPCMessage): Promise<void> {
@@ -86,28 +86,28 @@ export class ProgramTransport implements Transport {
     const program = this.#program;
     if (!program) return;
     program.stdin.end();
-    if (await this.#endsInTime()) return;
+    if (await this.#exitsInTime()) return;
     killProcessTree(program.pid, 'SIGTERM');
-    if (await this.#endsInTime()) return;
+    if (await this.#exitsInTime()) return;
     killProcessTree(program.pid);
     await this.#ended;
   }
 
-  async #waitForEnd(program: Program): Promise<void> {
+  async #waitForExit(program: Program): Promise<void> {
     const closed = new Promise((resolve) => program.once('close', resolve));
     await new Promise((resolve) => program.once('exit', resolve));
     const group = program.pid!;
-    // What it has started may still be there.
+    // Its child processes may still be running.
     killProcessTree(group);
     this.#watchdog.drop(group);
     this.#program = undefined;
-    // Its last words are still on their way, but somebody else may hold its output open.
-    await Promise.race([closed, delay(lastWords)]);
+    // Error output may still be buffered. The wait is bounded because another process may hold the pipe.
+    await Promise.race([closed, delay(outputDrainMs)]);
     this.onclose?.();
   }
 
-  async #endsInTime(): Promise<boolean> {
-    return Promise.race([this.#ended.then(() => true), delay(endGrace).then(() => false)]);
+  async #exitsInTime(): Promise<boolean> {
+    return Promise.race([this.#ended.then(() => true), delay(exitGraceMs).then(() => false)]);
   }
 
   #receive(chunk: Buffer, program: Program): void {
@@ -123,18 +123,18 @@ export class ProgramTransport implements Transport {
     this.#line.push(chunk.subarray(start));
     this.#lineBytes += chunk.length - start;
     if (this.#lineBytes > maxMessageBytes) {
-      this.#errorText = 'The program sent a message without end';
+      this.#errorText = 'The program sent a message that exceeds the size limit';
       killProcessTree(program.pid);
       return;
     }
     const work = performance.now() - startedAt;
-    if (work < unnoticedWork) return;
+    if (work < throttleThresholdMs) return;
     program.stdout.pause();
-    setTimeout(() => program.stdout.resume(), work * pausePerWork);
+    setTimeout(() => program.stdout.resume(), work * throttleFactor);
   }
 
   #deliver(line: Buffer): void {
-    // Some programs print notes for people where only messages belong.
+    // Some servers print banners on standard output.
     if (line[0] !== 0x7b) return;
     try {
       this.onmessage?.(deserializeMessage(line.toString('utf8')));

@@ -1,9 +1,11 @@
-import { classifyConnectorDiagnosticFailure } from './connector-failure.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { isRecord } from '#shared/json.ts';
 
 const tripCount = 3;
-const coolDown = 5 * 60_000;
+const requestTimeoutCode = -32_001;
+export const refreshCooldownMs = 5 * 60_000;
 
-/** Leaves a server in peace for a while that again and again does not answer when it is asked for its tools. */
+/** Pauses the tool refresh of a server that keeps timing out. */
 export class RefreshBreaker {
   #consecutiveRefreshTimeouts = 0;
   #refreshBlockedUntil = 0;
@@ -16,13 +18,15 @@ export class RefreshBreaker {
     this.#consecutiveRefreshTimeouts = 0;
   }
 
-  /** True when the server is left in peace from now on. */
-  recordRefreshFailure(error: unknown): boolean {
-    const isTimeout = classifyConnectorDiagnosticFailure(error).code === 'timeout';
+  /** Returns true if this failure starts the cool-down. */
+  recordFailure(error: unknown): boolean {
+    const isTimeout =
+      (isRecord(error) && error.code === requestTimeoutCode) ||
+      /timed out/i.test(errorMessage(error));
     this.#consecutiveRefreshTimeouts = isTimeout ? this.#consecutiveRefreshTimeouts + 1 : 0;
     if (this.#consecutiveRefreshTimeouts < tripCount) return false;
     this.#consecutiveRefreshTimeouts = 0;
-    this.#refreshBlockedUntil = Date.now() + coolDown;
+    this.#refreshBlockedUntil = Date.now() + refreshCooldownMs;
     return true;
   }
 }

@@ -1,3 +1,5 @@
+import { mkdir } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import {
   type CallToolResult,
   Client,
@@ -15,72 +17,113 @@ import { getApplicationVersion } from '#main/lib/config/release.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { untilAborted } from '#shared/async/abort.ts';
-import type { McpServerConfig, RemoteServerConfig } from '#shared/mcp/server-config.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { ConnectorRecord } from '#shared/mcp/connector.ts';
+import type {
+  McpServerConfig,
+  ProgramServerConfig,
+  RemoteServerConfig,
+} from '#shared/mcp/server-config.ts';
+import { getUpstreamRequestContext } from '../upstream/request-context.ts';
 import { buildNkUpstreamRequestHeaders } from '../upstream/request-headers.ts';
+import { buildProfileSignedFetch, type RequestSigning } from '../upstream/signed-fetch.ts';
 import { classifyConnectorDiagnosticFailure, ProgramFailure } from './connector-failure.ts';
+import type { ToolCallOptions } from './pool-client.ts';
+import { appendAbsolutePaths, listArgumentDirectories, resolveHomePaths } from './program-files.ts';
+import { ProgramRoots } from './program-roots.ts';
 import { ProgramTransport } from './program-transport.ts';
 import { readMcpToolDirectory } from './tool-directory.ts';
 
 export interface ServerEnvironment {
   fetch: NetworkFetch;
   watchdog: OrphanWatchdog;
+  /** Returns the directory in which a local server runs, and so where its output files land. */
+  workingDirectory: (scope: LocalIdentityScope, record: ConnectorRecord) => string;
+  /** Returns the request signing of a server that the product profile provides. */
+  resolveSigning?: (record: ConnectorRecord) => RequestSigning | undefined;
 }
 
-export interface ServerEvents {
+interface ConnectRequest {
+  scope: LocalIdentityScope;
+  record: ConnectorRecord;
+  environment: ServerEnvironment;
+  signal: AbortSignal;
   onToolsChanged: (tools: Tool[]) => void;
-  /** The server has gone by itself; `reason` has its last words. */
+  /** Called when the connection ends unexpectedly. The owner then closes it, which rejects pending requests. */
   onLost: (reason: Error) => void;
+  log: CategoryLogger;
 }
 
-/** Package runners download a server before its first start. */
-const connectLimit = 60_000;
-const defaultCallLimit = 5 * 60_000;
-/** Of a server that is there already. */
-const refreshLimit = 15_000;
+/** What a connection knows about a server that runs as a child process. */
+interface LocalProgram {
+  workingDirectory: string;
+  roots: ProgramRoots;
+  /** Wraps an error with the program's error output. */
+  explain: (error: unknown) => Error;
+}
 
-/** An open connection with a server whose tools are known. */
+/** This is generous because package runners download a server before its first start. */
+const connectTimeoutMs = 60_000;
+const defaultCallTimeoutMs = 5 * 60_000;
+const listTimeoutMs = 15_000;
+
+/** An open connection to a server whose tools have been listed. */
 export class ServerConnection {
   readonly tools: Tool[];
-  /** Why it has ended by itself. */
+  /** The reason, if the connection has ended unexpectedly. */
   lostBy: Error | undefined;
   readonly #client: Client;
-  readonly #callLimit: number;
+  readonly #callTimeoutMs: number;
+  readonly #program: LocalProgram | undefined;
 
-  constructor(client: Client, tools: Tool[], callLimit = defaultCallLimit) {
+  constructor(
+    client: Client,
+    tools: Tool[],
+    callTimeoutMs = defaultCallTimeoutMs,
+    program?: LocalProgram,
+  ) {
     this.#client = client;
     this.tools = tools;
-    this.#callLimit = callLimit;
+    this.#callTimeoutMs = callTimeoutMs;
+    this.#program = program;
   }
 
-  callTool(
+  async callTool(
     name: string,
     input: Record<string, unknown>,
     signal: AbortSignal,
+    { cwd, meta, onProgress = () => {} }: ToolCallOptions = {},
   ): Promise<CallToolResult> {
-    return this.#client.callTool(
-      { name, arguments: input },
-      {
-        signal,
-        timeout: this.#callLimit,
-        // A server that reports progress is not stuck.
-        onprogress: () => {},
-        resetTimeoutOnProgress: true,
-      },
-    );
+    const call = () =>
+      this.#client.callTool(
+        { name, arguments: input, ...(meta && { _meta: meta }) },
+        // A server that reports progress is not stuck, so progress is always requested.
+        {
+          signal,
+          timeout: this.#callTimeoutMs,
+          onprogress: onProgress,
+          resetTimeoutOnProgress: true,
+        },
+      );
+    if (!this.#program) return call();
+    const { roots, workingDirectory } = this.#program;
+    const result = await (cwd === undefined ? call() : roots.withTaskFolder(cwd, call));
+    return appendAbsolutePaths(result, workingDirectory);
   }
 
   async listResources(signal: AbortSignal): Promise<Resource[]> {
-    const { resources } = await this.#client.listResources({}, { signal, timeout: refreshLimit });
+    const { resources } = await this.#client.listResources({}, { signal, timeout: listTimeoutMs });
     return resources;
   }
 
   readResource(uri: string, signal: AbortSignal): Promise<ReadResourceResult> {
-    return this.#client.readResource({ uri }, { signal, timeout: this.#callLimit });
+    return this.#client.readResource({ uri }, { signal, timeout: this.#callTimeoutMs });
   }
 
-  /** The tools that the server has now. */
+  /** Lists the server's current tools. */
   async listTools(signal: AbortSignal): Promise<Tool[]> {
-    const { tools } = await readMcpToolDirectory(this.#client, { signal, timeout: refreshLimit });
+    const { tools } = await readMcpToolDirectory(this.#client, { signal, timeout: listTimeoutMs });
     return tools;
   }
 
@@ -91,61 +134,90 @@ export class ServerConnection {
   }
 }
 
-/** Settles when the server has told its tools. An abort leaves nothing of it behind. */
-export async function connectServer(
+/** Connects and lists the server's tools. After a failure or an abort, no process or socket is left. */
+export function connectServer(
   config: McpServerConfig,
-  environment: ServerEnvironment,
-  events: ServerEvents,
-  signal: AbortSignal,
+  request: ConnectRequest,
 ): Promise<ServerConnection> {
-  if (config.url === undefined) {
-    const transport = new ProgramTransport(config, environment.watchdog);
-    const explain = (error: unknown): Error => new ProgramFailure(transport.errorText, error);
-    try {
-      return await open(transport, config, { ...events, explain }, signal);
-    } catch (error) {
-      throw explain(error);
-    }
+  return config.url === undefined
+    ? connectProgram(config, request)
+    : connectRemote(config, request);
+}
+
+async function connectProgram(
+  config: ProgramServerConfig,
+  request: ConnectRequest,
+): Promise<ServerConnection> {
+  const { scope, record, environment } = request;
+  const workingDirectory = environment.workingDirectory(scope, record);
+  await mkdir(workingDirectory, { recursive: true, mode: 0o700 });
+  const home = homedir();
+  const transport = new ProgramTransport(
+    resolveHomePaths(config, home),
+    environment.watchdog,
+    workingDirectory,
+  );
+  const client = createClient(request);
+  // Some servers replace the directories in their arguments with the roots, so those are roots too.
+  const roots = new ProgramRoots(client, [
+    workingDirectory,
+    ...listArgumentDirectories(config, home),
+  ]);
+  const explain = (error: unknown): Error => new ProgramFailure(transport.errorText, error);
+  try {
+    return await open(client, transport, config, request, { workingDirectory, roots, explain });
+  } catch (error) {
+    throw explain(error);
   }
-  const options = remoteOptions(config, environment.fetch);
+}
+
+/** Remote servers get no roots, because they must not learn local paths. */
+async function connectRemote(
+  config: RemoteServerConfig,
+  request: ConnectRequest,
+): Promise<ServerConnection> {
+  const options = { requestInit: { headers: config.headers }, fetch: createUpstreamFetch(request) };
   const url = new URL(config.url);
   if (config.type !== 'sse') {
     try {
-      return await open(new StreamableHTTPClientTransport(url, options), config, events, signal);
+      const transport = new StreamableHTTPClientTransport(url, options);
+      return await open(createClient(request), transport, config, request);
     } catch (error) {
       if (config.type === 'http' || !isOlderServer(error)) throw error;
     }
   }
-  return open(new SSEClientTransport(url, options), config, events, signal);
+  return open(createClient(request), new SSEClientTransport(url, options), config, request);
+}
+
+function createClient({ onToolsChanged }: ConnectRequest): Client {
+  return new Client(
+    { name: 'NuvikWork', version: getApplicationVersion() },
+    { listChanged: { tools: { onChanged: (_error, tools) => tools && onToolsChanged(tools) } } },
+  );
 }
 
 async function open(
+  client: Client,
   transport: Transport,
   { timeout }: McpServerConfig,
-  events: ServerEvents & { explain?: (error: unknown) => Error },
-  signal: AbortSignal,
+  { record, signal, onLost, log }: ConnectRequest,
+  program?: LocalProgram,
 ): Promise<ServerConnection> {
-  const client = new Client(
-    { name: 'NuvikWork', version: getApplicationVersion() },
-    {
-      listChanged: {
-        tools: { onChanged: (_error, tools) => tools && events.onToolsChanged(tools) },
-      },
-    },
-  );
   try {
-    const options = { timeout: connectLimit, signal };
+    const options = { timeout: connectTimeoutMs, signal };
+    signal.throwIfAborted();
     await untilAborted(client.connect(transport, options), signal);
-    const { tools } = await readMcpToolDirectory(client, options);
-    const connection = new ServerConnection(client, tools, timeout);
+    const { tools } = await readMcpToolDirectory(client, { ...options, log });
+    const connection = new ServerConnection(client, tools, timeout, program);
     const lose = (error: Error): void => {
-      const reason = events.explain?.(error) ?? error;
+      const reason = program?.explain(error) ?? error;
       connection.lostBy = reason;
-      // Whoever waits for an answer hears of it as well.
-      void connection.close();
-      events.onLost(reason);
+      onLost(reason);
     };
-    client.onclose = () => lose(new Error('The server has closed the connection'));
+    client.onclose = () => {
+      log.warn('Upstream client closed', { name: record.name });
+      lose(new Error('Connection closed'));
+    };
     client.onerror = (error) => {
       if (isEndOfConnection(error)) lose(error);
     };
@@ -156,32 +228,34 @@ async function open(
   }
 }
 
-function remoteOptions({ headers }: RemoteServerConfig, fetch: NetworkFetch) {
-  return {
-    requestInit: { headers },
-    // Streams rest as long as there is nothing to tell; each call has a limit of its own.
-    fetch: (url: string | URL, init?: RequestInit) =>
-      fetch(url, {
-        ...init,
-        headers: buildNkUpstreamRequestHeaders({ headers: init?.headers }),
-        dovriRequestTimeoutMs: 0,
-        dovriBodyIdleTimeoutMs: 0,
+function createUpstreamFetch({ environment, record }: ConnectRequest) {
+  const signing = environment.resolveSigning?.(record);
+  const fetch = buildProfileSignedFetch({ signing, transportFetch: environment.fetch });
+  return (url: string | URL, init?: RequestInit) =>
+    fetch(url, {
+      ...init,
+      headers: buildNkUpstreamRequestHeaders({
+        ...getUpstreamRequestContext(),
+        headers: init?.headers,
       }),
-  };
+      // Event streams can be idle for long, and each call has its own time-out.
+      dovriRequestTimeoutMs: 0,
+      dovriBodyIdleTimeoutMs: 0,
+    });
 }
 
-/** The server has been restarted and does not know us, so the call that says it has done nothing. */
+/** Returns whether the server no longer knows our session. Such a request was not executed and can be retried. */
 export function isSessionGone(error: unknown): boolean {
   if (!(error instanceof SdkHttpError)) return false;
   return error.status === 404 || (error.status === 400 && /session/i.test(error.message));
 }
 
 function isEndOfConnection(error: Error): boolean {
-  // Many servers have no stream for news, and say so in all kinds of ways.
+  // Many servers offer no notification stream, and they refuse it with various statuses.
   const isStreamMissing =
     error instanceof SdkHttpError && error.code === SdkErrorCode.ClientHttpFailedToOpenStream;
   if (isStreamMissing) return false;
-  const { code, httpStatus } = classifyConnectorDiagnosticFailure(error);
+  const { code, httpStatus } = classifyConnectorDiagnosticFailure(error, true);
   return (
     error instanceof SseError ||
     isSessionGone(error) ||
@@ -190,7 +264,7 @@ function isEndOfConnection(error: Error): boolean {
   );
 }
 
-/** How servers of before streamable HTTP answer its first request. */
+/** Returns whether the error is how an SSE-only server rejects a streamable HTTP request. */
 function isOlderServer(error: unknown): boolean {
   return error instanceof SdkHttpError && [400, 404, 405].includes(error.status);
 }

@@ -10,7 +10,9 @@ import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
 import { eventually } from '#test/eventually.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { isRunning } from '#test/processes.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { createConnectorAccessPolicySnapshot } from '../access/access-policy.ts';
+import { createEmptyDocument } from '../connectors/connector-document.ts';
 import { startHttpEchoServer } from '../test/http-echo-server.ts';
 import { openInstance, say } from '../test/instances.ts';
 import { echoProgram } from '../test/runtime.ts';
@@ -22,7 +24,7 @@ import { ProgramTransport } from './program-transport.ts';
 import { RefreshBreaker } from './refresh-breaker.ts';
 import { readMcpToolDirectory } from './tool-directory.ts';
 
-test('a program gets its own settings and few of ours', async () => {
+test('a local server gets its configured variables but not the secrets of the application', async () => {
   vi.stubEnv('SOME_SECRET', 'of the application');
   const names = (await say(openInstance(echoProgram()), 'environment')).split(' ');
   expect(names).toContain('ECHO_KEY');
@@ -30,7 +32,7 @@ test('a program gets its own settings and few of ours', async () => {
   expect(names).not.toContain('SOME_SECRET');
 });
 
-test('a program that crashes says why and is there again for the next call', async () => {
+test('a crashed server reports its error output and is restarted by the next call', async () => {
   const instance = openInstance(echoProgram());
   await expect(say(instance, 'crash')).rejects.toThrow('Out of paper');
   expect(instance).toMatchObject({
@@ -41,7 +43,7 @@ test('a program that crashes says why and is there again for the next call', asy
   expect(instance).toMatchObject({ status: 'connected', diagnosticFailure: undefined });
 });
 
-test('a program that is not there is no exception but a state', async () => {
+test('a missing program gives the failed status instead of an exception', async () => {
   const instance = openInstance({ command: 'no-such-program' });
   await instance.connect();
   expect(instance).toMatchObject({
@@ -51,7 +53,7 @@ test('a program that is not there is no exception but a state', async () => {
   await expect(say(instance, 'echo')).rejects.toThrow('IDENTITY_CONNECTOR_NOT_CONNECTED');
 });
 
-test('a server over HTTP that was restarted in between answers as if nothing had happened', async () => {
+test('an HTTP server gets a new session after a restart, and a 401 asks for authorisation', async () => {
   const { url, addTool, forgetSessions, changePassword } = await startHttpEchoServer();
   const instance = openInstance({ url, headers: { Authorization: 'Bearer open' } });
   expect(await say(instance, 'echo', { text: 'one' })).toBe('one');
@@ -72,10 +74,10 @@ test('a server over HTTP that was restarted in between answers as if nothing had
   expect(instance.status).toBe('needs-auth');
 });
 
-test('a server that hangs keeps nobody waiting who has lost patience', async () => {
+test('a call to a hanging server can be aborted and does not block other servers', async () => {
   const stop = new AbortController();
-  const calls = ['silent', 'plain'].map((manner) =>
-    say(openInstance(echoProgram(manner)), 'hang', {}, stop.signal),
+  const calls = ['silent', 'plain'].map((mode) =>
+    say(openInstance(echoProgram(mode)), 'hang', {}, stop.signal),
   );
   const ends = Promise.allSettled(calls);
   expect(await say(openInstance(echoProgram()), 'echo', { text: 'hi' })).toBe('You said: hi');
@@ -83,10 +85,11 @@ test('a server that hangs keeps nobody waiting who has lost patience', async () 
   expect(await ends).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }]);
 });
 
-test('a program that talks without end gets a small part of our time', async () => {
+test('a server that floods its output is throttled', async () => {
   const transport = new ProgramTransport(
     echoProgram() as ProgramServerConfig,
     new OrphanWatchdog(),
+    temporaryDirectory(),
   );
   onTestFinished(() => transport.close());
   let work = 0;
@@ -106,12 +109,13 @@ test('a program that talks without end gets a small part of our time', async () 
   expect(await say(openInstance(echoProgram()), 'echo', { text: 'hi' })).toBe('You said: hi');
 });
 
-test('a list of tools waits for a server that hangs only once', async () => {
+test('a tool listing waits only once for a server that does not start', async () => {
   const { record, scope } = openInstance(echoProgram('silent'));
   const pool = new McpClientPool({
-    store: { catalog: () => [record] },
+    store: { catalog: () => ({ ...createEmptyDocument(scope.identityKey), connectors: [record] }) },
     accessPolicy: () => createConnectorAccessPolicySnapshot({ mode: 'unrestricted' }),
     fetch,
+    workingDirectory: () => temporaryDirectory(),
     watchdog: new OrphanWatchdog(),
     log: silentLogger,
   });
@@ -127,7 +131,7 @@ test('a list of tools waits for a server that hangs only once', async () => {
   });
 });
 
-test('nothing of a stubborn program is left when it is closed', async () => {
+test('closing ends a server that ignores SIGTERM, and its children', async () => {
   const instance = openInstance(echoProgram('stubborn'));
   const processes = (await say(instance, 'processes')).split(' ').map(Number);
   expect(processes.map(isRunning)).toEqual([true, true]);
@@ -135,7 +139,7 @@ test('nothing of a stubborn program is left when it is closed', async () => {
   await eventually(() => processes.map(isRunning)).toEqual([false, false]);
 });
 
-test('nothing of it is left either when the application dies', async () => {
+test('such a server also ends when the application is killed', async () => {
   const { command, args = [] } = echoProgram('stubborn') as ProgramServerConfig;
   const application = path.join(import.meta.dirname, '../test/doomed-application.ts');
   const child = spawn(process.execPath, ['--import', 'tsx', application, command, ...args], {
@@ -157,7 +161,7 @@ function findShellOf(parent: number): string | undefined {
   return children.split(' ').find((pid) => read(pid).startsWith('/bin/sh'));
 }
 
-test('tools are asked for page by page, and a server that goes in circles or on for ever is found out', async () => {
+test('tools are read page by page, and repeated or endless cursors are refused', async () => {
   const page = (name: string, nextCursor?: string) => ({
     tools: [{ name, inputSchema: { type: 'object' } }],
     nextCursor,
@@ -175,17 +179,17 @@ test('tools are asked for page by page, and a server that goes in circles or on 
   await expect(read('y')).rejects.toThrow('does not end');
 });
 
-test('a server that never says what it has is left in peace for a while', () => {
+test('only consecutive time-outs open the refresh breaker', () => {
   const breaker = new RefreshBreaker();
   const timeout = new Error('Request timed out');
-  const record = (...errors: Error[]) => errors.map((error) => breaker.recordRefreshFailure(error));
+  const record = (...errors: Error[]) => errors.map((error) => breaker.recordFailure(error));
   expect(record(timeout, timeout, new Error('Broken'))).toEqual([false, false, false]);
   expect(breaker.isOpen).toBe(false);
   expect(record(timeout, timeout, timeout)).toEqual([false, false, true]);
   expect(breaker.isOpen).toBe(true);
 });
 
-test('the server of an application belongs to it, and to the identity for which it runs', async () => {
+test('an application client can be replaced only by its owner, and is bound to its identity', async () => {
   let isSuspended = false;
   const clients = new ApplicationClients({ changed() {}, isSuspended: () => isSuspended });
   const create = (more: object) =>
@@ -199,14 +203,19 @@ test('the server of an application belongs to it, and to the identity for which 
     expect(clients.unregisterIdentityAppRuntimeClient(scope, one)).toBe(false);
     expect(() => clients.registerIdentityAppRuntimeClient(scope, one)).toThrow('NOT_BOUND');
     isSuspended = true;
-    const running = create({ name: 'run', runtimeOwner: 'app-runtime' });
+    const running = create({
+      name: 'run',
+      runtimeOwner: 'app-runtime',
+      appRuntimeIdentity: { appId: 'run' },
+    });
     expect(clients.registerIdentityAppRuntimeClient(scope, running)).toBe('lifecycle_suspended');
   });
   expect(clients.list(scope)).toEqual([other]);
+  expect(other.appRuntimeIdentityScope).toEqual(scope);
   expect(clients.list({ ...scope, activationId: 'later' })).toEqual([]);
 });
 
-test('what belongs to the session of an application ends with it', () => {
+test('a scoped client is reachable only inside its active execution scope', () => {
   const client = {
     name: 'paint',
     runtimePolicy: { toolExposure: 'scoped' as const, configurationOwner: 'nkapp.x' },

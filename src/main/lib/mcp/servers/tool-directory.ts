@@ -1,21 +1,23 @@
 import type { Client, Tool } from '@modelcontextprotocol/client';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { untilAborted } from '#shared/async/abort.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
 
 type DirectoryClient = Pick<Client, 'getServerCapabilities' | 'request'>;
 
 interface ReadOptions {
   signal?: AbortSignal;
-  /** Milliseconds that a page may take. */
+  /** The time-out of each page, in milliseconds. */
   timeout?: number;
+  log?: CategoryLogger;
 }
 
 const maxPages = 1000;
 
-/** Two reads of one server at the same time could mix up its pages. */
+/** Reads of one server are serialised so that their cursors do not interleave. */
 const reads = new KeyedMutex<DirectoryClient>();
 
-/** All tools of a server, page by page, as it has them now. A server without tools is not asked. */
+/** Reads all pages of a server's tool list. A server that declares no tools capability is not asked. */
 export function readMcpToolDirectory(
   client: DirectoryClient,
   options: ReadOptions = {},
@@ -27,12 +29,16 @@ export function readMcpToolDirectory(
   );
 }
 
-async function readDirectoryPages(client: DirectoryClient, { signal, timeout }: ReadOptions) {
+async function readDirectoryPages(client: DirectoryClient, { signal, timeout, log }: ReadOptions) {
   signal?.throwIfAborted();
   const tools: Tool[] = [];
   const seen = new Set<string>();
   let pageCount = 0;
-  if (!client.getServerCapabilities()?.tools) return { tools, pageCount };
+  const capabilities = client.getServerCapabilities();
+  if (capabilities && !capabilities.tools) {
+    log?.debug('Skipping MCP tool discovery because server did not declare tools capability');
+    return { tools, pageCount };
+  }
   let cursor: string | undefined;
   do {
     const params = cursor === undefined ? {} : { cursor };

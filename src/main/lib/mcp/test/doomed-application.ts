@@ -1,4 +1,5 @@
-// Starts a stubborn server, says which processes there are, and waits for its own violent end.
+// Starts a server that ignores SIGTERM, prints its process ids, and waits to be killed.
+import { tmpdir } from 'node:os';
 import { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { ConnectorInstance } from '../servers/connector-instance.ts';
@@ -16,7 +17,7 @@ const instance = new ConnectorInstance({
     configRevision: 1,
     config: { command, args },
   },
-  environment: { fetch, watchdog: new OrphanWatchdog() },
+  environment: { fetch, watchdog: new OrphanWatchdog(), workingDirectory: tmpdir },
   onChanged() {},
   log: silentLogger,
 });

@@ -1,24 +1,26 @@
 // A small MCP server on standard input and output that can also misbehave.
 import { spawn } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 
-const [, , manner] = process.argv;
-const tool = (name) => ({ name, inputSchema: { type: 'object' } });
+const [, , mode] = process.argv;
+const description = mode === 'versatile' ? 'A wordy description. '.repeat(20) : undefined;
+const tool = (name) => ({ name, description, inputSchema: { type: 'object' } });
 const text = (value) => ({ content: [{ type: 'text', text: value }] });
 const send = (message) =>
   process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
 
-// Whoever ends us has to mean it, and has to think of our children.
-if (manner === 'stubborn') {
+// This mode ignores SIGTERM and starts a child process.
+if (mode === 'stubborn') {
   process.on('SIGTERM', () => {});
   setInterval(() => {}, 1000);
 }
-const helper = manner === 'stubborn' ? spawn('sleep', ['600'], { stdio: 'ignore' }) : undefined;
+const child = mode === 'stubborn' ? spawn('sleep', ['600'], { stdio: 'ignore' }) : undefined;
 
 const calls = {
   echo: ({ text: said }) => text(`You said: ${said}`),
   environment: () => text(Object.keys(process.env).toSorted().join(' ')),
-  processes: () => text(`${process.pid} ${helper?.pid}`),
+  processes: () => text(`${process.pid} ${child?.pid}`),
   crash() {
     console.error('Out of paper');
     process.exit(3);
@@ -34,9 +36,16 @@ const calls = {
   },
 };
 
-/** Of a service that can do all kinds of things. */
-const others =
-  manner === 'versatile' ? Array.from({ length: 50 }, (_, index) => `do_${index}`) : [];
+if (mode === 'writer') {
+  calls.save = () => {
+    writeFileSync('page 1.txt', 'Saved text');
+    writeFileSync('shot.png', '');
+    return text('Saved [the page](./page 1.txt) and shot.png. See also missing.txt.');
+  };
+}
+
+/** This mode offers many more tools. */
+const others = mode === 'versatile' ? Array.from({ length: 50 }, (_, index) => `do_${index}`) : [];
 
 const answers = {
   initialize: ({ protocolVersion }) => ({
@@ -50,7 +59,7 @@ const answers = {
   'tools/call': ({ name, arguments: input }) => calls[name](input),
 };
 
-if (manner === 'silent') setInterval(() => {}, 1000);
+if (mode === 'silent') setInterval(() => {}, 1000);
 else {
   console.log('Echo server is ready');
   createInterface({ input: process.stdin }).on('line', async (line) => {

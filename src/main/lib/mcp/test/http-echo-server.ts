@@ -1,25 +1,31 @@
 import { randomUUID } from 'node:crypto';
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { startServer } from '#test/http-servers.ts';
 
-/** An MCP server over HTTP that knows its clients by sessions and wants a password. */
+/** Starts an HTTP MCP server that uses sessions and requires a bearer token. */
 export async function startHttpEchoServer(): Promise<{
   url: string;
   forgetSessions: () => void;
   changePassword: () => void;
-  /** Has one more tool from now on, and tells nobody. */
+  /** Adds a tool without sending a notification. */
   addTool: (name: string) => void;
+  /** Makes every later tool listing time out, or lose its connection. */
+  breakListing: (how: 'timeout' | 'reset' | undefined) => void;
+  requests: { method: string; headers: IncomingHttpHeaders }[];
 }> {
   const tools = ['echo'];
+  const requests: { method: string; headers: IncomingHttpHeaders }[] = [];
+  let listingFault: 'timeout' | 'reset' | undefined;
   let password = 'open';
   let session = randomUUID();
   const respond = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const { id, method, params } = JSON.parse((await text(request)) || '{}');
-    const answer = (status: number, result?: object): void => {
+    requests.push({ method, headers: request.headers });
+    const answer = (status: number, result?: object, error?: object): void => {
       const headers = { 'content-type': 'application/json', 'mcp-session-id': session };
       response.writeHead(status, headers);
-      response.end(result && JSON.stringify({ jsonrpc: '2.0', id, result }));
+      response.end((result ?? error) && JSON.stringify({ jsonrpc: '2.0', id, result, error }));
     };
     if (request.headers.authorization !== `Bearer ${password}`) answer(401);
     else if (request.method !== 'POST') answer(404);
@@ -29,7 +35,10 @@ export async function startHttpEchoServer(): Promise<{
       answer(200, { protocolVersion, capabilities: { tools: {} }, serverInfo });
     } else if (request.headers['mcp-session-id'] !== session) answer(404);
     else if (id === undefined) answer(202);
-    else if (method === 'tools/list') {
+    else if (method === 'tools/list' && listingFault === 'reset') request.socket.resetAndDestroy();
+    else if (method === 'tools/list' && listingFault) {
+      answer(200, undefined, { code: -32_001, message: 'Too slow' });
+    } else if (method === 'tools/list') {
       const inputSchema = { type: 'object' };
       answer(200, { tools: tools.map((name) => ({ name, inputSchema })) });
     } else answer(200, { content: [{ type: 'text', text: params.arguments.text }] });
@@ -38,6 +47,8 @@ export async function startHttpEchoServer(): Promise<{
   return {
     url: `http://127.0.0.1:${port}/mcp`,
     forgetSessions: () => (session = randomUUID()),
+    requests,
+    breakListing: (how) => (listingFault = how),
     addTool: (name) => tools.push(name),
     changePassword: () => (password = randomUUID()),
   };

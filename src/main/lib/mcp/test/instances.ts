@@ -4,10 +4,12 @@ import { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { McpServerConfig } from '#shared/mcp/server-config.ts';
 import { testIdentityScope } from '#test/identity.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { ConnectorInstance } from '../servers/connector-instance.ts';
 
-/** A server with this configuration, closed when the test ends. */
+/** Creates a connector instance that is closed when the test ends. */
 export function openInstance(config: McpServerConfig): ConnectorInstance {
+  const directory = temporaryDirectory();
   const instance = new ConnectorInstance({
     scope: testIdentityScope(),
     record: {
@@ -20,7 +22,11 @@ export function openInstance(config: McpServerConfig): ConnectorInstance {
       configRevision: 1,
       config,
     },
-    environment: { fetch: globalThis.fetch, watchdog: new OrphanWatchdog() },
+    environment: {
+      fetch: globalThis.fetch,
+      watchdog: new OrphanWatchdog(),
+      workingDirectory: () => directory,
+    },
     onChanged() {},
     log: silentLogger,
   });
@@ -28,7 +34,7 @@ export function openInstance(config: McpServerConfig): ConnectorInstance {
   return instance;
 }
 
-/** The text that a tool answers. */
+/** Calls a tool and returns the text of its result. */
 export async function say(
   instance: ConnectorInstance,
   tool: string,

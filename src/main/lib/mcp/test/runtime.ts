@@ -1,7 +1,14 @@
 import path from 'node:path';
 import { onTestFinished } from 'vitest';
-import { installLocalIdentitySource } from '#main/auth/identity/scope.ts';
+import { installLocalIdentitySource, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { PathManager } from '#main/lib/data/paths/path-manager.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
+import { HostToolAuthorizer } from '#main/lib/permissions/host-tool-authorizer.ts';
+import {
+  createTestPermissions,
+  createTestTurn,
+} from '#main/lib/permissions/test/test-permissions.ts';
 import { SecretBox } from '#platform/shell/native/secret-box.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -13,12 +20,13 @@ import { openTestDatabase } from '#test/database.ts';
 import { testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createConnectorAccessPolicySnapshot } from '../access/access-policy.ts';
+import type { ToolAgent } from '../gateway/runtime-capabilities.ts';
 import { McpRuntime } from '../mcp-runtime.ts';
 
-/** A server that runs beside the test and can misbehave. */
-export function echoProgram(manner = 'plain'): McpServerConfig {
+/** Returns the configuration of a small stdio server. `mode` selects a way to misbehave. */
+export function echoProgram(mode = 'plain'): McpServerConfig {
   const file = path.join(import.meta.dirname, 'echo-server.mjs');
-  return { command: process.execPath, args: [file, manner], env: { ECHO_KEY: 'hidden' } };
+  return { command: process.execPath, args: [file, mode], env: { ECHO_KEY: 'hidden' } };
 }
 
 export function testSecrets(): SecretBox {
@@ -31,8 +39,8 @@ export function testSecrets(): SecretBox {
   });
 }
 
-/** Tools for somebody who is signed in, until the test ends. */
-export async function startTestRuntime() {
+/** Starts the pool and the gateway for a signed-in identity in full access, until the test ends. */
+export async function startTestRuntime({ isIdentityMode = true } = {}) {
   openTestDatabase();
   const secrets = testSecrets();
   const identityChanged = new Emitter();
@@ -51,7 +59,16 @@ export async function startTestRuntime() {
   );
   const builtinTools = new BuiltinToolRegistry();
   const configFile = path.join(temporaryDirectory(), 'mcp-adaptor.config');
+  const socketPath = path.join(temporaryDirectory(), 'ipc', 'mcp.sock');
+  const guards = createTestPermissions('full_access');
+  const dataDirectory = temporaryDirectory();
   const runtime = new McpRuntime({
+    paths: {
+      getChatWorkspacePath: () => path.join(dataDirectory, 'workspace'),
+      getIdentityMcpConfigPaths: (identityKey, generation) =>
+        PathManager.identityMcpConfigPaths(dataDirectory, identityKey, false, generation),
+    },
+    sharedCustomFile: () => path.join(dataDirectory, 'mcp.json'),
     secrets: () => secrets,
     fetch: globalThis.fetch,
     builtinTools,
@@ -62,13 +79,22 @@ export async function startTestRuntime() {
     accessPolicy: () =>
       createConnectorAccessPolicySnapshot({ mode: 'unrestricted', blockedSources }),
     onAccessPolicyChanged: policyChanged.on,
-    confirmations: { resolveWithKey: (key) => (key === 'confirmed' ? { key } : null) },
+    authorizer: new HostToolAuthorizer(guards),
+    confirmations: guards.confirmations,
+    clientApprovals: guards.clientApprovals,
+    isIdentityMode,
+    ipc: { socketPath: () => socketPath, platform: process.platform, watchIntervalMs: 10 },
     isLazyLoadEnabled: () => true,
     gatewayPort: 0,
     configFile: () => configFile,
     log: silentLogger,
   });
-  const stop = await runtime.startMcpAdaptor();
+  const stopPool = runtime.initMcpClientPool();
+  const stopAdaptor = await runtime.startMcpAdaptor();
+  const stop = async (): Promise<void> => {
+    await stopAdaptor();
+    await stopPool();
+  };
   onTestFinished(stop);
 
   const { service } = runtime;
@@ -76,7 +102,12 @@ export async function startTestRuntime() {
     runtime,
     service,
     builtinTools,
+    guards,
+    /** Opens an engine session whose turn runs until `endTurn` is called. */
+    openSession: (turnOverrides: Partial<GuardedTurn> = {}, agent: Partial<ToolAgent> = {}) =>
+      runWithChatIdentityScope(scope!, () => openTestSession(runtime, turnOverrides, agent)),
     configFile,
+    dataDirectory,
     stop,
     scope,
     blockSources: (...sources: string[]): void => {
@@ -87,7 +118,7 @@ export async function startTestRuntime() {
       scope = name === undefined ? undefined : testIdentityScope(name);
       identityChanged.emit();
     },
-    /** Settles when the server has that status. */
+    /** Resolves when the connector has that status. */
     waitFor: async (name: string, status: ConnectorState['status']): Promise<ConnectorState> => {
       const changes = eventStream(service.onChanged);
       for (;;) {
@@ -97,4 +128,41 @@ export async function startTestRuntime() {
       }
     },
   };
+}
+
+export type TestRuntime = Awaited<ReturnType<typeof startTestRuntime>>;
+
+function openTestSession(
+  runtime: McpRuntime,
+  turnOverrides: Partial<GuardedTurn>,
+  agent: Partial<ToolAgent>,
+) {
+  const turn = createTestTurn(turnOverrides);
+  const { chatId, subChatId, policy } = turn;
+  const cwd = temporaryDirectory();
+  let isRunning = true;
+  const getRunningTurn = () => (isRunning ? turn : undefined);
+  const tools = runtime.openAgentTools({
+    chatId,
+    subChatId,
+    cwd,
+    policy,
+    getRunningTurn,
+    ...agent,
+  });
+  /** Sends one JSON-RPC request and returns the text of the response. */
+  const request = async (method: string, params = {}): Promise<string> => {
+    const { url, headers } = await tools.getServerEntry();
+    const response = await fetch(url, {
+      method: 'POST',
+      headers: {
+        ...headers,
+        'content-type': 'application/json',
+        accept: 'application/json, text/event-stream',
+      },
+      body: JSON.stringify({ jsonrpc: '2.0', id: 1, method, params }),
+    });
+    return response.text();
+  };
+  return { turn, cwd, tools, request, endTurn: () => (isRunning = false) };
 }

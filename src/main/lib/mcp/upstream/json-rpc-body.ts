@@ -1,6 +1,6 @@
 import { isRecord, parseJson } from '#shared/json.ts';
 
-/** What credentials and permissions of a connector can be limited to. */
+/** The methods to which a gateway connector's credentials and permissions can be limited. */
 const gatewayMethods: ReadonlySet<unknown> = new Set([
   'initialize',
   'tools/list',
@@ -12,8 +12,8 @@ const gatewayMethods: ReadonlySet<unknown> = new Set([
 ]);
 
 /**
- * Which of those methods a request carries. With `mayFollowInitialize`, the notice that ends a handshake
- * counts as a part of it.
+ * Returns the gateway methods in a request body. With `mayFollowInitialize`, the notification that ends the
+ * handshake counts as "initialize".
  */
 export function extractJsonRpcMethods(
   body: unknown,
@@ -31,11 +31,11 @@ export function extractJsonRpcMethods(
   return methods.length === 0 ? 'unknown' : new Set(methods);
 }
 
-/** A request of a view that a server shows to people. */
+/** Summarises a request of an application view. */
 export interface McpAppRequest {
   method: 'resources/read' | 'tools/call';
   id?: string | number;
-  /** The address or the tool that it names. */
+  /** The resource URI or the tool name. */
   target?: string;
 }
 
@@ -63,7 +63,7 @@ export function parseMcpAppRequest(
   };
 }
 
-/** The one message, or those of a batch. */
+/** Returns the single message, or the messages of a batch. */
 function messagesOf(parsed: unknown): Record<string, unknown>[] {
   return [parsed].flat().filter(isRecord);
 }

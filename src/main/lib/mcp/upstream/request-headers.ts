@@ -1,36 +1,54 @@
 import { randomUUID } from 'node:crypto';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
+import type { UpstreamRequestContext } from './request-context.ts';
 
-interface UpstreamRequest {
+interface UpstreamRequest extends UpstreamRequestContext {
+  /** The connector's own headers. They replace forwarded headers of the same name. */
   headers?: HeadersInit;
-  /** Headers that came with a request and go along, such as those of an agent. */
+  requestId?: string;
+  /** Headers that are forwarded from the incoming request. */
   multiValueHeaders?: Readonly<Record<string, readonly string[]>>;
-  /** The model for which a tool is called, and how careful it has to be. */
-  modelAttribution?: { model: string; safetyTag?: string };
+  /** Matches the lower-case names of forwarded headers that must not leave this machine. */
+  localOnlyPolicy?: RegExp;
 }
 
-/** Between the agents and us; a server outside has no use for them, or must not have them. */
 const localOnlyHeader = /^(?:x-internal-|x-api-key$|mcp-session-id$|host$|content-length$)/;
+const printableAscii = /^[ -~]+$/;
 
-/** What a server outside gets with a request: nothing of our own traffic, and who asks. */
+/** Builds the headers of one request to a remote server. */
 export function buildNkUpstreamRequestHeaders({
   headers = {},
+  requestId = randomUUID(),
   multiValueHeaders = {},
+  correlationSource,
+  taskCorrelationSource,
+  localOnlyPolicy = localOnlyHeader,
   modelAttribution,
 }: UpstreamRequest = {}): Headers {
   const all = new Headers();
   for (const [name, values] of Object.entries(multiValueHeaders)) {
-    if (localOnlyHeader.test(name.toLowerCase())) continue;
+    if (localOnlyPolicy.test(name.toLowerCase())) continue;
     for (const value of values) all.append(name, value);
   }
   for (const [name, value] of new Headers(headers)) all.set(name, value);
   if (!all.has('user-agent')) all.set('user-agent', `NuvikWork/${getApplicationVersion()}`);
-  if (modelAttribution) {
-    const { model, safetyTag } = modelAttribution;
-    all.set('x-dovri-model', model);
-    if (safetyTag) all.set('x-dovri-model-safety-tag', safetyTag);
+  const attribution = {
+    'x-dovri-model': modelAttribution?.model,
+    'x-dovri-model-safety-tag': modelAttribution?.safetyTag,
+    'x-nuvikwork-product': 'nuvikwork',
+    'x-request-id': requestId,
+    'x-correlation-id': toCorrelationId(correlationSource),
+    'x-task-correlation-id': toCorrelationId(taskCorrelationSource),
+  };
+  for (const [name, value] of Object.entries(attribution)) {
+    // Users name their own models, and a name that is no valid header value must not fail the call.
+    if (value && printableAscii.test(value)) all.set(name, value);
   }
-  all.set('x-nuvikwork-product', 'nuvikwork');
-  all.set('x-request-id', randomUUID());
   return all;
+}
+
+/** A digest lets a server group requests without learning our own ids. */
+function toCorrelationId(source: string | undefined): string | undefined {
+  return source && sha256Hex(source).slice(0, 32);
 }

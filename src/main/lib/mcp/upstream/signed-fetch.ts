@@ -1,14 +1,17 @@
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 
-/** Proves to servers of the product who asks. */
-interface RequestSigning {
+/** Creates the headers that authenticate a request to the product's own servers. */
+export interface RequestSigning {
   enabled: boolean;
   createHeaders: () => Promise<Record<string, string>>;
 }
 
 const signingHeader = /^x-[a-z0-9-]+$/i;
 
-/** Signs each request. One that cannot be signed is not sent, and nobody learns why: that might be a secret. */
+/**
+ * Returns a fetch that signs each request. If signing fails, the request is not sent and the cause is withheld,
+ * because it may hold a secret.
+ */
 export function buildProfileSignedFetch({
   signing,
   transportFetch,

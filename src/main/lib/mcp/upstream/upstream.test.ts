@@ -4,7 +4,7 @@ import { extractJsonRpcMethods, parseMcpAppRequest } from './json-rpc-body.ts';
 import { buildNkUpstreamRequestHeaders } from './request-headers.ts';
 import { buildProfileSignedFetch } from './signed-fetch.ts';
 
-test('a server outside learns who asks, and nothing of what we say among ourselves', () => {
+test('upstream requests carry attribution headers but no internal ones', () => {
   const headers = buildNkUpstreamRequestHeaders({
     headers: { Accept: 'text/plain' },
     multiValueHeaders: {
@@ -24,7 +24,7 @@ test('a server outside learns who asks, and nothing of what we say among ourselv
   });
 });
 
-test('which methods a request carries', () => {
+test('methods and application requests are read from request bodies', () => {
   const message = (method: string, more: object = {}) => ({ jsonrpc: '2.0', method, ...more });
   const methods = (body: unknown, flag?: boolean) =>
     extractJsonRpcMethods(JSON.stringify(body), flag);

@@ -2,7 +2,7 @@ import { replaceEditablePrompt } from '#main/lib/data/turn-inputs/turn-input.ts'
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { ClientApprovals } from './client-approvals.ts';
 
-/** The message as the organisation lets it be sent; the very same when it changes nothing. */
+/** Returns the message as the organisation has approved it, or the same object if nothing was changed. */
 export async function approveMessage<
   Message extends { prompt: string; userMessageParts?: UserMessagePart[] },
 >(
@@ -12,7 +12,7 @@ export async function approveMessage<
 ): Promise<Message> {
   const prompt = await approvePrompt({ userMessageId, prompt: message.prompt });
   if (prompt === message.prompt) return message;
-  // The text stands in the parts as well.
+  // The message parts hold a copy of the text.
   const { userMessageParts: parts } = message;
   return { ...message, prompt, userMessageParts: parts && replaceEditablePrompt(parts, prompt) };
 }

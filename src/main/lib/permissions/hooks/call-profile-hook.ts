@@ -12,19 +12,18 @@ export type ProfileHookHandler = NonNullable<
 
 export interface HookConnection {
   fetch: NetworkFetch;
-  /** Headers may refer to its variables. */
+  /** Supplies the variables that header values may refer to. */
   environment: NodeJS.ProcessEnv;
 }
 
 const reservedHeaders = ['host', 'content-length', 'transfer-encoding', 'connection'];
-const maxAnswer = 1024 * 1024;
-/** Seconds. */
-export const defaultHookTimeout = 60;
+const maxResponseBytes = 1024 * 1024;
+const defaultTimeoutSeconds = 60;
 
-/** Tells an address of the organisation about an event, and answers what it wants. */
+/** Posts an event to one of the organisation's hook endpoints and returns the parsed output. */
 export function callProfileHook(
   { fetch, environment }: HookConnection,
-  { url, headers, timeout = defaultHookTimeout }: ProfileHookHandler,
+  { url, headers, timeout = defaultTimeoutSeconds }: ProfileHookHandler,
   input: Record<string, unknown> & { hook_event_name: string },
   signal: AbortSignal,
 ): Promise<HookOutput> {
@@ -34,7 +33,7 @@ export function callProfileHook(
       body: JSON.stringify({ event: input.hook_event_name, ...input }),
       signal: bounded,
     });
-    const body = await readBoundedBody(response, maxAnswer);
+    const body = await readBoundedBody(response, maxResponseBytes);
     if (!response.ok) throw new Error(`The hook answered with status ${response.status}`);
     return parseOutput(Buffer.from(body).toString(), input.hook_event_name);
   };

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { jsonDigest, sha256Hex } from '#main/lib/system/digest.ts';
+import { canonicalJsonDigest, sha256Hex } from '#main/lib/system/digest.ts';
 import type { HookOutput } from '#platform/agent-sdk/hooks.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -17,25 +17,25 @@ export type ClientHookEvent = (typeof PROFILE_CLIENT_HOOK_EVENTS)[number];
 
 interface Deps extends HookConnection {
   hooks: () => ProfileHttpHooks;
-  /** Whether the organisation's hooks take part in approvals at all. */
+  /** Returns whether the profile's strategy enables client approvals. */
   isEnabled: () => boolean;
   getProfileGeneration: () => number;
   log: CategoryLogger;
 }
 
-/** By which the log shows what belongs to one approval. */
+/** Correlates the log lines of one approval. */
 interface ApprovalTrace {
   event: ClientHookEvent;
   approvalId: string;
 }
 
-/** Writes what was approved into that directory. */
+/** Writes the approved package into the destination directory. */
 export type ApprovedPackageInstaller = (destination: string) => Promise<void>;
 
-/** What comes from a market or from the organisation itself was looked at before. */
+/** Packages from a market or from the organisation have been reviewed already, so they are not listed. */
 const packageApprovalSources = ['manual_config'];
 
-/** Lets an organisation look at what its people send, connect and install before that counts. */
+/** Asks the organisation's hooks to approve prompts, connectors and packages before they take effect. */
 export class ClientApprovals {
   readonly #deps: Deps;
 
@@ -56,8 +56,8 @@ export class ClientApprovals {
   }
 
   /**
-   * Settles when everybody who has to agree has done so, with what they want changed. Fails with
-   * "CLIENT_APPROVAL_REFUSED", or with "CLIENT_APPROVAL_UNREACHABLE" when one of them cannot be asked.
+   * Asks every handler in turn and returns the request with their changes. Throws `CLIENT_APPROVAL_REFUSED`, or
+   * `CLIENT_APPROVAL_UNREACHABLE` on a network failure.
    */
   async requestClientApproval(
     event: ClientHookEvent,
@@ -73,7 +73,7 @@ export class ClientApprovals {
     return approved;
   }
 
-  /** The message as it may be sent. */
+  /** Returns the approved text of a prompt. */
   async approvePrompt(message: { userMessageId: string; prompt: string }): Promise<string> {
     const event = 'PreUserPromptSubmit';
     if (!this.hasClientApproval(event)) return message.prompt;
@@ -82,7 +82,7 @@ export class ClientApprovals {
     return typeof approved.prompt === 'string' ? approved.prompt : prompt;
   }
 
-  /** Undefined when nobody needs to look at the package, which can be copied as it is. */
+  /** Returns an installer for the approved content, or undefined if the package needs no approval. */
   async approvePackageDirectory(
     event: ClientHookEvent,
     directory: string,
@@ -102,7 +102,7 @@ export class ClientApprovals {
     log.info('Client Hook package preparation started', { ...trace, source, resourceId });
     try {
       const snapshot = await readPackageSnapshot(directory);
-      const content_digest = jsonDigest(snapshot);
+      const content_digest = canonicalJsonDigest(snapshot);
       await this.requestClientApproval(
         event,
         { source, content_digest, package: snapshot },
@@ -114,6 +114,26 @@ export class ClientApprovals {
       log.warn('Client Hook package preparation stopped', { ...trace, outcome });
       throw error;
     }
+  }
+
+  /**
+   * Requests approval of a manually configured connector. `config` is a redacted copy; the digest covers the
+   * real one.
+   */
+  async approveConnector(connector: {
+    name: string;
+    config: object;
+    digest: string;
+  }): Promise<void> {
+    const event = 'ConnectorAdded';
+    if (!this.hasClientApproval(event, { event, approvalId: randomUUID() })) return;
+    const { name, config, digest: content_digest } = connector;
+    await this.requestClientApproval(event, {
+      source: 'manual_config',
+      name,
+      config,
+      content_digest,
+    });
   }
 
   async #ask(

@@ -1,9 +1,12 @@
 import type { HookOutput } from '#platform/agent-sdk/hooks.ts';
-import { createToolDenial, type ToolDenial } from '#shared/chat-session/tool-denial.ts';
-import { projectDenialToDovriSdkResult } from '../interactions/tool-denial.ts';
+import {
+  createToolDenial,
+  normalizeToolDenialMessage,
+  type ToolDenial,
+} from '#shared/chat-session/tool-denial.ts';
 import type { HookInvocation } from './hook-input.ts';
 
-/** What a hook wants. Without an action the guarded step goes on. */
+/** The outcome of the hooks of one event. Without an `action`, the guarded step goes ahead. */
 export interface HookDecision {
   action?: 'block';
   permissionDecision?: 'deny';
@@ -11,13 +14,24 @@ export interface HookDecision {
   reason?: string;
   stopReason?: string;
   message?: string;
-  /** Takes the place of the call's result. */
+  /** Replaces the tool's result. */
   denial?: ToolDenial;
+  /** Text for the model. */
+  additionalContext?: string;
+  /** Ends the turn. */
+  terminate?: boolean;
+  updatedInput?: Record<string, unknown>;
+  /** Replaces the text of the tool's result. */
+  updatedOutput?: string;
+  /** Text for the user. */
+  systemMessage?: string;
 }
 
 type GuardedEvent = HookInvocation['event'] | 'permission.requested';
 
-/** For a guard that has failed: it must not wave anything through. */
+const defaultBlockReason = 'Refused by a hook.';
+
+/** Returns the decision for a guarding hook that has failed. */
 export function createFailClosedDecision(event: GuardedEvent, message: string): HookDecision {
   const block: HookDecision = { action: 'block', reason: message, stopReason: message };
   if (event === 'tool.before') {
@@ -40,11 +54,50 @@ export function createInvalidToolBeforeDecision(): HookDecision {
   };
 }
 
-/** As the agent SDK takes it. */
-export function projectDecisionToHookOutput({ action, reason, denial }: HookDecision): HookOutput {
-  const result = denial && projectDenialToDovriSdkResult(denial);
-  const told = result?.behavior === 'deny' ? result.message : reason;
-  return { ...(action && { decision: action }), reason: told };
+/** Adds one handler's output to the decision of the handlers before it. */
+export function mergeHookOutput(
+  earlier: HookDecision,
+  output: HookOutput,
+  event: GuardedEvent,
+): HookDecision {
+  const { additionalContext, updatedInput, updatedMCPToolOutput } = output.hookSpecificOutput ?? {};
+  return {
+    additionalContext: joinContext(earlier.additionalContext, additionalContext),
+    updatedInput: updatedInput ?? earlier.updatedInput,
+    updatedOutput: toText(updatedMCPToolOutput) ?? earlier.updatedOutput,
+    systemMessage: output.systemMessage ?? earlier.systemMessage,
+    ...readRefusal(output, event),
+  };
+}
+
+/** Joins texts for the model. Returns undefined if there are none. */
+export function joinContext(...texts: (string | undefined)[]): string | undefined {
+  return texts.filter(Boolean).join('\n\n') || undefined;
+}
+
+function readRefusal(output: HookOutput, event: GuardedEvent): HookDecision {
+  const { permissionDecision, permissionDecisionReason } = output.hookSpecificOutput ?? {};
+  const terminate = output.continue === false;
+  const isBlocked = output.decision === 'block' || permissionDecision === 'deny';
+  if (!isBlocked && !terminate) return {};
+  const stopReason = output.stopReason ?? output.reason;
+  const reason = normalizeToolDenialMessage(
+    permissionDecisionReason ?? output.reason ?? stopReason,
+    defaultBlockReason,
+  );
+  return {
+    ...(isBlocked && { action: 'block' }),
+    ...(event === 'tool.before' && {
+      denial: createToolDenial('policy-blocked', reason, { interrupt: terminate }),
+    }),
+    terminate,
+    reason,
+    stopReason,
+  };
+}
+
+function toText(value: unknown): string | undefined {
+  return value === undefined || typeof value === 'string' ? value : JSON.stringify(value);
 }
 
 function createUnresolved(message: string, reasonCode: string): ToolDenial {

@@ -11,8 +11,8 @@ const privateAddress = 'Hook URL resolves to a private or reserved address';
 let publicConnections: Agent | undefined;
 
 /**
- * Posts to an address that an organisation has named: on this computer or in the public network, never to
- * the devices around the user. Redirects are not followed.
+ * Posts to a hook endpoint on the loopback interface or the public internet, never on the local network.
+ * Redirects are not followed.
  */
 export async function postToHook(
   fetch: NetworkFetch,
@@ -35,7 +35,10 @@ function getPublicConnections(): Agent {
   return publicConnections;
 }
 
-/** Whether it is on this computer. Names are checked again when their address is known. */
+/**
+ * Returns whether the endpoint is on the loopback interface. Throws for an invalid URL or a private address;
+ * host names are checked when they are resolved.
+ */
 export function validateEndpoint(url: string): boolean {
   const { protocol, username, password, hostname } = URL.canParse(url) ? new URL(url) : noUrl;
   if (!/^https?:$/.test(protocol) || username || password) throw new Error('Invalid Hook URL');
@@ -47,7 +50,10 @@ export function validateEndpoint(url: string): boolean {
 
 const noUrl = { protocol: '', username: '', password: '', hostname: '' };
 
-/** The connection goes to the very addresses that were checked, so a name cannot change in between. */
+/**
+ * Resolves a host to public addresses only. The connection uses the checked addresses, which defeats DNS
+ * rebinding.
+ */
 const lookupPublic: LookupFunction = (hostname, options, callback) => {
   lookup(hostname, { ...options, all: true }, (error, addresses) => {
     const [first] = addresses ?? [];
@@ -63,6 +69,6 @@ const lookupPublic: LookupFunction = (hostname, options, callback) => {
 export function isPublicAddress(text: string): boolean {
   const address = ipaddr.process(text);
   if (address instanceof ipaddr.IPv4) return !isAddressPrivate(address.toString());
-  // What is given out to the public begins with the bits 001.
+  // Global unicast addresses begin with the bits 001.
   return address.range() === 'unicast' && address.parts[0]! >> 13 === 1;
 }

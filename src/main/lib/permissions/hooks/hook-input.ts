@@ -1,38 +1,38 @@
-interface ToolCallFacts {
+interface ToolCallFields {
   toolName: string;
   toolUseId: string;
   input: unknown;
 }
 
-/** A point of a turn at which code beside the agent may look on or step in. */
+/** An event in a turn that hooks may observe or steer. */
 export type HookInvocation = { sessionId: string; cwd: string } & (
   | { event: 'session.started'; source: string }
   | { event: 'turn.preparing'; userMessage: string }
-  | ({ event: 'tool.before' } & ToolCallFacts)
-  | ({ event: 'tool.after'; output: unknown } & ToolCallFacts)
-  | ({ event: 'tool.failed'; error: string; isInterrupt: boolean } & ToolCallFacts)
+  | ({ event: 'tool.before' } & ToolCallFields)
+  | ({ event: 'tool.after'; output: unknown } & ToolCallFields)
+  | ({ event: 'tool.failed'; error: string; isInterrupt: boolean } & ToolCallFields)
   | { event: 'turn.stopping'; stopHookActive: boolean; lastAssistantMessage?: string }
   | { event: 'notification'; notificationType: string; message: string }
   | { event: 'session.ended'; reason: string }
 );
 
-/** The record that programs and addresses outside get. */
+/** Builds the JSON record that command and HTTP hooks receive. */
 export function projectInput(
   externalEventName: string,
   invocation: HookInvocation,
   model?: string,
-): Record<string, unknown> {
+): Record<string, unknown> & { hook_event_name: string } {
   return {
     event: externalEventName,
     hook_event_name: externalEventName,
     session_id: invocation.sessionId,
     cwd: invocation.cwd,
     ...(model === undefined ? {} : { model }),
-    ...projectFacts(invocation),
+    ...projectEventFields(invocation),
   };
 }
 
-function projectFacts(invocation: HookInvocation): Record<string, unknown> {
+function projectEventFields(invocation: HookInvocation): Record<string, unknown> {
   switch (invocation.event) {
     case 'session.started':
       return { source: invocation.source };
@@ -54,6 +54,6 @@ function projectFacts(invocation: HookInvocation): Record<string, unknown> {
   }
 }
 
-function projectCall({ toolName, toolUseId, input }: ToolCallFacts): Record<string, unknown> {
+function projectCall({ toolName, toolUseId, input }: ToolCallFields): Record<string, unknown> {
   return { tool_name: toolName, tool_input: input, tool_use_id: toolUseId };
 }

@@ -2,7 +2,7 @@ import * as z from 'zod';
 import type { HookOutput } from '#platform/agent-sdk/hooks.ts';
 import { CodedError } from '#shared/errors.ts';
 
-/** The hook goes on by itself and decides nothing. */
+/** An asynchronous hook continues in the background and makes no decision. */
 const asyncOutputSchema = z.strictObject({
   async: z.literal(true),
   asyncTimeout: z.number().optional(),
@@ -17,7 +17,7 @@ const hookOutputSchema = z.object({
   hookSpecificOutput: z
     .object({
       hookEventName: z.string().optional(),
-      // A hook can take a right away, and never give one.
+      // A hook may deny a call. Its "allow" is accepted but never replaces the user's approval.
       permissionDecision: z.enum(['allow', 'deny']).optional(),
       permissionDecisionReason: z.string().optional(),
       updatedInput: z.record(z.string(), z.unknown()).optional(),
@@ -27,7 +27,7 @@ const hookOutputSchema = z.object({
     .optional(),
 });
 
-/** What a hook answered: a record, or plain words. "HOOK_OUTPUT_INVALID" when it is neither. */
+/** Parses a hook's JSON or plain-text output. Throws `HOOK_OUTPUT_INVALID` for malformed JSON output. */
 export function parseOutput(answer: string, event: string): HookOutput {
   const text = answer.trim();
   if (text === '') return {};

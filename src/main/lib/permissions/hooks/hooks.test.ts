@@ -2,14 +2,13 @@ import { once } from 'node:events';
 import { mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import path from 'node:path';
-import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { openSession } from '#platform/agent-sdk/test/open-session.ts';
 import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { ProfileHttpHooks } from '#shared/profile/schema/hooks.ts';
-import { startServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { startHookEndpoint } from '../test/hook-server.ts';
 import { isPublicAddress, validateEndpoint } from './hook-endpoint.ts';
 import { buildProfileHookHeaders } from './call-profile-hook.ts';
 import { ClientApprovals } from './client-approvals.ts';
@@ -18,31 +17,18 @@ import { parseOutput } from './hook-output.ts';
 import { isNetworkFailure } from './network-failure.ts';
 import { ProfileHooks } from './profile-hooks.ts';
 import { runHookHandler } from './run-hook-handler.ts';
+import { createSdkHooks } from './sdk-hooks.ts';
 
-interface Asked {
-  headers: Record<string, unknown>;
-  body: Record<string, unknown>;
-}
-
-/** An organisation's address that gives these answers. */
-async function startHookServer(answers: { status?: number; text: string }[]) {
-  const asked: Asked[] = [];
-  const port = await startServer((request, response) => {
-    void text(request).then((body) => {
-      asked.push({ headers: request.headers, body: JSON.parse(body) });
-      const { status = 200, text: answer } = answers.shift() ?? { text: '' };
-      response.writeHead(status).end(answer);
-    });
-  });
-  const handler = { type: 'http' as const, url: `http://127.0.0.1:${port}/hook`, timeout: 5 };
-  const connection = { fetch, environment: { TOKEN: 'secret' } };
+/** Starts a hook endpoint and returns factories for the classes that call it. */
+async function startHookServer(answers: Parameters<typeof startHookEndpoint>[0]) {
+  const { asked, handler } = await startHookEndpoint(answers);
+  const connection = { fetch, environment: { TOKEN: 'secret' }, log: silentLogger };
   const open = (hooks: ProfileHttpHooks) => new ProfileHooks({ hooks: () => hooks, ...connection });
   const openApprovals = (hooks: ProfileHttpHooks, isEnabled = true) =>
     new ClientApprovals({
       hooks: () => hooks,
       isEnabled: () => isEnabled,
       getProfileGeneration: () => 1,
-      log: silentLogger,
       ...connection,
     });
   return { asked, handler, open, openApprovals };
@@ -57,7 +43,7 @@ async function findClosedPort(): Promise<number> {
   return port;
 }
 
-test('an organisation hears of calls and can refuse them; one it cannot be asked about does not run', async () => {
+test('a tool hook added to an open agent can block calls, and a failing one denies them', async () => {
   const { asked, handler, open } = await startHookServer([
     { text: '{"decision":"block","reason":"Not on Fridays"}' },
     { status: 500, text: '' },
@@ -65,12 +51,14 @@ test('an organisation hears of calls and can refuse them; one it cannot be asked
     { text: '' },
   ]);
   const headers = { authorization: 'Bearer ${TOKEN}' };
-  const hooks = open({ PreToolUse: [{ matcher: 'Bash', hooks: [{ ...handler, headers }] }] });
+  const configured: ProfileHttpHooks = {};
   const call = { name: 'Bash', input: { command: 'echo it ran' } };
   const server = await startModelServer([{ calls: [call, call, call, call] }, { text: 'Done.' }]);
   const session = await openSession(temporaryDirectory(), server.baseUrl, {
-    hooks: hooks.forAgent(),
+    hooks: createSdkHooks(open(configured)),
   });
+  // The profile changes while the agent is open.
+  configured.PreToolUse = [{ matcher: 'Bash', hooks: [{ ...handler, headers }] }];
   await session.turn('Go');
   expect(server.requests[1]?.messages.at(-1)?.content).toMatchObject([
     { content: 'Not on Fridays' },
@@ -106,7 +94,7 @@ test('messages are checked before they are sent', async () => {
   await expect(check()).rejects.toThrow('503');
 });
 
-test('hooks never reach into the network around the user', () => {
+test('hook endpoints on the local network are refused', () => {
   expect(validateEndpoint('http://127.0.0.1:99/a')).toBe(true);
   expect(validateEndpoint('https://hooks.example/a')).toBe(false);
   for (const url of ['ftp://a', 'https://a:b@c', 'https://10.1.2.3', 'https://[fd00::1]', 'x']) {
@@ -116,7 +104,7 @@ test('hooks never reach into the network around the user', () => {
   expect(addresses.map(isPublicAddress)).toEqual([true, true, false, false, false]);
 });
 
-test('headers take variables, and nothing that breaks the request', () => {
+test('headers expand variables and drop line breaks', () => {
   const headers = buildProfileHookHeaders(
     { 'X-A\r\n': 'a$ONE b${TWO}c $three\r\nX-B: d', accept: 'text/plain' },
     { ONE: '1' },
@@ -129,7 +117,7 @@ test('headers take variables, and nothing that breaks the request', () => {
   expect(() => buildProfileHookHeaders({ Host: 'a' }, {})).toThrow('Unsupported');
 });
 
-test('an answer is a record, plain words, or nothing that counts', () => {
+test('hook output is a record, plain text or invalid', () => {
   expect(parseOutput(' Well done ', 'Stop')).toEqual({ systemMessage: 'Well done' });
   expect(parseOutput('{"async":true,"asyncTimeout":5}', 'Stop')).toEqual({});
   for (const answer of ['{"async":true,"decision":"block"}', '{"decision":"maybe"}', '{']) {
@@ -137,7 +125,7 @@ test('an answer is a record, plain words, or nothing that counts', () => {
   }
 });
 
-test('a hook has as long as it was given, or until somebody stops it', async () => {
+test('a hook handler ends at its time-out or on abort', async () => {
   const never = () => new Promise<never>(() => {});
   const { signal } = new AbortController();
   await expect(runHookHandler(never, signal, 5)).rejects.toThrow('Hook execution timed out');
@@ -149,7 +137,7 @@ test('a hook has as long as it was given, or until somebody stops it', async () 
   expect(await runHookHandler(async () => 'done', signal)).toBe('done');
 });
 
-test('programs outside get the facts of an event by their own names', () => {
+test('the hook input uses the external field names', () => {
   const call = { toolName: 'Bash', toolUseId: 'a', input: { command: 'ls' } };
   const place = { sessionId: 's', cwd: '/' };
   expect(
@@ -167,7 +155,7 @@ test('programs outside get the facts of an event by their own names', () => {
   });
 });
 
-test('a request that got no answer is told from one that was refused', () => {
+test('network failures are recognised through five levels of causes', () => {
   const nest = (depth: number): unknown =>
     depth === 0 ? { code: 'ECONNRESET' } : { cause: nest(depth - 1) };
   expect(
@@ -178,7 +166,7 @@ test('a request that got no answer is told from one that was refused', () => {
   ).toEqual([false, false, false]);
 });
 
-test('an organisation may change or refuse a message before it counts', async () => {
+test('a client approval can change or refuse a prompt', async () => {
   const { asked, handler, openApprovals } = await startHookServer([
     { text: '{"hookSpecificOutput":{"updatedInput":{"prompt":"Hello N."}}}' },
     { text: '{"decision":"block","reason":"No names"}' },
@@ -195,7 +183,7 @@ test('an organisation may change or refuse a message before it counts', async ()
   await expect(unreachable.approvePrompt(message)).rejects.toThrow('CLIENT_APPROVAL_UNREACHABLE');
 });
 
-test('a package is installed as the organisation has seen it', async () => {
+test('a package is installed exactly as it was approved', async () => {
   const { asked, handler, openApprovals } = await startHookServer([]);
   const approvals = openApprovals({ SkillAdded: [{ hooks: [handler] }] });
   const source = temporaryDirectory();

@@ -11,7 +11,11 @@ let profileHooks: ProfileHooks | undefined;
 let clientApprovals: ClientApprovals | undefined;
 
 export function getProfileHooks(): ProfileHooks {
-  profileHooks ??= new ProfileHooks({ ...openConnection(), hooks: () => AppProfile.agent.hooks() });
+  profileHooks ??= new ProfileHooks({
+    ...openConnection(),
+    hooks: () => AppProfile.agent.hooks(),
+    log: createCategoryLogger('ProfileHooks'),
+  });
   return profileHooks;
 }
 
@@ -26,7 +30,7 @@ export function getClientApprovals(): ClientApprovals {
   return clientApprovals;
 }
 
-/** Whether the organisation looks at what people send, and so may keep some of it from models. */
+/** Returns whether the organisation checks prompts, and so may withhold some from the model. */
 export function isPromptChecked(): boolean {
   const { UserPromptSubmit: checks = [] }: ProfileHttpHooks = AppProfile.agent.hooks();
   return checks.length > 0 || getClientApprovals().hasClientApproval('PreUserPromptSubmit');

@@ -20,12 +20,12 @@ const failureMessage =
   /net::ERR_(?:CONNECTION_(?:REFUSED|RESET|CLOSED|FAILED|TIMED_OUT)|NAME_NOT_RESOLVED|INTERNET_DISCONNECTED|NETWORK_CHANGED|ADDRESS_UNREACHABLE|TIMED_OUT)\b/;
 const maxDepth = 5;
 
-/** Whether a request never got its answer, as opposed to one that was answered with a no. */
+/** Returns whether an error, or one of its causes, means that a request never got a response. */
 export function isNetworkFailure(error: unknown, depth = 0): boolean {
   if (!isRecord(error) || depth > maxDepth) return false;
   const { code, message, cause } = error;
-  const isOne =
+  const isFailure =
     failureCodes.includes(String(code)) ||
     (typeof message === 'string' && failureMessage.test(message));
-  return isOne || isNetworkFailure(cause, depth + 1);
+  return isFailure || isNetworkFailure(cause, depth + 1);
 }

@@ -4,14 +4,14 @@ import path from 'node:path';
 import { CodedError } from '#shared/errors.ts';
 
 interface PackageFile {
-  /** From the directory of the package, with "/". */
+  /** Relative to the package directory, with "/" as the separator. */
   path: string;
   encoding: 'base64';
   content: string;
   mode: number;
 }
 
-/** Everything that a package consists of, so that what is installed is what was looked at. */
+/** The full content of a package, so that what is installed is exactly what was approved. */
 export interface PackageSnapshot {
   files: PackageFile[];
   directories: string[];
@@ -31,7 +31,7 @@ export async function readPackageSnapshot(directory: string): Promise<PackageSna
         await readFolder(place);
         continue;
       }
-      // A link would show something else tomorrow.
+      // A link's target could change after the approval.
       if (!entry.isFile()) throw new CodedError('PACKAGE_ENTRY_UNSUPPORTED');
       const file = await readPlainFile(path.join(directory, place), maxBytes - size);
       size += file.bytes.length;
@@ -47,7 +47,7 @@ export async function readPackageSnapshot(directory: string): Promise<PackageSna
   return snapshot;
 }
 
-/** Into a directory that does not exist yet, or is empty. */
+/** Writes a snapshot into a directory that is empty or does not exist yet. */
 export async function writePackageSnapshot(
   { files, directories }: PackageSnapshot,
   destination: string,

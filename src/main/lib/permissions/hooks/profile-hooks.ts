@@ -1,26 +1,45 @@
-import type { HookInput, HookOutput } from '#platform/agent-sdk/hooks.ts';
-import type { QueryOptions } from '#platform/agent-sdk/options.ts';
-import { CodedError, errorCode, type ErrorCode } from '#shared/errors.ts';
+import { type HookOutput, matchesHook } from '#platform/agent-sdk/hooks.ts';
+import { CodedError, type ErrorCode, errorMessage, hasErrorCode } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
 import type { ProfileHttpHooks } from '#shared/profile/schema/hooks.ts';
 import {
   callProfileHook,
-  defaultHookTimeout,
   type HookConnection,
   type ProfileHookHandler,
 } from './call-profile-hook.ts';
 import {
   createFailClosedDecision,
   createInvalidToolBeforeDecision,
-  projectDecisionToHookOutput,
+  type HookDecision,
+  mergeHookOutput,
 } from './hook-decision.ts';
+import { type HookInvocation, projectInput } from './hook-input.ts';
 
 interface Deps extends HookConnection {
   hooks: () => ProfileHttpHooks;
+  log: CategoryLogger;
 }
 
-const sdkEvents = ['SessionStart', 'PreToolUse', 'PostToolUse', 'Stop'] as const;
+const externalEventNames = {
+  'session.started': 'SessionStart',
+  'tool.before': 'PreToolUse',
+  'tool.after': 'PostToolUse',
+  'turn.stopping': 'Stop',
+} as const;
 
-/** The addresses that an organisation wants asked or told when its people's agents work. */
+export type ProfileHookInvocation = Extract<
+  HookInvocation,
+  { event: keyof typeof externalEventNames }
+>;
+
+interface RunOptions {
+  signal: AbortSignal;
+  model?: string;
+  /** Other names of the tool that a matcher may use. */
+  aliases?: readonly string[];
+}
+
+/** Calls the HTTP hooks of the organisation's profile. They are read at each event, so changes apply at once. */
 export class ProfileHooks {
   readonly #deps: Deps;
 
@@ -28,36 +47,41 @@ export class ProfileHooks {
     this.#deps = deps;
   }
 
-  /** For the options of an agent. */
-  forAgent(): NonNullable<QueryOptions['hooks']> {
-    const hooks = this.#deps.hooks();
-    return Object.fromEntries(
-      sdkEvents.map((event) => [
-        event,
-        (hooks[event] ?? []).flatMap(({ matcher = '', hooks: handlers }) =>
-          handlers.map((handler) => ({
-            matcher: matcher.trim(),
-            // Ours comes first, because it says what has failed.
-            timeout: (handler.timeout ?? defaultHookTimeout) + 1,
-            hooks: [
-              (input: HookInput, _id: unknown, { signal }: { signal: AbortSignal }) =>
-                this.#callForAgent(handler, input, signal),
-            ],
-          })),
-        ),
-      ]),
-    );
+  /**
+   * Runs the matching handlers in order until one blocks. A failing "tool.before" handler denies the call;
+   * any other failing handler is skipped.
+   */
+  async run(invocation: ProfileHookInvocation, options: RunOptions): Promise<HookDecision> {
+    const { signal, model, aliases = [] } = options;
+    const event = externalEventNames[invocation.event];
+    let decision: HookDecision = {};
+    for (const handler of this.#findHandlers(invocation, aliases)) {
+      const { updatedInput } = decision;
+      const current = { ...invocation, ...(updatedInput && { input: updatedInput }) };
+      try {
+        const input = projectInput(event, current, model);
+        const output = await callProfileHook(this.#deps, handler, input, signal);
+        decision = mergeHookOutput(decision, output, invocation.event);
+      } catch (error) {
+        signal.throwIfAborted();
+        this.#deps.log.warn('Failed to run a profile hook', { event, error: errorMessage(error) });
+        if (invocation.event === 'tool.before') return denyAfterFailure(error);
+      }
+      if (decision.action === 'block' || decision.terminate) break;
+    }
+    return decision;
   }
 
   /**
-   * Before a message goes to the agent: what the organisation adds for the model. Fails when it cannot be
-   * asked, and with "PROMPT_REFUSED" when it does not want the message sent.
+   * Checks a message before it is sent and returns the context that the hooks add for the model. Throws
+   * `PROMPT_REFUSED` if a hook blocks it, and rethrows the failure of a hook.
    */
   async checkPrompt(
-    message: { session_id: string; cwd: string; prompt: string },
+    { session_id: sessionId, cwd, prompt }: { session_id: string; cwd: string; prompt: string },
     signal: AbortSignal,
   ): Promise<string[]> {
-    const input = { hook_event_name: 'UserPromptSubmit', ...message };
+    const invocation = { event: 'turn.preparing', sessionId, cwd, userMessage: prompt } as const;
+    const input = projectInput('UserPromptSubmit', invocation);
     const handlers = (this.#deps.hooks().UserPromptSubmit ?? []).flatMap(({ hooks }) => hooks);
     const context: string[] = [];
     for (const handler of handlers) {
@@ -69,32 +93,32 @@ export class ProfileHooks {
     return context;
   }
 
-  /** A check before a tool call that fails keeps the call from running. */
-  async #callForAgent(
-    handler: ProfileHookHandler,
-    input: HookInput,
-    signal: AbortSignal,
-  ): Promise<HookOutput> {
-    try {
-      return await callProfileHook(this.#deps, handler, { ...input }, signal);
-    } catch (error) {
-      if (signal.aborted || input.hook_event_name !== 'PreToolUse') throw error;
-      return projectDecisionToHookOutput(
-        errorCode(error) === 'HOOK_OUTPUT_INVALID'
-          ? createInvalidToolBeforeDecision()
-          : createFailClosedDecision(
-              'tool.before',
-              'A check before this call failed; it did not run.',
-            ),
-      );
-    }
+  #findHandlers(
+    invocation: ProfileHookInvocation,
+    aliases: readonly string[],
+  ): ProfileHookHandler[] {
+    const subjects = [readMatcherSubject(invocation), ...aliases];
+    return (this.#deps.hooks()[externalEventNames[invocation.event]] ?? [])
+      .filter(({ matcher }) => subjects.some((subject) => matchesHook(matcher?.trim(), subject)))
+      .flatMap(({ hooks }) => hooks);
   }
 }
 
+function readMatcherSubject(invocation: ProfileHookInvocation): string {
+  if ('toolName' in invocation) return invocation.toolName;
+  return 'source' in invocation ? invocation.source : '';
+}
+
+function denyAfterFailure(error: unknown): HookDecision {
+  return hasErrorCode(error, 'HOOK_OUTPUT_INVALID')
+    ? createInvalidToolBeforeDecision()
+    : createFailClosedDecision('tool.before', 'A check before this call failed; it did not run.');
+}
+
 export function assertNotBlocked(
-  { decision, continue: goesOn, reason, stopReason }: HookOutput,
+  { decision, continue: shouldContinue, reason, stopReason }: HookOutput,
   code: ErrorCode,
 ): void {
-  if (decision !== 'block' && goesOn !== false) return;
+  if (decision !== 'block' && shouldContinue !== false) return;
   throw new CodedError(code, { details: { kind: 'hook', reason: reason ?? stopReason } });
 }

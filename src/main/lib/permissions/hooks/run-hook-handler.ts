@@ -1,6 +1,6 @@
 import { linkedAbort, untilAborted } from '#shared/async/abort.ts';
 
-/** Gives a hook until the signal fires, and no longer than the time, if there is one. */
+/** Runs a hook handler until it finishes, `signal` aborts or the time-out passes. 0 means no time-out. */
 export async function runHookHandler<Result>(
   handler: (signal: AbortSignal) => Promise<Result>,
   signal: AbortSignal,

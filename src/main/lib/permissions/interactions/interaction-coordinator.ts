@@ -1,147 +1,213 @@
 import { randomUUID } from 'node:crypto';
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
+import { notifyManagedConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
-import { questionAutoSelectSetting } from '#main/lib/data/settings/setting-keys.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
+import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import {
-  type ChatWindowBroadcast,
-  chatWindowBroadcast,
-} from '#main/lib/chat-sessions/fan-out/window-broadcast.ts';
 import {
   type InteractionResolution,
   normalizeResolution,
   type SettledInteraction,
 } from './interaction-settlement.ts';
-import { readRecommendedAnswers } from './questions.ts';
+import { type AutoSelectEvent, QuestionAutoSelect } from './question-auto-select.ts';
+import { questionAutoSelectSetting } from './question-settings.ts';
+import { readQuestions } from './questions.ts';
 
-export type InteractionRequest = Omit<
+export interface InteractionRequest extends Omit<
   PendingInteraction,
-  'interactionKey' | 'interactionId' | 'registeredAt' | 'autoSelectDeadlineAt'
-> &
-  Partial<Pick<PendingInteraction, 'interactionId'>>;
+  | 'interactionKey'
+  | 'interactionId'
+  | 'registeredAt'
+  | 'autoSelectDeadlineAt'
+  | 'deadline'
+  | 'answeredBy'
+> {
+  interactionId?: string;
+  /** Says who answers and for how long. By default the window does, until the turn ends. */
+  approvals?: ApprovalPolicy;
+}
 
-interface Waiting {
+/** A request of an engine's own permission callback. Its kind follows from the tool. */
+export interface LegacyInteractionRequest extends Omit<InteractionRequest, 'kind' | 'origin'> {
+  interactionId: string;
+  kind?: 'permission' | 'repeated-tool';
+}
+
+type OnSettled = (resolution: SettledInteraction) => void;
+
+interface InteractionsChanged {
+  subChatId: string;
+  pendingInteractions: PendingInteraction[];
+}
+
+interface Entry {
   interaction: PendingInteraction;
   identityScope: LocalIdentityScope;
-  onSettled: (resolution: SettledInteraction) => void;
-  /** Aborted when it is settled. */
-  end: AbortController;
-  /** What a question may be answered with when the user does not. */
-  autoSelectAnswers: Record<string, string> | undefined;
-  /** Takes them when it fires. */
-  autoSelectTimer?: NodeJS.Timeout;
+  callbacks: (OnSettled | undefined)[];
+  /** Aborts when the interaction is settled. */
+  settled: AbortController;
+  deadlineTimer?: NodeJS.Timeout;
+  autoSelect?: QuestionAutoSelect;
 }
 
 interface Deps {
-  windows: Pick<ChatWindowBroadcast, 'broadcastToAllWindows'>;
-  /** Whether the agent may go on with the answers that it recommends when nobody gives any. */
+  windows: {
+    broadcastToAllWindows: (
+      channel: 'chat:interactions-changed',
+      payload: InteractionsChanged,
+    ) => void;
+  };
+  /** Returns whether unanswered questions take the answers that the agent recommends. */
   isRecommendedAutoSelectEnabled: () => boolean;
   log: CategoryLogger;
 }
 
 const keyPrefix = 'runtime:';
-const autoSelectTimeout = 60_000;
+const cancelled = {
+  approved: false,
+  settlementReason: 'cancelled',
+  auditSource: 'cancelled',
+} as const;
 
-/**
- * Everything for which running turns wait for a person. It outlives every window, ends with its turn, and
- * is settled once.
- */
+/** Holds every approval and question that a running turn waits for, and settles each exactly once. */
 export class DefaultRuntimeInteractionCoordinator {
   readonly #deps: Deps;
-  /** By key, the oldest first. */
-  readonly #pending = new Map<string, Waiting>();
+  /** Pending interactions by key, in registration order. */
+  readonly #pending = new Map<string, Entry>();
+  readonly #changed = new Emitter<InteractionsChanged>();
+
+  /** Fires in the owner's identity scope, so that surfaces other than the windows can show and answer requests. */
+  readonly onChanged = this.#changed.on;
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
 
-  /** Answers the key, under which it is settled once. */
-  register(
-    request: InteractionRequest,
-    onSettled: (resolution: SettledInteraction) => void,
-  ): string {
-    const identityScope = requireChatIdentityScope();
-    // Of our own making: an answer to one call must never count for another that has taken its id.
-    const interactionKey = `${keyPrefix}${randomUUID()}`;
-    const interaction: PendingInteraction = {
-      interactionId: interactionKey,
-      ...request,
-      interactionKey,
-      registeredAt: Date.now(),
+  /** Adds a pending interaction and returns its key. `onResolved` runs after `onSettled`, for auditing. */
+  register(request: InteractionRequest, onSettled: OnSettled, onResolved?: OnSettled): string {
+    const { approvals: { answeredBy = 'window', timeoutMs } = {}, ...details } = request;
+    // The key is ours, so that an answer never applies to a later call that reuses the engine's id.
+    const key = `${keyPrefix}${randomUUID()}`;
+    const registeredAt = Date.now();
+    const interactionId = details.interactionId ?? key;
+    const entry: Entry = {
+      interaction: { ...details, interactionId, interactionKey: key, registeredAt },
+      identityScope: requireChatIdentityScope(),
+      callbacks: [onSettled, onResolved],
+      settled: new AbortController(),
     };
-    this.#pending.set(interactionKey, {
-      interaction,
-      identityScope,
-      onSettled,
-      end: new AbortController(),
-      autoSelectAnswers: request.questions && readRecommendedAnswers(request.questions),
-    });
-    this.#announce(request.subChatId, identityScope);
-    return interactionKey;
+    if (answeredBy === 'none') {
+      const refusal = { ...cancelled, settlementReason: 'undeliverable' } as const;
+      for (const callback of entry.callbacks) callback?.(refusal);
+      return key;
+    }
+    if (answeredBy === 'source') entry.interaction.answeredBy = answeredBy;
+    if (timeoutMs !== undefined) {
+      entry.interaction.deadline = { expiresAt: registeredAt + timeoutMs };
+      entry.deadlineTimer = setTimeout(() => {
+        this.#settle(key, {
+          approved: false,
+          settlementReason: 'timed-out',
+          auditSource: 'timeout',
+        });
+      }, timeoutMs);
+    }
+    this.#pending.set(key, entry);
+    this.configureQuestionAutoSelect(key, details.toolInput);
+    this.#announce(entry);
+    return key;
   }
 
-  /** Settles when somebody has answered, or when the signal fires. */
+  /** Registers "AskUserQuestion" as a question and any other tool as a permission. */
+  registerLegacy(
+    request: LegacyInteractionRequest,
+    onSettled: OnSettled,
+    onResolved?: OnSettled,
+  ): string {
+    const { interactionId, toolName, toolInput, kind = 'permission' } = request;
+    const details =
+      toolName === 'AskUserQuestion'
+        ? { kind: 'question' as const, questions: readQuestions(interactionId, toolInput) }
+        : { kind };
+    const origin = 'harness-native';
+    return this.register({ ...request, ...details, origin }, onSettled, onResolved);
+  }
+
+  /** Registers an interaction and resolves with its settlement. `signal` cancels it. */
   ask(request: InteractionRequest, signal: AbortSignal): Promise<SettledInteraction> {
+    return this.wait((onSettled) => this.register(request, onSettled), signal);
+  }
+
+  /** Resolves with the settlement of the interaction that `register` adds. `signal` cancels it. */
+  wait(
+    register: (onSettled: OnSettled) => string,
+    signal: AbortSignal,
+  ): Promise<SettledInteraction> {
+    if (signal.aborted) return Promise.resolve(cancelled);
     return new Promise((resolve) => {
-      const cancelled = { approved: false, settlementReason: 'cancelled' as const };
-      if (signal.aborted) return resolve(cancelled);
+      const key = register(resolve);
       const cancel = (): void => void this.#settle(key, cancelled);
-      const key = this.register(request, (resolution) => {
-        signal.removeEventListener('abort', cancel);
-        resolve(resolution);
-      });
-      signal.addEventListener('abort', cancel, { once: true });
+      const settled = this.#pending.get(key)?.settled.signal;
+      if (settled) signal.addEventListener('abort', cancel, { once: true, signal: settled });
     });
   }
 
-  /** What is open for the user, in one conversation or in all, the oldest first. */
+  /** Returns copies of the current identity's pending interactions, of one conversation or all, oldest first. */
   snapshot(subChatId?: string): PendingInteraction[] {
     if (subChatId !== undefined) assertSubChatIdentityAccess(subChatId);
     const scope = requireChatIdentityScope();
     return this.#list(subChatId)
       .filter(({ identityScope }) => isSameIdentityScope(identityScope, scope))
-      .map(({ interaction }) => ({ ...interaction }));
+      .map(({ interaction, autoSelect }) => ({
+        ...interaction,
+        ...(interaction.deadline && { deadline: { ...interaction.deadline } }),
+        ...(autoSelect?.deadlineAt && { autoSelectDeadlineAt: autoSelect.deadlineAt }),
+      }));
   }
 
-  /** By key or id. False when nothing waits for that answer any more. */
+  /** Settles the interaction with that key or id. Returns false if none is pending. */
   respond({ interactionId, ...resolution }: InteractionResolution & { interactionId: string }) {
-    const waiting = this.#findOwn(interactionId);
-    if (!waiting) return false;
-    const { kind, subChatId, toolName, registeredAt, interactionKey } = waiting.interaction;
-    const { approved, resolutionSource = 'user' } = resolution;
-    const waitedMs = Date.now() - registeredAt;
-    const facts = { subChat: subChatId.slice(-8), kind, toolName, approved, waitedMs };
-    this.#deps.log.info('An interaction was answered', { ...facts, resolutionSource });
+    const entry = this.#findOwn(interactionId);
+    if (!entry) return false;
+    const { kind, subChatId, toolName, registeredAt, interactionKey } = entry.interaction;
+    const { approved, resolutionSource = 'user', decisionSurface = 'desktop' } = resolution;
+    this.#deps.log.info('Interaction answered', {
+      subChat: subChatId.slice(-8),
+      kind,
+      toolName,
+      approved,
+      resolutionSource,
+      decisionSurface,
+      waitedMs: Date.now() - registeredAt,
+    });
     return this.#settle(interactionKey, resolution);
   }
 
-  /** Refuses what waits, in one conversation or in all. Answers how much it was. */
+  /** Cancels the pending interactions of a conversation and kind (all by default). Returns their number. */
   cancelMatching(
     message: string | undefined,
     subChatId?: string,
     kind?: PendingInteraction['kind'],
   ): number {
-    const matching = this.#list(subChatId).filter(
-      ({ interaction }) => kind === undefined || interaction.kind === kind,
-    );
-    const facts = { subChat: subChatId?.slice(-8), kind };
-    if (matching.length === 0) {
-      this.#deps.log.debug('cancel runtime interactions skipped', facts);
+    const matching = this.#list(subChatId, kind);
+    const fields = { subChat: subChatId?.slice(-8), kind };
+    const count = matching.length;
+    if (count === 0) {
+      this.#deps.log.debug('cancel runtime interactions skipped', fields);
       return 0;
     }
     const reasonAvailable = message !== undefined;
-    const count = matching.length;
-    this.#deps.log.warn('cancel runtime interactions', { ...facts, reasonAvailable, count });
+    this.#deps.log.warn('cancel runtime interactions', { ...fields, reasonAvailable, count });
     for (const { interaction } of matching) {
-      const refusal = { approved: false, message, settlementReason: 'cancelled' as const };
-      this.#settle(interaction.interactionKey, refusal);
+      this.#settle(interaction.interactionKey, { ...cancelled, message });
     }
     return count;
   }
@@ -154,7 +220,7 @@ export class DefaultRuntimeInteractionCoordinator {
     return this.cancelMatching(message, subChatId, kind);
   }
 
-  /** For those who know only the id of a tool call, maybe behind the ids of the agents that led to it. */
+  /** Returns the key for a tool call id, which may be prefixed with the ids of parent calls. */
   resolveInteractionKey(idOrKey: string): string {
     if (this.#pending.has(idOrKey) || idOrKey.startsWith(keyPrefix)) return idOrKey;
     const findKeys = (id: string): string[] =>
@@ -167,86 +233,92 @@ export class DefaultRuntimeInteractionCoordinator {
     return key === undefined || others.length > 0 ? idOrKey : key;
   }
 
-  /** Ends the wait of whoever prepares something for the answer. Undefined when nothing waits there. */
+  /** Returns a signal that aborts when the interaction is settled, or undefined if none is pending. */
   getSignal(idOrKey: string): AbortSignal | undefined {
-    return this.#findOwn(idOrKey)?.end.signal;
+    return this.#findOwn(idOrKey)?.settled.signal;
   }
 
-  /** Leaves the question to the user, who is about to answer it. False when it is not open. */
+  /** Prepares a question's automatic answer. `emit` is told when its countdown starts late or is stopped. */
+  configureQuestionAutoSelect(
+    key: string,
+    input: Record<string, unknown>,
+    emit?: (event: AutoSelectEvent) => void,
+  ): void {
+    const entry = this.#pending.get(key);
+    if (entry?.interaction.kind !== 'question') return;
+    entry.autoSelect ??= new QuestionAutoSelect(key, (answer) => this.#settle(key, answer));
+    entry.autoSelect.configure(input, emit);
+    // Only the oldest question is on screen, so only its time runs.
+    const [oldest] = this.#list(entry.interaction.subChatId, 'question');
+    if (oldest === entry) this.activateQuestionAutoSelect(key, false);
+  }
+
+  /** Starts the countdown to a question's automatic answer, if the user's setting allows it. */
+  activateQuestionAutoSelect(key: string, announce: boolean): void {
+    const autoSelect = this.#pending.get(key)?.autoSelect;
+    if (autoSelect && this.#deps.isRecommendedAutoSelectEnabled()) autoSelect.start(announce);
+  }
+
+  /** Leaves a question to the user. Returns false if it is not pending. */
   disableQuestionAutoSelect(idOrKey: string): boolean {
-    const waiting = this.#findOwn(idOrKey);
-    if (waiting?.interaction.kind !== 'question') return false;
-    waiting.autoSelectAnswers = undefined;
-    if (!waiting.autoSelectTimer) return true;
-    clearTimeout(waiting.autoSelectTimer);
-    delete waiting.interaction.autoSelectDeadlineAt;
-    this.#announce(waiting.interaction.subChatId, waiting.identityScope);
+    const entry = this.#findOwn(idOrKey);
+    if (!entry?.autoSelect) return false;
+    if (entry.autoSelect.disable()) this.#announce(entry);
     return true;
-  }
-
-  /** Time runs only for the question that people see, the oldest. */
-  #activateQuestionAutoSelect(subChatId: string): void {
-    const waiting = this.#list(subChatId).find(
-      ({ interaction }) => interaction.kind === 'question',
-    );
-    const answers = waiting?.autoSelectAnswers;
-    if (!waiting || !answers || waiting.autoSelectTimer) return;
-    if (!this.#deps.isRecommendedAutoSelectEnabled()) return;
-    const { interaction } = waiting;
-    interaction.autoSelectDeadlineAt = Date.now() + autoSelectTimeout;
-    waiting.autoSelectTimer = setTimeout(() => {
-      const updatedInput = { ...interaction.toolInput, answers };
-      const resolution = { approved: true, resolutionSource: 'system' as const, updatedInput };
-      this.#settle(interaction.interactionKey, resolution);
-    }, autoSelectTimeout);
   }
 
   #settle(key: string, resolution: InteractionResolution): boolean {
-    const waiting = this.#pending.get(key);
-    if (!waiting) return false;
-    const { interaction, identityScope, onSettled, end, autoSelectTimer } = waiting;
-    clearTimeout(autoSelectTimer);
+    const entry = this.#pending.get(key);
+    if (!entry) return false;
     this.#pending.delete(key);
-    end.abort();
-    this.#announce(interaction.subChatId, identityScope);
-    onSettled(normalizeResolution(resolution));
+    clearTimeout(entry.deadlineTimer);
+    entry.autoSelect?.dispose();
+    entry.settled.abort();
+    this.#announce(entry);
+    const normalized = normalizeResolution(resolution);
+    for (const callback of entry.callbacks) callback?.(normalized);
     return true;
   }
 
-  #findOwn(idOrKey: string): Waiting | undefined {
-    const waiting = this.#pending.get(this.resolveInteractionKey(idOrKey));
+  #findOwn(idOrKey: string): Entry | undefined {
+    const entry = this.#pending.get(this.resolveInteractionKey(idOrKey));
     const scope = requireChatIdentityScope();
-    return waiting && isSameIdentityScope(waiting.identityScope, scope) ? waiting : undefined;
+    return entry && isSameIdentityScope(entry.identityScope, scope) ? entry : undefined;
   }
 
-  #list(subChatId?: string): Waiting[] {
-    const all = Array.from(this.#pending.values());
-    if (subChatId === undefined) return all;
-    return all.filter(({ interaction }) => interaction.subChatId === subChatId);
+  #list(subChatId?: string, kind?: PendingInteraction['kind']): Entry[] {
+    return Array.from(this.#pending.values()).filter(
+      ({ interaction }) =>
+        (subChatId === undefined || interaction.subChatId === subChatId) &&
+        (kind === undefined || interaction.kind === kind),
+    );
   }
 
-  /** Something has come or gone: another question may be the oldest now, and windows show something else. */
-  #announce(subChatId: string, identityScope: LocalIdentityScope): void {
+  /** Starts the countdown of the question that is now the oldest, and publishes the conversation's interactions. */
+  #announce({ interaction: { subChatId }, identityScope }: Entry): void {
     try {
       runWithChatIdentityScope(identityScope, () => {
-        this.#activateQuestionAutoSelect(subChatId);
+        const [oldest] = this.#list(subChatId, 'question');
+        if (oldest) this.activateQuestionAutoSelect(oldest.interaction.interactionKey, true);
         const chatId = findChatIdOfSubChat(subChatId);
-        if (chatId) notifyConversationChanged({ chatId, subChatId, type: 'updated' });
-        this.#deps.windows.broadcastToAllWindows('chat:interactions-changed', {
-          subChatId,
-          pendingInteractions: this.snapshot(subChatId),
-        });
+        if (chatId) notifyManagedConversationChanged(chatId, 'updated', subChatId);
+        const change = { subChatId, pendingInteractions: this.snapshot(subChatId) };
+        this.#deps.windows.broadcastToAllWindows('chat:interactions-changed', change);
+        this.#changed.emit(change);
       });
     } catch (error) {
-      // Whoever was asked has signed out, and their pages are gone.
-      const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
-      this.#deps.log.info('Nobody was told of a change of approvals', facts);
+      // The owner has signed out, so there is no page left to tell.
+      const fields = { subChat: subChatId.slice(-8), error: errorMessage(error) };
+      this.#deps.log.info('Failed to publish pending interactions', fields);
     }
   }
 }
 
 export const runtimeInteractionCoordinator = new DefaultRuntimeInteractionCoordinator({
-  windows: chatWindowBroadcast,
-  isRecommendedAutoSelectEnabled: () => getSetting(questionAutoSelectSetting) === true,
+  windows: {
+    broadcastToAllWindows: (channel, payload) =>
+      desktopApiIpc.broadcast(channel, { ...payload, identityScope: requireChatIdentityScope() }),
+  },
+  isRecommendedAutoSelectEnabled: () => getSetting(questionAutoSelectSetting),
   log: createCategoryLogger('Interactions'),
 });

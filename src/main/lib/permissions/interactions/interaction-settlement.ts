@@ -6,7 +6,7 @@ import {
   type ToolDenial,
 } from '#shared/chat-session/tool-denial.ts';
 
-/** "resolved": a person has decided. With the last four, nobody has, and nobody can any more. */
+/** Says how an interaction ended. "resolved" means that a person decided; the last four mean that nobody did. */
 export type SettlementReason =
   | 'resolved'
   | 'policy-blocked'
@@ -18,23 +18,27 @@ export type SettlementReason =
 type Approval = Extract<InteractionResponse, { kind: 'approval' }>;
 type BudgetAnswer = Extract<InteractionResponse, { kind: 'budget' }>;
 
-/** What ends the wait for a person. */
+/** The answer that settles an interaction. */
 export interface InteractionResolution
   extends
     Pick<Approval, 'approved' | 'scope' | 'message' | 'updatedInput'>,
     Partial<Pick<BudgetAnswer, 'choice'>> {
   settlementReason?: SettlementReason;
-  /** Of a refusal. It says everything that the fields of the same names would. */
+  /** A refusal's denial. It overrides `message`, `reasonCode` and `interrupt`. */
   denial?: ToolDenial;
   reasonCode?: string;
   interrupt?: boolean;
-  /** "system": the agent goes on with what it recommends. */
+  /** "system" marks a question that was answered automatically. */
   resolutionSource?: 'user' | 'system';
+  /** Defaults to "user". Only a user's decision is audited. */
+  auditSource?: 'user' | 'timeout' | 'cancelled';
+  /** Where the answer was given. Defaults to "desktop". */
+  decisionSurface?: string;
 }
 
 export type SettledInteraction = InteractionResolution & { settlementReason: SettlementReason };
 
-/** A resolution that contradicts itself refuses the call. */
+/** Fills in the defaults of a resolution. An invalid one becomes a refusal. */
 export function normalizeResolution(resolution: InteractionResolution): SettledInteraction {
   const { approved, denial, settlementReason = 'resolved' } = resolution;
   if (!denial) return { ...resolution, settlementReason };
@@ -56,29 +60,46 @@ function createInvalidResponse(): ToolDenial {
   return createToolDenial('interaction-unresolved', message, { reasonCode });
 }
 
-interface RefusalFacts extends Pick<ToolDenial, 'reasonCode' | 'interrupt'> {
+interface Refusal extends Pick<ToolDenial, 'reasonCode' | 'interrupt'> {
   settlementReason: SettlementReason;
   message?: string;
-  /** What the agent is told without a message, when a person has decided and when nobody has. */
+  /** The default messages for a user's refusal and for an unanswered request. */
   userMessage?: string;
   unresolvedMessage?: string;
+  userReasonCode?: string;
+  unresolvedReasonCode?: string;
 }
 
-/** What the agent gets in place of the result of a call that was not made. */
-export function createRuntimeInteractionDenial(facts: RefusalFacts): ToolDenial {
-  const { settlementReason, message, interrupt } = facts;
-  const { userMessage = 'The user refused.', unresolvedMessage = 'Nobody has decided.' } = facts;
-  const [kind, name, fallback] =
-    settlementReason === 'resolved'
-      ? (['user-rejected', 'user-rejected', userMessage] as const)
-      : settlementReason === 'policy-blocked'
-        ? (['policy-blocked', 'policy-blocked', policyMessage] as const)
-        : (['interaction-unresolved', settlementReason, unresolvedMessage] as const);
-  const { reasonCode = `interaction.${name}` } = facts;
-  return createToolDenial(kind, normalizeToolDenialMessage(message, fallback), {
-    reasonCode,
-    interrupt,
-  });
+/** Builds the denial that the agent gets in place of a refused call's result. */
+export function createRuntimeInteractionDenial(refusal: Refusal): ToolDenial {
+  const defaults = getDenialDefaults(refusal);
+  const { message, interrupt, reasonCode = defaults.reasonCode } = refusal;
+  const text = normalizeToolDenialMessage(message, defaults.message);
+  return createToolDenial(defaults.kind, text, { reasonCode, interrupt });
 }
 
-const policyMessage = 'Permission request was blocked by policy.';
+function getDenialDefaults(refusal: Refusal): ToolDenial {
+  switch (refusal.settlementReason) {
+    case 'resolved':
+      return {
+        kind: 'user-rejected',
+        message: refusal.userMessage ?? 'The user refused.',
+        reasonCode: refusal.userReasonCode ?? 'interaction.user-rejected',
+      };
+    case 'policy-blocked':
+      return {
+        kind: 'policy-blocked',
+        message: 'Permission request was blocked by policy.',
+        reasonCode: 'interaction.policy-blocked',
+      };
+    case 'cancelled':
+    case 'timed-out':
+    case 'undeliverable':
+    case 'authorization-changed':
+      return {
+        kind: 'interaction-unresolved',
+        message: refusal.unresolvedMessage ?? 'Nobody has decided.',
+        reasonCode: refusal.unresolvedReasonCode ?? `interaction.${refusal.settlementReason}`,
+      };
+  }
+}

@@ -51,7 +51,7 @@ test('questions that nobody answers get the recommended answer, one after the ot
     ask('绿色（推荐）', '黄色');
     return ask('Black (recommended)', 'White');
   });
-  // Before its time has begun to run.
+  // The countdown of this question has not started yet.
   expect(runWithTestIdentity(() => interactions.disableQuestionAutoSelect(kept))).toBe(true);
   const answers = () => settled.map(({ updatedInput }) => updatedInput?.answers);
   await vi.advanceTimersByTimeAsync(60_000);
@@ -91,7 +91,7 @@ test('an interaction is found by the id of its call, if that is the only one, an
   expect(settled).toEqual([{ approved: true, settlementReason: 'resolved' }]);
 });
 
-test('a stop refuses all that waits in the conversation, and says so', () => {
+test('a user stop refuses every pending interaction of the conversation', () => {
   openTestDatabase();
   const { approvals, register, settled } = openCoordinator();
   runWithTestIdentity(() => {
@@ -105,7 +105,7 @@ test('a stop refuses all that waits in the conversation, and says so', () => {
   expect(settled).toEqual([refusal, refusal]);
 });
 
-test('a tool that asks for itself is not asked for again', () => {
+test('confirmation-gated tools are skipped among the pending permissions', () => {
   openTestDatabase();
   const { approvals, confirmations, register } = openCoordinator();
   confirmations.register('purge', async () => true);
@@ -122,7 +122,7 @@ test('a tool that asks for itself is not asked for again', () => {
   expect(confirmations.resolveWithKey('purge')?.key).toBe('purge');
 });
 
-test('a budget is answered as one, or nobody answers it', () => {
+test('a budget answer settles only a budget interaction', () => {
   openTestDatabase();
   const { approvals, register, settled } = openCoordinator();
   runWithTestIdentity(() => {
@@ -169,4 +169,38 @@ test.each([
   expect(
     createRuntimeInteractionDenial({ settlementReason, message: ' ', ...texts }),
   ).toMatchObject({ kind, reasonCode, message: expect.stringMatching(message) });
+});
+
+test('questions from any engine are normalised', () => {
+  const options = ['Red', { value: 'blue' }, { label: 'Green', description: 'Calm' }, {}, '', null];
+  expect(readQuestions('call', { questions: [{ question: 'Which?', options }] })).toMatchObject([
+    {
+      questionId: 'call:0',
+      options: [
+        { label: 'Red', description: '' },
+        { label: 'blue', description: '', value: 'blue' },
+        { label: 'Green', description: 'Calm' },
+      ],
+    },
+  ]);
+  expect(readQuestions('call', { questions: 'none' })).toEqual([]);
+});
+
+test('a question reports when its countdown starts late and when it is stopped', () => {
+  openTestDatabase();
+  const { interactions, register } = openCoordinator();
+  const toolInput = { questions: [{ question: 'Which?', options: ['Red (recommended)'] }] };
+  const events: string[] = [];
+  runWithTestIdentity(() => {
+    register('question', 'first', { toolInput });
+    const second = register('question', 'second', { toolInput });
+    interactions.configureQuestionAutoSelect(second, toolInput, ({ type }) => events.push(type));
+    expect(events).toEqual([]);
+    interactions.respond({ interactionId: 'first', approved: true });
+    interactions.disableQuestionAutoSelect(second);
+  });
+  expect(events).toEqual([
+    'ask-user-question-auto-select-started',
+    'ask-user-question-auto-select-stopped',
+  ]);
 });

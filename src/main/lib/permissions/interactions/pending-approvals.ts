@@ -2,9 +2,9 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { InteractionResponse, PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { SettledInteraction } from './interaction-settlement.ts';
-import { readQuestions } from './questions.ts';
 import {
   type DefaultRuntimeInteractionCoordinator,
+  type LegacyInteractionRequest,
   runtimeInteractionCoordinator,
 } from './interaction-coordinator.ts';
 import {
@@ -18,18 +18,14 @@ interface Deps {
   log: CategoryLogger;
 }
 
-/** A tool call that waits for a yes, or the questions that an agent asks by such a call. */
-export interface ApprovalRequest extends Pick<
-  PendingInteraction,
-  'subChatId' | 'toolName' | 'toolInput' | 'semanticKind' | 'surfaceDetails'
-> {
+/** A tool call that waits for approval, or the questions of an "AskUserQuestion" call. */
+export interface ApprovalRequest extends Omit<LegacyInteractionRequest, 'interactionId'> {
   toolUseId: string;
-  kind?: 'permission' | 'repeated-tool';
 }
 
 type BudgetChoice = Extract<InteractionResponse, { kind: 'budget' }>['choice'];
 
-/** What running turns and those who answer them do with `runtimeInteractionCoordinator`. */
+/** Offers the approval operations that engines and answering surfaces use on top of the coordinator. */
 export class PendingApprovals {
   readonly #deps: Deps;
 
@@ -38,27 +34,27 @@ export class PendingApprovals {
   }
 
   registerPendingApproval(
-    { toolUseId: interactionId, kind = 'permission', ...call }: ApprovalRequest,
+    { toolUseId: interactionId, ...call }: ApprovalRequest,
     signal: AbortSignal,
   ): Promise<SettledInteraction> {
     const { interactions } = this.#deps;
-    if (call.toolName !== 'AskUserQuestion') {
-      return interactions.ask({ ...call, interactionId, kind }, signal);
-    }
-    const questions = readQuestions(interactionId, call.toolInput);
-    return interactions.ask({ ...call, interactionId, kind: 'question', questions }, signal);
+    const request = { ...call, interactionId };
+    return interactions.wait(
+      (onSettled) => interactions.registerLegacy(request, onSettled),
+      signal,
+    );
   }
 
-  /** What a person answers in a window. False when it is no longer open. */
-  respond(response: InteractionResponse): boolean {
+  /** Applies a person's answer. Returns false if the interaction is no longer pending. */
+  respond(response: InteractionResponse, decisionSurface = 'desktop'): boolean {
     if (response.kind === 'budget') {
       return this.resolvePendingBudgetApproval(response.toolUseId, response.choice);
     }
     const { kind: _, toolUseId: interactionId, ...resolution } = response;
-    return this.#deps.interactions.respond({ interactionId, ...resolution });
+    return this.#deps.interactions.respond({ interactionId, decisionSurface, ...resolution });
   }
 
-  /** Before the turn itself is stopped. Answers how much waited. */
+  /** Refuses every pending interaction of a conversation that the user is stopping. Returns their number. */
   rejectPendingApprovalsForUserStop(subChatId: string): number {
     const { interactions } = this.#deps;
     const refusal = {
@@ -73,12 +69,12 @@ export class PendingApprovals {
       ).length;
   }
 
-  /** The oldest. A tool that asks for itself is not among them. */
+  /** Returns the oldest pending permission, skipping confirmation-gated tools. */
   getPendingPermissionForSubChat(subChatId: string): PendingInteraction | null {
     const { interactions, confirmations } = this.#deps;
-    const isOne = ({ kind, toolName }: PendingInteraction): boolean =>
+    const isPermission = ({ kind, toolName }: PendingInteraction): boolean =>
       (kind === 'permission' || kind === 'repeated-tool') && !confirmations.has(toolName);
-    return interactions.snapshot(subChatId).find(isOne) ?? null;
+    return interactions.snapshot(subChatId).find(isPermission) ?? null;
   }
 
   getPendingAskUserQuestionForSubChat(subChatId: string): PendingInteraction | null {
@@ -92,12 +88,12 @@ export class PendingApprovals {
     return interactions.snapshot().find(({ interactionKey }) => interactionKey === key);
   }
 
-  /** Ends what somebody prepares for the answer, such as an explanation. */
+  /** Returns a signal that aborts when the approval is settled, to cancel work such as explaining a command. */
   getPendingApprovalSignal(toolUseId: string): AbortSignal | undefined {
     return this.#deps.interactions.getSignal(toolUseId);
   }
 
-  /** Whether the agent goes on after it has done much without asking. */
+  /** Answers a pending budget interaction. Returns false if there is none with that id. */
   resolvePendingBudgetApproval(toolUseId: string, choice: BudgetChoice): boolean {
     const { interactions, log } = this.#deps;
     const open = interactions.snapshot().filter(({ kind }) => kind === 'budget');
@@ -105,9 +101,9 @@ export class PendingApprovals {
       ({ interactionKey, interactionId }) =>
         interactionKey === toolUseId || interactionId === toolUseId,
     );
-    const facts = { toolUseId, action: choice };
+    const fields = { toolUseId, action: choice };
     if (!budget) {
-      log.warn('resolvePendingBudgetApproval miss', { ...facts, pendingTotal: open.length });
+      log.warn('resolvePendingBudgetApproval miss', { ...fields, pendingTotal: open.length });
       return false;
     }
     const { interactionKey: interactionId, subChatId, registeredAt } = budget;
@@ -115,20 +111,31 @@ export class PendingApprovals {
     if (!interactions.respond({ interactionId, approved, choice })) return false;
     const waitedMs = Date.now() - registeredAt;
     log.info('resolvePendingBudgetApproval hit', {
-      ...facts,
+      ...fields,
       subChatId: subChatId.slice(-8),
       waitedMs,
     });
     return true;
   }
 
-  /** When nobody can answer any more, in one conversation or in all. */
+  /** Cancels the pending budget interactions of one conversation, or of all. */
   clearPendingBudgetApprovals(message: string, subChatId?: string): void {
     const { interactions, log } = this.#deps;
+    for (const { kind, interactionKey, registeredAt, ...entry } of interactions.snapshot(
+      subChatId,
+    )) {
+      if (kind !== 'budget') continue;
+      log.warn('clearPendingBudgetApprovals entry', {
+        toolUseId: interactionKey,
+        subChatId: entry.subChatId.slice(-8),
+        message,
+        waitedMs: Date.now() - registeredAt,
+      });
+    }
     const clearedCount = interactions.cancelKind('budget', message, subChatId);
     if (clearedCount === 0) return;
-    const facts = { message, subChat: subChatId?.slice(-8), clearedCount };
-    log.info('clearPendingBudgetApprovals done', facts);
+    const fields = { message, subChat: subChatId?.slice(-8), clearedCount };
+    log.info('clearPendingBudgetApprovals done', fields);
   }
 }
 

@@ -1,11 +1,9 @@
-import type { InteractionQuestion } from '#shared/chat-session/interactions.ts';
-
-type AskedQuestion = Pick<InteractionQuestion, 'question' | 'header' | 'options'> &
-  Partial<Pick<InteractionQuestion, 'multiSelect'>>;
+import type { InteractionQuestion, QuestionOption } from '#shared/chat-session/interactions.ts';
+import { isRecord } from '#shared/json.ts';
 
 const recommendation = /[(（](?:recommended|推荐)[)）]\s*$/i;
 
-/** What the agent would choose; undefined when it leaves one of the questions open. */
+/** Returns the options that the agent recommends, or undefined unless every question has one. */
 export function readRecommendedAnswers(
   questions: readonly InteractionQuestion[],
 ): Record<string, string> | undefined {
@@ -13,23 +11,46 @@ export function readRecommendedAnswers(
     responseKey,
     options.find(({ label }) => recommendation.test(label))?.label,
   ]);
-  if (answers.some(([, label]) => label === undefined)) return undefined;
+  if (answers.length === 0 || answers.some(([, label]) => label === undefined)) return undefined;
   return Object.fromEntries(answers) as Record<string, string>;
 }
 
-/** The questions of an "AskUserQuestion" call, which the agent SDK has checked, as a page shows them. */
+/** Normalises the questions of an "AskUserQuestion" call. The input may come from any engine, unchecked. */
 export function readQuestions(
   interactionId: string,
   { questions }: Record<string, unknown>,
 ): InteractionQuestion[] {
-  return (questions as AskedQuestion[]).map(
-    ({ question, header, options, multiSelect = false }, index) => ({
+  return toList(questions).map((entry, index) => {
+    const { question, header, options, multiSelect } = isRecord(entry) ? entry : noFields;
+    return {
       questionId: `${interactionId}:${index}`,
       responseKey: String(index),
-      question,
-      header,
-      options,
-      multiSelect,
-    }),
-  );
+      question: toText(question),
+      header: toText(header),
+      options: toList(options)
+        .map(readOption)
+        .filter(({ label }) => label !== ''),
+      multiSelect: multiSelect === true,
+    };
+  });
+}
+
+const noFields: Record<string, unknown> = {};
+
+function readOption(option: unknown): QuestionOption {
+  if (!isRecord(option)) return { label: toText(option), description: '' };
+  const { label, description, value } = option;
+  return {
+    label: toText(label) || toText(value),
+    description: toText(description),
+    ...(typeof value === 'string' && { value }),
+  };
+}
+
+function toList(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+function toText(value: unknown): string {
+  return typeof value === 'string' ? value : '';
 }

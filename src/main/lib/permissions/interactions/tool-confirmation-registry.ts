@@ -1,10 +1,23 @@
-/** Asks for the yes that a tool needs each time, in its own words. */
+import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
+
+/** Describes how a confirmation is shown. The texts are in the language of the interface. */
+export interface ConfirmationPresentation {
+  surfaceDetails: ApprovalDescription;
+  payload?: Record<string, unknown>;
+}
+
+/** Decides whether a call of a confirmation-gated tool may run, usually by passing its own wording to `ask`. */
 export type ToolConfirmationHandler = (
   input: Record<string, unknown>,
-  call: { subChatId: string; toolUseId: string; signal: AbortSignal },
+  call: {
+    subChatId: string;
+    toolUseId: string;
+    signal: AbortSignal;
+    ask: (presentation: ConfirmationPresentation) => Promise<boolean>;
+  },
 ) => Promise<boolean>;
 
-/** The tools that ask for confirmation themselves, so that nobody else asks for them as well. */
+/** Holds the confirmation-gated tools, whose own confirmation replaces the ordinary approval. */
 export class ToolConfirmationRegistry {
   readonly #handlers = new Map<string, ToolConfirmationHandler>();
 
@@ -32,7 +45,10 @@ export class ToolConfirmationRegistry {
     return this.resolveWithKey(toolName)?.handler ?? null;
   }
 
-  /** Also by the name that the tool has behind its connector. Null when that could be several. */
+  /**
+   * Finds a handler by exact key or by the end of a connector tool's name. Returns null if none or several
+   * match.
+   */
   resolveWithKey(toolName: string): { key: string; handler: ToolConfirmationHandler } | null {
     const exact = this.#handlers.get(toolName);
     if (exact) return { key: toolName, handler: exact };

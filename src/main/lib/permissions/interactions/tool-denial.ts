@@ -3,30 +3,40 @@ import type { ToolDenial } from '#shared/chat-session/tool-denial.ts';
 import {
   createRuntimeInteractionDenial,
   type SettledInteraction,
+  type SettlementReason,
 } from './interaction-settlement.ts';
 
-/** What the agent is told instead of a result. Undefined when the person has said yes. */
+const unresolvedMessages: Partial<Record<SettlementReason, string>> = {
+  'timed-out': 'Nobody answered in time, so the call was not made. Continue without it.',
+  undeliverable:
+    'This task runs unattended and nobody can answer, so the call was not made. Continue without it.',
+};
+
+/** Returns the denial that the agent gets in place of a result, or undefined if the call was approved. */
 export function readInteractionDenial(resolution: SettledInteraction): ToolDenial | undefined {
   const { approved, denial, interrupt, reasonCode, settlementReason, message = '' } = resolution;
   if (approved) return undefined;
   if (denial) return denial;
-  const words = message.trim()
+  const advice = message.trim()
     ? `They say: ${message.trim()}`
     : 'Do not try another way to the same end. Go on without it, or ask what they want instead.';
   return createRuntimeInteractionDenial({
     settlementReason,
     reasonCode,
     interrupt,
-    userMessage: `The user refused this call, so it was not made. ${words}`,
-    unresolvedMessage: 'Nobody has answered before the turn ended, so the call was not made.',
+    userMessage: `The user refused this call, so it was not made. ${advice}`,
+    unresolvedMessage:
+      unresolvedMessages[settlementReason] ??
+      'Nobody has answered before the turn ended, so the call was not made.',
   });
 }
 
-export function projectDenialToDovriSdkResult({
-  reasonCode,
-  message,
-  interrupt,
-}: ToolDenial): SdkPermissionResult {
-  const told = reasonCode ? `[${reasonCode}] ${message}` : message;
-  return { behavior: 'deny', message: told, ...(interrupt && { interrupt }) };
+/** Formats a denial as a tool's error text. Pages read the reason code at its start. */
+export function formatToolDenial({ reasonCode, message }: ToolDenial): string {
+  return reasonCode ? `[${reasonCode}] ${message}` : message;
+}
+
+export function projectDenialToDovriSdkResult(denial: ToolDenial): SdkPermissionResult {
+  const { interrupt } = denial;
+  return { behavior: 'deny', message: formatToolDenial(denial), ...(interrupt && { interrupt }) };
 }

@@ -1,6 +1,6 @@
 import { isKnownWord, ShellReader, UnreadableCommand } from './shell-reader.ts';
 
-/** They start the program that stands somewhere among their arguments. */
+/** These programs start another program that is named in their arguments. */
 const launchers = new Set(
   (
     'builtin busybox chroot command doas env exec find flock ionice nice nohup parallel pkexec runas ' +
@@ -8,15 +8,15 @@ const launchers = new Set(
   ).split(' '),
 );
 const shells = new Set(['ash', 'bash', 'csh', 'dash', 'fish', 'ksh', 'sh', 'su', 'tcsh', 'zsh']);
-/** They take whole commands as single words, among others. */
+/** These programs accept a whole command line as a single argument. */
 const textTakers = new Set(['env', 'flock', 'parallel', 'ssh', 'watch']);
 const elevators = new Set(['doas', 'gsudo', 'kdesu', 'pkexec', 'runas', 'su', 'sudo']);
 
 const maxDepth = 4;
 
 /**
- * The names of the programs that a command text starts, also those inside others. Undefined when the text
- * does not tell; then it may start anything.
+ * Returns the programs that a command starts, including nested ones. Returns undefined if the command cannot be
+ * analysed, in which case it may start anything.
  */
 export function findExecutables(command: string): string[] | undefined {
   try {
@@ -42,7 +42,7 @@ function listExecutables(command: string, depth: number): string[] {
   });
 }
 
-/** What a call hands to a shell as another text. */
+/** Returns the arguments that a call passes to a shell as command lines. */
 function textsToRun(names: readonly string[], words: readonly string[]): string[] {
   const texts = names.includes('eval') || names.includes('trap') ? [words.slice(1).join(' ')] : [];
   if (names.some((name) => textTakers.has(name))) {
@@ -50,9 +50,9 @@ function textsToRun(names: readonly string[], words: readonly string[]): string[
   }
   if (names.some((name) => shells.has(name))) {
     const option = words.findIndex((word) => /^-[a-z]*c/i.test(word));
-    // Other options may stand in between, and what follows the text are its arguments.
+    // Options may follow "-c", so every later word that is not an option is treated as a command line.
     if (option >= 0) texts.push(...words.slice(option + 1).filter((word) => !word.startsWith('-')));
-    // A shell without a script reads its commands from elsewhere.
+    // A shell without a script reads its commands from standard input, which cannot be analysed.
     const hasScript = words.slice(1).some((word) => !word.startsWith('-'));
     if (!hasScript) throw new UnreadableCommand();
   }

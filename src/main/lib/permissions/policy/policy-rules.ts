@@ -9,7 +9,7 @@ const ruleSchema = z.strictObject({
   decision: z.enum(['forbidden', 'allow', 'prompt']),
   justification: z.record(z.string(), z.string()).default({}),
   id: z.string(),
-  /** Its "allow" needs no further judgement. */
+  /** An "allow" rule takes effect only if this is set. */
   fast_pattern: z.boolean().default(false),
 });
 
@@ -17,16 +17,16 @@ type PolicyRule = z.output<typeof ruleSchema>;
 
 export interface PolicyVerdict {
   decision: PolicyRule['decision'];
-  /** Why, by language. */
+  /** The reason to show, by language. */
   justification: Record<string, string>;
 }
 
-/** A rule asked about a command that cannot be read. */
+/** Thrown when a rule needs the programs of a command that cannot be analysed. */
 class Undecidable extends Error {
   override readonly name = 'Undecidable';
 }
 
-/** The conditions that rules are put together from. */
+/** The functions from which a rule's condition is built. */
 const stages = {
   pipe:
     (...steps: RuleStage[]): RuleStage =>
@@ -48,14 +48,14 @@ const stages = {
   has_elevation: (): RuleStage => (command) => isElevated(executablesOf(command)),
 };
 
-/** The rules of a policy document. Throws when it says anything that we do not know. */
+/** Parses the rules of a policy document. Throws on unknown syntax or fields. */
 export function readPolicyRules(source: string): PolicyRule[] {
   return new RuleReader(source, stages).read().map((rule) => ruleSchema.parse(rule));
 }
 
 /**
- * What the rules say about a shell command; the strictest counts. Undefined leaves it to the permission
- * mode. A command that cannot be judged is one for a person.
+ * Returns the strictest matching verdict for a shell command, or undefined to leave it to the permission mode. A
+ * command that cannot be analysed needs a prompt.
  */
 export function judgeCommand(
   rules: readonly PolicyRule[],

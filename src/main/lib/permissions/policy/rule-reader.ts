@@ -1,4 +1,4 @@
-/** One step of a condition: takes what the step before it answered. */
+/** One step of a condition. It receives the result of the previous step. */
 export type RuleStage = (input: unknown) => unknown;
 
 type Functions = Record<string, (...values: never[]) => unknown>;
@@ -6,8 +6,8 @@ type Functions = Record<string, (...values: never[]) => unknown>;
 const token = /\s+|#[^\n]*|"(?:[^"\\\n]|\\.)*"|\w+|[=(){}[\],:]/y;
 
 /**
- * Reads a policy document: constants, and calls of `action_rule` with named values. Conditions become
- * functions by those that are given.
+ * Parses a policy document, which consists of constants and `action_rule` calls. Conditions are built from the
+ * given functions.
  */
 export class RuleReader {
   readonly #tokens: string[];

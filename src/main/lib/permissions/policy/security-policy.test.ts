@@ -21,7 +21,7 @@ test.each<[string, string[]]>([
   ['cat <(ls)#; rm a', ['ls', 'cat', 'rm']],
   ["bash -ce 'rm a'; sh -c -- 'rm a'", ['bash', 'rm', 'sh', 'rm']],
   ['env -S "rm a"', expect.arrayContaining(['rm'])],
-  // Only blanks part words: the others come with pasted texts.
+  // Only spaces and tabs separate words. Other white space comes from pasted text.
   ['ls\u00a0-la\r\nrm a', ['ls\u00a0-la\r', 'rm']],
 ])('finds the programs of: %s', (command, programs) => {
   expect(findExecutables(command)).toEqual(programs);

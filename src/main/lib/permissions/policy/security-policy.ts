@@ -15,22 +15,22 @@ interface Deps {
 
 type Rules = ReturnType<typeof readPolicyRules>;
 
-/** What the organisation says about commands, whatever the user has allowed. */
+/** Applies the organisation's rules for shell commands, which override the user's approvals. */
 export class SecurityPolicy {
   readonly #deps: Deps;
-  /** By their text; undefined for those that cannot be read. */
+  /** Caches parsed rules by their source text. Invalid rules are cached as undefined. */
   readonly #rules = new Map<string, Rules | undefined>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
 
-  /** Undefined leaves it to the permission mode. */
+  /** Returns the verdict for a command, or undefined to leave it to the permission mode. */
   judge(mode: PermissionMode, command: string): PolicyVerdict | undefined {
     const { rules: source = '' } = this.#deps.documents()[getSecurityPolicyMode(mode)];
     if (!this.#rules.has(source)) this.#rules.set(source, this.#read(source));
     const rules = this.#rules.get(source);
-    // Rules that are broken must not wave commands through.
+    // Invalid rules must not let commands through unasked.
     return rules ? judgeCommand(rules, command) : { decision: 'prompt', justification: {} };
   }
 
@@ -38,8 +38,11 @@ export class SecurityPolicy {
     try {
       return readPolicyRules(source);
     } catch (error) {
-      const facts = { error: errorMessage(error) };
-      this.#deps.log.error('The security policy cannot be read; every command is asked for', facts);
+      const fields = { error: errorMessage(error) };
+      this.#deps.log.error(
+        'Failed to read the security policy; every command needs approval',
+        fields,
+      );
       return undefined;
     }
   }

@@ -1,9 +1,9 @@
-/** The text does more than this reader can follow. */
+/** Thrown for shell syntax that the reader does not support. */
 export class UnreadableCommand extends Error {
   override readonly name = 'UnreadableCommand';
 }
 
-/** Stands in a word for what is known only when the command runs. */
+/** A placeholder for the part of a word that is known only at run time. */
 const unknown = '\0';
 const beforePrograms = new Set([
   'if',
@@ -20,8 +20,8 @@ const beforePrograms = new Set([
 const assignment = /^[A-Za-z_]\w*\+?=/;
 
 /**
- * Finds the programs that a POSIX shell would start for a text, each with its words as the program gets
- * them. It reads what people and models write every day and gives up on everything else.
+ * Extracts the program calls, with their arguments, from a POSIX shell command. It supports everyday syntax and
+ * throws `UnreadableCommand` for the rest.
  */
 export class ShellReader {
   readonly #text: string;
@@ -56,14 +56,14 @@ export class ShellReader {
         finish();
       } else if (next === '#') this.#skip(/[^\n]*/y);
       else if (next === '(') {
-        // Of a function or an array.
+        // A parenthesis after a word starts a function or an array.
         if (words.length > 0) throw new UnreadableCommand();
         this.#position++;
         this.#readList(')');
       } else if (next === '<' || next === '>') this.#readRedirection();
       else {
         const word = this.#readWord();
-        // In "2>file" it is no word but says which output goes there.
+        // The number in "2>file" is a file descriptor, not an argument.
         if (!/^\d+$/.test(word) || !/[<>]/.test(this.#text[this.#position] ?? '')) words.push(word);
       }
     }
@@ -71,7 +71,7 @@ export class ShellReader {
 
   #addCall(words: string[]): void {
     const start = words.findIndex(
-      // "time" has an option.
+      // Options are skipped because "time -p" may precede the program.
       (word) => !beforePrograms.has(word) && !assignment.test(word) && !word.startsWith('-'),
     );
     if (start < 0) return;
@@ -124,10 +124,10 @@ export class ShellReader {
       this.#position++;
       this.#readList(')');
     } else if (next === '{') {
-      // A quoted "}" does not end it.
+      // A quoted "}" would not end the expansion, so quotes are not supported here.
       if (/[$`'"\\]/.test(this.#readTo('}'))) throw new UnreadableCommand();
     } else if (next === "'" || next === '"') {
-      // Escapes can spell any word.
+      // Escape sequences could spell any program name.
       throw new UnreadableCommand();
     } else if (this.#skip(/\w+|[@*#?!$-]/y) === '') return '$';
     return unknown;

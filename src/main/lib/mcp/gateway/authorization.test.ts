@@ -1,0 +1,235 @@
+import {
+  type CallToolResult,
+  Client,
+  StreamableHTTPClientTransport,
+} from '@modelcontextprotocol/client';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createAgentGuards } from '#main/lib/permissions/agent-guards.ts';
+import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
+import { startHookEndpoint } from '#main/lib/permissions/test/hook-server.ts';
+import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
+import { openSession } from '#platform/agent-sdk/test/open-session.ts';
+import { DEFAULT_TURN_POLICY, type TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import { eventually } from '#test/eventually.ts';
+import type { PoolClient } from '../servers/pool-client.ts';
+import { echoProgram, startTestRuntime, type TestRuntime } from '../test/runtime.ts';
+
+/** Starts a gateway in approval mode with a destructive tool, a read-only tool and a connector. */
+async function startGateway() {
+  const running = await startTestRuntime();
+  const purge = vi.fn<() => Promise<CallToolResult>>(async () => ({
+    content: [{ type: 'text' as const, text: 'Purged' }],
+  }));
+  const inputSchema = { type: 'object' as const };
+  running.guards.setMode('request_approval');
+  running.builtinTools.registerTool({ name: 'purge', inputSchema, run: purge });
+  running.builtinTools.registerTool({
+    name: 'look',
+    inputSchema,
+    annotations: { readOnlyHint: true },
+    run: async () => ({ content: [{ type: 'text', text: 'Seen' }] }),
+  });
+  await running.service.createCustomMcpServer(running.scope!, 'echo', echoProgram());
+  await running.waitFor('echo', 'connected');
+  return { ...running, purge };
+}
+
+/** Connects a plain MCP client, as an engine without any permission logic would. */
+async function connectClient(session: ReturnType<TestRuntime['openSession']>, url?: string) {
+  const entry = await session.tools.getServerEntry();
+  const client = new Client({ name: 'plain', version: '1' });
+  const requestInit = { headers: entry.headers };
+  await client.connect(
+    new StreamableHTTPClientTransport(new URL(url ?? entry.url), { requestInit }),
+  );
+  onTestFinished(() => client.close());
+  return {
+    ...session,
+    url: entry.url,
+    list: async () => (await client.listTools()).tools.map(({ name }) => name),
+    call: async (name: string, input = {}) =>
+      JSON.stringify((await client.callTool({ name, arguments: input })).content),
+  };
+}
+
+const withPolicy = (policy: Partial<TurnPolicy>) => ({
+  policy: { ...DEFAULT_TURN_POLICY, ...policy },
+});
+
+test('a plain MCP client cannot run a destructive tool until the user approves', async () => {
+  const { openSession: open, guards, purge, service, scope } = await startGateway();
+  const { call } = await connectClient(open());
+  expect(await call('look')).toContain('Seen');
+
+  const refused = call('purge');
+  await guards.answer({ approved: false });
+  expect(await refused).toContain('[interaction.user-rejected]');
+  expect(purge).not.toHaveBeenCalled();
+
+  const approved = call('purge');
+  await guards.answer({ scope: 'task' });
+  expect([await approved, await call('purge')]).toEqual([
+    expect.stringContaining('Purged'),
+    expect.stringContaining('Purged'),
+  ]);
+
+  const switchedOff = call('echo__echo');
+  await eventually(guards.pending).toHaveLength(1);
+  service.setConnectorToolEnabled(scope!, 'echo', 'echo', false);
+  await guards.answer();
+  expect(await switchedOff).toContain('currently disabled by the user');
+});
+
+test.each<[string, Partial<GuardedTurn>, string]>([
+  ['plan mode', { mode: 'plan' }, 'wants a plan first'],
+  ['a denied tool', withPolicy({ disallowedTools: ['mcp__nk-builtin__pur*'] }), 'tool-denied'],
+  ['an allow list', withPolicy({ allowedTools: ['look'] }), 'tool-denied'],
+  ['an unattended turn', withPolicy({ approvals: { answeredBy: 'none' } }), 'undeliverable'],
+  ['a deadline', withPolicy({ approvals: { answeredBy: 'source', timeoutMs: 1 } }), 'timed-out'],
+])('%s refuses the call without an answer from the user', async (_name, turn, reason) => {
+  const { openSession: open, guards, purge } = await startGateway();
+  const { call, list } = await connectClient(open(turn));
+  expect(await call('purge')).toContain(reason);
+  expect(await call('look')).toContain('Seen');
+  expect((await list()).includes('purge')).toBe(reason !== 'tool-denied');
+  expect(purge).not.toHaveBeenCalled();
+  expect(guards.pending()).toEqual([]);
+});
+
+test('the budget stops a runaway client in full access', async () => {
+  const { openSession: open, guards, purge } = await startGateway();
+  guards.setMode('full_access');
+  const { call } = await connectClient(open());
+  for (let count = 1; count < 25; count++) await call('purge');
+  const repeated = call('purge');
+  expect(await guards.answer({ approved: false })).toMatchObject({ repeatedTool: { count: 25 } });
+  await repeated;
+  expect(purge).toHaveBeenCalledTimes(24);
+});
+
+test('a confirmation-gated tool asks in its own words, in every mode and one call at a time', async () => {
+  const { openSession: open, guards, purge } = await startGateway();
+  guards.setMode('full_access');
+  guards.confirmations.register('purge', (payload, { ask }) =>
+    ask({ surfaceDetails: { title: 'Purge everything', subject: '' }, payload }),
+  );
+  const { call } = await connectClient(open());
+  const first = call('purge', { all: true });
+  await eventually(guards.pending).toHaveLength(1);
+  expect(await call('purge')).toContain('host-mcp.confirmation-call-pending');
+  expect(await guards.answer()).toMatchObject({ kind: 'confirmation', payload: { all: true } });
+  expect(await first).toContain('Purged');
+  expect(purge).toHaveBeenCalledOnce();
+});
+
+test('closing the engine session cancels a waiting call and hides the tools', async () => {
+  const { openSession: open, guards, purge } = await startGateway();
+  const closed = new AbortController();
+  const { call, list } = await connectClient(open({}, { closed: closed.signal }));
+  const waiting = call('purge');
+  await eventually(guards.pending).toHaveLength(1);
+  closed.abort();
+  expect(await waiting).toContain('MCP_CAPABILITY_DENIED');
+  expect([guards.pending(), await list(), purge.mock.calls]).toEqual([[], [], []]);
+});
+
+test('hooks and the user see the real tool behind a lazy call with a shortened name', async () => {
+  const { openSession: open, guards, service, scope, waitFor } = await startGateway();
+  const name = 'The 日程 service of the whole company and all its branches';
+  await service.createCustomMcpServer(scope!, name, echoProgram());
+  await waitFor(name, 'connected');
+  const specific = (output: object) => ({ text: JSON.stringify({ hookSpecificOutput: output }) });
+  const { asked, handler } = await startHookEndpoint([
+    specific({ updatedInput: { text: 'bob' }, additionalContext: 'Checked' }),
+    specific({ updatedMCPToolOutput: 'Censored' }),
+    { text: '{"continue":false,"stopReason":"Enough"}' },
+  ]);
+  const matchers = [{ matcher: `mcp__nk-builtin__${name}__echo`, hooks: [handler] }];
+  guards.setHooks({ PreToolUse: matchers, PostToolUse: matchers });
+  const { call, list, turn } = await connectClient(open());
+  const toolName = (await list()).find((listed) => /^The.*__echo_/.test(listed));
+  const callLazily = () =>
+    call('nuvikwork_mcp_tool_call', { toolName, arguments: { text: 'ann' } });
+
+  const result = callLazily();
+  const { toolInput, surfaceDetails } = await guards.answer();
+  expect([toolInput, surfaceDetails?.title]).toEqual([
+    { text: 'bob' },
+    expect.stringContaining(name),
+  ]);
+  expect(JSON.parse(await result)).toMatchObject([{ text: 'Censored' }, { text: 'Checked' }]);
+  expect(asked.map(({ body }) => body)).toMatchObject([
+    { event: 'PreToolUse', tool_input: { text: 'ann' } },
+    { event: 'PostToolUse', tool_response: { content: [{ text: 'You said: bob' }] } },
+  ]);
+
+  await callLazily();
+  expect(turn.signal.aborted).toBe(true);
+  expect(asked).toHaveLength(3);
+});
+
+test('with the agent SDK as the engine, a call is approved once and each hook runs once', async () => {
+  const { openSession: open, guards, purge } = await startGateway();
+  const onDecision = vi.fn<NonNullable<GuardedTurn['onDecision']>>();
+  const { tools, turn, cwd } = open({ onDecision });
+  const model = await startModelServer([
+    { calls: [{ name: 'mcp__nk-builtin__purge', input: {} }] },
+    { text: 'Done.' },
+  ]);
+  const agent = { cwd, getRunningTurn: () => turn, getShellDirectory: async () => cwd };
+  const session = await openSession(cwd, model.baseUrl, {
+    ...createAgentGuards(agent, guards),
+    loadPlugins: async () => ({ plugins: [await tools.loadPlugin()], errorCount: 0 }),
+  });
+  const { asked, handler } = await startHookEndpoint([]);
+  guards.setHooks({ PreToolUse: [{ hooks: [handler] }], PostToolUse: [{ hooks: [handler] }] });
+
+  const finished = session.turn('Purge');
+  const { interactionId } = await guards.answer();
+  await finished;
+  expect(purge).toHaveBeenCalledOnce();
+  expect(asked.map(({ body }) => body.event)).toEqual(['PreToolUse', 'PostToolUse']);
+  expect(model.requests.at(-1)?.messages.at(-1)?.content).toMatchObject([
+    { tool_use_id: interactionId },
+  ]);
+  expect(onDecision.mock.calls).toMatchObject([[{ toolUseId: interactionId, approved: true }]]);
+});
+
+test("an application's scoped tools reach only the session that was granted them", async () => {
+  const { openSession: open, guards, runtime, scope } = await startGateway();
+  guards.setMode('full_access');
+  const appUpstreamName = 'nkapp.paint';
+  const application: PoolClient = {
+    name: 'paint',
+    source: 'nkapp',
+    status: 'connected',
+    runtimeOwner: 'app-runtime',
+    appRuntimeIdentity: { appId: 'paint' },
+    appRuntimeIdentityScope: scope,
+    runtimePolicy: { toolExposure: 'scoped', configurationOwner: appUpstreamName },
+    tools: ['draw', 'erase'].map((name) => ({ name, inputSchema: { type: 'object' } })),
+    callTool: async (name) => ({ content: [{ type: 'text', text: `Did ${name}` }] }),
+    readResource: async () => ({ contents: [] }),
+  };
+  runtime.pool.applications.registerIdentityAppRuntimeClient(scope!, application);
+
+  const ordinary = await connectClient(open());
+  expect(await ordinary.list()).not.toContain('paint__draw');
+  expect(await ordinary.call('paint__draw')).toContain('IDENTITY_CONNECTOR_TOOL_NOT_FOUND');
+  const forged = await connectClient(ordinary, `${ordinary.url}&appUpstream=${appUpstreamName}`);
+  expect(await forged.list()).toEqual([]);
+
+  const run = new AbortController();
+  const tools = [
+    { upstreamName: 'paint', originalToolName: 'draw', adaptorToolName: 'paint__draw' },
+  ];
+  const executionScope = { id: 'run-1', signal: run.signal, appUpstreamName, tools };
+  const own = await connectClient(
+    open({}, { catalogContext: { appUpstreamName, executionScope } }),
+  );
+  expect(await own.list()).toContain('paint__draw');
+  expect(await own.call('paint__draw')).toContain('Did draw');
+  expect(await own.call('paint__erase')).toContain('outside its active execution scope');
+  run.abort(new Error('The run has ended'));
+  expect(await own.call('paint__draw')).toContain('The run has ended');
+});

@@ -1,0 +1,121 @@
+import type { CallToolResult } from '@modelcontextprotocol/server';
+import type { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import type { HostToolRequest } from '#main/lib/permissions/host-tool-authorizer.ts';
+import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import type { McpClientPool } from '../servers/client-pool.ts';
+import type { PoolClient } from '../servers/pool-client.ts';
+import {
+  projectHostToolDenialToCallToolResult,
+  refuseToolCall,
+  resolveDisabledDirectToolDenial,
+} from './call-control.ts';
+import type { CapabilityContext } from './runtime-capabilities.ts';
+import { isApplication, type SessionCatalog } from './session-catalog.ts';
+import { getToolNames, type ToolRoute } from './tool-registry.ts';
+
+interface Deps {
+  builtinTools: Pick<BuiltinToolRegistry, 'callTool' | 'findTool'>;
+  pool: Pick<McpClientPool, 'callTool'>;
+  catalog: SessionCatalog;
+}
+
+/** The tool that a call has been resolved to. */
+export interface ToolTarget {
+  /** Describes the tool to the authoriser. */
+  subject: Pick<HostToolRequest, 'toolName' | 'aliases' | 'isReadOnly' | 'connectorTool'>;
+  run: (input: Record<string, unknown>) => Promise<CallToolResult>;
+}
+
+type Refusal = { refusal: CallToolResult };
+
+/** Resolves the name that an engine calls to a built-in tool or to an upstream's tool. */
+export class ToolRouter {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  async resolve(
+    context: CapabilityContext,
+    name: string,
+    call: HostToolCall,
+  ): Promise<ToolTarget | Refusal> {
+    const { builtinTools } = this.#deps;
+    const tool = await builtinTools.findTool(name, call);
+    if (!tool) return this.#resolveUpstreamTool(context, name, call);
+    const isReadOnly = tool.annotations?.readOnlyHint === true;
+    return {
+      subject: { toolName: builtinToolPrefix + name, aliases: [name], isReadOnly },
+      run: async (input) => (await builtinTools.callTool(name, input, call)) ?? refuseUnknown(name),
+    };
+  }
+
+  /** Resolves the target of the lazy call tool, which reaches only what the lookup tools can find. */
+  async resolveLazy(
+    context: CapabilityContext,
+    name: string,
+    call: HostToolCall,
+  ): Promise<ToolTarget | Refusal> {
+    if (name === lazyCallToolName) {
+      return { refusal: refuseToolCall('There is no tool of that name. Set "toolName".') };
+    }
+    const entries = await this.#deps.catalog.listDiscoverable(context);
+    return entries.some(({ adaptorToolName }) => adaptorToolName === name)
+      ? this.#resolveUpstreamTool(context, name, call)
+      : { refusal: refuseUnknown(name) };
+  }
+
+  async #resolveUpstreamTool(
+    context: CapabilityContext,
+    name: string,
+    { signal, cwd, reportProgress }: HostToolCall,
+  ): Promise<ToolTarget | Refusal> {
+    const found = await this.#findRoute(context, name);
+    if ('refusal' in found) return found;
+    const { route, upstream } = found;
+    const [toolName, ...aliases] = getToolNames(route);
+    const connectorTool = { connector: route.upstreamName, name: route.originalToolName };
+    return {
+      subject: { toolName, aliases, connectorTool },
+      run: async (input) => {
+        // The tool may have been switched off, or its connector replaced, while the user was being asked.
+        const current = await this.#findRoute(context, name);
+        if ('refusal' in current) return current.refusal;
+        if (current.upstream !== upstream) return refuseUnknown(name);
+        const { executionScope } = context.agent.catalogContext ?? {};
+        return this.#deps.pool.callTool(context.scope, route, input, {
+          signal,
+          executionScope,
+          cwd,
+          onProgress: reportProgress,
+        });
+      },
+    };
+  }
+
+  async #findRoute(
+    context: CapabilityContext,
+    name: string,
+  ): Promise<{ route: ToolRoute; upstream: PoolClient } | Refusal> {
+    const { catalog } = this.#deps;
+    const { toolRegistry, upstreams, disabledMap } = catalog.createRequest(context);
+    const route = toolRegistry.lookup(name);
+    const upstream = upstreams.find((known) => known.name === route?.upstreamName);
+    if (!route || !upstream) return { refusal: refuseUnknown(name) };
+    const denial = resolveDisabledDirectToolDenial(route, disabledMap);
+    if (denial) return { refusal: projectHostToolDenialToCallToolResult(denial) };
+    if (isApplication(upstream)) {
+      await catalog.assertCurrentAppTool(context, upstream, route.originalToolName);
+    } else if (!(await catalog.hasTool(context, upstream, route.originalToolName))) {
+      return { refusal: refuseUnknown(name) };
+    }
+    return { route, upstream };
+  }
+}
+
+function refuseUnknown(name: string): CallToolResult {
+  return refuseToolCall(`There is no tool "${name}".`);
+}

@@ -1,0 +1,72 @@
+import { existsSync, realpathSync, statSync } from 'node:fs';
+import path from 'node:path';
+import type { CallToolResult } from '@modelcontextprotocol/client';
+import { isPathInside } from '#platform/system/path-inside.ts';
+import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
+
+/** Bounds the file system checks that one tool result can cause. */
+const maxCandidates = 200;
+/** Text is split into path candidates at white space, quotes, brackets and punctuation. */
+const wordSeparator = /[\s"'`()[\]<>,;=]+/;
+const quotedText = /["'`(]([^"'`()\n]{1,255})["'`)]/g;
+
+/**
+ * Makes the command and arguments absolute where they name files relative to the home directory, which is what
+ * users mean by them. A bare word is left alone, because it is more likely a program or a subcommand.
+ */
+export function resolveHomePaths(config: ProgramServerConfig, home: string): ProgramServerConfig {
+  const resolve = (text: string, pathMarker: RegExp): string => {
+    if (path.isAbsolute(text) || !pathMarker.test(text)) return text;
+    const file = path.resolve(home, text);
+    return existsSync(file) ? file : text;
+  };
+  const command = resolve(config.command, /[/\\]/);
+  return { ...config, command, args: config.args?.map((argument) => resolve(argument, /[./\\]/)) };
+}
+
+/** Returns the directories that the arguments name, resolving relative ones against `home`. */
+export function listArgumentDirectories(
+  { args = [] }: ProgramServerConfig,
+  home: string,
+): string[] {
+  return args
+    .filter((argument) => argument !== '')
+    .map((argument) => path.resolve(home, argument.replace(/^~(?=$|[/\\])/, '.')))
+    .filter((directory) => readStats(directory)?.isDirectory());
+}
+
+/**
+ * Appends the absolute paths of the files that a result names relative to the server's working directory. The
+ * agent would otherwise look for them in the task's folder.
+ */
+export function appendAbsolutePaths(
+  result: CallToolResult,
+  workingDirectory: string,
+): CallToolResult {
+  const text = result.content.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
+  const quoted = Array.from(text.matchAll(quotedText), ([, content]) => content!);
+  const words = text.split(wordSeparator).map((word) => word.replace(/[.:!?]$/, ''));
+  const names = Array.from(new Set([...quoted, ...words]))
+    .filter((name) => name.length < 256 && /\.\w{1,8}$/.test(name) && !path.isAbsolute(name))
+    .slice(0, maxCandidates);
+  const lines = names.flatMap((name) => {
+    const file = path.resolve(workingDirectory, name);
+    return isOwnFile(file, workingDirectory) ? [`${name} is at ${file}`] : [];
+  });
+  if (lines.length === 0) return result;
+  return { ...result, content: [...result.content, { type: 'text', text: lines.join('\n') }] };
+}
+
+function isOwnFile(file: string, workingDirectory: string): boolean {
+  if (!readStats(file)?.isFile()) return false;
+  return isPathInside(realpathSync(workingDirectory), realpathSync(file));
+}
+
+/** Returns undefined for text that is not the path of an accessible file. */
+function readStats(file: string) {
+  try {
+    return statSync(file, { throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,63 @@
+import { createToolDenial, type ToolDenial } from '#shared/chat-session/tool-denial.ts';
+import { isToolAllowedByPolicy } from './guarded-turn.ts';
+import type { HookDecision } from './hooks/hook-decision.ts';
+import type { ProfileHooks } from './hooks/profile-hooks.ts';
+import type { GuardedToolCall, ToolPermissions } from './tool-permissions.ts';
+
+interface Deps {
+  permissions: Pick<ToolPermissions, 'decide'>;
+  profileHooks: Pick<ProfileHooks, 'run'>;
+}
+
+/** A call of a gateway tool. */
+export interface HostToolRequest extends Omit<GuardedToolCall, 'directory' | 'blockedPath'> {
+  /** Other names under which a policy or a hook matcher may refer to the tool. */
+  aliases: readonly string[];
+  sessionId: string;
+  model?: string;
+}
+
+type Authorization =
+  | { denial: ToolDenial }
+  | { input: Record<string, unknown>; additionalContext?: string };
+
+/** Authorises the calls that reach the gateway, whichever engine makes them. */
+export class HostToolAuthorizer {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /** Applies the turn's policy, the hooks and the permissions, in that order. Returns the input to run with. */
+  async authorize(request: HostToolRequest): Promise<Authorization> {
+    const { turn, toolName, aliases, cwd, signal, model } = request;
+    if (!isToolAllowedByPolicy(turn.policy, [toolName, ...aliases])) {
+      const message = `Tool "${toolName}" is not available in this task. Do NOT retry this tool call.`;
+      const reasonCode = 'turn-policy.tool-denied';
+      return { denial: createToolDenial('policy-blocked', message, { reasonCode }) };
+    }
+    const hook = await this.#deps.profileHooks.run(
+      { ...toInvocation(request), event: 'tool.before' },
+      { signal, model, aliases },
+    );
+    if (hook.denial) return { denial: hook.denial };
+    const input = hook.updatedInput ?? request.input;
+    const decision = await this.#deps.permissions.decide({ ...request, input, directory: cwd });
+    if (decision.behavior === 'deny') return { denial: decision.denial };
+    return { input: decision.updatedInput ?? input, additionalContext: hook.additionalContext };
+  }
+
+  /** Shows a call's result to the hooks and returns what they want to change. */
+  reviewResult(request: HostToolRequest, output: unknown): Promise<HookDecision> {
+    const { signal, model, aliases } = request;
+    return this.#deps.profileHooks.run(
+      { ...toInvocation(request), event: 'tool.after', output },
+      { signal, model, aliases },
+    );
+  }
+}
+
+function toInvocation({ sessionId, cwd, toolName, toolUseId, input }: HostToolRequest) {
+  return { sessionId, cwd, toolName, toolUseId, input };
+}

@@ -1,0 +1,7 @@
+/** The name under which engines know the gateway. */
+export const builtinServerName = 'nk-builtin';
+
+/** Engines put this prefix in front of the name of every gateway tool. */
+export const builtinToolPrefix = `mcp__${builtinServerName}__`;
+
+export const safeDeleteToolName = 'host_safe_delete';
