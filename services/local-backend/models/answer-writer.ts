@@ -7,25 +7,25 @@ import type {
   MessagesResponse,
   MessageStreamEvent,
 } from '#shared/model-api/messages.ts';
-import { type Answer, type Call, json } from '../core/call.ts';
+import { type Reply, type Call, json } from '../core/call.ts';
 import type { ModelAnswer } from './model-answer.ts';
 import { modelError } from './model-error.ts';
 
 type Delta = Extract<MessageStreamEvent, { type: 'content_block_delta' }>['delta'];
 
-/** A content block as it opens, and the pieces that fill it. */
+/** Holds a content block as it opens, the deltas that fill it, and the complete block. */
 interface StreamedBlock {
   opening: ContentBlock;
   deltas: Delta[];
   complete: ContentBlock;
 }
 
-/** Answers the request with what the model says, in a stream if it asks for one. */
+/** Sends the scripted answer, as a stream if the request asks for one. */
 export async function writeAnswer(
   answer: ModelAnswer,
   request: MessagesRequest,
   call: Call,
-): Promise<Answer | undefined> {
+): Promise<Reply | undefined> {
   await delay(answer.wait, call.signal);
   if (answer.error) {
     const { status, message, retryAfterSeconds } = answer.error;
@@ -74,7 +74,7 @@ async function stream(
   for (const [index, { opening, deltas }] of blocks.entries()) {
     await send({ type: 'content_block_start', index, content_block: opening });
     for (const delta of deltas) {
-      // Timers cannot keep up with a fast model, so pieces that are due leave together.
+      // Timers cannot keep up with a fast model, so deltas that are already due are sent together.
       const early = nextAt - performance.now();
       if (early > 0) await delay(early, signal);
       nextAt += answer.pause;
@@ -97,7 +97,7 @@ async function breakOff(end: 'cut' | 'hang' | 'error', { response, signal }: Cal
     response.end(`event: error\ndata: ${JSON.stringify({ type: 'error', error })}\n\n`);
     return undefined;
   }
-  // Breaking the connection at once would take back what is still on its way.
+  // Destroying the connection at once would discard the data that is still buffered.
   if (end === 'cut') response.write(': cut here\n\n', () => response.destroy());
   return untilAborted(new Promise<never>(() => {}), signal);
 }
@@ -106,7 +106,7 @@ function toBlocks(answer: ModelAnswer): StreamedBlock[] {
   const blocks: StreamedBlock[] = [];
   const thinking = toPieces(answer.thinking);
   if (thinking.length > 0) {
-    // Unsigned, so that it is never sent to a real model that the person connects later.
+    // The thinking is unsigned, so it is never sent to a real model that the user connects later.
     blocks.push({
       opening: { type: 'thinking', thinking: '' },
       deltas: thinking.map((piece) => ({ type: 'thinking_delta', thinking: piece })),

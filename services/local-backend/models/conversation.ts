@@ -6,13 +6,13 @@ export interface ToolOutcome {
   isError: boolean;
 }
 
-/** What the practice model understands of a request. */
+/** Holds what the practice model reads from a request. */
 export interface Conversation {
-  /** What the person wrote last. */
+  /** The user's latest message. */
   question: string;
-  /** Nothing has been said before the question. */
+  /** True if the model has not answered anything yet. */
   isFirst: boolean;
-  /** What came of the tools that were called since the question, in order. */
+  /** The results of the tools that were called since the question, in order. */
   outcomes: ToolOutcome[];
 }
 
@@ -27,8 +27,8 @@ export function readConversation({ messages }: MessagesRequest): Conversation {
 }
 
 /**
- * The last text of the message, without the notes that the application adds for the model. Before it can
- * stand questions that got no answer.
+ * Returns the last text of the message, without system reminders. Earlier texts are questions that got no
+ * answer.
  */
 function questionOf({ content }: ModelMessage): string {
   const texts = typeof content === 'string' ? [content] : content.map(textOf);

@@ -1,11 +1,11 @@
 import * as z from 'zod';
 
-/** Texts in pieces leave as they are; one text is cut into pieces of a few words. */
+/** An array is streamed one element per delta. A string is split into deltas of a few words. */
 const piecesSchema = z.union([z.string(), z.array(z.string())]);
 
-/** What a model says to one request, and how it goes wrong. */
+/** Describes the model's answer to one request, including any injected fault. */
 export const modelAnswerSchema = z.strictObject({
-  /** Only for a request with this text somewhere in its body; others wait for the next answer. */
+  /** Reserves the answer for a request whose body contains this text. */
   match: z.string().optional(),
   /** Milliseconds before the answer begins. */
   wait: z.number().nonnegative().default(0),
@@ -21,9 +21,9 @@ export const modelAnswerSchema = z.strictObject({
   toolCalls: z
     .array(z.strictObject({ name: z.string(), input: z.record(z.string(), z.unknown()) }))
     .default([]),
-  /** Milliseconds between pieces; 0.5 makes 2,000 pieces a second. */
+  /** Milliseconds between deltas; 0.5 gives 2,000 deltas a second. */
   pause: z.number().nonnegative().default(0),
-  /** The last block stays open: the connection breaks or falls silent, or an error ends the stream. */
+  /** Any value but "complete" leaves the last block open: the connection breaks, hangs, or sends an error. */
   end: z.enum(['complete', 'cut', 'hang', 'error']).default('complete'),
   stopReason: z.string().optional(),
 });

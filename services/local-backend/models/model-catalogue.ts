@@ -1,14 +1,21 @@
 import { translate } from '#shared/locale/translate.ts';
+import { type ModelServer, defaultContextWindow } from './model-server.ts';
 
 /**
- * The one model there is, in every role that the application has for models. Its id tells the application
- * whose thinking is in a conversation; the gateway has it answer under any.
+ * Returns a catalogue with one model in every role. The application uses the model id to tell whose thinking a
+ * conversation holds; the gateway itself accepts any id.
  */
-export function modelCatalogue(connectedModel: string | undefined, language: string): object {
+export function modelCatalogue(server: ModelServer | undefined, language: string): object {
+  const {
+    model: connectedModel,
+    contextWindow = defaultContextWindow,
+    hasVision = true,
+  } = server ?? {};
+  const maxOutputTokens = Math.min(32_000, Math.floor(contextWindow / 4));
   const route = {
     modelId: connectedModel || 'practice',
     apiProtocol: 'anthropic',
-    limits: { contextWindow: 200_000, maxInputTokens: 168_000, maxOutputTokens: 32_000 },
+    limits: { contextWindow, maxInputTokens: contextWindow - maxOutputTokens, maxOutputTokens },
   };
   const model = {
     key: 'standard',
@@ -16,7 +23,7 @@ export function modelCatalogue(connectedModel: string | undefined, language: str
     order: 1,
     displayName: connectedModel || translate(language, 'practiceModel.name'),
     modelProvider: connectedModel ? 'custom' : 'practice',
-    isVl: true,
+    isVl: hasVision,
     isReasoning: true,
     availableContextWindows: [route.limits.contextWindow],
     thinkingPolicy: {
@@ -32,10 +39,10 @@ export function modelCatalogue(connectedModel: string | undefined, language: str
   };
   const utilityRoutes = [
     { purpose: 'promotion-qualification', level: 'lite' },
-    { purpose: 'media-read-image', level: 'standard' },
+    ...(hasVision ? [{ purpose: 'media-read-image', level: 'standard' }] : []),
   ].map((role) => ({ ...role, modelKey: model.key, ...route }));
   return {
-    catalogVersion: `1-${connectedModel ?? 'practice'}`,
+    catalogVersion: server ? `1-${server.model}-${contextWindow}-${hasVision}` : '1-practice',
     scenes: { nkwork: [model] },
     utilityRoutes,
     subtaskModelKeys: { default: model.key },

@@ -1,4 +1,4 @@
-import { type Answer, json } from '../core/call.ts';
+import { type Reply, json } from '../core/call.ts';
 
 const errorTypes: Record<number, string> = {
   400: 'invalid_request_error',
@@ -9,8 +9,8 @@ const errorTypes: Record<number, string> = {
   529: 'overloaded_error',
 };
 
-/** A failure in the form of the Messages API. */
-export function modelError(status: number, message: string): Answer {
+/** Returns an error response in the format of the Messages API. */
+export function modelError(status: number, message: string): Reply {
   const type = errorTypes[status] ?? 'api_error';
   return json({ type: 'error', error: { type, message } }, status);
 }

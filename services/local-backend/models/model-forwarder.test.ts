@@ -10,7 +10,7 @@ import { closedPort, startProxy, startServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { startTestBackend } from '../test-backend.ts';
 
-interface Refusal {
+interface HttpError {
   status: number;
   message: string;
 }
@@ -22,9 +22,9 @@ const question = {
   messages: [{ role: 'user', content: 'Hello' }],
 };
 
-/** The back end, and a server of the user's that refuses requests for as long as `judge` finds a reason. */
+/** Starts the back end and a model server that rejects every request for which `judge` returns an error. */
 async function connectServer(
-  judge: (body: MessagesRequest, headers: IncomingHttpHeaders) => Refusal | undefined,
+  judge: (body: MessagesRequest, headers: IncomingHttpHeaders) => HttpError | undefined,
 ) {
   const received: { headers: IncomingHttpHeaders; body: MessagesRequest }[] = [];
   const port = await startServer((incoming, outgoing) => {
@@ -41,10 +41,15 @@ async function connectServer(
   const folder = temporaryDirectory();
   const backend = await startTestBackend({ folder });
   onTestFinished(() => backend.close());
-  const connect = (url = `http://127.0.0.1:${port}/v1/`, key = 'real-key', model = 'big-model') =>
+  const connect = (
+    url = `http://127.0.0.1:${port}/v1/`,
+    key = 'real-key',
+    model = 'big-model',
+    more = '',
+  ) =>
     writeFileSync(
       path.join(folder, '.env'),
-      `NUVIKWORK_MODEL_URL=${url}\nNUVIKWORK_MODEL_KEY=${key}\nNUVIKWORK_MODEL_NAME=${model}\n`,
+      `NUVIKWORK_MODEL_URL=${url}\nNUVIKWORK_MODEL_KEY=${key}\nNUVIKWORK_MODEL_NAME=${model}\n${more}`,
     );
   const send = async (headers: Record<string, string> = {}) => {
     const answer = await backend.fetch(`${serviceOrigins.models}/v1/messages`, {
@@ -54,7 +59,14 @@ async function connectServer(
     });
     return `${answer.status} ${await answer.text()}`;
   };
-  return { received, port, connect, send };
+  const listModels = async (): Promise<unknown> => {
+    const headers = { authorization: `Bearer ${backend.signIn().accessToken}` };
+    const answer = await backend.fetch(`${serviceOrigins.models}/models/v2/chat-modes`, {
+      headers,
+    });
+    return answer.json();
+  };
+  return { received, port, connect, send, listModels };
 }
 
 test('a server named in the environment file answers from the next message on', async () => {
@@ -68,9 +80,9 @@ test('a server named in the environment file answers from the next message on', 
   ]);
 });
 
-test('the server is reached by the proxy of the application, or not at all', async () => {
+test('the server is reached through the proxy of the application, or not at all', async () => {
   const { received, port, connect, send } = await connectServer(() => undefined);
-  // Reaches this machine, which no rule exempts.
+  // This address reaches the local machine but is not exempt from the proxy.
   connect(`http://0.0.0.0:${port}`);
   const by = (url: string) => send({ [applicationProxyHeader]: url });
   const proxy = await startProxy();
@@ -108,7 +120,30 @@ test.for<[string, Partial<MessagesRequest>]>([
   ]);
 });
 
-test('keys are shown in the way that the server wants', async () => {
+test('the input count in an overflow message is not taken for the output limit', async () => {
+  const message = `'max_tokens' is too large: 32000. This model's maximum context length is 32768 tokens and your request has 5120 input tokens.`;
+  const { received, connect, send } = await connectServer(() =>
+    received.length === 1 ? { status: 400, message } : undefined,
+  );
+  connect();
+  expect(await send()).toMatch(/^400.*maximum context length is 32768/);
+  await send();
+  expect(received.map(({ body }) => body.max_tokens)).toEqual([32_000, 32_000]);
+});
+
+test('the catalogue has the context window and vision that the user states', async () => {
+  const { connect, send, listModels } = await connectServer(() => undefined);
+  const state = (lines: string) => connect(undefined, undefined, undefined, lines);
+  state('NUVIKWORK_MODEL_CONTEXT_WINDOW=32k\nNUVIKWORK_MODEL_VISION=false\n');
+  const limits = { contextWindow: 32_000, maxInputTokens: 24_000, maxOutputTokens: 8000 };
+  expect(await listModels()).toMatchObject({
+    scenes: { nkwork: [{ isVl: false, execution: { routes: { 'dovri-cli': { limits } } } }] },
+  });
+  state('NUVIKWORK_MODEL_CONTEXT_WINDOW=large\n');
+  expect(await send()).toMatch(/^428.*CONTEXT_WINDOW/);
+});
+
+test('the key is sent in the header that the server accepts', async () => {
   let isClosed = true;
   const { received, connect, send } = await connectServer((_body, { authorization }) =>
     authorization === 'Bearer real-key' && !isClosed
@@ -124,7 +159,7 @@ test('keys are shown in the way that the server wants', async () => {
   expect(received).toHaveLength(3);
 });
 
-test('whoever has connected a server wrongly reads what to mend', async () => {
+test('a misconfigured server gives an error that names the setting to fix', async () => {
   const { connect, send } = await connectServer(({ model }, headers) => {
     if (JSON.stringify(headers).includes('wrong')) return { status: 401, message: 'invalid key' };
     if (model === 'unknown') return { status: 404, message: 'model: unknown' };
@@ -136,7 +171,7 @@ test('whoever has connected a server wrongly reads what to mend', async () => {
   };
   expect(await attempt(undefined, 'wrong')).toMatch(/^428.*invalid key.*MODEL_KEY in .*\.env/);
   expect(await attempt(undefined, undefined, 'unknown')).toMatch(
-    /^428.*model: unknown.*MODEL_NAME/,
+    /^428.*model: unknown.*MODEL_NAME.*Messages API/,
   );
   expect(await attempt(undefined, undefined, '')).toMatch(/^428.*MODEL_NAME/);
   expect(await attempt('api.example.com')).toMatch(/^428.*MODEL_URL/);

@@ -5,57 +5,71 @@ import { type Dispatcher, EnvHttpProxyAgent, request } from 'undici';
 import { applicationProxyHeader } from '#shared/address-map.ts';
 import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
-import { translate, type TextKey } from '#shared/locale/translate.ts';
-import { type MessagesRequest, modelErrorSchema } from '#shared/model-api/messages.ts';
-import { type Answer, type Call, languageOf } from '../core/call.ts';
-import { concede, isGeneral } from './concessions.ts';
+import { translate } from '#shared/locale/translate.ts';
+import type { MessagesRequest } from '#shared/model-api/messages.ts';
+import { readErrorMessage } from '#shared/model-api/server-errors.ts';
+import { type Reply, type Call, languageOf } from '../core/call.ts';
+import { concede, isGeneral } from '#shared/model-api/concessions.ts';
 import { modelError } from './model-error.ts';
 import type { ModelServer } from './model-server.ts';
 
 type ServerAnswer = Pick<Dispatcher.ResponseData, 'statusCode' | 'headers'> & { body: Readable };
 
-/** How a server wants to be asked, as its refusals have shown. */
-interface Manners {
+/** Records how a server wants to be asked, as learned from its rejections. */
+interface ServerQuirks {
   wantsBearer: boolean;
   refusals: string[];
 }
 
-/** The application shows the user what this says. A 401 would send them to sign in again. */
+/** The application shows the message of a 428 to the user. A 401 would make them sign in again. */
 const setupRequired = 428;
-const explanations: Record<number, TextKey> = {
-  401: 'modelServer.refused',
-  403: 'modelServer.refused',
-  404: 'modelServer.unknownModel',
+type SetupProblem =
+  | 'noAddress'
+  | 'noName'
+  | 'badContextWindow'
+  | 'refused'
+  | 'unknownModel'
+  | 'unreachable';
+const explanations: Record<number, SetupProblem> = {
+  401: 'refused',
+  403: 'refused',
+  404: 'unknownModel',
+  405: 'unknownModel',
 };
-/** The connection had been kept open and is gone; the next one may stand. */
-const passingCodes = new Set(['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET']);
+/** These codes mean that a kept-alive connection was closed, so a retry may succeed. */
+const transientCodes = new Set(['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET']);
 const requestHeaders = ['content-type', 'accept', 'anthropic-version', 'anthropic-beta'];
 const connectionHeaders = new Set(['connection', 'keep-alive', 'transfer-encoding']);
 
-/** Passes requests on to the user's own server, and its answers back as they come. */
+/** Forwards requests to the user's own server and streams its responses back. */
 export class ModelForwarder {
   readonly #environmentFile: string;
-  readonly #manners = new Map<string, Manners>();
-  /** By the proxy that the application uses. */
+  readonly #quirks = new Map<string, ServerQuirks>();
+  /** Holds one dispatcher for each proxy that the application has used. */
   readonly #connections = new Map<string | undefined, Dispatcher>();
 
   constructor({ environmentFile }: { environmentFile: string }) {
     this.#environmentFile = environmentFile;
   }
 
-  async forward(server: ModelServer, call: Call): Promise<Answer | undefined> {
+  async forward(server: ModelServer, call: Call): Promise<Reply | undefined> {
     const { url, model } = server;
     const { host } = URL.canParse(url) ? new URL(url) : {};
-    const explain = (key: TextKey, reason = ''): Answer => {
+    const explain = (problem: SetupProblem, reason = ''): Reply => {
       const values = { host: host ?? '', reason, file: this.#environmentFile };
-      return modelError(setupRequired, translate(languageOf(call), key, values));
+      return modelError(
+        setupRequired,
+        translate(languageOf(call), `modelServer.${problem}`, values),
+      );
     };
-    if (!host || !/^https?:/.test(url)) return explain('modelServer.noAddress');
-    if (!model) return explain('modelServer.noName');
+    if (!host || !/^https?:/.test(url)) return explain('noAddress');
+    if (!model) return explain('noName');
+    if (server.contextWindow === undefined) return explain('badContextWindow');
     try {
       const { statusCode, headers, body } = await this.#ask(server, call);
       const explanation = explanations[statusCode];
-      if (explanation) return explain(explanation, reasonOf(await text(body)) || `${statusCode}`);
+      if (explanation)
+        return explain(explanation, readErrorMessage(await text(body)) || `${statusCode}`);
       const kept = Object.entries(headers).filter(([name]) => !connectionHeaders.has(name));
       call.response.writeHead(statusCode, Object.fromEntries(kept));
       await pipeline(body, call.response);
@@ -63,37 +77,36 @@ export class ModelForwarder {
     } catch (error) {
       if (call.signal.aborted || call.response.headersSent) throw error;
       const code = errorCode(error) ?? 'UNKNOWN';
-      return passingCodes.has(code)
-        ? modelError(502, code)
-        : explain('modelServer.unreachable', code);
+      return transientCodes.has(code) ? modelError(502, code) : explain('unreachable', code);
     }
   }
 
-  /** Asks in another way for as long as the refusals of the server say in which. */
+  /** Sends the request, and retries with an adapted one for as long as the rejections say what to change. */
   async #ask(server: ModelServer, call: Call): Promise<ServerAnswer> {
     const id = JSON.stringify(server);
-    const manners = this.#manners.get(id) ?? { wantsBearer: false, refusals: [] };
-    this.#manners.set(id, manners);
+    const quirks = this.#quirks.get(id) ?? { wantsBearer: false, refusals: [] };
+    this.#quirks.set(id, quirks);
     const named = { ...(parseJson(call.body.toString()) as MessagesRequest), model: server.model };
-    let asked = manners.refusals.reduce(concede, named);
+    let asked = quirks.refusals.reduce(concede, named);
     for (;;) {
-      let answer = await this.#send(server, asked, manners, call);
+      let answer = await this.#send(server, asked, quirks, call);
       if (answer.statusCode === 401) {
         const refusal = await text(answer.body);
-        const other = { ...manners, wantsBearer: !manners.wantsBearer };
+        const other = { ...quirks, wantsBearer: !quirks.wantsBearer };
         const second = await this.#send(server, asked, other, call);
         if (second.statusCode === 401 || second.statusCode === 403) {
           await second.body.dump();
           return { ...answer, body: Readable.from([refusal]) };
         }
         answer = second;
-        manners.wantsBearer = other.wantsBearer;
+        quirks.wantsBearer = other.wantsBearer;
       }
       if (answer.statusCode !== 400) return answer;
       const refusal = await text(answer.body);
-      const next = concede(asked, refusal);
+      const reason = readErrorMessage(refusal);
+      const next = concede(asked, reason);
       if (next === asked) return { ...answer, body: Readable.from([refusal]) };
-      if (isGeneral(refusal)) manners.refusals.push(refusal);
+      if (isGeneral(reason)) quirks.refusals.push(reason);
       asked = next;
     }
   }
@@ -107,7 +120,7 @@ export class ModelForwarder {
   #send(
     { url, key }: ModelServer,
     asked: MessagesRequest,
-    { wantsBearer }: Manners,
+    { wantsBearer }: ServerQuirks,
     { headers, signal }: Call,
   ): Promise<Dispatcher.ResponseData> {
     return request(`${url}/v1/messages`, {
@@ -119,7 +132,7 @@ export class ModelForwarder {
       body: JSON.stringify(asked),
       signal,
       dispatcher: this.#connectionsBy(headers[applicationProxyHeader]?.toString()),
-      // How long to wait for a slow model is for the application to say.
+      // The application has its own time-out for slow models.
       headersTimeout: 0,
       bodyTimeout: 0,
     });
@@ -133,8 +146,4 @@ function openConnections(proxy: string | undefined): Dispatcher {
     // A model server on this computer is never behind the proxy.
     noProxy: `localhost,127.0.0.1,::1,${process.env.no_proxy ?? process.env.NO_PROXY ?? ''}`,
   });
-}
-
-function reasonOf(body: string): string {
-  return modelErrorSchema.safeParse(parseJson(body)).data?.error.message ?? '';
 }

@@ -1,7 +1,7 @@
 import { messagesRequestSchema } from '#shared/model-api/messages.ts';
 import { findRequestFaults } from '#shared/model-api/request-rules.ts';
 import { parseJson } from '#shared/json.ts';
-import { type Answer, type Call, json, languageOf, type Route } from '../core/call.ts';
+import { type Reply, type Call, json, languageOf, type Route } from '../core/call.ts';
 import { type Accounts, bearerOf } from '../sign-in/accounts.ts';
 import { writeAnswer } from './answer-writer.ts';
 import { type ModelAnswer, type ModelAnswerInput, modelAnswerSchema } from './model-answer.ts';
@@ -13,11 +13,11 @@ import { isTitleRequest, practiceAnswer } from './practice-model.ts';
 
 interface ModelGatewayOptions extends ModelSettings {
   accounts: Accounts;
-  /** Tests are to see what a real server would refuse. */
+  /** Set only in tests. The gateway then rejects what a real server would reject. */
   controlToken?: string;
 }
 
-/** The list of models, the keys that open them, and the way to whatever model answers. */
+/** Serves the model catalogue, issues model keys, and answers or forwards model requests. */
 export class ModelGateway {
   readonly #accounts: Accounts;
   readonly #settings: ModelSettings;
@@ -39,23 +39,23 @@ export class ModelGateway {
     ];
   }
 
-  /** The next requests get these answers, in order, whatever model is connected. */
+  /** Queues answers for the next requests. They take precedence over any connected model. */
   arrange(answers: ModelAnswerInput[]): void {
     this.#arranged.push(...answers.map((answer) => modelAnswerSchema.parse(answer)));
   }
 
-  #list(call: Call): Answer {
+  #list(call: Call): Reply {
     this.#accounts.requireAccess(call);
     const server = readModelServer(this.#settings);
-    return json(modelCatalogue(server?.model, languageOf(call)));
+    return json(modelCatalogue(server, languageOf(call)));
   }
 
-  #mintKey(call: Call): Answer {
+  #mintKey(call: Call): Reply {
     const { token, expiresAt } = this.#accounts.issueModelKey(this.#accounts.requireAccess(call));
     return json({ key: token, expiresAtMs: expiresAt });
   }
 
-  async #answer(call: Call): Promise<Answer | undefined> {
+  async #answer(call: Call): Promise<Reply | undefined> {
     const key = call.headers['x-api-key'] ?? bearerOf(call);
     if (!this.#accounts.checkModelKey(String(key))) {
       return modelError(401, 'The model key is missing, expired or revoked.');
@@ -75,13 +75,16 @@ export class ModelGateway {
     return writeAnswer(arranged ?? modelAnswerSchema.parse(practice()), request, call);
   }
 
-  async #forward(server: ModelServer, call: Call): Promise<Answer | undefined> {
+  async #forward(server: ModelServer, call: Call): Promise<Reply | undefined> {
     const { ModelForwarder } = await import('./model-forwarder.ts');
     this.#forwarder ??= new ModelForwarder(this.#settings);
     return this.#forwarder.forward(server, call);
   }
 
-  /** A title is asked for at any time, so it takes only an answer that is meant for it. */
+  /**
+   * Takes the next queued answer. A title request can arrive at any time, so it takes only an answer that
+   * matches it.
+   */
   #takeArranged(text: string, isTitle: boolean): ModelAnswer | undefined {
     const index = this.#arranged.findIndex(({ match }) =>
       match === undefined ? !isTitle : text.includes(match),

@@ -20,7 +20,7 @@ function send(body: object, signal?: AbortSignal): Promise<Response> {
   });
 }
 
-/** What a reader of the streamed answer saw, and how the stream ended. */
+/** Streams an answer and returns its text, its events and how the stream ended. */
 async function follow(question: string, signal?: AbortSignal) {
   const answer = await send(
     { stream: true, messages: [{ role: 'user', content: question }] },
@@ -52,7 +52,7 @@ test('the practice model says what it is and how to connect a real one', async (
   expect(answer).toMatch(/practice model[^]*MODEL_URL/);
 });
 
-test('a title is no answer in the conversation and takes none away', async () => {
+test('a title request does not use up an arranged answer', async () => {
   backend.models.arrange([{ text: 'Arranged' }]);
   const title = await send({
     system: 'Write a short title for the request.',
@@ -103,8 +103,8 @@ test.for<[ModelAnswerInput, { text: string; end: string; last: string }]>([
   ],
 ])('a stream that ends with %o', async ([answer, expected]) => {
   backend.models.arrange([answer]);
-  const patience = answer.end === 'hang' ? AbortSignal.timeout(1000) : undefined;
-  const seen = await follow('Go on', patience);
+  const timeout = answer.end === 'hang' ? AbortSignal.timeout(1000) : undefined;
+  const seen = await follow('Go on', timeout);
   expect({ text: seen.text, end: seen.end, last: seen.events.at(-1) }).toEqual(expected);
 });
 
@@ -116,7 +116,7 @@ test.for([401, 402, 429, 500, 529])('the gateway fails with %i on request', asyn
   expect(await answer.json()).toMatchObject({ type: 'error' });
 });
 
-test('without a key of its own nobody gets an answer', async () => {
+test('a request without a valid model key is rejected', async () => {
   const { accessToken, modelKey } = backend.signIn();
   backend.accounts.expireTokens();
   for (const key of ['', 'nonsense', accessToken, modelKey]) {

@@ -1,15 +1,15 @@
-import type { TextKey } from '#shared/locale/translate.ts';
+import type { Translator } from '#shared/locale/translate.ts';
 import type { Conversation } from './conversation.ts';
 import type { ModelAnswerInput } from './model-answer.ts';
 
 export interface Practice extends Conversation {
-  text: (key: TextKey, values?: Record<string, string | number>) => string;
+  text: Translator;
 }
 
 interface Exercise {
-  /** What the person writes to start it. */
+  /** Matches the messages that start the exercise. */
   pattern: RegExp;
-  /** The next step, told from what came of the tools so far. */
+  /** Returns the next step, given the tool results so far. */
   answer: (practice: Practice) => ModelAnswerInput;
 }
 
@@ -39,7 +39,7 @@ export const exercises: Exercise[] = [
       const report = `${folder}practice-report`;
       if (!listing) return listFolder(folder && `/{*,${report}*}`);
       if (written) {
-        // The tool tells the whole path.
+        // The tool's result contains the absolute path.
         const file = /\/.*\.md/.exec(written.text)?.[0] ?? String(written.input.file_path);
         return { text: text('practiceModel.reportWritten', { file }) };
       }
@@ -111,7 +111,7 @@ function listFolder(pattern = ''): ModelAnswerInput {
   return callTool('Glob', { pattern: pattern || '/*' });
 }
 
-/** The tool answers whole paths, or a sentence when there are no files. */
+/** Returns the paths in a Glob result, which holds a sentence instead when there are no files. */
 function readPaths(text: string): string[] {
   return text.split('\n').filter((line) => line.startsWith('/'));
 }
@@ -127,14 +127,16 @@ const namedFolders = [
   /(?:写到|写入|放到|存到|保存到|在)[“"「]?([^“”"「」\s，。、]+?)[”"」]?(?:子)?文件夹/,
 ];
 
-/** The folder that the person names, with a slash behind it; empty when it is the one of the task. */
+/**
+ * Returns the folder that the user names, with a trailing slash, or an empty string for the task's own folder.
+ */
 function folderIn(question: string): string {
   const names = namedFolders.flatMap((pattern) => pattern.exec(question)?.[1] ?? []);
   const name = names.find((found) => !/^(?:this|the|that|same|这个|该|此)$|\.\./i.test(found));
   return name ? `${name.replace(/[./]+$/, '')}/` : '';
 }
 
-/** Four characters, so that a fence in the text does not end it. */
+/** Wraps the text in a fence of four backticks, so that a fence inside it does not end the block. */
 export function quote(text: string): string {
   return `\`\`\`\`\n${text}\n\`\`\`\``;
 }

@@ -1,12 +1,12 @@
-import { translate } from '#shared/locale/translate.ts';
+import { createTranslator } from '#shared/locale/translate.ts';
 import type { MessagesRequest } from '#shared/model-api/messages.ts';
 import { readConversation } from './conversation.ts';
 import type { ModelAnswerInput } from './model-answer.ts';
 import { exercises, type Practice, quote } from './practice-exercises.ts';
 
 /**
- * What the practice model says next. Like a real model it knows only the request, and so goes on after
- * tools, refusals and restarts. `environmentFile` is where the person can connect a real one.
+ * Returns the practice model's next answer. Like a real model it knows only the request, so it can continue
+ * after tool calls, refusals and restarts. `environmentFile` is where the user can connect a real model.
  */
 export function practiceAnswer(
   request: MessagesRequest,
@@ -19,7 +19,7 @@ export function practiceAnswer(
   const language = /\p{Script=Han}/u.test(question) ? 'zh' : 'en';
   const practice: Practice = {
     ...conversation,
-    text: (key, values) => translate(language, key, { file: environmentFile, ...values }),
+    text: createTranslator(language),
   };
   const failed = outcomes.find(({ isError }) => isError);
   if (failed?.text.startsWith('[interaction.user-rejected]')) {
@@ -29,12 +29,12 @@ export function practiceAnswer(
     return { text: practice.text('practiceModel.toolFailed', { result: quote(failed.text) }) };
   }
 
-  // A long text only happens to contain the words.
+  // A long message contains a keyword only by chance.
   const exercise = question.length < 200 && exercises.find(({ pattern }) => pattern.test(question));
   if (!exercise) {
     const asksForHelp = isFirst || /^(?:(?:hello|hi|hey|help)\b|你好|帮助)/i.test(question);
     if (!asksForHelp) return { text: practice.text('practiceModel.notUnderstood') };
-    const connect = practice.text('practiceModel.connect');
+    const connect = practice.text('practiceModel.connect', { file: environmentFile });
     return { text: practice.text('practiceModel.introduction', { connect }) };
   }
   const answer = exercise.answer(practice);
@@ -48,7 +48,7 @@ export function practiceAnswer(
   return { ...answer, text: typeof text === 'string' ? text + note : [...text, note] };
 }
 
-/** The application asks for titles beside the conversation, without tools. */
+/** Returns whether this is a title request, which the application sends without tools. */
 export function isTitleRequest({ system, tools = [] }: MessagesRequest): boolean {
   return tools.length === 0 && /\btitle\b|标题/i.test(JSON.stringify(system ?? ''));
 }

@@ -6,29 +6,38 @@ import { type ContextMeter, estimateText } from './context-meter.ts';
 import type { HookRunner } from './hooks.ts';
 import { AnswerBuilder } from './model/answer-builder.ts';
 import type { ModelClient } from './model/model-client.ts';
-import { ModelFailure, failureReason } from './model/model-failure.ts';
+import {
+  ModelFailure,
+  cutAnswerFailure,
+  failureReason,
+  isContextFailure,
+  overflowFailure,
+} from './model/model-failure.ts';
+import { type ModelLimits, fitOutput } from './model/model-limits.ts';
 import { type ConversationMessage, buildRequest } from './model/request.ts';
 import type { ModelSettings } from './options.ts';
 import type { AnswerMessage, Conversation } from './session/conversation.ts';
+import { resultLimitFor } from './session/output-store.ts';
 import { asReminder } from './reminder.ts';
+import { requestSummary } from './summary-request.ts';
 import type { ToolRunner } from './tool-runner.ts';
 import type { Tool } from './tools/tool.ts';
 
-/** One agent at work on one request, be it the main agent or one that it started. */
+/** Describes one run of the main agent or of a sub-agent. */
 export interface AgentRun {
   conversation: Conversation;
   meter: ContextMeter;
   model: ModelSettings;
   system: string | undefined;
-  /** Read before each step: servers change their tools. */
+  /** Returns the current tools. It is called before each step, because MCP servers can change their tools. */
   tools: () => Tool[];
-  /** The words that started the run. */
+  /** The text of the message that started the run. */
   request: string;
   signal: AbortSignal;
   parentToolUseId: string | null;
   turnId?: string;
   maxTurns?: number;
-  /** Adds what has come in meanwhile to the conversation; false when there was nothing. */
+  /** Appends the messages that arrived during the turn. Returns false if there were none. */
   join?: () => Promise<boolean>;
 }
 
@@ -42,21 +51,27 @@ export interface AgentOutcome {
 
 const partialInterval = 250;
 const maxContinuations = 3;
+/** A history below this share of the context window is not worth summarising, however large the tools are. */
+const minHistoryShare = 0.1;
+const minSummaryTokens = 2000;
 
-/** Asks the model, runs the tools it calls, and goes on until it has nothing more to call. */
+/** Alternates between model requests and tool calls until the model calls no more tools. */
 export class AgentLoop {
   readonly #client: ModelClient;
+  readonly #limits: ModelLimits;
   readonly #runner: ToolRunner;
   readonly #hooks: HookRunner;
   readonly #emit: (message: SdkMessage) => void;
 
   constructor(options: {
     client: ModelClient;
+    limits: ModelLimits;
     runner: ToolRunner;
     hooks: HookRunner;
     emit: (message: SdkMessage) => void;
   }) {
     this.#client = options.client;
+    this.#limits = options.limits;
     this.#runner = options.runner;
     this.#hooks = options.hooks;
     this.#emit = options.emit;
@@ -64,7 +79,7 @@ export class AgentLoop {
 
   async run(run: AgentRun): Promise<AgentOutcome> {
     const usage: ModelUsage = {};
-    let continuations = 0;
+    let cutAnswers = 0;
     let isStopHookActive = false;
     for (let steps = 1; ; steps++) {
       const { answer, brokenCalls } = await this.#step(run);
@@ -77,11 +92,17 @@ export class AgentLoop {
         throw new ModelFailure('content-policy', 'The model declined to answer');
       }
 
+      const isWindowFull = answer.stop_reason === 'model_context_window_exceeded';
+      const isCut = isWindowFull || answer.stop_reason === 'max_tokens';
+      cutAnswers = isCut ? cutAnswers + 1 : 0;
+      if (cutAnswers > maxContinuations) throw cutAnswerFailure(isWindowFull);
+
       const calls = answer.content.filter((block) => block.type === 'tool_use');
       if (calls.length > 0) {
         const stopped = await this.#runner.run(calls, {
           tools: run.tools(),
           brokenCalls,
+          resultLimit: resultLimitFor(this.#modelOf(run).contextWindow, calls.length),
           signal: run.signal,
           parentToolUseId: run.parentToolUseId,
           deliver: (result) =>
@@ -93,45 +114,55 @@ export class AgentLoop {
         continue;
       }
 
+      if (isWindowFull && !(await this.#compactInTurn(run))) throw cutAnswerFailure(true);
       if (await run.join?.()) continue;
-      if (answer.stop_reason === 'max_tokens' && continuations < maxContinuations) {
-        continuations++;
-        await this.#say(
+      if (isCut) {
+        await this.#appendSynthetic(
           run,
           asReminder('Your answer reached its greatest length. Go on where it stopped.'),
         );
         continue;
       }
-      const objection = await this.#objection(run, text, isStopHookActive);
+      const objection = await this.#runStopHooks(run, text, isStopHookActive);
       if (objection === undefined) return { ...outcome, end: 'completed' };
       isStopHookActive = true;
-      await this.#say(run, asReminder(objection));
+      await this.#appendSynthetic(run, asReminder(objection));
     }
   }
 
-  /** Replaces the history by a summary and answers that summary. */
-  async compact(run: AgentRun, wish = ''): Promise<string> {
+  /** Replaces the history with a summary and returns that summary. */
+  async compact(run: AgentRun, focus = ''): Promise<string> {
     const { conversation, parentToolUseId, signal } = run;
     const { history, unanswered } = splitUnanswered(conversation.messages);
-    const ask = (messages: ConversationMessage[]) => this.#askForText(run, messages);
-    const summary = await summarise(history, ask, wish);
+    const model = this.#modelOf(run);
+    const room = fitOutput(model, sizeOf(run)).maxOutputTokens;
+    const summary = await summarise(history, {
+      ask: (messages, isStandalone) => this.#askForSummary(run, messages, isStandalone),
+      contextWindow: model.contextWindow,
+      fitsAtOnce: room >= Math.min(model.maxOutputTokens, minSummaryTokens),
+      focus,
+    });
     const event = { hook_event_name: 'SessionStart', source: 'compact' } as const;
     const { context } = await this.#hooks.run(event, signal);
     const request = unanswered ? undefined : run.request;
     await conversation.startOver(summaryMessage(summary, { parentToolUseId, request, context }));
-    if (unanswered) await this.#say(run, unanswered.content);
+    if (unanswered) await this.#appendSynthetic(run, unanswered.content);
     run.meter.reset();
     return summary;
   }
 
-  /** A summary that fails is no reason to stop the work: there may be room enough for this step. */
+  /**
+   * Compacts and reports the progress. Returns false on failure instead of throwing, because the step may still
+   * fit.
+   */
   async #compactInTurn(run: AgentRun): Promise<boolean> {
+    if (splitUnanswered(run.conversation.messages).history.length === 0) return false;
     const id = randomUUID();
     const report = (
       status: 'in-progress' | 'completed' | 'failed' | 'cancelled',
       rest = {},
     ): void => {
-      // What a sub-agent remembers is nobody's business.
+      // The user does not see a sub-agent's history, so its compaction is not reported.
       if (run.parentToolUseId !== null) return;
       this.#emit({ type: 'system', subtype: 'compaction', compaction_id: id, status, ...rest });
     };
@@ -146,24 +177,36 @@ export class AgentLoop {
     }
   }
 
+  /** Gets the next answer. Compacts first if the context is full, or when the server says that it is. */
   async #step(run: AgentRun): Promise<AnswerBuilder> {
-    const { conversation, meter, model } = run;
-    const size = meter.measure(conversation.messages, overheadOf(run));
-    if (size > model.contextWindow * fullShare && conversation.messages.length > 1) {
-      await this.#compactInTurn(run);
-    }
-    try {
-      return await this.#ask(run);
-    } catch (error) {
-      // Our estimate was wrong, and the server's word counts.
-      const isTooLong = error instanceof ModelFailure && error.kind === 'context-window-exceeded';
-      if (!isTooLong || !(await this.#compactInTurn(run))) throw error;
-      return this.#ask(run);
+    let isCompacted = false;
+    for (;;) {
+      if (!isCompacted && this.#isContextFull(run)) isCompacted = await this.#compactInTurn(run);
+      try {
+        return await this.#ask(run);
+      } catch (error) {
+        if (error instanceof ModelFailure && this.#limits.learn(run.model, error)) continue;
+        if (!isContextFailure(error)) throw error;
+        if (isCompacted || !(await this.#compactInTurn(run))) throw overflowFailure(error);
+        isCompacted = true;
+      }
     }
   }
 
+  #isContextFull(run: AgentRun): boolean {
+    const { contextWindow } = this.#modelOf(run);
+    const size = sizeOf(run);
+    if (size <= contextWindow * fullShare) return false;
+    return size - overheadOf(run) > contextWindow * minHistoryShare;
+  }
+
+  #modelOf(run: AgentRun): ModelSettings {
+    return this.#limits.apply(run.model);
+  }
+
   async #ask(run: AgentRun): Promise<AnswerBuilder> {
-    const { conversation, model, parentToolUseId, signal } = run;
+    const { conversation, parentToolUseId, signal, turnId } = run;
+    const model = fitOutput(this.#modelOf(run), sizeOf(run));
     const builder = new AnswerBuilder();
     const uuid = randomUUID();
     const request = buildRequest({
@@ -173,11 +216,11 @@ export class AgentLoop {
       messages: conversation.messages,
     });
     const saving = setInterval(() => {
-      // What fails here fails again when the whole answer is kept, and is reported then.
+      // A write error here recurs when the complete answer is saved, and is reported then.
       conversation.keepPartial?.(uuid, builder.partialText).catch(() => {});
     }, partialInterval);
     try {
-      for await (const event of this.#client.stream(request, signal, run.turnId)) {
+      for await (const event of this.#client.stream(request, { model, signal, turnId })) {
         builder.add(event);
         this.#emit({ type: 'stream_event', event, parent_tool_use_id: parentToolUseId, uuid });
       }
@@ -197,22 +240,26 @@ export class AgentLoop {
   }
 
   #answerMessage(run: AgentRun, uuid: string, { answer }: AnswerBuilder): AnswerMessage {
-    // The name that was asked for: servers answer with names of their own.
+    // Servers answer with their own model names, but later requests compare against the requested one.
     answer.model = run.model.id;
     return { type: 'assistant', uuid, parent_tool_use_id: run.parentToolUseId, message: answer };
   }
 
-  async #askForText(run: AgentRun, messages: ConversationMessage[]): Promise<string> {
-    const { model, system } = run;
-    const request = buildRequest({ model, system, tools: run.tools(), messages });
-    // The tools stay in the request: the history speaks of them, and the server has them cached.
-    if (request.tools) request.tool_choice = { type: 'none' };
-    const builder = new AnswerBuilder();
-    for await (const event of this.#client.stream(request, run.signal, run.turnId))
-      builder.add(event);
-    const text = builder.partialText.trim();
-    if (text === '') throw new ModelFailure('server-error', 'The model wrote no summary');
-    return text;
+  async #askForSummary(
+    run: AgentRun,
+    messages: ConversationMessage[],
+    isStandalone: boolean,
+  ): Promise<string> {
+    const { signal, turnId } = run;
+    const model = fitOutput(this.#modelOf(run), isStandalone ? 0 : sizeOf(run));
+    const system = isStandalone ? undefined : run.system;
+    const request = buildRequest({
+      model,
+      system,
+      tools: isStandalone ? [] : run.tools(),
+      messages,
+    });
+    return requestSummary(this.#client, request, { model, signal, turnId });
   }
 
   async #deliver(run: AgentRun, message: SdkUserMessage | AnswerMessage): Promise<void> {
@@ -221,8 +268,8 @@ export class AgentLoop {
     this.#emit(message);
   }
 
-  /** Words of the host that the model has to answer, and nobody else has to see. */
-  async #say(run: AgentRun, content: string | ContentBlock[]): Promise<void> {
+  /** Appends a synthetic user message, which the model reads but the user does not see. */
+  async #appendSynthetic(run: AgentRun, content: string | ContentBlock[]): Promise<void> {
     await run.conversation.append({
       type: 'user',
       parent_tool_use_id: run.parentToolUseId,
@@ -231,8 +278,8 @@ export class AgentLoop {
     });
   }
 
-  /** Why the model may not stop yet. */
-  async #objection(run: AgentRun, text: string, isActive: boolean): Promise<string | undefined> {
+  /** Runs the Stop hooks and returns their reason why the model must continue, if any. */
+  async #runStopHooks(run: AgentRun, text: string, isActive: boolean): Promise<string | undefined> {
     if (run.parentToolUseId !== null) return undefined;
     const verdict = await this.#hooks.run(
       { hook_event_name: 'Stop', stop_hook_active: isActive, last_assistant_message: text },
@@ -245,6 +292,10 @@ export class AgentLoop {
 export function overheadOf({ system = '', tools }: Pick<AgentRun, 'system' | 'tools'>): number {
   const texts = tools().map((tool) => tool.description + JSON.stringify(tool.inputSchema));
   return estimateText(system) + estimateText(texts.join(''));
+}
+
+function sizeOf(run: AgentRun): number {
+  return run.meter.measure(run.conversation.messages, overheadOf(run));
 }
 
 function addUsage(total: ModelUsage, usage: ModelUsage): void {

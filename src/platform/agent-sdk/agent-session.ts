@@ -9,6 +9,7 @@ import { type ContextUsage, describeContext } from './context-usage.ts';
 import { HookRunner } from './hooks.ts';
 import { ModelClient } from './model/model-client.ts';
 import { failureReason } from './model/model-failure.ts';
+import { ModelLimits } from './model/model-limits.ts';
 import { toBlocks } from './model/request.ts';
 import type { AgentDefinition, ModelSettings, PromptMessage, QueryOptions } from './options.ts';
 import { asReminder, splitReminders } from './reminder.ts';
@@ -25,13 +26,6 @@ import { FileAccess } from './tools/file-access.ts';
 import { type ToolCall, ToolError, type ToolOutput, TurnStopped } from './tools/tool.ts';
 import { type TurnEnd, endOf, nothingToCompact } from './turn-result.ts';
 
-const defaultLimits = {
-  maxAttempts: 6,
-  retryDelay: 500,
-  maxRetryDelay: 60_000,
-  silenceLimit: 120_000,
-};
-
 export interface InitializationResult extends PluginReload {
   session_id: string;
   tools: string[];
@@ -40,11 +34,11 @@ export interface InitializationResult extends PluginReload {
 export interface TurnInput {
   message: PromptMessage;
   signal: AbortSignal;
-  /** Messages that have come in for the running turn. */
+  /** Returns and removes the messages that have arrived for the running turn. */
   takeWaiting: () => PromptMessage[];
 }
 
-/** One conversation with everything it needs, while it is open. */
+/** Owns the transcript, tools, hooks and agent loop of one open conversation. */
 export class AgentSession {
   readonly #options: QueryOptions;
   readonly #emit: (message: SdkMessage) => void;
@@ -55,8 +49,9 @@ export class AgentSession {
   readonly #tools: SessionTools;
   readonly #hooks: HookRunner;
   readonly #loop: AgentLoop;
+  readonly #limits = new ModelLimits();
   readonly #meter = new ContextMeter();
-  /** Reminders that wait for the next message. */
+  /** These reminders are added to the next user message. */
   #waitingReminders: string[] = [];
   #transcript: Transcript | undefined;
 
@@ -67,7 +62,7 @@ export class AgentSession {
     const { sessionId, cwd, temporaryDirectory, hooks = {}, log = silentLogger } = options;
     this.#options = options;
     this.#emit = events.emit;
-    // Now, and not at the first write: it depends on who calls.
+    // The path is resolved now, because it depends on the caller's async context.
     this.#file = mainSessionTranscriptPath(cwd, sessionId);
     this.#files = new FileAccess(cwd);
     this.#outputs = new OutputStore(toolOutputDirectory(temporaryDirectory, cwd, sessionId));
@@ -96,14 +91,15 @@ export class AgentSession {
     this.#loop = new AgentLoop({
       client: new ModelClient({
         transport: options.transport,
-        limits: { ...defaultLimits, ...options.requestLimits },
+        limits: options.requestLimits,
         headers: async (turnId) => (await options.auth?.({ sessionId, turnId })) ?? {},
         onRetry: (retry) => {
           const { kind, reason } = retry.failure;
-          log.info('The model is asked again', { kind, reason });
+          log.info('Retrying the model request', { kind, reason });
           options.onModelRetry?.(retry);
         },
       }),
+      limits: this.#limits,
       runner: new ToolRunner({
         hooks: this.#hooks,
         outputs: this.#outputs,
@@ -153,7 +149,7 @@ export class AgentSession {
     return endOf(await this.#loop.run(run));
   }
 
-  /** Back to before that message. Answers like `Transcript.rewind`. */
+  /** Removes the message and everything after it. Returns the same as `Transcript.rewind`. */
   async rewind(userMessageId: string): Promise<string | null | undefined> {
     this.#meter.reset();
     return this.#openTranscript().rewind(userMessageId);
@@ -166,7 +162,7 @@ export class AgentSession {
     const { agents, skills } = this.#tools;
     return describeContext({
       total: this.#meter.measure(this.#openTranscript().messages, overhead),
-      model: this.#options.model(),
+      model: this.#limits.apply(this.#options.model()),
       system,
       tools,
       agents,
@@ -192,7 +188,7 @@ export class AgentSession {
     return this.#tools.load();
   }
 
-  /** Ends whatever still runs, background tasks first. */
+  /** Stops everything that is still running, starting with the background tasks. */
   async close(): Promise<void> {
     const opened = new DisposableStore();
     opened.add(() => this.#transcript?.close());
@@ -237,13 +233,13 @@ export class AgentSession {
     this.#emit({ type: 'command_lifecycle', command_uuid: uuid, state: 'completed' });
   }
 
-  async #compactByHand(run: AgentRun, wish: string | undefined): Promise<TurnEnd> {
+  async #compactByHand(run: AgentRun, focus: string | undefined): Promise<TurnEnd> {
     const { conversation, meter } = run;
     if (conversation.messages.length < 2) return nothingToCompact;
     const before = meter.measure(conversation.messages, overheadOf(run));
     const id = randomUUID();
     this.#emit({ type: 'system', subtype: 'compaction', compaction_id: id, status: 'in-progress' });
-    const result = await this.#loop.compact({ ...run, request: '' }, wish);
+    const result = await this.#loop.compact({ ...run, request: '' }, focus);
     const after = meter.measure(conversation.messages, overheadOf(run));
     const usage = { input_tokens: before, output_tokens: after };
     return { subtype: 'success', is_error: false, num_turns: 1, result, usage };
@@ -277,7 +273,10 @@ export class AgentSession {
     const { model, resolveAgentModel } = this.#options;
     const name = definition?.model ?? 'inherit';
     if (name === 'inherit') return model();
-    return (await resolveAgentModel?.(name)) ?? { ...model(), id: name };
+    const resolved = await resolveAgentModel?.(name);
+    if (resolved) return resolved;
+    // The name refers to a model of the gateway, which the user's own server does not have.
+    return model().ownKey ? model() : { ...model(), id: name };
   }
 
   #openTranscript(): Transcript {

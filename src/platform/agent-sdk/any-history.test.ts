@@ -4,10 +4,11 @@ import { expect, test } from 'vitest';
 import { messagesRequestSchema } from '#shared/model-api/messages.ts';
 import { findRequestFaults } from '#shared/model-api/request-rules.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { type Answer, startModelServer } from './test/model-server.ts';
+import { startModelServer } from './test/model-server.ts';
+import type { Answer } from './test/scripted-answer.ts';
 import { openSession, type TestSession } from './test/open-session.ts';
 
-/** The same numbers for the same seed, from 0 to 1. */
+/** Returns a seeded generator of numbers from 0 to 1. */
 function randomNumbers(seed: number): () => number {
   let state = seed;
   return () => {
@@ -24,7 +25,7 @@ const calls = [
 ];
 
 test.each([1, 2, 3, 4])(
-  'whatever has happened to a conversation, every server takes it: %i',
+  'requests stay valid through random faults, interrupts and restarts: %i',
   async (seed) => {
     const random = randomNumbers(seed * 7919);
     const chance = (share: number): boolean => random() < share;
@@ -64,7 +65,7 @@ test.each([1, 2, 3, 4])(
       if (chance(0.2)) model = model === 'practice' ? 'other' : 'practice';
       if (chance(0.3)) {
         await session.agent.close();
-        // As if the process had died in the middle of a line.
+        // Truncating the file simulates a crash in the middle of a line.
         const lines = readFileSync(session.transcript);
         if (chance(0.5))
           writeFileSync(session.transcript, lines.subarray(0, random() * lines.length));

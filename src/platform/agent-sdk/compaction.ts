@@ -1,12 +1,15 @@
+import type { ContentBlock } from '#shared/model-api/messages.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
-import { ModelFailure } from './model/model-failure.ts';
+import { estimateText } from './context-meter.ts';
+import { isContextFailure } from './model/model-failure.ts';
 import { type ConversationMessage, toBlocks } from './model/request.ts';
 import { asReminder } from './reminder.ts';
 
 /** The share of the context window that may fill up before the history is summarised. */
 export const fullShare = 0.8;
-/** Fewer messages cannot be halved. */
-const minMessages = 4;
+/** The share of the context window for one section of a history that is summarised in sections. */
+const sectionShare = 0.4;
+const minSectionLength = 1000;
 const maxRequestLength = 20_000;
 
 const instructions = `The conversation has become too long and goes on from a summary that you write now.
@@ -17,27 +20,96 @@ Write it for yourself: afterwards you know nothing else. Keep, as exact as they 
 - what remains to be done, and the next step.
 Answer with the summary alone and call no tools.`;
 
-/** Asks the model for a text in answer to these messages. */
-export type AskForText = (messages: ConversationMessage[]) => Promise<string>;
+interface SummaryOptions {
+  /** Asks the model to answer these messages with a text. `isStandalone` leaves out the system prompt and tools. */
+  ask: (messages: ConversationMessage[], isStandalone: boolean) => Promise<string>;
+  contextWindow: number;
+  /** Whether the history and its summary are expected to fit into one request. */
+  fitsAtOnce: boolean;
+  /** What the user wants the summary to keep. */
+  focus: string;
+}
 
-/** The summary of the messages. The oldest are left out if even this request is too long. */
+/** Returns a summary of all the messages. A history that does not fit into one request is read in sections. */
 export async function summarise(
   messages: readonly ConversationMessage[],
-  ask: AskForText,
-  wish = '',
+  options: SummaryOptions,
 ): Promise<string> {
-  const text = wish === '' ? instructions : `${instructions}\nThe user asks for this: ${wish}`;
-  for (let rest = [...messages]; ; rest = withoutOldest(rest)) {
+  const { ask, focus, fitsAtOnce } = options;
+  const task = focus === '' ? instructions : `${instructions}\nThe user asks for this: ${focus}`;
+  try {
+    if (fitsAtOnce) return await ask([...messages, { role: 'user', content: task }], false);
+  } catch (error) {
+    if (!isContextFailure(error)) throw error;
+  }
+  return summariseInSections(messages.map(renderMessage).join('\n\n'), task, options);
+}
+
+/** Works on plain text, which can be cut anywhere without separating a tool result from its call. */
+async function summariseInSections(
+  history: string,
+  task: string,
+  { ask, contextWindow }: SummaryOptions,
+): Promise<string> {
+  const charactersPerToken = history.length / estimateText(history);
+  const fitting = Math.floor(contextWindow * sectionShare * charactersPerToken);
+  let length = Math.max(fitting, minSectionLength);
+  let summary = '';
+  for (let rest = history; rest !== '';) {
+    const section = takeSection(rest, length);
+    const content = [
+      ...(summary === '' ? [] : [`Your summary of the conversation so far:\n${summary}`]),
+      `The next section of the conversation:\n<section>\n${section}\n</section>`,
+      task,
+    ].join('\n\n');
     try {
-      return await ask([...rest, { role: 'user', content: text }]);
+      summary = await ask([{ role: 'user', content }], true);
+      rest = rest.slice(section.length);
     } catch (error) {
-      const isTooLong = error instanceof ModelFailure && error.kind === 'context-window-exceeded';
-      if (!isTooLong || rest.length < minMessages) throw error;
+      length = Math.floor(section.length / 2);
+      if (!isContextFailure(error) || length < minSectionLength) throw error;
     }
+  }
+  return summary;
+}
+
+/** Avoids cutting a surrogate pair in half, which servers reject as invalid JSON. */
+function takeSection(text: string, length: number): string {
+  const splitsPair = (text.codePointAt(length - 1) ?? 0) > 0xff_ff;
+  return text.slice(0, splitsPair ? length + 1 : length);
+}
+
+function renderMessage({ role, content }: ConversationMessage): string {
+  return `[${role}]\n${renderBlocks(content)}`;
+}
+
+function renderBlocks(content: string | ContentBlock[]): string {
+  return toBlocks(content).map(renderBlock).filter(Boolean).join('\n');
+}
+
+function renderBlock(block: ContentBlock): string {
+  switch (block.type) {
+    case 'text':
+      return block.text;
+    case 'tool_use':
+      return `[Call ${block.id}: ${block.name} ${JSON.stringify(block.input)}]`;
+    case 'tool_result': {
+      const heading = `[${block.is_error ? 'Error' : 'Result'} of ${block.tool_use_id}]`;
+      return `${heading}\n${renderBlocks(block.content ?? '')}`;
+    }
+    case 'image':
+    case 'document':
+      return `[Attached ${block.type}, not shown here]`;
+    case 'thinking':
+    case 'redacted_thinking':
+      return '';
   }
 }
 
-/** A message that the model has not answered yet stays as it is, with its images. */
+/**
+ * Separates a final user message that has no answer yet. It is kept as it is, with its images, and not
+ * summarised.
+ */
 export function splitUnanswered(messages: readonly ConversationMessage[]): {
   history: readonly ConversationMessage[];
   unanswered: ConversationMessage | undefined;
@@ -50,7 +122,7 @@ export function splitUnanswered(messages: readonly ConversationMessage[]): {
   return { history: messages.slice(0, -1), unanswered: last };
 }
 
-/** The message with which the conversation starts over. */
+/** Returns the first message of the compacted conversation. */
 export function summaryMessage(
   summary: string,
   about: { parentToolUseId: string | null; request?: string; context: string[] },
@@ -69,12 +141,4 @@ export function summaryMessage(
     isSynthetic: true,
     message: { role: 'user', content: [...parts, ...about.context.map(asReminder)].join('\n\n') },
   };
-}
-
-/** The newer half. It starts with an answer, so that no result in it lacks its call. */
-function withoutOldest(messages: ConversationMessage[]): ConversationMessage[] {
-  const half = messages.slice(Math.ceil(messages.length / 2));
-  const start = half.findIndex((message) => message.role === 'assistant');
-  const opening = { role: 'user' as const, content: '[The beginning is left out.]' };
-  return [opening, ...half.slice(Math.max(start, 0))];
 }

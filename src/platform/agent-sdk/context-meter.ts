@@ -4,26 +4,30 @@ import { type ConversationMessage, toBlocks } from './model/request.ts';
 const bytesPerToken = 4;
 const imageTokens = 1600;
 
-/** How full the context is: what the model counted last, and an estimate of what came after. */
+/** Measures the context as the server's last token count plus an estimate of the messages added since. */
 export class ContextMeter {
   #counted: { tokens: number; messages: number } | undefined;
 
-  /** Takes the counts of an answer that is now the last of so many messages. */
+  /** Records the usage of an answer. `messages` is the length of the conversation including that answer. */
   note(usage: ModelUsage, messages: number): void {
-    const tokens =
+    const input =
       (usage.input_tokens ?? 0) +
       (usage.cache_read_input_tokens ?? 0) +
-      (usage.cache_creation_input_tokens ?? 0) +
-      (usage.output_tokens ?? 0);
-    this.#counted = tokens > 0 ? { tokens, messages } : undefined;
+      (usage.cache_creation_input_tokens ?? 0);
+    // Some servers report no usage, or only the output. Then the whole context is estimated.
+    const tokens = input + (usage.output_tokens ?? 0);
+    this.#counted = input > 0 ? { tokens, messages } : undefined;
   }
 
-  /** After messages have gone, the old count says nothing. */
+  /** Discards the last count, which is wrong once messages have been removed. */
   reset(): void {
     this.#counted = undefined;
   }
 
-  /** `overhead` is the size of the system prompt and the tools, which a count includes. */
+  /**
+   * Returns the size in tokens. `overhead` estimates the system prompt and tools, and is used until the server
+   * has counted.
+   */
   measure(messages: readonly ConversationMessage[], overhead: number): number {
     if (!this.#counted) return overhead + estimateMessages(messages);
     return this.#counted.tokens + estimateMessages(messages.slice(this.#counted.messages));
@@ -36,7 +40,10 @@ function estimateMessages(messages: readonly ConversationMessage[]): number {
     .reduce((sum, block) => sum + estimateBlock(block), 0);
 }
 
-/** Bytes and not characters: a Chinese character is about one token, an English word too. */
+/**
+ * Estimates tokens from bytes, not characters, because one Chinese character is about as large as one English
+ * word.
+ */
 export function estimateText(text: string): number {
   return Math.ceil(Buffer.byteLength(text) / bytesPerToken);
 }
@@ -44,6 +51,7 @@ export function estimateText(text: string): number {
 function estimateBlock(block: ContentBlock): number {
   if (block.type === 'image') return imageTokens;
   if (block.type === 'text') return estimateText(block.text);
+  if (block.type === 'thinking') return estimateText(block.thinking);
   if (block.type !== 'tool_result') return estimateText(JSON.stringify(block));
   if (typeof block.content === 'string') return estimateText(block.content);
   return (block.content ?? []).reduce((sum, part) => sum + estimateBlock(part), 0);

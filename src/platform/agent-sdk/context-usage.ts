@@ -16,8 +16,8 @@ export interface ContextUsage {
   skills: { totalSkills: number; skillFrontmatter: { name: string; tokens: number }[] };
 }
 
-/** What fills the context of the main agent. The total is the model's count, the parts are estimates. */
-export function describeContext(facts: {
+/** Breaks down the main agent's context. The total is the server's count; the categories are estimates. */
+export function describeContext(context: {
   total: number;
   model: ModelSettings;
   system: string;
@@ -25,8 +25,8 @@ export function describeContext(facts: {
   agents: Record<string, AgentDefinition>;
   skills: SkillDefinition[];
 }): ContextUsage {
-  const { total, model, skills } = facts;
-  const tools = facts.tools.map((tool) => ({
+  const { total, model, skills } = context;
+  const tools = context.tools.map((tool) => ({
     name: tool.name,
     serverName: /^mcp__(.+?)__/.exec(tool.name)?.[1],
     tokens: estimateText(tool.description + JSON.stringify(tool.inputSchema)),
@@ -36,7 +36,7 @@ export function describeContext(facts: {
   );
   const sum = (items: { tokens: number }[]): number =>
     items.reduce((tokens, item) => tokens + item.tokens, 0);
-  const system = estimateText(facts.system);
+  const system = estimateText(context.system);
   const categories = [
     { name: 'System prompt', tokens: system },
     { name: 'Tools', tokens: sum(tools) - sum(mcpTools) },
@@ -52,7 +52,7 @@ export function describeContext(facts: {
     gridRows: [],
     memoryFiles: [],
     mcpTools,
-    agents: Object.entries(facts.agents).map(([agentType, { description }]) => ({
+    agents: Object.entries(context.agents).map(([agentType, { description }]) => ({
       agentType,
       tokens: estimateText(description),
     })),

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { ModelFailureKind } from './model/model-failure.ts';
-import { type Answer, startModelServer } from './test/model-server.ts';
+import { startModelServer } from './test/model-server.ts';
+import type { Answer } from './test/scripted-answer.ts';
 import { openSession } from './test/open-session.ts';
 
 const again = (answer: Answer): Answer[] => [answer, answer, answer];
@@ -26,6 +27,27 @@ test.each<{
     kind: 'credit-exhausted',
     reason: 'HTTP 402',
     requests: 1,
+  },
+  {
+    name: 'no credit, reported as a bad request',
+    answers: [{ status: 400, error: 'Your credit balance is too low to access the API.' }],
+    kind: 'credit-exhausted',
+    reason: 'credit balance is too low',
+    requests: 1,
+  },
+  {
+    name: 'an error body of another shape',
+    answers: [{ status: 422, body: '{"detail":"No chat template"}' }],
+    kind: 'invalid-request',
+    reason: 'No chat template',
+    requests: 1,
+  },
+  {
+    name: 'the output limit four times in a row',
+    answers: Array.from({ length: 4 }, () => ({ text: 'More', stopReason: 'max_tokens' })),
+    kind: 'runtime-limit',
+    reason: 'incomplete',
+    requests: 4,
   },
   {
     name: 'too many requests',
@@ -89,7 +111,7 @@ test('a server that is not there is a network failure', async () => {
   expect(await session.turn('Hello')).toMatchObject({ terminal_reason: 'network' });
 });
 
-test('passing failures are repeated without a trace in the answer', async () => {
+test('transient failures are retried without a trace in the answer', async () => {
   const server = await startModelServer([{ status: 529 }, { isCut: true }, { text: 'Here.' }]);
   const retries: number[] = [];
   const session = await openSession(temporaryDirectory(), server.baseUrl, {

@@ -55,22 +55,22 @@ export interface HookCallbackMatcher {
   /** A regular expression for the whole tool name, or for the source of a session start. */
   matcher?: string;
   hooks: HookCallback[];
-  /** Seconds. */
+  /** The time-out in seconds. */
   timeout?: number;
 }
 
-/** What all hooks of one event together want. */
+/** Combines the outputs of all hooks of one event. */
 export interface HookVerdict {
-  /** Why the call or the end of the turn was refused. */
+  /** The reason why the tool call, or the end of the turn, was blocked. */
   blocked?: string;
-  /** Why the whole turn shall end. */
+  /** The reason to stop the whole turn. */
   stopped?: string;
   updatedInput?: Record<string, unknown>;
   updatedOutput?: unknown;
   context: string[];
 }
 
-export type HookFacts = Omit<HookInput, 'session_id' | 'cwd' | 'model' | 'permission_mode'>;
+export type HookEventFields = Omit<HookInput, 'session_id' | 'cwd' | 'model' | 'permission_mode'>;
 
 const defaultTimeout = 60;
 
@@ -89,14 +89,14 @@ export class HookRunner {
     this.#log = options.log;
   }
 
-  /** One hook after another, each seeing what the ones before it changed; the first refusal ends the row. */
-  async run(facts: HookFacts, signal: AbortSignal): Promise<HookVerdict> {
+  /** Runs the hooks in order until one blocks. Each hook sees the changes of the previous ones. */
+  async run(fields: HookEventFields, signal: AbortSignal): Promise<HookVerdict> {
     const verdict: HookVerdict = { context: [] };
-    const subject = facts.tool_name ?? facts.source ?? '';
-    for (const entry of this.#hooks[facts.hook_event_name] ?? []) {
+    const subject = fields.tool_name ?? fields.source ?? '';
+    for (const entry of this.#hooks[fields.hook_event_name] ?? []) {
       if (!matchesHook(entry.matcher, subject)) continue;
       for (const hook of entry.hooks) {
-        const input: HookInput = { ...this.#session(), ...facts };
+        const input: HookInput = { ...this.#session(), ...fields };
         if (verdict.updatedInput) input.tool_input = verdict.updatedInput;
         const output = await this.#call(hook, input, entry.timeout ?? defaultTimeout, signal);
         merge(verdict, output);
@@ -121,8 +121,8 @@ export class HookRunner {
       );
     } catch (error) {
       signal.throwIfAborted();
-      this.#log.warn('Hook failed', { event, error: errorMessage(error) });
-      // A guard that is broken must not wave calls through.
+      this.#log.warn('Failed to run a hook', { event, error: errorMessage(error) });
+      // A failing PreToolUse hook must block the call, not allow it.
       if (event !== 'PreToolUse') return {};
       return { decision: 'block', reason: 'A check before this call failed, so it was not run.' };
     }

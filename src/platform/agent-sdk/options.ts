@@ -1,4 +1,5 @@
 import type { CategoryLogger } from '#shared/logger.ts';
+import type { ModelApiFormat } from '#shared/model-api/model-api-format.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 import type { HookCallbackMatcher, HookEventName } from './hooks.ts';
 import type { McpServerConfig } from './mcp/mcp-config.ts';
@@ -7,38 +8,57 @@ import type { RunShellCommand } from './tools/shell-command.ts';
 
 /** A message of the prompt stream. */
 export interface PromptMessage extends SdkUserMessage {
-  /** The host's turn; handed to `auth` with each model request that the message leads to. */
+  /** The host's turn id. It is passed to `auth` for each model request that this message causes. */
   request_set_id?: string;
   /**
-   * Joins the running turn as soon as the model can read it, instead of starting a turn of its own. Its
-   * way is reported as "command_lifecycle"; without a running turn it is cancelled.
+   * Adds the message to the running turn at its next step, instead of starting a new turn. Progress is reported
+   * as "command_lifecycle". The message is cancelled if no turn is running.
    */
   steering?: boolean;
 }
 
-/** The road to the model. */
+/** Describes how to reach the model gateway. Web pages and HTTP MCP servers use the same `fetch`. */
 export interface AgentTransport {
   fetch: typeof globalThis.fetch;
-  /** Of a server that speaks the Anthropic Messages API, without "/v1". */
+  /** The gateway's address, without "/v1". */
   baseUrl: string;
+}
+
+/** Describes a model on the user's own server, which the SDK reaches directly and not through the gateway. */
+export interface OwnKeyModel {
+  payload: {
+    provider: string;
+    /** Empty for a server that needs no key. */
+    api_key: string;
+    model: string;
+    /** The server's address, with or without "/v1", or the full URL of its endpoint. */
+    url?: string;
+    style?: string;
+  };
+  fetch: typeof globalThis.fetch;
 }
 
 export interface ModelSettings {
   id: string;
+  /** Defaults to "anthropic". For an own-key model it defaults to the payload's style or provider, then "openai". */
+  format?: ModelApiFormat;
+  ownKey?: OwnKeyModel;
   contextWindow: number;
   maxOutputTokens: number;
-  /** Tokens that the model may think before it answers; it does not think without them. */
+  /** The number of tokens that the model may spend on thinking. Thinking is off below 1024. */
   thinkingBudget?: number;
-  /** False for a model that would refuse them: it is told where they were. */
+  /** Takes the place of `thinkingBudget` in the Chat Completions and Responses formats. */
+  reasoningEffort?: 'low' | 'medium' | 'high';
+  /** Set to false for a model without vision. It gets a placeholder in place of each image. */
   readsImages?: boolean;
 }
 
 export interface RequestLimits {
   maxAttempts: number;
-  /** Milliseconds before the first repetition; each further one waits twice as long. */
+  /** Milliseconds before the first retry. The delay doubles with each further one. */
   retryDelay: number;
   maxRetryDelay: number;
-  /** Milliseconds without a single byte after which a request counts as lost. */
+  /** A request times out after this many milliseconds without data. */
   silenceLimit: number;
 }
 
@@ -49,11 +69,11 @@ export interface ModelRetry {
   failure: ModelFailure;
 }
 
-/** An agent that the main agent may start for a part of the work. */
+/** Defines a sub-agent that the main agent may start. */
 export interface AgentDefinition {
   description: string;
   prompt: string;
-  /** Names, "*" for all, or "Agent(one,two)" for the agents it may start itself. */
+  /** Lists tool names, "*" for all tools, or "Agent(one,two)" for the sub-agents that it may start. */
   tools?: string[];
   disallowedTools?: string[];
   model?: string;
@@ -63,11 +83,11 @@ export interface AgentDefinition {
 export interface SkillDefinition {
   name: string;
   description: string;
-  /** Its SKILL.md; the files beside it may be read without asking. */
+  /** The path of its SKILL.md. The files beside it may be read without approval. */
   file: string;
 }
 
-/** What an installed plugin adds to a session. */
+/** Lists what an installed plugin adds to a session. */
 export interface PluginContribution {
   name: string;
   commands?: string[];
@@ -78,14 +98,14 @@ export interface PluginContribution {
 
 export interface PluginSet {
   plugins: PluginContribution[];
-  /** Plugins that could not be read. */
+  /** The number of plugins that could not be read. */
   errorCount: number;
 }
 
 export interface PermissionContext {
   signal: AbortSignal;
   toolUseID: string;
-  /** The call that started the sub-agent which asks; null for the main agent. */
+  /** The tool call that started the requesting sub-agent, or null for the main agent. */
   parentToolUseId: string | null;
   /** The path outside the session's directories that the call wants to touch. */
   blockedPath?: string;
@@ -106,7 +126,7 @@ export type CanUseTool = (
   context: PermissionContext,
 ) => Promise<SdkPermissionResult>;
 
-/** An MCP server wants to know something from the user: the fields of a form, or a visit to a page. */
+/** Describes an MCP server's request that the user fill in a form or visit a page. */
 export type ElicitationRequest = { serverName: string; message: string } & (
   | { mode: 'form'; requestedSchema: Record<string, unknown> }
   | { mode: 'url'; url: string; elicitationId: string }
@@ -118,12 +138,12 @@ export type ElicitationAnswer = {
 };
 
 export interface QueryOptions {
-  /** Letters, digits and hyphens. With `resume`, the session must exist and is continued. */
+  /** Consists of letters, digits and hyphens. With `resume`, the session must exist and is continued. */
   sessionId: string;
   resume?: boolean;
   cwd: string;
   additionalDirectories?: string[];
-  /** Holds results that are too large for the model. */
+  /** This directory holds tool results that are too large for the model. */
   temporaryDirectory: string;
 
   transport: AgentTransport;
@@ -131,37 +151,37 @@ export interface QueryOptions {
     sessionId: string;
     turnId?: string;
   }) => Record<string, string> | Promise<Record<string, string>>;
-  /** Asked before each turn, so that the user can switch models in the middle of a conversation. */
+  /** Returns the model. It is called before each turn, so the user can switch models within a conversation. */
   model: () => ModelSettings;
-  /** Finds the model that an agent definition names; without it the name is taken as it is. */
+  /** Resolves the model that an agent definition names. By default the name is used as the model id. */
   resolveAgentModel?: (name: string) => Promise<ModelSettings>;
   requestLimits?: Partial<RequestLimits>;
   onModelRetry?: (retry: ModelRetry) => void;
 
   systemPrompt?: string;
-  /** The entry of `agents` that is the main agent, with its prompt and tools. */
+  /** Names the entry of `agents` that gives the main agent its prompt and tools. */
   agent?: string;
   agents?: Record<string, AgentDefinition>;
   skills?: SkillDefinition[];
   mcpServers?: Record<string, McpServerConfig>;
-  /** Read at the start and on `reloadPlugins`. */
+  /** Loads the plugins, at the start and on `reloadPlugins`. */
   loadPlugins?: () => Promise<PluginSet>;
-  /** The only tools offered; all of them without it. */
+  /** Restricts the offered tools to these. By default all are offered. */
   tools?: string[];
   disallowedTools?: string[];
   maxTurns?: number;
 
-  /** Guarded calls are refused without it. */
+  /** Approves or denies a call that needs permission. Without this callback such calls are denied. */
   canUseTool?: CanUseTool;
   onElicitation?: (
     request: ElicitationRequest,
     context: { signal: AbortSignal },
   ) => Promise<ElicitationAnswer>;
   hooks?: Partial<Record<HookEventName, HookCallbackMatcher[]>>;
-  /** Told to hooks, which may depend on it. */
+  /** Returns the permission mode that is passed to hooks. */
   permissionMode?: () => string;
 
-  /** The environment of shell commands and of MCP servers that are programs. */
+  /** The environment of shell commands and of stdio MCP servers. */
   env?: Record<string, string>;
   runShellCommand?: RunShellCommand;
   abortController?: AbortController;

@@ -9,7 +9,7 @@ import { AGENT_RUNTIME_ERROR_CODE, INVALID_SESSION_EXIT_CODE } from './session/r
 import { startModelServer } from './test/model-server.ts';
 import { openSession } from './test/open-session.ts';
 
-test('streams an answer, runs reading tools side by side and hands their results back', async () => {
+test('streams an answer, runs read-only tools in parallel and returns their results', async () => {
   const server = await startModelServer([
     {
       thinking: 'Both files.',
@@ -134,7 +134,7 @@ test('a session that is gone cannot be resumed', async () => {
   });
 });
 
-test('a full context goes on from a summary, with the open question as it was', async () => {
+test('a full context is compacted, and the open question is kept verbatim', async () => {
   const server = await startModelServer([
     { text: 'Long answer.', inputTokens: 90_000 },
     { text: 'They like blue.' },
@@ -245,7 +245,7 @@ test('a message for the running turn is read at its next step, or reported as to
   ]);
 });
 
-test('the agent hears of a background command that ends after its turn', async () => {
+test('the agent is notified of a background command that ends after its turn', async () => {
   const { command, end } = holdCommand();
   const input = { command, run_in_background: true };
   const server = await startModelServer([
@@ -265,7 +265,7 @@ test('the agent hears of a background command that ends after its turn', async (
   expect(JSON.stringify(server.requests[2]?.messages.at(-1))).toContain('completed');
 });
 
-test('plugins that change again while they are read are known as they are in the end', async () => {
+test('overlapping plugin reloads end with the latest state', async () => {
   const server = await startModelServer([]);
   let changes = 0;
   const readings: (() => void)[] = [];
@@ -288,7 +288,7 @@ test('plugins that change again while they are read are known as they are in the
   expect(agents).toMatchObject([{ agentType: 'agent-2' }]);
 });
 
-test('a sub-agent works on its own words and reports back', async () => {
+test('a sub-agent sees only its prompt and reports back', async () => {
   const server = await startModelServer([
     {
       calls: [

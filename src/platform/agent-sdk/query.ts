@@ -15,7 +15,7 @@ export interface RewindResult {
   status: 'success' | 'error';
   scope: 'conversation';
   targetUserMessageId: string;
-  /** The last message that is left, null when none is. */
+  /** The id of the last remaining message, or null if none remains. */
   retainedLeafId: string | null;
   error?: string;
 }
@@ -35,7 +35,10 @@ export function query(request: {
   return new Query(request.prompt, request.options);
 }
 
-/** An open session: its messages in order, and what can be asked of it from outside. */
+/**
+ * Represents an open session. It yields the session's messages in order and offers the operations that control
+ * it.
+ */
 export class Query implements AsyncIterable<SdkMessage> {
   readonly #prompt: AsyncIterator<PromptMessage>;
   readonly #sessionId: string;
@@ -44,10 +47,10 @@ export class Query implements AsyncIterable<SdkMessage> {
   readonly #output = new AsyncInputQueue<SdkMessage>();
   readonly #closing = new AbortController();
   readonly #opened: Promise<InitializationResult>;
-  /** The running turn first; the others wait for it. */
+  /** Holds the running turn, followed by the queued ones. */
   readonly #turns: Turn[] = [];
-  /** News of background tasks that the model has not heard. */
-  readonly #news: PromptMessage[] = [];
+  /** Holds the background task notifications that the model has not seen yet. */
+  readonly #notifications: PromptMessage[] = [];
   #closed: Promise<void> | undefined;
 
   constructor(prompt: AsyncIterable<PromptMessage>, options: QueryOptions) {
@@ -56,7 +59,7 @@ export class Query implements AsyncIterable<SdkMessage> {
     this.#log = options.log ?? silentLogger;
     this.#session = new AgentSession(options, {
       emit: (message) => this.#emit(message),
-      onTaskEnd: (task) => this.#hearOfTask(task),
+      onTaskEnd: (task) => this.#notifyOfTask(task),
     });
     const stop = options.abortController?.signal;
     if (stop?.aborted) void this.close();
@@ -66,7 +69,7 @@ export class Query implements AsyncIterable<SdkMessage> {
     void this.#listen();
   }
 
-  /** Settles when the session can take turns, or fails with why it cannot. */
+  /** Resolves when the session is ready for turns, and rejects if it cannot start. */
   initializationResult(): Promise<InitializationResult> {
     return this.#opened;
   }
@@ -75,9 +78,9 @@ export class Query implements AsyncIterable<SdkMessage> {
     return this.#output;
   }
 
-  /** Resolves when the running turn has ended with everything it had started. */
+  /** Aborts the running and queued turns. Resolves when they and everything they started have ended. */
   async interrupt(): Promise<void> {
-    // A message that was pushed just now is still on its way to us.
+    // Waiting one tick lets a message that was just pushed start its turn, so that it is aborted too.
     await setImmediate();
     const turns = [...this.#turns];
     for (const turn of turns) turn.abort.abort();
@@ -108,7 +111,7 @@ export class Query implements AsyncIterable<SdkMessage> {
     return this.#session.reloadPlugins();
   }
 
-  /** Ends the turn, background tasks and connections; resolves when they are gone. */
+  /** Stops the turn, background tasks and connections, and resolves when they have ended. */
   close(): Promise<void> {
     this.#closed ??= this.#close();
     return this.#closed;
@@ -122,7 +125,7 @@ export class Query implements AsyncIterable<SdkMessage> {
     try {
       await this.#session.close();
     } catch (error) {
-      this.#log.error('Session did not close cleanly', { error: errorMessage(error) });
+      this.#log.error('Failed to close the session', { error: errorMessage(error) });
     }
     this.#output.close();
   }
@@ -130,7 +133,7 @@ export class Query implements AsyncIterable<SdkMessage> {
   async #listen(): Promise<void> {
     try {
       for (let next = await this.#prompt.next(); !next.done; next = await this.#prompt.next()) {
-        // A closed queue still gives out what it holds.
+        // A closed queue still yields its buffered messages.
         if (this.#closing.signal.aborted) break;
         if (next.value.steering) this.#steer(next.value);
         else this.#begin(next.value);
@@ -163,8 +166,9 @@ export class Query implements AsyncIterable<SdkMessage> {
     this.#turns.shift();
     this.#cancelSteering(turn.steering);
     this.#emit({ type: 'result', duration_ms: Date.now() - startedAt, ...end });
-    const news = signal.aborted || this.#turns.length > 0 ? undefined : this.#news.shift();
-    if (news) this.#begin(news);
+    const notification =
+      signal.aborted || this.#turns.length > 0 ? undefined : this.#notifications.shift();
+    if (notification) this.#begin(notification);
   }
 
   async #endOfTurn(message: PromptMessage, turn: Turn, signal: AbortSignal) {
@@ -173,22 +177,25 @@ export class Query implements AsyncIterable<SdkMessage> {
       return await this.#session.runTurn({
         message,
         signal,
-        takeWaiting: () => [...turn.steering.splice(0), ...this.#news.splice(0)],
+        takeWaiting: () => [...turn.steering.splice(0), ...this.#notifications.splice(0)],
       });
     } catch (error) {
       return endOfFailure(error, signal);
     }
   }
 
-  /** Those that came too late for their turn: the host decides what becomes of them. */
+  /** Reports steering messages that arrived too late for their turn. The host decides what to do with them. */
   #cancelSteering(messages: PromptMessage[]): void {
     for (const { uuid } of messages) {
       if (uuid) this.#emit({ type: 'command_lifecycle', command_uuid: uuid, state: 'cancelled' });
     }
   }
 
-  /** The model hears of it in the running turn, or else in a turn that begins by itself. */
-  #hearOfTask({ id, toolUseId, command, status, outputFile }: BackgroundTask): void {
+  /**
+   * Reports a finished background task. The model learns of it in the running turn, or in a new turn if none is
+   * running.
+   */
+  #notifyOfTask({ id, toolUseId, command, status, outputFile }: BackgroundTask): void {
     if (status === 'running') return;
     const summary = `Background task ${id} (${command.slice(0, 200)}) has ${
       status === 'stopped' ? 'been stopped' : status
@@ -202,17 +209,17 @@ export class Query implements AsyncIterable<SdkMessage> {
       summary,
       output_file: outputFile,
     });
-    // Whoever stopped it knows.
+    // The agent or the user stopped the task, so the model needs no notification.
     if (status === 'stopped' || this.#closing.signal.aborted) return;
-    const news: PromptMessage = {
+    const notification: PromptMessage = {
       type: 'user',
       parent_tool_use_id: null,
       isSynthetic: true,
       origin: { kind: 'task-notification' },
       message: { role: 'user', content: `${summary} Its output is in ${outputFile}` },
     };
-    if (this.#turns.length > 0) this.#news.push(news);
-    else this.#begin(news);
+    if (this.#turns.length > 0) this.#notifications.push(notification);
+    else this.#begin(notification);
   }
 
   #emit(message: SdkMessage): void {

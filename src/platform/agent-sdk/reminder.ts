@@ -1,11 +1,11 @@
 import type { ToolContent } from './tools/tool.ts';
 
-/** Words of the host to the model, which no person wrote. */
+/** Marks text as coming from the host and not from the user. */
 export function asReminder(text: string): string {
   return `<system-reminder>\n${text}\n</system-reminder>`;
 }
 
-/** Only the host has that voice: a page or a file that imitates it is text like any other. */
+/** Defuses reminder tags in tool output, so that a page or file cannot pose as the host. */
 export function withoutReminders(content: ToolContent): ToolContent {
   const clean = (text: string): string => text.replaceAll(/<(\/?system-reminder)/gi, '< $1');
   if (typeof content === 'string') return clean(content);
@@ -14,7 +14,7 @@ export function withoutReminders(content: ToolContent): ToolContent {
   );
 }
 
-/** What the person wrote, without the reminders that the host has put before it. */
+/** Separates the user's own text from the reminders that the host has added. */
 export function splitReminders(text: string): { reminders: string[]; said: string } {
   const reminder = /<system-reminder>[^]*?<\/system-reminder>/g;
   return { reminders: text.match(reminder) ?? [], said: text.replaceAll(reminder, '').trim() };

@@ -35,7 +35,7 @@ export interface PluginReload {
   error_count: number;
 }
 
-/** Everything a session can do: native tools, agents, skills and MCP servers, also those of plugins. */
+/** Provides a session's native tools, sub-agents, skills and MCP servers, including those of plugins. */
 export class SessionTools {
   readonly #session: SessionToolsOptions;
   readonly #mcp: McpServers;
@@ -49,12 +49,14 @@ export class SessionTools {
     this.#mcp = new McpServers(session.options, session.outputs);
   }
 
-  /** One after the other, so that the newest counts and no connection is lost that is still being made. */
+  /**
+   * Loads plugins and servers. Loads run one at a time, so the latest wins and no pending connection is leaked.
+   */
   load(): Promise<PluginReload> {
     return this.#loading.run('plugins', () => this.#load());
   }
 
-  /** The entry that is the main agent, when the host has named one. */
+  /** Returns the definition of the main agent, if the host has named one. */
   get mainAgent(): AgentDefinition | undefined {
     const { agent } = this.#session.options;
     return agent === undefined ? undefined : this.#agents[agent];
@@ -68,13 +70,13 @@ export class SessionTools {
     return this.#skills;
   }
 
-  /** What the main agent can use right now. */
+  /** Returns the tools that the main agent can use now. */
   forMainAgent(): Tool[] {
     const offered = selectTools([...this.#mainTools, ...this.#mcp.tools], this.#session.options);
     return selectTools(offered, this.mainAgent ?? {});
   }
 
-  /** What an agent can use that the main agent has started; it starts none itself. */
+  /** Returns a getter for a sub-agent's tools. A sub-agent cannot start further agents. */
   forSubAgent(definition: AgentDefinition | undefined): () => Tool[] {
     const native = this.#nativeTools(this.#session.files.forAnotherAgent());
     return () => {

@@ -10,24 +10,26 @@ import { type Tool, ToolError, type ToolOutput, TurnStopped } from './tools/tool
 
 const maxParallel = 8;
 
-/** In whose name calls run, and who hears their results. */
+/** Holds what the calls of one answer share, including the receiver of their results. */
 export interface CallScope {
   tools: Tool[];
-  /** Calls whose input did not arrive whole. */
+  /** The ids of the calls whose input arrived incomplete. */
   brokenCalls: Set<string>;
+  /** The number of characters that the model reads of each result. */
+  resultLimit: number;
   signal: AbortSignal;
   parentToolUseId: string | null;
   deliver: (result: Omit<SdkUserMessage, 'parent_tool_use_id'>) => Promise<void>;
 }
 
 interface CallResult extends ToolOutput {
-  /** What hooks want the model to know besides. */
+  /** Additional context from hooks for the model. */
   context: string[];
-  /** Why the whole turn shall end. */
+  /** The reason to stop the whole turn. */
   stopped?: string;
 }
 
-/** Runs the calls of one answer: hooks, permission, the tool itself, and a result of bearable size. */
+/** Runs the tool calls of one answer: applies hooks, asks for permission, runs the tool and bounds its result. */
 export class ToolRunner {
   readonly #hooks: HookRunner;
   readonly #outputs: OutputStore;
@@ -40,13 +42,13 @@ export class ToolRunner {
   }
 
   /**
-   * Calls that change nothing run side by side, the others one by one in their order. Answers why the
-   * turn shall end, if it shall; then the calls that are left have not run.
+   * Runs read-only calls in parallel and the others in order. Returns the stop reason, if any; the remaining
+   * calls have then not run.
    */
   async run(calls: ToolUseBlock[], scope: CallScope): Promise<string | undefined> {
     for (const batch of toBatches(calls, scope.tools)) {
       scope.signal.throwIfAborted();
-      // All of them have to end, also after an abort: nothing may go on behind the user's back.
+      // Every call must settle, even after an abort, so that nothing keeps running unnoticed.
       const settled = await Promise.allSettled(batch.map((call) => this.#runCall(call, scope)));
       const stops = settled.map((call) => {
         if (call.status === 'rejected') throw call.reason;
@@ -60,7 +62,7 @@ export class ToolRunner {
 
   async #runCall(call: ToolUseBlock, scope: CallScope): Promise<string | undefined> {
     const result = await this.#resultOf(call, scope);
-    const content = await this.#outputs.bound(call.id, result.content);
+    const content = await this.#outputs.bound(call.id, result.content, scope.resultLimit);
     await scope.deliver({
       type: 'user',
       message: {
@@ -82,7 +84,7 @@ export class ToolRunner {
 
   async #resultOf(call: ToolUseBlock, scope: CallScope): Promise<CallResult> {
     const { signal } = scope;
-    const facts = { tool_name: call.name, tool_input: call.input, tool_use_id: call.id };
+    const hookFields = { tool_name: call.name, tool_input: call.input, tool_use_id: call.id };
     const context: string[] = [];
     try {
       const tool = scope.tools.find((known) => known.name === call.name);
@@ -92,20 +94,24 @@ export class ToolRunner {
           'The input arrived incomplete. Call again, with less at once if it is long',
         );
       }
-      facts.tool_input = tool.parse(call.input);
-      const before = await this.#hooks.run({ hook_event_name: 'PreToolUse', ...facts }, signal);
+      hookFields.tool_input = tool.parse(call.input);
+      const before = await this.#hooks.run(
+        { hook_event_name: 'PreToolUse', ...hookFields },
+        signal,
+      );
       context.push(...before.context);
       if (before.stopped !== undefined) throw new TurnStopped(before.stopped);
       if (before.blocked !== undefined) throw new ToolError(before.blocked);
-      if (before.updatedInput) facts.tool_input = tool.parse(before.updatedInput);
-      facts.tool_input = await this.#allow(tool, facts.tool_input, call.id, scope);
+      if (before.updatedInput) hookFields.tool_input = tool.parse(before.updatedInput);
+      hookFields.tool_input = await this.#allow(tool, hookFields.tool_input, call.id, scope);
 
-      const { parentToolUseId } = scope;
-      const output = await tool.run(facts.tool_input, { id: call.id, signal, parentToolUseId });
+      const { parentToolUseId, resultLimit } = scope;
+      const toolCall = { id: call.id, signal, parentToolUseId, resultLimit };
+      const output = await tool.run(hookFields.tool_input, toolCall);
       const response = output.detail ?? output.content;
       output.content = withoutReminders(output.content);
       const after = await this.#hooks.run(
-        { hook_event_name: 'PostToolUse', ...facts, tool_response: response },
+        { hook_event_name: 'PostToolUse', ...hookFields, tool_response: response },
         signal,
       );
       context.push(...after.context);
@@ -123,7 +129,12 @@ export class ToolRunner {
         return { content: message, isError: true, context, stopped: message };
       }
       const failed = await this.#hooks.run(
-        { hook_event_name: 'PostToolUseFailure', ...facts, error: message, is_interrupt: false },
+        {
+          hook_event_name: 'PostToolUseFailure',
+          ...hookFields,
+          error: message,
+          is_interrupt: false,
+        },
         signal,
       );
       return {
@@ -134,7 +145,7 @@ export class ToolRunner {
     }
   }
 
-  /** The input with which the call may run. */
+  /** Asks for permission if the call needs it, and returns the approved input. Throws if the call is denied. */
   async #allow(
     tool: Tool,
     input: Record<string, unknown>,
@@ -148,7 +159,7 @@ export class ToolRunner {
     const answer = await untilAborted(this.#canUseTool(tool.name, input, context), signal);
     if (answer.behavior === 'allow') {
       const approved = tool.parseApproved(answer.updatedInput ?? input);
-      // While somebody decided, a link may have come into the path.
+      // A symbolic link may have been put into the path while the user was deciding.
       const now = await tool.guard(approved);
       if (now?.blockedPath === guard.blockedPath) return approved;
       throw new ToolError('The path leads somewhere else by now, so nothing was done. Look again');

@@ -3,7 +3,7 @@ import type { Tool } from './tools/tool.ts';
 
 type Selection = Pick<AgentDefinition, 'tools' | 'disallowedTools'>;
 
-/** The tools that an agent may use. Names can end in "*". */
+/** Returns the tools that an agent may use. Names can end in "*". */
 export function selectTools(tools: Tool[], { tools: allowed, disallowedTools }: Selection): Tool[] {
   return tools.filter(
     ({ name }) =>
@@ -12,7 +12,7 @@ export function selectTools(tools: Tool[], { tools: allowed, disallowedTools }: 
   );
 }
 
-/** The agents that "Agent(one,two)" allows to start; undefined when there is no such entry. */
+/** Returns the sub-agents that an entry "Agent(one,two)" allows, or undefined if there is no such entry. */
 export function startableAgents(tools: string[] | undefined): string[] | undefined {
   const entry = tools?.find((pattern) => /^Agent\(.*\)$/.test(pattern));
   return entry

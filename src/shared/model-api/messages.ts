@@ -1,8 +1,9 @@
 import * as z from 'zod';
+import { modelApiFormatSchema } from './model-api-format.ts';
 
 /**
- * The records of the Anthropic Messages API, as far as we send or read them. Fields that we do not know
- * pass through, so a newer server or a forwarding gateway loses nothing.
+ * These schemas cover the parts of the Anthropic Messages API that we send or read. Unknown fields pass through,
+ * so a newer server or a forwarding gateway loses nothing.
  */
 
 const cacheControl = { cache_control: z.looseObject({ type: z.literal('ephemeral') }).optional() };
@@ -37,11 +38,24 @@ const documentBlockSchema = z.looseObject({
   ...cacheControl,
 });
 
+/**
+ * Our own addition to a block that was translated from another format. It holds what the same model must get back
+ * with the block, and is never sent to a Messages server.
+ */
+const providerDataSchema = z.object({
+  format: modelApiFormatSchema,
+  /** The server's id of a tool call. */
+  call_id: z.string().optional(),
+  metadata: z.record(z.string(), z.unknown()).optional(),
+});
+const providerData = { provider_data: providerDataSchema.optional() };
+
 const thinkingBlockSchema = z.looseObject({
   type: z.literal('thinking'),
   thinking: z.string(),
   /** Proves to the server that the thinking is its own; a block without it cannot be sent back. */
   signature: z.string().optional(),
+  ...providerData,
 });
 
 const redactedThinkingBlockSchema = z.looseObject({
@@ -54,6 +68,7 @@ const toolUseBlockSchema = z.looseObject({
   id: z.string(),
   name: z.string(),
   input: z.record(z.string(), z.unknown()),
+  ...providerData,
   ...cacheControl,
 });
 
@@ -124,14 +139,15 @@ const usageSchema = z.looseObject({
   cache_read_input_tokens: tokenCount,
 });
 
-/** The answer to a request without `stream`, and the empty shell that opens a stream. */
+/** Describes the response to a request without `stream`, and the empty message that opens a stream. */
 export const messagesResponseSchema = z.looseObject({
   id: z.string(),
   type: z.literal('message'),
   role: z.literal('assistant'),
   model: z.string(),
   content: z.array(contentBlockSchema),
-  stop_reason: z.string().nullable(),
+  // Some servers leave it out of `message_start`.
+  stop_reason: z.string().nullable().default(null),
   stop_sequence: z.string().nullish(),
   usage: usageSchema,
 });
@@ -143,14 +159,14 @@ const contentDeltaSchema = z.discriminatedUnion('type', [
   z.looseObject({ type: z.literal('input_json_delta'), partial_json: z.string() }),
 ]);
 
-/** The body of a failed request, and the event that ends a stream early. */
-export const modelErrorSchema = z.looseObject({
+/** Describes the body of a failed request, and the event that ends a stream early. */
+const modelErrorSchema = z.looseObject({
   type: z.literal('error'),
   error: z.looseObject({ type: z.string(), message: z.string() }),
   request_id: z.string().nullish(),
 });
 
-/** One server-sent event of a streamed answer. Readers skip the ones that this does not know. */
+/** Describes one server-sent event of a streamed answer. Readers skip events that do not match. */
 export const messageStreamEventSchema = z.discriminatedUnion('type', [
   z.looseObject({ type: z.literal('message_start'), message: messagesResponseSchema }),
   z.looseObject({
@@ -166,6 +182,7 @@ export const messageStreamEventSchema = z.discriminatedUnion('type', [
   z.looseObject({
     type: z.literal('content_block_stop'),
     index: z.number().int().nonnegative(),
+    ...providerData,
   }),
   z.looseObject({
     type: z.literal('message_delta'),
@@ -180,6 +197,7 @@ export const messageStreamEventSchema = z.discriminatedUnion('type', [
   modelErrorSchema,
 ]);
 
+export type ProviderData = z.infer<typeof providerDataSchema>;
 export type TextBlock = z.infer<typeof textBlockSchema>;
 export type ImageBlock = z.infer<typeof imageBlockSchema>;
 export type ToolUseBlock = z.infer<typeof toolUseBlockSchema>;
@@ -189,5 +207,4 @@ export type ModelMessage = z.infer<typeof modelMessageSchema>;
 export type MessagesRequest = z.infer<typeof messagesRequestSchema>;
 export type MessagesResponse = z.infer<typeof messagesResponseSchema>;
 export type ModelUsage = z.infer<typeof usageSchema>;
-export type ModelErrorBody = z.infer<typeof modelErrorSchema>;
 export type MessageStreamEvent = z.infer<typeof messageStreamEventSchema>;

@@ -33,8 +33,8 @@ const blockFields: Record<ContentBlock['type'], string[]> = {
 };
 
 /**
- * Why servers refuse a request whose records have the right form. They differ in what they forgive, and this
- * forgives nothing: what passes here is taken everywhere.
+ * Returns the reasons why a server could reject a well-formed request. Servers differ in what they tolerate, so
+ * this applies the strictest rules.
  */
 export function findRequestFaults(request: MessagesRequest): string[] {
   const messages = request.messages.map(({ role, content }) => ({
@@ -104,9 +104,12 @@ function thinkingFaults({ thinking, ...request }: MessagesRequest, messages: Mes
   const { budget_tokens: budget } = thinking;
   if (budget < 1024 || budget >= request.max_tokens) faults.push(`thinks ${budget} tokens`);
   if (/any|tool/.test(request.tool_choice?.type ?? '')) faults.push('thinks before a forced call');
-  const answer = messages.findLast(({ role }) => role === 'assistant')?.content ?? [];
-  const isWorking = messages.at(-1)?.content.some(({ type }) => type === 'tool_result');
-  if (isWorking && !answer[0]?.type.includes('thinking')) {
+  // The API requires thinking only in the first answer of the running turn.
+  const start = messages.findLastIndex(
+    ({ role, content }) => role === 'user' && !content.some(({ type }) => type === 'tool_result'),
+  );
+  const firstAnswer = messages[start + 1];
+  if (firstAnswer && !firstAnswer.content[0]?.type.includes('thinking')) {
     faults.push('thinks on after calls without thinking');
   }
   return faults;
@@ -140,7 +143,7 @@ function withInner(block: ContentBlock): ContentBlock[] {
   return [block, ...inner];
 }
 
-/** From the first bytes, as they look in Base64. */
+/** Detects the image type from the Base64 form of the first bytes. */
 function imageTypeOf(data: string): string | undefined {
   if (data.startsWith('iVBORw0KGgo')) return 'image/png';
   if (data.startsWith('/9j/')) return 'image/jpeg';

@@ -1,8 +1,8 @@
 import type { ContentBlock, MessageStreamEvent, ModelUsage } from './messages.ts';
 
 /**
- * What travels to and from the agent SDK, one record a message, in the order in which things happened.
- * The host's own engines write the same records, and transcripts keep them; hence the snake case.
+ * Lists the messages exchanged with the agent SDK. The host's other engines emit the same records and
+ * transcripts store them, which is why the fields use snake case.
  */
 export type SdkMessage =
   | SdkUserMessage
@@ -28,11 +28,13 @@ interface InConversation extends InSession {
 export interface SdkUserMessage extends InConversation {
   type: 'user';
   message: { role: 'user'; content: string | ContentBlock[] };
-  /** Written by the SDK itself and not by a person. */
+  /** True if the SDK wrote the message and not the user. */
   isSynthetic?: boolean;
   /** The complete result of a tool, of which the model sees only the text in `message`. */
   tool_use_result?: unknown;
   origin?: { kind: string };
+  /** Data that the caller attaches to the message. The model does not see it. */
+  custom_context?: Record<string, unknown>;
 }
 
 export interface SdkAssistantMessage extends InConversation {
@@ -40,7 +42,7 @@ export interface SdkAssistantMessage extends InConversation {
   message: { role: 'assistant'; content: ContentBlock[]; stop_reason?: string | null };
 }
 
-/** A piece of the assistant message that is being written. The whole message follows it. */
+/** Carries one event of the assistant message that is streaming. The complete message follows. */
 export interface SdkStreamEvent extends InConversation {
   type: 'stream_event';
   event: MessageStreamEvent;
@@ -57,24 +59,24 @@ export interface SdkResultMessage extends InSession {
   result?: string;
   usage?: ModelUsage;
   errors?: string[];
-  /** "interrupted", or what kind of failure it was. */
+  /** Either "interrupted" or the kind of failure. */
   terminal_reason?: string;
   error_source?: SdkFailureSource;
-  /** From engines that judge their failures themselves: a record that `isEngineFailure` knows. */
+  /** Engines that classify their own failures put a record here that `isEngineFailure` accepts. */
   engine_failure?: unknown;
   stop_reason?: string | null;
 }
 
-/** What the model's server, or the system, said of a failure beside the words. */
+/** Holds the codes that the model's server or the operating system gave with a failure. */
 export interface SdkFailureSource {
-  /** A number of the gateway, or a code of the system such as "ECONNREFUSED". */
+  /** A numeric code of the gateway, or a system code such as "ECONNREFUSED". */
   code?: number | string;
   type?: string;
   http_status?: number;
   request_id?: string;
 }
 
-/** How far a message got that was sent into a running turn. */
+/** Reports the progress of a message that was sent into a running turn. */
 export interface SdkCommandLifecycle extends InSession {
   type: 'command_lifecycle';
   command_uuid: string;
@@ -110,8 +112,8 @@ export interface SdkTaskNotification {
 }
 
 /**
- * The history is being replaced by a summary. One that the user asked for ends with the result of its
- * turn; one in the middle of a turn ends with a second message.
+ * Reports that the history is being replaced by a summary. A compaction that the user requested ends with the
+ * turn's result; an automatic one ends with a second message of this kind.
  */
 export interface SdkCompaction {
   subtype: 'compaction';

@@ -1,10 +1,16 @@
 import type { Transport } from '@modelcontextprotocol/client';
 
-/** Where the tools of a server come from. */
+/** Describes how to reach an MCP server. */
 export type McpServerConfig =
-  | { type: 'http'; url: string; headers?: Record<string, string> }
+  | {
+      type: 'http';
+      url: string;
+      headers?: Record<string, string>;
+      /** The server asks for permission itself, so `canUseTool` is not called for its tools. */
+      authorizesCalls?: boolean;
+    }
   | { type: 'stdio'; command: string; args?: string[]; env?: Record<string, string> }
-  /** A server object of this process. */
+  /** The server runs in this process. */
   | { type: 'in-process'; server: { connect: (transport: Transport) => Promise<void> } };
 
 export interface McpServerStatus {

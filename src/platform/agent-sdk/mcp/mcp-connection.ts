@@ -11,13 +11,16 @@ import { errorMessage } from '#shared/errors.ts';
 import type { QueryOptions } from '../options.ts';
 import type { McpServerConfig, McpServerStatus } from './mcp-config.ts';
 
-export type McpEnvironment = Pick<QueryOptions, 'cwd' | 'env' | 'transport' | 'onElicitation'>;
+export type McpEnvironment = Pick<
+  QueryOptions,
+  'cwd' | 'env' | 'model' | 'onElicitation' | 'sessionId' | 'transport'
+>;
 
-const connectLimit = 15_000;
-/** A tool may wait for a person; only the end of the turn ends such a call. */
-const callLimit = 2 ** 31 - 1;
+const connectTimeoutMs = 15_000;
+/** Tool calls have no practical time-out, because a tool may wait for the user. Ending the turn aborts them. */
+const callTimeoutMs = 2 ** 31 - 1;
 
-/** One server, connected again when it is needed after it went away. */
+/** Connects to one MCP server, and reconnects on demand after the connection is lost. */
 export class McpConnection {
   readonly name: string;
   readonly config: McpServerConfig;
@@ -38,7 +41,10 @@ export class McpConnection {
     return { name: this.name, status: 'failed', error: this.#error };
   }
 
-  /** A server that cannot be reached is a status and not an exception: the session works without it. */
+  /**
+   * Connects if necessary. A failure is recorded in `status` and not thrown, because the session works without
+   * the server.
+   */
   async connect(): Promise<void> {
     if (this.#client) return;
     this.#connecting ??= this.#open().finally(() => (this.#connecting = undefined));
@@ -48,9 +54,9 @@ export class McpConnection {
   async #open(): Promise<void> {
     const client = this.#createClient();
     try {
-      await client.connect(await this.#openTransport(), { timeout: connectLimit });
+      await client.connect(await this.#openTransport(), { timeout: connectTimeoutMs });
       if (client.getServerCapabilities()?.tools) {
-        this.tools = (await client.listTools(undefined, { timeout: connectLimit })).tools;
+        this.tools = (await client.listTools(undefined, { timeout: connectTimeoutMs })).tools;
       }
       client.onclose = () => {
         if (this.#client === client) this.#client = undefined;
@@ -67,10 +73,12 @@ export class McpConnection {
     name: string,
     input: Record<string, unknown>,
     signal: AbortSignal,
+    meta?: Record<string, unknown>,
   ): Promise<CallToolResult> {
     await this.connect();
     if (!this.#client) throw new Error(`The server ${this.name} cannot be reached: ${this.#error}`);
-    return this.#client.callTool({ name, arguments: input }, { signal, timeout: callLimit });
+    const params = { name, arguments: input, _meta: meta };
+    return this.#client.callTool(params, { signal, timeout: callTimeoutMs });
   }
 
   async close(): Promise<void> {

@@ -1,12 +1,13 @@
 import type { CallToolResult, Tool as McpTool } from '@modelcontextprotocol/client';
 import { canonicalJson } from '#shared/json.ts';
+import { type CallOrigin, callOriginKey } from '#shared/mcp/call-origin.ts';
 import type { OutputStore } from '../session/output-store.ts';
-import type { Tool, ToolContent, ToolOutput } from '../tools/tool.ts';
+import type { Tool, ToolCall, ToolContent, ToolOutput } from '../tools/tool.ts';
 import type { McpServerConfig, McpServerStatus } from './mcp-config.ts';
 import { McpConnection, type McpEnvironment } from './mcp-connection.ts';
 import { toPlainSchema } from './plain-schema.ts';
 
-/** The tools of all MCP servers of a session. */
+/** Provides the tools of all MCP servers of a session. */
 export class McpServers {
   #connections: McpConnection[] = [];
   readonly #environment: McpEnvironment;
@@ -21,7 +22,7 @@ export class McpServers {
     return this.#connections.map((connection) => connection.status);
   }
 
-  /** Makes these the servers of the session; those that stay as they are keep their connection. */
+  /** Replaces the session's servers. Servers with an unchanged configuration keep their connection. */
   async use(configs: Record<string, McpServerConfig>): Promise<void> {
     const before = this.#connections;
     this.#connections = Object.entries(configs).map(
@@ -47,6 +48,7 @@ export class McpServers {
   }
 
   #toTool(connection: McpConnection, tool: McpTool): Tool {
+    const authorizesCalls = connection.config.type === 'http' && connection.config.authorizesCalls;
     return {
       name: modelToolName(connection.name, tool.name),
       description: tool.description ?? '',
@@ -54,12 +56,18 @@ export class McpServers {
       isParallel: tool.annotations?.readOnlyHint === true,
       parse: (input) => input,
       parseApproved: (input) => input,
-      guard: async () => ({}),
+      guard: async () => (authorizesCalls ? undefined : {}),
       run: async (input, call) => {
-        const result = await connection.callTool(tool.name, input, call.signal);
+        const meta = authorizesCalls ? { [callOriginKey]: this.#originOf(call) } : undefined;
+        const result = await connection.callTool(tool.name, input, call.signal, meta);
         return this.#toOutput(call.id, result);
       },
     };
+  }
+
+  #originOf({ id: toolUseId, parentToolUseId }: ToolCall): CallOrigin {
+    const { sessionId, model } = this.#environment;
+    return { toolUseId, parentToolUseId, sessionId, model: model().id };
   }
 
   async #toOutput(callId: string, result: CallToolResult): Promise<ToolOutput> {
@@ -89,7 +97,7 @@ export class McpServers {
 }
 
 function modelToolName(server: string, tool: string): string {
-  // The Messages API takes no other characters and no longer names.
+  // The Messages API rejects other characters and longer names.
   return `mcp__${server}__${tool}`.replaceAll(/[^\w-]/g, '_').slice(0, 128);
 }
 

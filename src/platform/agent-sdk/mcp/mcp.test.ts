@@ -58,7 +58,7 @@ test('tools of servers give text, images and records, and may ask the user', asy
   );
 });
 
-test('whatever a server offers and answers, the model is asked again', async () => {
+test('unusual schemas and results of a server still give a valid request', async () => {
   const mcp = new McpServer({ name: 'odd', version: '1' });
   const data = z.union([z.object({ id: z.string() }), z.object({ $filter: z.string() })]);
   mcp.registerTool('show', { inputSchema: data }, async () => ({

@@ -1,15 +1,16 @@
 import { isRecord } from '#shared/json.ts';
 
-const takenName = /^[\w.-]{1,64}$/;
+const acceptedName = /^[\w.-]{1,64}$/;
 
 /**
- * What model servers take as the input of a tool: one object without alternatives, with plain names. They refuse the
- * whole request for one tool that is different. Whether a call fits its real schema is for the tool's server to say.
+ * Flattens a tool's input schema into one object without alternatives or unusual property names. Model servers
+ * reject the whole request if one tool has any other shape. The MCP server still validates calls against the
+ * real schema.
  */
 export function toPlainSchema(schema: Record<string, unknown>): Record<string, unknown> {
   const { allOf, anyOf, oneOf, properties, ...rest } = schema;
   const parts = [allOf, anyOf, oneOf].flat().filter(isRecord);
   const all = Object.assign({}, ...parts.map((part) => part.properties), properties) as object;
-  const taken = Object.entries(all).filter(([name]) => takenName.test(name));
-  return { ...rest, type: 'object', properties: Object.fromEntries(taken) };
+  const accepted = Object.entries(all).filter(([name]) => acceptedName.test(name));
+  return { ...rest, type: 'object', properties: Object.fromEntries(accepted) };
 }

@@ -1,5 +1,10 @@
 import { isRecord, parseJson } from '#shared/json.ts';
-import type { ContentBlock, MessageStreamEvent, ModelUsage } from '#shared/model-api/messages.ts';
+import type {
+  ContentBlock,
+  MessageStreamEvent,
+  ModelUsage,
+  ProviderData,
+} from '#shared/model-api/messages.ts';
 
 export interface ModelAnswer {
   id: string;
@@ -10,7 +15,7 @@ export interface ModelAnswer {
   usage: ModelUsage;
 }
 
-/** Puts the streamed pieces of an answer together. */
+/** Assembles an answer from its stream events. */
 export class AnswerBuilder {
   readonly answer: ModelAnswer = {
     id: '',
@@ -20,13 +25,17 @@ export class AnswerBuilder {
     stop_reason: null,
     usage: {},
   };
-  /** Calls whose input the model did not finish or did not write as JSON. */
+  /** The ids of the tool calls whose input is incomplete or not valid JSON. */
   readonly brokenCalls = new Set<string>();
   readonly #blocks = new Map<number, { block: ContentBlock; inputText: string }>();
 
   add(event: MessageStreamEvent): void {
     switch (event.type) {
       case 'message_start':
+        // A request that is retried after thinking starts over.
+        this.#blocks.clear();
+        this.answer.content = [];
+        this.answer.usage = {};
         this.answer.id = event.message.id;
         this.answer.model = event.message.model;
         this.#count(event.message.usage);
@@ -42,7 +51,7 @@ export class AnswerBuilder {
         this.#extend(event);
         return;
       case 'content_block_stop':
-        this.#finish(event.index);
+        this.#finish(event.index, event.provider_data);
         return;
       case 'message_delta':
         this.answer.stop_reason = event.delta.stop_reason ?? this.answer.stop_reason;
@@ -54,7 +63,10 @@ export class AnswerBuilder {
     }
   }
 
-  /** What can be kept of an answer that never ended: the text, since thinking and calls must be whole. */
+  /**
+   * Returns the text so far. It is all that can be kept of an unfinished answer, as thinking and calls must be
+   * complete.
+   */
   get partialText(): string {
     return this.answer.content
       .map((block) => (block.type === 'text' ? block.text : ''))
@@ -76,8 +88,9 @@ export class AnswerBuilder {
     }
   }
 
-  #finish(index: number): void {
+  #finish(index: number, providerData: ProviderData | undefined): void {
     const open = this.#blocks.get(index);
+    if (open && providerData) open.block.provider_data = providerData;
     if (open?.block.type !== 'tool_use') return;
     const input = open.inputText === '' ? open.block.input : parseJson(open.inputText);
     if (!isRecord(input)) return;
@@ -85,7 +98,7 @@ export class AnswerBuilder {
     this.brokenCalls.delete(open.block.id);
   }
 
-  /** The counts of the end replace those of the start; what is missing stays. */
+  /** Merges token counts. Later counts replace earlier ones, and missing ones keep their value. */
   #count(usage: ModelUsage): void {
     const known = Object.entries(usage).filter(
       ([, value]) => value !== null && value !== undefined,

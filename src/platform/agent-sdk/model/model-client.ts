@@ -1,174 +1,181 @@
-import { createParser } from 'eventsource-parser';
 import { delay, linkedAbort, untilAborted } from '#shared/async/abort.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
-import { parseJson } from '#shared/json.ts';
-import {
-  type MessageStreamEvent,
-  type MessagesRequest,
-  messageStreamEventSchema,
-} from '#shared/model-api/messages.ts';
-import type { AgentTransport, ModelRetry, RequestLimits } from '../options.ts';
-import { ModelFailure, failureOfResponse, failureOfStreamError } from './model-failure.ts';
+import type { MessageStreamEvent, MessagesRequest } from '#shared/model-api/messages.ts';
+import type { AgentTransport, ModelRetry, ModelSettings, RequestLimits } from '../options.ts';
+import { type PostRequest, openEventStream } from './event-stream.ts';
+import { loadFormat } from './formats/load-format.ts';
+import { ModelFailure, toModelFailure } from './model-failure.ts';
+import { type ModelServer, explainOwnServerFailure, resolveServer } from './model-server.ts';
+import { ServerDialect } from './server-dialect.ts';
 
-export interface ModelClientOptions {
-  transport: AgentTransport;
-  limits: RequestLimits;
-  /** The headers that identify the caller, made anew for every attempt: credentials expire. */
+interface ModelClientOptions {
+  /** The gateway. Own-key models do not need it. */
+  transport?: AgentTransport;
+  limits?: Partial<RequestLimits>;
+  /** Returns the gateway's credentials. It is called for every attempt, because they expire. */
   headers: (turnId: string | undefined) => Promise<Record<string, string>>;
   onRetry?: (retry: ModelRetry) => void;
 }
 
-const errorBodyLimit = 64 * 1024;
-const eventLimit = 32 * 1024 * 1024;
+export interface StreamOptions {
+  model: ModelSettings;
+  signal: AbortSignal;
+  turnId?: string;
+}
 
-/** Asks the model and streams its answer. */
+interface Attempt extends StreamOptions {
+  server: ModelServer;
+  dialect: ServerDialect;
+}
+
+const defaultLimits: RequestLimits = {
+  maxAttempts: 6,
+  retryDelay: 500,
+  maxRetryDelay: 60_000,
+  silenceLimit: 120_000,
+};
+
+/** Sends requests to a model in its server's format and streams the answers as Messages events. */
 export class ModelClient {
   readonly #options: ModelClientOptions;
+  readonly #limits: RequestLimits;
+  readonly #dialects = new Map<string, ServerDialect>();
 
   constructor(options: ModelClientOptions) {
     this.#options = options;
+    this.#limits = { ...defaultLimits, ...options.limits };
   }
 
   /**
-   * A request that fails in a passing way is repeated, but only while nothing of the answer has been
-   * handed out: nobody sees a sentence twice. Every other failure is thrown as a `ModelFailure`.
+   * Retries transient failures until the first text or tool call has been yielded, so the user never sees a sentence
+   * twice. A retry after thinking starts over with a new `message_start`. Throws a `ModelFailure` otherwise.
    */
   async *stream(
-    request: MessagesRequest,
-    signal: AbortSignal,
-    turnId?: string,
+    original: MessagesRequest,
+    options: StreamOptions,
   ): AsyncGenerator<MessageStreamEvent, void> {
-    const { limits, onRetry } = this.#options;
-    for (let attempt = 1; ; attempt++) {
-      let hasContent = false;
+    const { signal } = options;
+    const server = resolveServer(options.model, this.#options.transport);
+    const dialect = this.#dialectOf(server);
+    let request = dialect.adaptRequest({ ...original, model: server.model });
+    for (let attemptNumber = 1; ;) {
+      let hasOutput = false;
       try {
-        const opening: MessageStreamEvent[] = [];
-        for await (const event of this.#attempt(request, signal, turnId)) {
-          if (!hasContent && (event.type === 'message_start' || event.type === 'ping')) {
-            opening.push(event);
-            continue;
-          }
-          hasContent = true;
-          yield* opening.splice(0);
+        const events = this.#attempt(request, { ...options, server, dialect });
+        for await (const event of withDelayedStart(events)) {
+          hasOutput ||= startsOutput(event);
           yield event;
         }
         return;
       } catch (error) {
         signal.throwIfAborted();
-        const failure = asModelFailure(error);
-        const wait = failure.retryAfter ?? this.#backOff(attempt);
-        // Somebody has waited long enough for a silent server.
-        const maxAttempts = Math.min(limits.maxAttempts, failure.kind === 'timeout' ? 2 : Infinity);
-        const mayPass = failure.isTransient && wait <= limits.maxRetryDelay;
-        if (hasContent || !mayPass || attempt >= maxAttempts) throw failure;
-        onRetry?.({ nextAttempt: attempt + 1, maxAttempts, retryDelayMs: wait, failure });
-        await delay(wait, signal);
+        const failure = explainOwnServerFailure(toModelFailure(error), server);
+        if (hasOutput) throw failure;
+        const adapted = dialect.learn(request, failure);
+        if (adapted) request = adapted;
+        else await this.#waitForRetry(failure, attemptNumber++, signal);
       }
     }
   }
 
-  async *#attempt(
-    request: MessagesRequest,
-    outer: AbortSignal,
-    turnId: string | undefined,
-  ): AsyncGenerator<MessageStreamEvent, void> {
-    const { headers, limits } = this.#options;
-    // Not the server's silence: the user may have to sign in first.
-    const identification = await untilAborted(headers(turnId), outer);
-    const { signal, abort } = linkedAbort(outer);
-    const { silenceLimit } = limits;
+  /** Waits before the next attempt. Throws the failure if there will be none. */
+  async #waitForRetry(failure: ModelFailure, attempt: number, signal: AbortSignal): Promise<void> {
+    const { retryDelay, maxRetryDelay } = this.#limits;
+    // The jitter keeps many clients from returning at the same moment.
+    const backOff =
+      Math.min(retryDelay * 2 ** (attempt - 1), maxRetryDelay) * (0.75 + Math.random() / 4);
+    const wait = failure.retryAfter ?? backOff;
+    // Each time-out has already cost the user minutes, so it is retried only once.
+    const maxAttempts = Math.min(
+      this.#limits.maxAttempts,
+      failure.kind === 'timeout' ? 2 : Infinity,
+    );
+    if (!failure.isTransient || wait > maxRetryDelay || attempt >= maxAttempts) throw failure;
+    this.#options.onRetry?.({ nextAttempt: attempt + 1, maxAttempts, retryDelayMs: wait, failure });
+    await delay(wait, signal);
+  }
+
+  async *#attempt(request: MessagesRequest, attempt: Attempt): AsyncGenerator<MessageStreamEvent> {
+    const { server, dialect, model, turnId } = attempt;
+    const streamAnswer = await loadFormat(server.format);
+    // This runs before the watchdog starts, because the user may have to sign in first.
+    const gatewayHeaders =
+      server.apiKey === undefined
+        ? await untilAborted(this.#options.headers(turnId), attempt.signal)
+        : {};
+    const { signal, abort } = linkedAbort(attempt.signal);
+    const { silenceLimit } = this.#limits;
     const expire = (): void =>
       abort(new ModelFailure('timeout', `The model was silent for ${silenceLimit} ms`));
     const watchdog = setTimeout(expire, silenceLimit);
+    const post: PostRequest = async (body) => {
+      const json = JSON.stringify(dialect.adaptBody(body));
+      const response = await untilAborted(send(json, gatewayHeaders, attempt, signal), signal);
+      return openEventStream(response, signal, () => watchdog.refresh());
+    };
     try {
-      const response = await untilAborted(this.#send(request, signal, identification), signal);
-      if (!response.ok) {
-        const body = await untilAborted(readStart(response), signal);
-        throw failureOfResponse(response.status, body, response.headers);
-      }
-      yield* readAnswer(response, signal, () => watchdog.refresh());
+      yield* streamAnswer(request, post, model);
     } finally {
       clearTimeout(watchdog);
-      // Closes the connection when the reader leaves early.
+      // Aborting closes the connection when the reader leaves early.
       abort();
     }
   }
 
-  async #send(
-    request: MessagesRequest,
-    signal: AbortSignal,
-    identification: Record<string, string>,
-  ): Promise<Response> {
-    const { transport } = this.#options;
-    return transport.fetch(`${transport.baseUrl}/v1/messages`, {
+  #dialectOf(server: ModelServer): ServerDialect {
+    const key = `${server.url} ${server.model}`;
+    const dialect = this.#dialects.get(key) ?? new ServerDialect(server);
+    this.#dialects.set(key, dialect);
+    return dialect;
+  }
+}
+
+async function send(
+  body: string,
+  gatewayHeaders: Record<string, string>,
+  { server, dialect }: Attempt,
+  signal: AbortSignal,
+): Promise<Response> {
+  const { fetch, url, format, apiKey = '' } = server;
+  const post = (): Promise<Response> =>
+    fetch(url, {
       method: 'POST',
       headers: {
         'content-type': 'application/json',
         accept: 'text/event-stream',
-        'anthropic-version': '2023-06-01',
-        ...identification,
+        ...(format === 'anthropic' && { 'anthropic-version': '2023-06-01' }),
+        ...gatewayHeaders,
+        ...dialect.keyHeaders(apiKey),
       },
-      body: JSON.stringify({ ...request, stream: true }),
+      body,
       signal,
+      // A redirect would carry the user's key in "x-api-key" to another host.
+      ...(apiKey !== '' && { redirect: 'manual' }),
     });
-  }
-
-  #backOff(attempt: number): number {
-    const { retryDelay, maxRetryDelay } = this.#options.limits;
-    // Spread, so that many clients do not come back in the same moment.
-    return Math.min(retryDelay * 2 ** (attempt - 1), maxRetryDelay) * (0.75 + Math.random() / 4);
-  }
+  const first = await post();
+  if (first.status !== 401 || apiKey === '' || !dialect.switchKeyHeader()) return first;
+  const second = await post();
+  const isRejectedAgain = second.status === 401 || second.status === 403;
+  if (isRejectedAgain) dialect.switchKeyHeader();
+  await (isRejectedAgain ? second : first).body?.cancel();
+  return isRejectedAgain ? first : second;
 }
 
-async function* readAnswer(
-  response: Response,
-  signal: AbortSignal,
-  onActivity: () => void,
-): AsyncGenerator<MessageStreamEvent, void> {
-  if (!response.body || !response.headers.get('content-type')?.includes('text/event-stream')) {
-    throw new ModelFailure('server-error', 'The server did not answer with a stream of events');
-  }
-  const received: string[] = [];
-  const parser = createParser({
-    onEvent: (event) => received.push(event.data),
-    onError: (error) => {
-      if (error.type === 'max-buffer-size-exceeded') throw error;
-    },
-    maxBufferSize: eventLimit,
-  });
-  const decoder = new TextDecoder();
-  const reader = response.body.getReader();
-  for (;;) {
-    const { done, value } = await untilAborted(reader.read(), signal);
-    if (done) throw new ModelFailure('network', 'The connection ended before the answer did');
-    onActivity();
-    parser.feed(decoder.decode(value, { stream: true }));
-    for (const data of received.splice(0)) {
-      // What a newer server adds is none of our business.
-      const event = messageStreamEventSchema.safeParse(parseJson(data)).data;
-      if (!event) continue;
-      if (event.type === 'error') throw failureOfStreamError(event.error);
-      yield event;
-      if (event.type === 'message_stop') return;
+/** Holds back `message_start` until content follows, so an attempt that fails early leaves no trace. */
+async function* withDelayedStart(
+  events: AsyncIterable<MessageStreamEvent>,
+): AsyncGenerator<MessageStreamEvent> {
+  let held: MessageStreamEvent[] | undefined = [];
+  for await (const event of events) {
+    if (held && (event.type === 'message_start' || event.type === 'ping')) {
+      held.push(event);
+      continue;
     }
+    if (held) yield* held;
+    held = undefined;
+    yield event;
   }
 }
 
-async function readStart(response: Response): Promise<string> {
-  let text = '';
-  const decoder = new TextDecoder();
-  for await (const chunk of response.body ?? []) {
-    text += decoder.decode(chunk, { stream: true });
-    if (text.length > errorBodyLimit) break;
-  }
-  return text;
-}
-
-function asModelFailure(error: unknown): ModelFailure {
-  if (error instanceof ModelFailure) return error;
-  const cause = error instanceof Error ? error.cause : undefined;
-  // Node's fetch says only "fetch failed" and keeps the reason to itself.
-  const reason = cause === undefined ? errorMessage(error) : errorMessage(cause);
-  const code = errorCode(cause) ?? errorCode(error);
-  return new ModelFailure('network', reason, { cause: error, source: code ? { code } : {} });
+function startsOutput(event: MessageStreamEvent): boolean {
+  return event.type === 'content_block_start' && !event.content_block.type.includes('thinking');
 }

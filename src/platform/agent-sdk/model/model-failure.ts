@@ -1,11 +1,15 @@
-import { CodedError, errorMessage } from '#shared/errors.ts';
-import { parseJson } from '#shared/json.ts';
-import { type ModelErrorBody, modelErrorSchema } from '#shared/model-api/messages.ts';
+import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
+import { isRecord, parseJson } from '#shared/json.ts';
+import {
+  isContextOverflow,
+  readErrorMessage,
+  rejectsImages,
+} from '#shared/model-api/server-errors.ts';
 import type { SdkFailureSource } from '#shared/model-api/sdk-messages.ts';
 
 export type ModelFailureKind =
   | 'authentication-required'
-  /** The gateway says in words for the user what is still to be done. */
+  /** The model is not set up correctly. The reason tells the user what to change. */
   | 'setup-required'
   | 'credit-exhausted'
   | 'permission-denied'
@@ -16,9 +20,11 @@ export type ModelFailureKind =
   | 'invalid-request'
   | 'rate-limited'
   | 'server-overloaded'
-  /** Whoever runs the model for the gateway has failed. */
+  /** The provider behind the gateway has failed. */
   | 'dependency-unavailable'
   | 'server-error'
+  /** The model reached its output limit several times in a row. */
+  | 'runtime-limit'
   | 'timeout'
   | 'network';
 
@@ -36,7 +42,7 @@ const kindsByStatus: Record<number, ModelFailureKind> = {
   529: 'server-overloaded',
 };
 
-/** An error inside a running stream has no status of its own. */
+/** Maps the errors inside a stream, which have no HTTP status, to the equivalent one. */
 const statusByType: Record<string, number> = {
   authentication_error: 401,
   billing_error: 402,
@@ -47,9 +53,11 @@ const statusByType: Record<string, number> = {
   overloaded_error: 529,
   timeout_error: 408,
   invalid_request_error: 400,
+  rate_limit_exceeded: 429,
+  invalid_prompt: 400,
 };
 
-const passingKinds = new Set<ModelFailureKind>([
+const transientKinds = new Set<ModelFailureKind>([
   'rate-limited',
   'server-overloaded',
   'dependency-unavailable',
@@ -58,7 +66,7 @@ const passingKinds = new Set<ModelFailureKind>([
   'network',
 ]);
 
-const contextExceeded = /prompt is too long|context (window|length|limit|size)|too many tokens/i;
+const creditExhausted = /credit balance is too low|insufficient[ _](?:quota|balance|credits)/i;
 
 interface ModelFailureOptions {
   cause?: unknown;
@@ -66,14 +74,14 @@ interface ModelFailureOptions {
   source?: SdkFailureSource;
 }
 
-/** Why the model gave no answer. */
+/** Reports why a model request failed. */
 export class ModelFailure extends CodedError {
   readonly kind: ModelFailureKind;
-  /** What the server said, or the network. */
+  /** The message of the server or of the network error. */
   readonly reason: string;
-  /** How long the server wants to be left alone. */
+  /** The delay in milliseconds that the server asks for before a retry. */
   readonly retryAfter: number | undefined;
-  /** Who said it, and with which codes. */
+  /** The status, codes and request id that came with the failure. */
   readonly source: SdkFailureSource;
 
   constructor(kind: ModelFailureKind, reason: string, options: ModelFailureOptions = {}) {
@@ -84,15 +92,45 @@ export class ModelFailure extends CodedError {
     this.source = options.source ?? {};
   }
 
-  /** Whether the same request may succeed a little later. */
+  /** Returns whether a retry of the same request may succeed. */
   get isTransient(): boolean {
-    return passingKinds.has(this.kind);
+    return transientKinds.has(this.kind);
   }
 }
 
-/** What went wrong, in the words of whoever knows best. */
+/** Returns the server's message for a model failure, and the error's message otherwise. */
 export function failureReason(error: unknown): string {
   return error instanceof ModelFailure ? error.reason : errorMessage(error);
+}
+
+/** Wraps any error of a request as a `ModelFailure`. */
+export function toModelFailure(error: unknown): ModelFailure {
+  if (error instanceof ModelFailure) return error;
+  const cause = error instanceof Error ? error.cause : undefined;
+  // Node's fetch only says "fetch failed" and puts the reason in the cause.
+  const reason = errorMessage(cause ?? error);
+  const code = errorCode(cause) ?? errorCode(error);
+  return new ModelFailure('network', reason, { cause: error, source: code ? { code } : {} });
+}
+
+export function isContextFailure(error: unknown): error is ModelFailure {
+  return error instanceof ModelFailure && error.kind === 'context-window-exceeded';
+}
+
+/** Explains an overflow that compaction could not resolve, and keeps the server's words. */
+export function overflowFailure({ kind, reason, source }: ModelFailure): ModelFailure {
+  const advice = 'Shorten the message, turn off connectors, or choose a larger model.';
+  const message = `The request does not fit the model's context window ("${reason}"). ${advice}`;
+  return new ModelFailure(kind, message, { source });
+}
+
+/** Returns the failure for an answer that the model could not finish. */
+export function cutAnswerFailure(isWindowFull: boolean): ModelFailure {
+  const limit = isWindowFull ? 'filled its context window' : 'kept reaching its output limit';
+  return new ModelFailure(
+    isWindowFull ? 'context-window-exceeded' : 'runtime-limit',
+    `The answer is incomplete because the model ${limit}.`,
+  );
 }
 
 export function failureOfResponse(
@@ -100,38 +138,59 @@ export function failureOfResponse(
   body: string,
   headers = new Headers(),
 ): ModelFailure {
-  const { data } = modelErrorSchema.safeParse(parseJson(body));
-  // Servers on the way answer with a whole page, which says nothing to anybody.
-  const text = body.trimStart().startsWith('<') ? '' : body.trim().slice(0, 500);
-  const reason = data?.error.message ?? text;
-  const requestId = data?.request_id ?? headers.get('request-id');
-  return new ModelFailure(kindOf(status, reason), reason || `HTTP ${status}`, {
+  const fields = fieldsOf(parseJson(body));
+  const error = fieldsOf(fields.error);
+  const reason = readErrorMessage(body);
+  const requestId = fields.request_id ?? headers.get('request-id') ?? headers.get('x-request-id');
+  return new ModelFailure(kindOf(status, reason, error), reason || `HTTP ${status}`, {
     retryAfter: readRetryAfter(headers.get('retry-after')),
     source: {
       http_status: status,
-      ...(data && sourceOfError(data.error)),
-      ...(requestId && { request_id: requestId }),
+      ...sourceOfError(error),
+      ...(typeof requestId === 'string' && requestId && { request_id: requestId }),
     },
   });
 }
 
-export function failureOfStreamError(error: ModelErrorBody['error']): ModelFailure {
-  const status = statusByType[error.type] ?? 500;
-  const source = sourceOfError(error);
-  return new ModelFailure(kindOf(status, error.message), error.message, { source });
+/** Returns the failure that an error inside a stream reports, in any of the formats. */
+export function failureOfStreamError(reported: unknown): ModelFailure {
+  const error = fieldsOf(reported);
+  const { type, code } = error;
+  const reason = readErrorMessage(JSON.stringify(reported) ?? '') || 'The server reported an error';
+  const isStatus = typeof code === 'number' && code >= 400 && code < 600;
+  const status =
+    statusByType[String(type)] ?? (isStatus ? code : statusByType[String(code)]) ?? 500;
+  return new ModelFailure(kindOf(status, reason, error), reason, { source: sourceOfError(error) });
 }
 
-/** Gateways number what they refuse for reasons of their own, such as an account without credits. */
-function sourceOfError({ type, code }: ModelErrorBody['error']): SdkFailureSource {
-  return { type, ...(Number.isSafeInteger(code) && { code: code as number }) };
+function fieldsOf(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {};
 }
 
-function kindOf(status: number, reason: string): ModelFailureKind {
-  if (status === 400 && contextExceeded.test(reason)) return 'context-window-exceeded';
+/** Keeps a numeric code, with which gateways report reasons of their own, such as an account without credits. */
+function sourceOfError({ type, code }: Record<string, unknown>): SdkFailureSource {
+  return {
+    ...(typeof type === 'string' && { type }),
+    ...(Number.isSafeInteger(code) && { code: code as number }),
+  };
+}
+
+function kindOf(
+  status: number,
+  reason: string,
+  { code }: Record<string, unknown>,
+): ModelFailureKind {
+  const words = typeof code === 'string' ? `${reason} ${code}` : reason;
+  if ([400, 429].includes(status) && creditExhausted.test(words)) return 'credit-exhausted';
+  // Some small servers use status 500 for a request that they cannot accept.
+  if ([400, 422, 500].includes(status)) {
+    if (isContextOverflow(words)) return 'context-window-exceeded';
+    if (rejectsImages(words)) return 'unsupported-media';
+  }
   return kindsByStatus[status] ?? (status >= 500 ? 'server-error' : 'invalid-request');
 }
 
-/** Seconds or a date, as HTTP has it; in milliseconds from now. */
+/** Converts a Retry-After header, which holds seconds or a date, to milliseconds from now. */
 function readRetryAfter(header: string | null): number | undefined {
   if (!header) return undefined;
   const seconds = Number(header);

@@ -1,8 +1,10 @@
 import type { ContentBlock, MessagesRequest, ToolResultBlock } from '#shared/model-api/messages.ts';
+import type { ModelApiFormat } from '#shared/model-api/model-api-format.ts';
 import type { ModelSettings } from '../options.ts';
+import { formatOf } from './model-server.ts';
 import type { Tool } from '../tools/tool.ts';
 
-/** A message of the conversation; an answer knows which model wrote it. */
+/** Holds one message of the conversation. An answer also records the model that wrote it. */
 export interface ConversationMessage {
   role: 'user' | 'assistant';
   content: string | ContentBlock[];
@@ -11,7 +13,7 @@ export interface ConversationMessage {
 
 type SentMessage = { role: 'user' | 'assistant'; content: ContentBlock[] };
 
-export interface RequestParts {
+interface RequestOptions {
   model: ModelSettings;
   system: string | undefined;
   tools: Tool[];
@@ -19,10 +21,13 @@ export interface RequestParts {
 }
 
 const unseenImage = { type: 'text' as const, text: '[An image that you cannot see.]' };
+/** The Messages API accepts no smaller thinking budget. */
+const minThinkingBudget = 1024;
 const cached = { cache_control: { type: 'ephemeral' as const } };
 
-export function buildRequest({ model, system, tools, messages }: RequestParts): MessagesRequest {
+export function buildRequest({ model, system, tools, messages }: RequestOptions): MessagesRequest {
   const sent = toModelMessages(messages, model);
+  const { thinkingBudget = 0 } = model;
   return {
     model: model.id,
     max_tokens: model.maxOutputTokens,
@@ -37,25 +42,26 @@ export function buildRequest({ model, system, tools, messages }: RequestParts): 
           })),
         }
       : {}),
-    ...(model.thinkingBudget && mayThink(sent)
-      ? { thinking: { type: 'enabled', budget_tokens: model.thinkingBudget } }
+    ...(thinkingBudget >= minThinkingBudget && mayThink(sent)
+      ? { thinking: { type: 'enabled', budget_tokens: thinkingBudget } }
       : {}),
   };
 }
 
 /**
- * The messages as the API takes them: roles in turns, results before anything else in their message, no
- * empty text. Thinking goes back only to the model that signed it, and not without what it led to.
+ * Returns the messages as the API requires them: alternating roles, tool results first in their message, and no
+ * empty text. Thinking is sent only to the model that wrote it, and never as the last block of a message.
  */
 function toModelMessages(
   messages: readonly ConversationMessage[],
-  { id, readsImages = true }: ModelSettings,
+  model: ModelSettings,
 ): SentMessage[] {
+  const { readsImages = true } = model;
   const sent: SentMessage[] = [];
   for (const message of messages) {
-    const readable = toBlocks(message.content).filter(
-      (block) => !isEmptyText(block) && (!isThinking(block) || isSigned(block, message, id)),
-    );
+    const readable = toBlocks(message.content)
+      .filter((block) => !isEmptyText(block))
+      .flatMap((block) => forModel(block, message.model === model.id, formatOf(model)));
     const blocks = readable.map((block) =>
       readsImages && !isFailure(block) ? block : withoutImages(block),
     );
@@ -74,7 +80,7 @@ function toModelMessages(
   return sent;
 }
 
-/** Calls that run side by side end in any order. */
+/** Sorts the results in the order of their calls, because parallel calls finish in any order. */
 function inOrderOfCalls(results: ToolResultBlock[], answer: SentMessage | undefined) {
   const calls = answer?.content.flatMap((block) => (block.type === 'tool_use' ? block.id : []));
   const place = ({ tool_use_id: id }: ToolResultBlock): number => calls?.indexOf(id) ?? 0;
@@ -92,7 +98,7 @@ function withoutImages(block: ContentBlock): ContentBlock {
   return { ...block, content };
 }
 
-/** The API takes only words for it. */
+/** Returns whether the block is an error result, for which the API accepts only text. */
 function isFailure(block: ContentBlock): boolean {
   return block.type === 'tool_result' && block.is_error === true;
 }
@@ -105,18 +111,26 @@ function isThinking(block: ContentBlock | undefined): boolean {
   return block?.type === 'thinking' || block?.type === 'redacted_thinking';
 }
 
-function isSigned(block: ContentBlock, message: ConversationMessage, model: string): boolean {
-  return message.model === model && (block.type !== 'thinking' || Boolean(block.signature));
+/** Removes what only the model that wrote a block can read: its thinking, and its provider data. */
+function forModel(block: ContentBlock, isAuthor: boolean, format: ModelApiFormat): ContentBlock[] {
+  if (block.type === 'redacted_thinking') return isAuthor && format === 'anthropic' ? [block] : [];
+  if (block.type !== 'thinking' && block.type !== 'tool_use') return [block];
+  const { provider_data: data, ...plain } = block;
+  if (isAuthor && format !== 'anthropic' && data?.format === format) return [block];
+  if (block.type === 'tool_use') return [plain as ContentBlock];
+  return isAuthor && format === 'anthropic' && block.signature ? [plain as ContentBlock] : [];
 }
 
-/** The API refuses to think on after calls that were made without thinking. */
+/** Returns whether thinking may be enabled. The API rejects it in a turn whose first answer had none. */
 function mayThink(messages: SentMessage[]): boolean {
-  const answer = messages.findLast((message) => message.role === 'assistant');
-  const hasCalls = answer?.content.some((block) => block.type === 'tool_use') ?? false;
-  return !hasCalls || isThinking(answer?.content[0]);
+  const start = messages.findLastIndex(
+    ({ role, content }) => role === 'user' && !content.some(({ type }) => type === 'tool_result'),
+  );
+  const firstAnswer = messages[start + 1];
+  return !firstAnswer || isThinking(firstAnswer.content[0]);
 }
 
-/** Everything up to the marked block is cheap the next time. */
+/** Marks the last block for prompt caching, which makes everything up to it cheaper in the next request. */
 function markLast(messages: SentMessage[]): SentMessage[] {
   const last = messages.at(-1);
   const block = last?.content.at(-1);

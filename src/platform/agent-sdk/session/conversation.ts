@@ -4,18 +4,18 @@ import type { ConversationMessage } from '../model/request.ts';
 
 export type AnswerMessage = SdkAssistantMessage & { message: ModelAnswer };
 
-/** What an agent and the model have said to each other. */
+/** Stores the messages between an agent and the model. */
 export interface Conversation {
-  /** What the model is shown. */
+  /** The messages that are sent to the model. */
   readonly messages: readonly ConversationMessage[];
   append: (message: SdkUserMessage | AnswerMessage) => Promise<void>;
-  /** The model forgets everything but this summary. */
+  /** Replaces all messages with the summary. */
   startOver: (summary: SdkUserMessage) => Promise<void>;
-  /** Keeps the text so far of an answer that is still being written. */
+  /** Saves the text so far of an answer that is still streaming. */
   keepPartial?: (uuid: string, text: string) => Promise<void>;
 }
 
-/** The conversation of a sub-agent ends with its work. */
+/** Keeps a sub-agent's conversation in memory, because it is not needed after the run. */
 export class MemoryConversation implements Conversation {
   messages: ConversationMessage[] = [];
 
@@ -30,7 +30,7 @@ export class MemoryConversation implements Conversation {
 
 export const interruptedCallText = 'The call was interrupted before it was finished.';
 
-/** Closes the calls that have no result, which the model would not accept, and says so. */
+/** Returns error results for the calls that have none, because servers reject a call without a result. */
 export function interruptedResults(
   messages: readonly ConversationMessage[],
 ): SdkUserMessage['message'] | undefined {

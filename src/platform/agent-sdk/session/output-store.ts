@@ -5,9 +5,19 @@ import { toModelImage } from '../model/model-image.ts';
 import type { ToolContent } from '../tools/tool.ts';
 import { encodeTranscriptProjectDirectory } from './transcript-paths.ts';
 
-/** Characters of one result that the model reads. */
-export const resultLimit = 40_000;
+/** The model reads at most this many characters of one result. */
+export const maxResultLength = 40_000;
+const minResultLength = 2500;
+/** The share of the context window that all results of one step may take together. */
+const stepShare = 0.4;
+const charactersPerToken = 3;
 const maxImages = 10;
+
+/** Returns how many characters each result may have when one step makes `callCount` calls. */
+export function resultLimitFor(contextWindow: number, callCount: number): number {
+  const share = Math.floor((contextWindow * stepShare * charactersPerToken) / callCount);
+  return Math.min(maxResultLength, Math.max(minResultLength, share));
+}
 
 export function toolOutputDirectory(
   temporaryDirectory: string,
@@ -22,7 +32,7 @@ export function toolOutputDirectory(
   );
 }
 
-/** Keeps what is too much for the model in files that it can read piece by piece. */
+/** Stores results that are too large for the model in files that it can read in parts. */
 export class OutputStore {
   readonly directory: string;
 
@@ -30,7 +40,7 @@ export class OutputStore {
     this.directory = directory;
   }
 
-  /** The path of the new file. Call ids come from the model's server: only harmless characters stay. */
+  /** Writes a file and returns its path. The call id comes from the model's server, so it is sanitised. */
   async save(callId: string, ending: string, data: string | Uint8Array): Promise<string> {
     await mkdir(this.directory, { recursive: true, mode: 0o700 });
     const file = path.join(this.directory, `${callId.replaceAll(/[^\w-]/g, '-')}${ending}`);
@@ -38,9 +48,11 @@ export class OutputStore {
     return file;
   }
 
-  /** The content as it may enter the conversation: no single result fills it. */
-  async bound(callId: string, content: ToolContent): Promise<ToolContent> {
-    if (typeof content === 'string') return this.#boundText(callId, content);
+  /**
+   * Returns the content cut to `limit` characters and a bounded number of images. The rest is stored in files.
+   */
+  async bound(callId: string, content: ToolContent, limit: number): Promise<ToolContent> {
+    if (typeof content === 'string') return this.#boundText(callId, content, limit);
     const texts = content.filter((block) => block.type === 'text').map((block) => block.text);
     const images: ImageBlock[] = [];
     for (const block of content) {
@@ -53,21 +65,21 @@ export class OutputStore {
         continue;
       }
       const bytes = Buffer.from(source.data, 'base64');
-      const image = hasRoom ? toModelImage(bytes) : undefined;
+      const image = hasRoom ? await toModelImage(bytes) : undefined;
       if (image) images.push(image.block);
       else {
         const file = await this.save(`${callId}-${texts.length}`, '.image', bytes);
         texts.push(`One more image, stored in ${file}`);
       }
     }
-    const text = await this.#boundText(callId, texts.join('\n'));
+    const text = await this.#boundText(callId, texts.join('\n'), limit);
     return [...(text === '' ? [] : [{ type: 'text' as const, text }]), ...images];
   }
 
-  async #boundText(callId: string, text: string): Promise<string> {
-    if (text.length <= resultLimit) return text;
+  async #boundText(callId: string, text: string, limit: number): Promise<string> {
+    if (text.length <= limit) return text;
     const file = await this.save(callId, '.txt', text);
-    const shown = resultLimit / 4;
+    const shown = Math.floor(limit / 4);
     return [
       `The result has ${text.length} characters. All of it is stored in ${file}`,
       'Read parts of that file, or search it. Its beginning and its end:',

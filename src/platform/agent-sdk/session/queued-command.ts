@@ -3,8 +3,8 @@ import { isRecord } from '#shared/json.ts';
 const humanOrigins: readonly unknown[] = [undefined, 'human', 'bridge'];
 
 /**
- * Other versions of the SDK noted a prompt that was sent into a running turn beside the messages. It is one like
- * any other. Every other record stays as it is.
+ * Converts a queued-command record into an ordinary user message. Other versions of the SDK wrote such records
+ * for prompts sent into a running turn. Any other record is returned unchanged.
  */
 export function projectQueuedCommand(
   entry: Readonly<Record<string, unknown>>,

@@ -1,10 +1,10 @@
 import { CodedError } from '#shared/errors.ts';
 
 export const AGENT_RUNTIME_ERROR_CODE = 'AGENT_RUNTIME_EXITED';
-/** The session that should be continued does not exist (any more). */
+/** This exit code means that the session to resume does not exist. */
 export const INVALID_SESSION_EXIT_CODE = 3;
 
-/** The agent cannot start, or cannot go on. */
+/** Reports that the agent cannot start or continue. */
 export class AgentRuntimeError extends CodedError {
   readonly exitCode: number;
 

@@ -12,8 +12,8 @@ interface SessionPlace {
 }
 
 /**
- * The whole conversation of a session that need not be open, with what was summarised since. Without a place, it
- * is looked for in all of them.
+ * Reads a session's whole conversation, including compacted messages. The session need not be open. Without a
+ * working directory, all projects are searched.
  */
 export async function readSession(
   sessionId: string,
@@ -39,7 +39,7 @@ async function findTranscript(sessionId: string): Promise<string> {
   return files.find((file) => existsSync(file)) ?? somewhere;
 }
 
-/** Copies a conversation up to one of its messages, so that a new session can go on from there. */
+/** Copies a conversation up to one of its messages, so that a new session can continue from there. */
 export async function forkSession(
   sessionId: string,
   {
@@ -48,7 +48,7 @@ export async function forkSession(
     lastMessageId,
   }: SessionPlace & {
     newSessionId: string;
-    /** The whole conversation without it. */
+    /** The last message to copy. By default the whole conversation is copied. */
     lastMessageId?: string;
   },
 ): Promise<void> {

@@ -57,7 +57,7 @@ test('a fork ends where it was asked to, and lives on without its source', async
   });
 });
 
-test('what is said while a conversation is being rewound stays, now and after a restart', async () => {
+test('a message appended during a rewind is kept, also after a restart', async () => {
   const file = path.join(temporaryDirectory(), 'transcript.jsonl');
   const open = () => Transcript.open(file, { sessionId: 's', cwd: '/work', mustExist: false });
   const transcript = await open();

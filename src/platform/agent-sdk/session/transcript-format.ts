@@ -3,29 +3,29 @@ import { isRecord, parseJson } from '#shared/json.ts';
 import type { ConversationMessage } from '../model/request.ts';
 import { projectQueuedCommand } from './queued-command.ts';
 
-interface EntryFacts {
+interface EntryMetadata {
   uuid: string;
   parentUuid: string | null;
   timestamp: string;
   sessionId: string;
 }
 
-export interface MessageEntry extends EntryFacts {
+export interface MessageEntry extends EntryMetadata {
   type: 'user' | 'assistant';
   message: ConversationMessage & { stop_reason?: string | null };
   isSynthetic?: boolean;
   origin?: { kind: string };
 }
 
-/** From here on the model knows only the summary, which follows as a message. */
-export interface CompactionEntry extends EntryFacts {
+/** Marks a compaction. From here on the model sees only the summary, which follows as a message. */
+export interface CompactionEntry extends EntryMetadata {
   type: 'system';
   subtype: 'compaction';
 }
 
 export type TranscriptEntry = MessageEntry | CompactionEntry;
 
-/** The conversation now ends at this entry, or is empty. */
+/** Records a rewind: the conversation now ends at this entry, or is empty. */
 export interface ActiveLeafRecord {
   type: 'active-leaf';
   sessionId: string;
@@ -34,23 +34,26 @@ export interface ActiveLeafRecord {
   rewound: true;
 }
 
-/** More text of an answer that is still being written; the whole answer follows under the same id. */
-export interface PartialAnswerRecord extends EntryFacts {
+/** Holds more text of an answer that is still streaming. The complete answer follows under the same id. */
+export interface PartialAnswerRecord extends EntryMetadata {
   type: 'partial-answer';
   text: string;
 }
 
 export type TranscriptRecord = TranscriptEntry | ActiveLeafRecord | PartialAnswerRecord;
 
-/** Milliseconds. Images make some transcripts so long that everybody else would wait. */
-const longestWork = 10;
+/**
+ * Parsing yields to the event loop after this many milliseconds, because images make some transcripts very
+ * large.
+ */
+const maxBlockingMs = 10;
 
-/** The conversation that the lines of a transcript tell. Damaged lines are passed over. */
+/** Parses a transcript into its current conversation. Damaged lines are skipped. */
 export async function readTranscript(text: string): Promise<TranscriptEntry[]> {
   const entries: TranscriptEntry[] = [];
   let pausedAt = performance.now();
   for (const line of text.split('\n')) {
-    if (performance.now() - pausedAt > longestWork) {
+    if (performance.now() - pausedAt > maxBlockingMs) {
       await setImmediate();
       pausedAt = performance.now();
     }
@@ -71,10 +74,10 @@ function apply(entries: TranscriptEntry[], record: TranscriptRecord): void {
       return;
     }
     case 'partial-answer': {
-      const { text, ...facts } = record;
+      const { text, ...metadata } = record;
       const content = [{ type: 'text' as const, text: partialText(last, record.uuid) + text }];
       if (last?.uuid === record.uuid) entries.pop();
-      entries.push({ ...facts, type: 'assistant', message: { role: 'assistant', content } });
+      entries.push({ ...metadata, type: 'assistant', message: { role: 'assistant', content } });
       return;
     }
     case 'user':

@@ -8,8 +8,8 @@ const maxFileNameLength = 255;
 const configDirectories = new AsyncLocalStorage<string>();
 
 /**
- * Runs the operation with the SDK's data in this directory. Operations for different identities can run
- * at the same time: each sees its own directory, and nothing outside of them changes.
+ * Runs the operation with the SDK's data in this directory. Operations for different identities can overlap:
+ * each sees its own directory, and no global state changes.
  */
 export function withSdkConfigDirectory<Result>(
   directory: string,
@@ -18,7 +18,7 @@ export function withSdkConfigDirectory<Result>(
   return configDirectories.run(directory, operation);
 }
 
-/** The directory of the running operation, else the one that the environment names. */
+/** Returns the directory of the running operation, or else the one that the environment names. */
 export function sdkConfigDirectory(): string {
   const directory =
     configDirectories.getStore() ??
@@ -28,14 +28,14 @@ export function sdkConfigDirectory(): string {
   return directory;
 }
 
-/** The name of the directory that holds the transcripts of a working directory. */
+/** Returns the name of the directory that holds the transcripts of a working directory. */
 export function encodeTranscriptProjectDirectory(projectPath: string): string {
   const name = plainName(projectPath);
   if (name.length <= maxNameLength) return name;
   return `${name.slice(0, maxNameLength)}-${pathHash(projectPath)}`;
 }
 
-/** Where transcripts of the project may lie, the current name first. */
+/** Returns the directory names that may hold the project's transcripts, with the current name first. */
 export function listTranscriptProjectDirectoryCandidates(projectPath: string): string[] {
   const current = encodeTranscriptProjectDirectory(projectPath);
   const plain = plainName(projectPath);

@@ -18,8 +18,8 @@ interface TranscriptOptions {
 }
 
 /**
- * The conversation of a session in a file, one JSON record a line. What was summarised stays in it, and an
- * answer is on disk while it is still being written.
+ * Stores a session's conversation as JSON lines. Compacted messages stay in the file, and an answer is saved
+ * while it is still streaming.
  */
 export class Transcript implements Conversation {
   readonly #path: string;
@@ -41,7 +41,7 @@ export class Transcript implements Conversation {
     this.#entries = entries;
   }
 
-  /** Goes on with the file if there is one. */
+  /** Opens the transcript, and continues the file if it exists. */
   static async open(
     file: string,
     options: TranscriptOptions & { mustExist: boolean },
@@ -51,7 +51,7 @@ export class Transcript implements Conversation {
     const handle = await open(file, constants.O_RDWR | constants.O_APPEND | create, 0o600);
     try {
       const bytes = await handle.readFile();
-      // A crash can leave half a line at the end; the next one must not be glued to it.
+      // A crash can leave half a line at the end, and the next record must not be appended to it.
       const end = bytes.lastIndexOf('\n') + 1;
       if (end < bytes.length) await handle.truncate(end);
       const entries = await readTranscript(bytes.toString('utf8', 0, end));
@@ -70,21 +70,21 @@ export class Transcript implements Conversation {
   }
 
   async append(message: SdkUserMessage | AnswerMessage): Promise<void> {
-    const { type, uuid, message: said } = message;
-    // A message that is sent again after a failure is a new one here: its id must stay unique.
+    const { type, uuid, message: body } = message;
+    // A message that is resent after a failure gets a new id, because ids must be unique.
     const isKnown = this.#entries.some((entry) => entry.uuid === uuid);
     await this.#add({
       type,
-      ...this.#facts(isKnown ? undefined : uuid),
+      ...this.#metadata(isKnown ? undefined : uuid),
       ...(type === 'user' && message.isSynthetic
         ? { isSynthetic: true, origin: message.origin }
         : {}),
-      message: said,
+      message: body,
     });
   }
 
   async startOver(summary: SdkUserMessage): Promise<void> {
-    await this.#add({ type: 'system', subtype: 'compaction', ...this.#facts() });
+    await this.#add({ type: 'system', subtype: 'compaction', ...this.#metadata() });
     await this.append(summary);
   }
 
@@ -93,19 +93,20 @@ export class Transcript implements Conversation {
     const added = text.slice(this.#partial.length);
     if (added === '') return;
     this.#partial.length = text.length;
-    await this.#write({ type: 'partial-answer', ...this.#facts(uuid), text: added });
+    await this.#write({ type: 'partial-answer', ...this.#metadata(uuid), text: added });
   }
 
   /**
-   * Goes back to before the user's message and answers what is now the last entry, null when nothing is
-   * left; undefined when there is no such message.
+   * Removes the user message and everything after it. Returns the id of the last remaining entry, null if none
+   * remains, or undefined if there is no such message.
    */
   async rewind(userMessageId: string): Promise<string | null | undefined> {
     const index = this.#entries.findIndex(
       (entry) => entry.type === 'user' && entry.uuid === userMessageId,
     );
     if (index === -1) return undefined;
-    // At once, and the file in one go: the end of a background command may be told to the agent at any moment.
+    // Memory changes and both writes are queued before any wait, because a background task may append at any
+    // moment.
     this.#entries.splice(index);
     const leafUuid = this.#entries.at(-1)?.uuid ?? null;
     const { sessionId } = this.#options;
@@ -129,7 +130,7 @@ export class Transcript implements Conversation {
     }
   }
 
-  #facts(uuid: string = randomUUID()) {
+  #metadata(uuid: string = randomUUID()) {
     return {
       uuid,
       parentUuid: this.#entries.at(-1)?.uuid ?? null,

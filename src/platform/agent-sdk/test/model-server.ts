@@ -1,44 +1,93 @@
-import { type IncomingMessage, type ServerResponse, createServer } from 'node:http';
+import {
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type ServerResponse,
+  createServer,
+} from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
 import { onTestFinished } from 'vitest';
-import { type MessagesRequest, messagesRequestSchema } from '#shared/model-api/messages.ts';
-import { findRequestFaults } from '#shared/model-api/request-rules.ts';
+import type { MessagesRequest } from '#shared/model-api/messages.ts';
+import {
+  type ModelApiFormat,
+  modelApiFormatSchema,
+  modelApiFormats,
+} from '#shared/model-api/model-api-format.ts';
+import { chatEvents, findChatFaults } from './chat-format.ts';
+import { findMessagesFaults, messagesEvents } from './messages-format.ts';
+import { findResponsesFaults, responsesEvents } from './responses-format.ts';
+import type { Answer, AnswerEvents, Quirks } from './scripted-answer.ts';
 
-/** One answer of the scripted model. */
-export interface Answer {
-  thinking?: string;
-  text?: string;
-  calls?: { name: string; input: unknown }[];
-  stopReason?: string;
-  inputTokens?: number;
-  status?: number;
-  error?: string;
-  headers?: Record<string, string>;
-  /** Breaks the connection instead of ending the answer. */
-  isCut?: boolean;
-  /** Says nothing more after what is there. */
-  isSilent?: boolean;
+/** A request in any format. */
+interface ReceivedRequest {
+  format: ModelApiFormat;
+  headers: IncomingHttpHeaders;
+  body: Record<string, unknown>;
+  /** The body as it was sent. */
+  text: string;
+  /** Why the server rejected the request without asking the script. */
+  rejection?: string;
 }
 
-type Script = (Answer | ((request: MessagesRequest) => Answer))[];
+export interface ModelServerOptions extends Quirks {
+  /** The formats that the server speaks. Defaults to all three. */
+  formats?: ModelApiFormat[];
+  /** Requires this key: in "x-api-key" for Messages, and as a bearer token otherwise or with `wantsBearer`. */
+  apiKey?: string;
+  wantsBearer?: boolean;
+  /** Rejects requests whose input, at four bytes a token, and output limit are larger together. */
+  contextWindow?: number;
+  readsImages?: boolean;
+}
 
-/** A model over HTTP that gives these answers in their order, and keeps what it was asked. */
-export async function startModelServer(script: Script): Promise<{
+interface ScriptedModelServer {
   baseUrl: string;
+  /** The bodies of the Messages requests. */
   requests: MessagesRequest[];
-}> {
+  received: ReceivedRequest[];
+}
+
+type Script = (Answer | ((request: ReceivedRequest) => Answer))[];
+
+const formats = {
+  anthropic: { findFaults: findMessagesFaults, eventsOf: messagesEvents },
+  openai: { findFaults: findChatFaults, eventsOf: chatEvents },
+  openai_responses: { findFaults: findResponsesFaults, eventsOf: responsesEvents },
+};
+
+/**
+ * Starts a model server for one test. It gives the scripted answers in order, in the format of each request, and
+ * rejects what a real server would reject. It lists the model "served" at "/v1/models".
+ */
+export async function startModelServer(
+  script: Script,
+  options: ModelServerOptions = {},
+): Promise<ScriptedModelServer> {
   const requests: MessagesRequest[] = [];
-  const server = createServer((request, response) => {
-    void readBody(request).then((body) => {
-      const asked = JSON.parse(body) as MessagesRequest;
-      requests.push(asked);
-      const faults = findRequestFaults(messagesRequestSchema.parse(asked));
-      const step =
-        faults.length > 0
-          ? { status: 400, error: faults.join('\n') }
-          : (script.shift() ?? { status: 500, error: 'The script has ended' });
-      answer(response, typeof step === 'function' ? step(asked) : step, requests.length);
-    });
+  const received: ReceivedRequest[] = [];
+  const handle = async (incoming: IncomingMessage, response: ServerResponse): Promise<void> => {
+    const format = (options.formats ?? modelApiFormatSchema.options).find(
+      (known) => incoming.url === `/v1/${modelApiFormats[known].path}`,
+    );
+    if (!format) return answerOtherPath(incoming, response);
+    const sent = await text(incoming);
+    const body = JSON.parse(sent) as MessagesRequest;
+    const request: ReceivedRequest = { format, headers: incoming.headers, body, text: sent };
+    const number = received.push(request);
+    if (format === 'anthropic') requests.push(body);
+
+    const rejection = findRejection(request, options);
+    request.rejection = rejection?.error;
+    const step = rejection ?? script.shift() ?? { status: 500, error: 'The script has ended' };
+    const answer = typeof step === 'function' ? step(request) : step;
+    if (answer.status) return sendError(response, answer.status, answer, format);
+    const inputTokens = answer.inputTokens ?? (options.contextWindow ? countTokens(sent) : 10);
+    const events = formats[format].eventsOf(answer, { number, inputTokens, quirks: options });
+    sendEvents(response, answer, events);
+  };
+  const server = createServer((incoming, response) => {
+    // Reading fails when the client aborts in the middle of its request.
+    handle(incoming, response).catch((error: unknown) => response.destroy(error as Error));
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => {
@@ -46,74 +95,57 @@ export async function startModelServer(script: Script): Promise<{
     server.close();
   });
   const { port } = server.address() as AddressInfo;
-  return { baseUrl: `http://127.0.0.1:${port}`, requests };
+  return { baseUrl: `http://127.0.0.1:${port}`, requests, received };
 }
 
-async function readBody(request: IncomingMessage): Promise<string> {
-  let body = '';
-  for await (const chunk of request.setEncoding('utf8')) body += chunk;
-  return body;
+function answerOtherPath({ url }: IncomingMessage, response: ServerResponse): void {
+  const isList = url === '/v1/models';
+  const body = isList ? { data: [{ id: 'served' }] } : { detail: `No route for ${url}` };
+  response.writeHead(isList ? 200 : 404, { 'content-type': 'application/json' });
+  response.end(JSON.stringify(body));
 }
 
-function answer(response: ServerResponse, step: Answer, number: number): void {
-  if (step.status) {
-    const error = { type: 'error', error: { type: 'api_error', message: step.error ?? '' } };
-    response.writeHead(step.status, step.headers).end(JSON.stringify(error));
-    return;
+function findRejection(request: ReceivedRequest, options: ModelServerOptions): Answer | undefined {
+  const { format, headers, body } = request;
+  const { apiKey, contextWindow = Infinity } = options;
+  const isBearer = format !== 'anthropic' || options.wantsBearer;
+  const key = isBearer ? headers.authorization?.replace('Bearer ', '') : headers['x-api-key'];
+  if (apiKey && key !== apiKey) return { status: 401, error: `Incorrect API key: ${String(key)}` };
+
+  const faults = formats[format].findFaults(body, options);
+  if (faults.length > 0) return { status: 400, error: faults.join('\n') };
+  if (options.readsImages === false && /"type":"(?:input_)?image/.test(request.text)) {
+    return { status: 400, error: 'served is not a multimodal model' };
   }
-  response.writeHead(200, { 'content-type': 'text/event-stream' });
-  const send = (event: { type: string }): void => {
-    response.write(`event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`);
+  const output = Number(body.max_tokens ?? body.max_completion_tokens ?? body.max_output_tokens);
+  const total = countTokens(request.text) + output;
+  if (!(total > contextWindow)) return undefined;
+  const error = `This model's maximum context length is ${contextWindow} tokens. However, you requested ${total} tokens.`;
+  return { status: 400, error };
+}
+
+function countTokens(body: string): number {
+  return Math.ceil(Buffer.byteLength(body) / 4);
+}
+
+function sendError(response: ServerResponse, status: number, answer: Answer, format: string): void {
+  const error = { type: 'api_error', message: answer.error ?? '' };
+  const body = format === 'anthropic' ? { type: 'error', error } : { error };
+  response.writeHead(status, answer.headers).end(answer.body ?? JSON.stringify(body));
+}
+
+function sendEvents(response: ServerResponse, answer: Answer, events: AnswerEvents): void {
+  const send = (event: object | string): void => {
+    response.write(`data: ${typeof event === 'string' ? event : JSON.stringify(event)}\n\n`);
   };
-  const usage = { input_tokens: step.inputTokens ?? 10, output_tokens: 5 };
-  const message = { id: `msg-${number}`, type: 'message', role: 'assistant', model: 'served' };
-  send({
-    type: 'message_start',
-    message: { ...message, content: [], stop_reason: null, usage },
-  } as { type: string });
-  for (const [index, { start, deltas }] of blocksOf(step, number).entries()) {
-    send({ type: 'content_block_start', index, content_block: start } as { type: string });
-    for (const delta of deltas) {
-      send({ type: 'content_block_delta', index, delta } as { type: string });
-    }
-    if (!step.isCut && !step.isSilent) {
-      send({ type: 'content_block_stop', index } as { type: string });
-    }
-  }
-  if (step.isSilent) return;
-  if (step.isCut) {
+  response.writeHead(200, { 'content-type': 'text/event-stream' });
+  events.content.forEach(send);
+  if (answer.isSilent) return;
+  if (answer.isCut) {
     setImmediate(() => response.destroy());
     return;
   }
-  const stopReason = step.stopReason ?? (step.calls ? 'tool_use' : 'end_turn');
-  send({ type: 'message_delta', delta: { stop_reason: stopReason } } as { type: string });
-  send({ type: 'message_stop' });
+  if (answer.streamError) send(events.error);
+  else if (!answer.endsEarly) events.end.forEach(send);
   response.end();
-}
-
-function blocksOf(step: Answer, number: number): { start: object; deltas: object[] }[] {
-  const blocks: { start: object; deltas: object[] }[] = [];
-  if (step.thinking) {
-    blocks.push({
-      start: { type: 'thinking', thinking: '' },
-      deltas: [
-        { type: 'thinking_delta', thinking: step.thinking },
-        { type: 'signature_delta', signature: 'signed' },
-      ],
-    });
-  }
-  if (step.text) {
-    const words = step.text.split(/(?<= )/);
-    blocks.push({
-      start: { type: 'text', text: '' },
-      deltas: words.map((text) => ({ type: 'text_delta', text })),
-    });
-  }
-  for (const [index, { name, input }] of (step.calls ?? []).entries()) {
-    blocks.push({
-      start: { type: 'tool_use', id: `call-${number}-${index}`, name, input: {} },
-      deltas: [{ type: 'input_json_delta', partial_json: JSON.stringify(input) }],
-    });
-  }
-  return blocks;
 }

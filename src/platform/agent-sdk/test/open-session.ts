@@ -12,16 +12,16 @@ export interface TestSession {
   agent: Query;
   cwd: string;
   transcript: string;
-  /** Everything the session has said so far. */
+  /** All messages that the session has emitted so far. */
   messages: SdkMessage[];
   send: (text: string, more?: Partial<PromptMessage>) => void;
   /** Sends the text, if there is one, and waits for the next result. */
   turn: (text?: string) => Promise<SdkResultMessage>;
-  /** Waits until such a message has come. */
+  /** Resolves with the next message that passes the test. */
   seen: (test: (message: SdkMessage) => boolean) => Promise<SdkMessage>;
 }
 
-/** A session in `directory`, where everything is allowed and failures are repeated at once. */
+/** Opens a session in `directory` that allows every call and retries without delay. */
 export async function openSession(
   directory: string,
   baseUrl: string,

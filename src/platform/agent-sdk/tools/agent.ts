@@ -3,17 +3,17 @@ import type { AgentDefinition } from '../options.ts';
 import { type Tool, type ToolCall, ToolError, type ToolOutput, defineTool } from './tool.ts';
 
 export interface AgentRequest {
-  /** Undefined for an agent that works like the one that starts it. */
+  /** Undefined for a sub-agent that works like the main agent. */
   definition: AgentDefinition | undefined;
   prompt: string;
 }
 
 export type StartAgent = (request: AgentRequest, call: ToolCall) => Promise<ToolOutput>;
 
-/** What models call an agent without a speciality, also when nobody has told them so. */
+/** Models use this name for a general sub-agent even when it is not offered. */
 const GENERAL = 'general-purpose';
 
-/** With `isExclusive`, only the named agents can be started. */
+/** Creates the Agent tool. With `isExclusive`, only the named sub-agents can be started. */
 export function agentTool(
   agents: Record<string, AgentDefinition>,
   isExclusive: boolean,
@@ -35,7 +35,7 @@ export function agentTool(
       prompt: z.string().min(1),
       subagent_type: z.string().optional().describe('The kind of agent'),
     }),
-    // One after another they would take minutes; a file that two of them change is refused to the second.
+    // Sub-agents would take minutes in sequence. If two change the same file, the second change is refused.
     isParallel: true,
     run: ({ subagent_type: name = GENERAL, prompt }, call) => {
       const definition = agents[name];

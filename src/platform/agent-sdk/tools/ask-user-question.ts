@@ -18,11 +18,11 @@ const questions = z
 
 const answered = z.looseObject({
   questions,
-  /** By the position of the question, or by its text. */
+  /** The keys are the positions or the texts of the questions. */
   answers: z.record(z.string(), z.union([z.string(), z.array(z.string())])).optional(),
 });
 
-/** The person who is asked for permission answers the questions at the same time. */
+/** Creates the question tool. The user's answers arrive with the permission for the call. */
 export function askUserQuestionTool(): Tool {
   return defineTool<z.infer<typeof answered>>({
     name: 'AskUserQuestion',

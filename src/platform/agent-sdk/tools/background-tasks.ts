@@ -11,7 +11,7 @@ export interface BackgroundTask {
   exitCode: number | null;
   output: BoundedText;
   outputFile?: string;
-  /** Settles when the task has ended, however it did. */
+  /** Resolves when the task has ended, whatever the outcome. */
   ended: Promise<void>;
 }
 
@@ -20,7 +20,7 @@ type Work = (
   onOutput: (text: string) => void,
 ) => Promise<{ exitCode: number | null }>;
 
-/** Commands that go on while the agent does other things, also from one turn to the next. */
+/** Tracks the commands that run in the background, also across turns. */
 export class BackgroundTasks {
   readonly #tasks = new Map<string, { task: BackgroundTask; abort: AbortController }>();
   readonly #outputs: OutputStore;

@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { delay, linkedAbort } from '#shared/async/abort.ts';
-import { resultLimit } from '../session/output-store.ts';
+import { maxResultLength } from '../session/output-store.ts';
 import type { BackgroundTasks } from './background-tasks.ts';
 import { BoundedText } from './bounded-text.ts';
 import type { RunShellCommand } from './shell-command.ts';
@@ -26,7 +26,12 @@ export function shellTools({ cwd, env, runShellCommand, tasks }: ShellTools): To
       'with run_in_background; you are told when they end.',
     input: z.object({
       command: z.string().min(1),
-      description: z.string().optional().describe('What the command does, in a few words'),
+      description: z
+        .string()
+        .optional()
+        .describe(
+          'What the command will change and where, in a few plain words. The user reads it before approving',
+        ),
       timeout: z.number().int().positive().max(maxTimeout).optional().describe('Milliseconds'),
       run_in_background: z.boolean().optional(),
     }),
@@ -59,7 +64,7 @@ export function shellTools({ cwd, env, runShellCommand, tasks }: ShellTools): To
       return {
         content: [text.trimEnd(), end].filter(Boolean).join('\n') || 'Done, without output.',
         isError: end !== '',
-        detail: { stdout: text.slice(-resultLimit), exitCode, timedOut: deadline.aborted },
+        detail: { stdout: text.slice(-maxResultLength), exitCode, timedOut: deadline.aborted },
       };
     },
   });

@@ -1,6 +1,6 @@
 const partLimit = 500_000;
 
-/** Text of any length in bounded memory: its beginning and its end. */
+/** Collects text of any length in bounded memory by keeping only its beginning and its end. */
 export class BoundedText {
   #start = '';
   #end = '';
@@ -10,7 +10,7 @@ export class BoundedText {
     const free = partLimit - this.#start.length;
     this.#start += text.slice(0, free);
     this.#end += text.slice(free);
-    // Cut now and then, and not on each of many small pieces.
+    // Trimming only at twice the limit avoids a copy for every small chunk.
     if (this.#end.length > 2 * partLimit) {
       this.#dropped += this.#end.length - partLimit;
       this.#end = this.#end.slice(-partLimit);

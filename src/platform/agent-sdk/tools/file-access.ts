@@ -5,13 +5,13 @@ import { isPathInside } from '#platform/system/path-inside.ts';
 import { errorCode } from '#shared/errors.ts';
 import { type ToolGuard, ToolError } from './tool.ts';
 
-/** Where the file tools of an agent may go, and which files it knows. */
+/** Tracks the directories that an agent's file tools may use, and the files that it has read. */
 export class FileAccess {
   readonly #cwd: string;
-  /** Real paths, so that a link in the path of either side cannot lead out. */
+  /** These are real paths, so that a symbolic link cannot lead outside them. */
   readonly #directories: Set<string>;
   readonly #readOnly: Set<string>;
-  /** The time of the last change that the agent has seen of a file. */
+  /** Maps each file that the agent has seen to its modification time at that point. */
   readonly #known = new Map<string, number>();
 
   constructor(cwd: string, directories = new Set<string>(), readOnly = new Set<string>()) {
@@ -20,7 +20,7 @@ export class FileAccess {
     this.#readOnly = readOnly;
   }
 
-  /** For another agent of the session: the same directories, and no file known yet. */
+  /** Returns the access of a sub-agent, which shares the directories but has read no files yet. */
   forAnotherAgent(): FileAccess {
     return new FileAccess(this.#cwd, this.#directories, this.#readOnly);
   }
@@ -29,7 +29,7 @@ export class FileAccess {
     return [...this.#directories];
   }
 
-  /** False when there is no such directory. */
+  /** Allows a directory. Returns false if it does not exist. */
   async allow(directory: string): Promise<boolean> {
     const target = await this.resolve(directory);
     if (!(await stat(target).catch(() => undefined))?.isDirectory()) return false;
@@ -41,7 +41,7 @@ export class FileAccess {
     this.#readOnly.add(await this.resolve(directory));
   }
 
-  /** The real path, whether the file exists or not: every link on the way is followed here and now. */
+  /** Returns the real path with all symbolic links resolved, whether or not the file exists. */
   async resolve(file: string): Promise<string> {
     if (file.includes('\0')) throw new ToolError('The path is not valid');
     const expanded = file === '~' || file.startsWith('~/') ? homedir() + file.slice(1) : file;
@@ -71,7 +71,7 @@ export class FileAccess {
     this.#known.set(target, (await stat(target)).mtimeMs);
   }
 
-  /** Refuses to change what the agent has not read, or what somebody else has changed since. */
+  /** Throws if the agent has not read the file, or if the file has changed since. */
   async assertKnown(target: string): Promise<void> {
     const known = this.#known.get(target);
     if (known === undefined) throw new ToolError('Read the file before you change it');

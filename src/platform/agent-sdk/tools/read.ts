@@ -3,9 +3,9 @@ import { open, readFile, stat } from 'node:fs/promises';
 import { createInterface } from 'node:readline';
 import * as z from 'zod';
 import { isImageTooLarge, toModelImage } from '../model/model-image.ts';
-import { resultLimit } from '../session/output-store.ts';
+import { maxResultLength } from '../session/output-store.ts';
 import type { FileAccess } from './file-access.ts';
-import { type Tool, ToolError, type ToolOutput, defineTool } from './tool.ts';
+import { type Tool, type ToolCall, ToolError, type ToolOutput, defineTool } from './tool.ts';
 
 const defaultLines = 2000;
 const lineLimit = 2000;
@@ -22,16 +22,16 @@ export function readTool(files: FileAccess): Tool {
     }),
     isParallel: true,
     guard: ({ file_path: file }) => files.guardReading(file),
-    run: async ({ file_path: file, offset = 1, limit = defaultLines }, { signal }) => {
+    run: async ({ file_path: file, offset = 1, limit = defaultLines }, call) => {
       const target = await files.resolve(file);
-      const facts = await stat(target);
-      if (facts.isDirectory()) throw new ToolError('This is a directory. List it with Glob');
-      if (!facts.isFile()) throw new ToolError('This is not a regular file');
+      const stats = await stat(target);
+      if (stats.isDirectory()) throw new ToolError('This is a directory. List it with Glob');
+      if (!stats.isFile()) throw new ToolError('This is not a regular file');
       const start = await readStart(target);
-      if (isImage(start)) return readImage(target, facts.size);
+      if (isImage(start)) return readImage(target, stats.size);
       if (start.includes(0))
         throw new ToolError('This is a binary file. Use the skill or a program for its kind');
-      const content = await readLines(target, offset, limit, signal);
+      const content = await readLines(target, offset, limit, call);
       await files.remember(target);
       return { content: isUtf8(start) ? content : `${content}\n${otherEncoding}` };
     },
@@ -43,7 +43,7 @@ const otherEncoding =
 
 function isUtf8(start: Buffer): boolean {
   try {
-    // As a stream, because the last character may be cut in half.
+    // Stream mode tolerates a last character that is cut in half.
     new TextDecoder('utf-8', { fatal: true }).decode(start, { stream: true });
     return true;
   } catch {
@@ -66,20 +66,22 @@ function isImage(start: Buffer): boolean {
 }
 
 async function readImage(file: string, size: number): Promise<ToolOutput> {
-  const image = isImageTooLarge(size) ? undefined : toModelImage(await readFile(file));
+  const image = isImageTooLarge(size) ? undefined : await toModelImage(await readFile(file));
   if (!image) {
     throw new ToolError('The image is damaged, or too large to look at. Make a smaller copy first');
   }
-  const { block, width, height } = image;
-  return { content: [{ type: 'text', text: `Image of ${width} x ${height} pixels` }, block] };
+  const { block, width, height, scaled } = image;
+  const note = scaled ? `, shown at ${scaled.width} x ${scaled.height}` : '';
+  const text = `Image of ${width} x ${height} pixels${note}`;
+  return { content: [{ type: 'text', text }, block] };
 }
 
-/** Reads no further than needed, however long the file is. */
+/** Returns numbered lines, and reads no more of the file than it needs. */
 async function readLines(
   file: string,
   offset: number,
   limit: number,
-  signal: AbortSignal,
+  { signal, resultLimit = maxResultLength }: ToolCall,
 ): Promise<string> {
   const input = createReadStream(file, { encoding: 'utf8', signal });
   const shown: string[] = [];

@@ -75,9 +75,9 @@ export function searchTools(files: FileAccess): Tool[] {
   return [glob, grep];
 }
 
-/** Patterns count from the directory that is searched, so the program runs there. */
+/** Runs ripgrep inside the searched directory, because glob patterns are relative to it. */
 async function search(args: string[], target: string, signal: AbortSignal): Promise<string> {
-  // Looks for its program when it is loaded, and throws without it.
+  // The package throws on import if its binary is missing, so it is imported at first use.
   const { rgPath } = await import('@vscode/ripgrep');
   const isDirectory = (await stat(target)).isDirectory();
   const cwd = isDirectory ? target : path.dirname(target);
@@ -89,7 +89,7 @@ async function search(args: string[], target: string, signal: AbortSignal): Prom
   );
   signal.throwIfAborted();
   const text = String(output).trimEnd();
-  // 1 means that nothing was found; 2 that something went wrong, perhaps only with one of many files.
+  // Exit code 1 means no match. Code 2 means an error, which may concern only one of many files.
   if (exitCode === 2 && text.startsWith('rg: ')) throw new ToolError(text);
   return text.replaceAll(/^(?:\.\/)?(?=.)(?!--$)/gm, () => cwd + path.sep);
 }

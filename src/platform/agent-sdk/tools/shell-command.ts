@@ -5,24 +5,24 @@ export interface ShellRequest {
   command: string;
   cwd: string;
   env?: Record<string, string>;
-  /** The call that started the agent which asks; null for the main agent. */
+  /** The tool call that started the requesting sub-agent, or null for the main agent. */
   parentToolUseId?: string | null;
-  /** The agent goes on meanwhile. */
+  /** True if the agent continues while the command runs. */
   inBackground?: boolean;
-  /** Ends the command and everything it started. */
+  /** Aborting kills the command and all its child processes. */
   signal: AbortSignal;
   onOutput: (text: string) => void;
-  /** Ends the process group of the command when this process dies first. */
+  /** Kills the command's process group if this process dies first. */
   watchdog?: { prepare: () => void; add: (group: number) => void; drop: (group: number) => void };
 }
 
 /**
- * Runs one command to its end and answers its exit code, null when it was killed. It settles only after
- * the command is gone, also when the signal fires.
+ * Runs a command and returns its exit code, or null if it was killed. It settles only after the command has
+ * ended, even when aborted.
  */
 export type RunShellCommand = (request: ShellRequest) => Promise<{ exitCode: number | null }>;
 
-/** How long the output of a finished command may still trickle in from what it left running. */
+/** Output is collected for this many milliseconds after exit, from children that the command left running. */
 const outputGrace = 200;
 
 export const runPlainShellCommand: RunShellCommand = ({ command, ...request }) =>
@@ -64,9 +64,9 @@ export function runProcess(
     });
     child.once('close', finish);
     child.once('exit', (exitCode) => {
-      // A shell that was killed has left nothing running on purpose.
+      // If the shell was killed, its remaining children were not left running on purpose.
       if (exitCode === null) kill();
-      // "server &" leaves a process that holds the output open for ever.
+      // A command such as "server &" leaves a process that keeps the output pipe open.
       setTimeout(() => finish(exitCode), outputGrace);
     });
   });

@@ -1,7 +1,10 @@
 import * as z from 'zod';
 import { type Tool, defineTool } from './tool.ts';
 
-/** The list lives in the call itself: the user sees it there, and the model in its conversation. */
+/**
+ * Creates the to-do tool. It stores nothing, because both the user and the model read the list from the call
+ * itself.
+ */
 export function todoWriteTool(): Tool {
   return defineTool({
     name: 'TodoWrite',

@@ -4,21 +4,23 @@ import type { ImageBlock, TextBlock } from '#shared/model-api/messages.ts';
 export type ToolContent = string | (TextBlock | ImageBlock)[];
 
 export interface ToolOutput {
-  /** What the model reads. */
+  /** The content that the model reads. */
   content: ToolContent;
   isError?: boolean;
-  /** The complete result for the host; the content when it is left out. */
+  /** The complete result for the host. Defaults to the content. */
   detail?: unknown;
 }
 
 export interface ToolCall {
   id: string;
   signal: AbortSignal;
-  /** The call that started the sub-agent which makes this one. */
+  /** The tool call that started the calling sub-agent, or null for the main agent. */
   parentToolUseId: string | null;
+  /** The number of characters that the model reads of the result. A longer result is stored in a file. */
+  resultLimit?: number;
 }
 
-/** That somebody has to allow the call, and what it reaches outside the session's directories. */
+/** Marks a call as needing permission, and names any path outside the session's directories. */
 export interface ToolGuard {
   blockedPath?: string;
 }
@@ -29,22 +31,22 @@ export interface Tool {
   name: string;
   description: string;
   inputSchema: Record<string, unknown>;
-  /** Changes nothing that another call could trip over, so it may run beside others. */
+  /** True if the tool changes nothing that other calls depend on, so it may run in parallel. */
   isParallel: boolean;
-  /** The input as the tool wants it; throws a `ToolError` that tells the model what is wrong. */
+  /** Validates the input. Throws a `ToolError` that tells the model what is wrong. */
   parse: (input: ToolInput) => ToolInput;
-  /** The same for an input that came back from whoever allowed the call. */
+  /** Validates an input that came back with the permission. */
   parseApproved: (input: ToolInput) => ToolInput;
   guard: (input: ToolInput) => Promise<ToolGuard | undefined>;
   run: (input: ToolInput, call: ToolCall) => Promise<ToolOutput>;
 }
 
-/** A refusal or failure in words for the model. */
+/** Reports a refusal or failure with a message for the model. */
 export class ToolError extends Error {
   override readonly name = 'ToolError';
 }
 
-/** Whoever refused a call wants the whole turn to end. */
+/** Signals that a call was denied and the whole turn must end. */
 export class TurnStopped extends Error {
   override readonly name = 'TurnStopped';
 }
@@ -53,14 +55,14 @@ interface ToolSpecification<Input extends ToolInput> {
   name: string;
   description: string;
   input: z.ZodType<Input>;
-  /** When the person who allows the call fills something in. */
+  /** The schema of the approved input, if the user adds to it when allowing the call. */
   approvedInput?: z.ZodType<Input>;
   isParallel?: boolean;
   guard?: (input: Input) => Promise<ToolGuard | undefined> | ToolGuard | undefined;
   run: (input: Input, call: ToolCall) => Promise<ToolOutput> | ToolOutput;
 }
 
-/** A native tool: its schema tells the model what to write and checks what it wrote. */
+/** Defines a native tool. Its schema both describes the input to the model and validates it. */
 export function defineTool<Input extends ToolInput>(tool: ToolSpecification<Input>): Tool {
   const reader = (schema: z.ZodType<Input>) => (input: ToolInput) => {
     const parsed = schema.safeParse(input);

@@ -4,10 +4,11 @@ import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { OutputStore, resultLimit } from '../session/output-store.ts';
+import { OutputStore, maxResultLength } from '../session/output-store.ts';
 import { BackgroundTasks } from './background-tasks.ts';
 import { shellTools } from './bash.ts';
 import { FileAccess } from './file-access.ts';
+import { htmlToText } from './html-text.ts';
 import { readTool } from './read.ts';
 import { searchTools } from './search.ts';
 import { runPlainShellCommand } from './shell-command.ts';
@@ -117,7 +118,7 @@ test('commands end in time, and background ones can be watched and stopped', asy
     'out\nerr\nExit code 3',
   );
   expect(await run('Bash', { command: 'sleep 600', timeout: 50 })).toContain('longer than 50 ms');
-  // The shell ends, what it started does not; nobody waits for that.
+  // The shell exits while its child keeps running, and the call must not wait for the child.
   expect(await run('Bash', { command: 'sleep 5 & echo started' })).toBe('started');
 
   const started = await run('Bash', { command: 'echo up; sleep 600', run_in_background: true });
@@ -129,13 +130,24 @@ test('commands end in time, and background ones can be watched and stopped', asy
 
 test('a result that is too large goes into a file that the agent is told of', async () => {
   const outputs = new OutputStore(path.join(temporaryDirectory(), 'outputs'));
-  const text = `start${'.'.repeat(resultLimit)}end`;
-  const shown = textOf(await outputs.bound('../call', text));
-  expect(shown.length).toBeLessThan(resultLimit);
+  const text = `start${'.'.repeat(maxResultLength)}end`;
+  const shown = textOf(await outputs.bound('../call', text, maxResultLength));
+  expect(shown.length).toBeLessThan(maxResultLength);
   expect(shown).toMatch(/start[^]*end$/);
   const file = /stored in (\S+)/.exec(shown)![1]!;
   expect(path.dirname(file)).toBe(outputs.directory);
   expect(readFileSync(file, 'utf8')).toBe(text);
+});
+
+test.for([
+  ['<p>if a < b then stop.</p><p>Next</p>', 'if a < b then stop.\n\nNext'],
+  [
+    '<p title="a > b">5&nbsp;&euro; f&uuml;r <a href="/x">you</a></p>',
+    '5\u00A0€ für you (https://a.example/x)',
+  ],
+  ['<table><tr><td>1</td><td>2</td></tr></table>', '1 | 2 |'],
+] as const)('no text of %s is lost', async ([html, text]) => {
+  expect(await htmlToText(html, 'https://a.example/page')).toBe(text);
 });
 
 test('reads web pages as text, and leaves the site only when asked again', async () => {

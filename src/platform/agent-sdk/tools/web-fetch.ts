@@ -21,14 +21,14 @@ export function webFetchTool(fetch: typeof globalThis.fetch): Tool {
         throw new ToolError(`The page is no text but ${type || 'of an unknown type'}`);
       }
       const text = await readText(response);
-      const content = type.includes('html') ? htmlToText(text) : text;
+      const content = type.includes('html') ? await htmlToText(text, response.url || url) : text;
       if (!response.ok) throw new ToolError(`HTTP ${response.status}\n${content.slice(0, 2000)}`);
       return { content: content || 'The page has no text.' };
     },
   });
 }
 
-/** Only within the site that was allowed: another one is a new call, with a new question. */
+/** Follows redirects within the approved host. Another host needs a new call and a new approval. */
 async function follow(
   fetch: typeof globalThis.fetch,
   start: URL,

@@ -43,7 +43,7 @@ export function writeTools(files: FileAccess): Tool[] {
       const target = await files.resolve(file);
       await files.assertKnown(target);
       const text = decode(await readFile(target));
-      // The lines that the agent has read end in the plain way, whatever the file has.
+      // The agent reads lines with LF endings, whatever the file uses.
       const fit = (passage: string): string =>
         text.includes('\r\n') ? passage.replaceAll(/\r?\n/g, '\r\n') : passage;
       const pieces = text.split(fit(before));
@@ -65,7 +65,7 @@ export function writeTools(files: FileAccess): Tool[] {
   return [write, edit];
 }
 
-/** Text in another encoding would come back damaged. */
+/** Decodes UTF-8 and throws for any other encoding, which would be corrupted when written back. */
 function decode(bytes: Buffer): string {
   try {
     return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
@@ -76,7 +76,10 @@ function decode(bytes: Buffer): string {
   }
 }
 
-/** A full disk or a crash leaves the old file; a link at its place is replaced and not followed. */
+/**
+ * Replaces the file atomically, so a full disk or crash leaves the old one. A symbolic link is replaced, not
+ * followed.
+ */
 async function replaceFile(target: string, content: string): Promise<void> {
   const directory = path.dirname(target);
   await mkdir(directory, { recursive: true });

@@ -1,17 +1,20 @@
-import type { ContentBlock, MessagesRequest } from '#shared/model-api/messages.ts';
+import type { ContentBlock, MessagesRequest } from './messages.ts';
+import { isContextOverflow } from './server-errors.ts';
 
-const leastAnswer = 256;
-/** The Messages API knows no smaller budget for thinking. */
-const leastThinking = 1024;
+const minOutputTokens = 256;
+/** The Messages API accepts no smaller thinking budget. */
+const minThinkingBudget = 1024;
 
 /**
- * What is left to ask after a refusal; the same request when the reason is another. Servers do not announce
- * how much their models write or whether they think: they refuse.
+ * Returns the request adapted to the server's rejection, or the same request if the reason is unrelated. Servers
+ * do not announce their output limit or their support for thinking; they only reject.
  */
 export function concede(request: MessagesRequest, reason: string): MessagesRequest {
-  if (reason.includes('max_tokens')) {
-    const numbers = (reason.match(/\d+/g) ?? []).map(Number);
-    const possible = numbers.filter((n) => n >= leastAnswer && n < request.max_tokens);
+  // An overflow message counts the input of this one request, which says nothing about the output limit.
+  if (isContextOverflow(reason) || /input tokens/i.test(reason)) return request;
+  if (/max_(?:completion_|output_)?tokens/.test(reason)) {
+    const numbers = (reason.match(/(?<![\w-])\d+(?![\w-])/g) ?? []).map(Number);
+    const possible = numbers.filter((n) => n >= minOutputTokens && n < request.max_tokens);
     return possible.length === 0 ? request : withShorterAnswer(request, Math.max(...possible));
   }
   if (!/thinking|budget_tokens/.test(reason) || !hasThinking(request)) return request;
@@ -19,7 +22,7 @@ export function concede(request: MessagesRequest, reason: string): MessagesReque
   return mayAdapt ? { ...request, thinking: { type: 'adaptive' } } : withoutThinking(request);
 }
 
-/** Whether the reason holds for every request to the server, and not only for this conversation. */
+/** Returns whether the rejection applies to every request to the server, and not only to this conversation. */
 export function isGeneral(reason: string): boolean {
   return !reason.includes('signature');
 }
@@ -28,7 +31,7 @@ function withShorterAnswer(request: MessagesRequest, max_tokens: number): Messag
   const { thinking } = request;
   if (thinking?.type !== 'enabled') return { ...request, max_tokens };
   const budget_tokens = Math.min(thinking.budget_tokens, Math.floor(max_tokens / 2));
-  if (budget_tokens < leastThinking) return withoutThinking({ ...request, max_tokens });
+  if (budget_tokens < minThinkingBudget) return withoutThinking({ ...request, max_tokens });
   return { ...request, max_tokens, thinking: { ...thinking, budget_tokens } };
 }
 

@@ -1,0 +1,120 @@
+import * as z from 'zod';
+import { isRecord, parseJson } from '#shared/json.ts';
+import { cutStreamFailure } from '../event-stream.ts';
+import { ModelFailure, failureOfStreamError } from '../model-failure.ts';
+import { newId } from './to-events.ts';
+
+const callDeltaSchema = z.looseObject({
+  index: z.number().nullish(),
+  id: z.string().nullish(),
+  function: z
+    .looseObject({ name: z.string().nullish(), arguments: z.unknown().optional() })
+    .nullish(),
+});
+
+const chunkSchema = z.looseObject({
+  choices: z
+    .array(
+      z.looseObject({
+        delta: z.looseObject({ tool_calls: z.array(callDeltaSchema).nullish() }).nullish(),
+        finish_reason: z.string().nullish(),
+      }),
+    )
+    .nullish(),
+});
+
+type CallDelta = z.infer<typeof callDeltaSchema>;
+
+interface Call {
+  /** The index and id that the server gave the call, if any. */
+  sent: Pick<CallDelta, 'index' | 'id'>;
+  id: string;
+  isNamed: boolean;
+  json: string;
+}
+
+/** Repairs the chunks of one Chat Completions answer, in which real servers omit much of what the format requires. */
+export class ChatChunks {
+  /** The field in which this server sent its reasoning. It expects the reasoning back in the same one. */
+  reasoningField: 'reasoning_content' | 'reasoning' = 'reasoning_content';
+  readonly #calls: Call[] = [];
+
+  async *normalize(events: AsyncIterable<string>): AsyncGenerator<object, void> {
+    let isFinished = false;
+    let hasChoices = false;
+    for await (const data of events) {
+      if (data.trim() === '[DONE]') {
+        if (!hasChoices) throw new ModelFailure('server-error', 'The server sent an empty answer');
+        if (!isFinished) yield { choices: [{ delta: {}, finish_reason: 'stop' }] };
+        return;
+      }
+      const chunk = readChunk(data);
+      if (!chunk) continue;
+      const choice = chunk.choices?.[0];
+      hasChoices ||= Boolean(choice);
+      isFinished ||= Boolean(choice?.finish_reason);
+      const delta = choice?.delta ?? {};
+      if (delta.reasoning && !delta.reasoning_content) this.reasoningField = 'reasoning';
+      const repaired = {
+        ...delta,
+        reasoning_content: delta.reasoning_content || undefined,
+        tool_calls: delta.tool_calls?.map((call) => this.#repairCall(call)),
+      };
+      const choices = [{ delta: repaired, finish_reason: choice?.finish_reason || undefined }];
+      yield { choices, usage: chunk.usage };
+    }
+    if (!isFinished) throw cutStreamFailure();
+  }
+
+  /** Gives the delta the index and the unique id of the call to which it belongs. */
+  #repairCall(delta: CallDelta): object {
+    const name = delta.function?.name || undefined;
+    const input = delta.function?.arguments ?? '';
+    const json = typeof input === 'string' ? input : JSON.stringify(input);
+    const call = this.#findCall(delta, json) ?? this.#addCall(delta);
+    call.isNamed ||= name !== undefined;
+    call.json += json;
+    const index = this.#calls.indexOf(call);
+    return { ...delta, index, id: call.id, function: { name, arguments: json } };
+  }
+
+  #findCall({ index, id, function: called }: CallDelta, json: string): Call | undefined {
+    const hasIndex = typeof index === 'number';
+    const call = this.#calls.findLast(({ sent }) =>
+      hasIndex ? sent.index === index : !id || sent.id === id,
+    );
+    if (!call?.isNamed || !called?.name) return call;
+    // A second name starts a new call, unless the server merely repeats the name in every delta of one call.
+    if (id && call.sent.id && id !== call.sent.id) return undefined;
+    const isComplete = isRecord(parseJson(call.json));
+    const isIdentified = hasIndex || Boolean(id);
+    if (isComplete) return isIdentified && json === '' ? call : undefined;
+    return isIdentified || call.json !== '' ? call : undefined;
+  }
+
+  #addCall({ index, id }: CallDelta): Call {
+    const isUsable = id && !this.#calls.some((call) => call.id === id);
+    const call = {
+      sent: { index, id },
+      id: isUsable ? id : newId('call'),
+      isNamed: false,
+      json: '',
+    };
+    this.#calls.push(call);
+    return call;
+  }
+}
+
+function readChunk(data: string): z.infer<typeof chunkSchema> | undefined {
+  const value = parseJson(data);
+  if (!isRecord(value)) return undefined;
+  if (value.error || value.object === 'error') throw failureOfStreamError(value.error ?? value);
+  const { data: chunk } = chunkSchema.safeParse(value);
+  if (!chunk || chunk.choices?.[0]?.finish_reason === 'error') {
+    throw new ModelFailure(
+      'server-error',
+      `The server broke off its answer: ${data.slice(0, 300)}`,
+    );
+  }
+  return chunk;
+}

@@ -1,0 +1,76 @@
+import {
+  type ModelApiFormat,
+  modelApiFormatSchema,
+  modelApiFormats,
+  modelApiUrl,
+} from '#shared/model-api/model-api-format.ts';
+import type { AgentTransport, ModelSettings, OwnKeyModel } from '../options.ts';
+import { ModelFailure } from './model-failure.ts';
+
+/** Describes where the requests for one model go. */
+export interface ModelServer {
+  format: ModelApiFormat;
+  url: string;
+  fetch: typeof globalThis.fetch;
+  /** The name of the model on that server. */
+  model: string;
+  /** The user's own key, which is empty if the server needs none. Undefined for the gateway. */
+  apiKey?: string;
+}
+
+export function formatOf({ format, ownKey }: ModelSettings): ModelApiFormat {
+  if (format || !ownKey) return format ?? 'anthropic';
+  const { style, provider } = ownKey.payload;
+  const stated = [style, provider].map((name) => modelApiFormatSchema.safeParse(name).data);
+  return stated.find(Boolean) ?? 'openai';
+}
+
+/** Returns the user's own server for an own-key model, and the gateway for any other. */
+export function resolveServer(model: ModelSettings, gateway?: AgentTransport): ModelServer {
+  const format = formatOf(model);
+  if (model.ownKey) return resolveOwnServer(model.ownKey, format);
+  if (!gateway) throw new ModelFailure('setup-required', `No server is set up for ${model.id}.`);
+  const url = `${gateway.baseUrl}/v1/${modelApiFormats[format].path}`;
+  return { format, url, fetch: gateway.fetch, model: model.id };
+}
+
+function resolveOwnServer({ payload, fetch }: OwnKeyModel, format: ModelApiFormat): ModelServer {
+  const { url: address = '', model, api_key: apiKey } = payload;
+  if (!/^https?:\/\//i.test(address) || !URL.canParse(address)) {
+    throw new ModelFailure(
+      'setup-required',
+      `The address of the model ${model} must begin with http:// or https://.`,
+    );
+  }
+  return { format, url: modelApiUrl(address, modelApiFormats[format].path), fetch, model, apiKey };
+}
+
+/**
+ * Rewrites a failure of the user's own server so that it says which setting to check. A rejected key must not look
+ * like an expired sign-in, and a key that the server echoes must not reach the screen or the log.
+ */
+export function explainOwnServerFailure(failure: ModelFailure, server: ModelServer): ModelFailure {
+  const { apiKey } = server;
+  if (apiKey === undefined) return failure;
+  // Local servers take placeholders such as "none", which also occur in ordinary sentences.
+  const words = apiKey.length < 8 ? failure.reason : failure.reason.replaceAll(apiKey, '[API key]');
+  const advice = adviceFor(failure.source.http_status, words, server);
+  const { retryAfter, source, cause } = failure;
+  const kind = advice ? 'setup-required' : failure.kind;
+  return new ModelFailure(kind, advice ?? words, { retryAfter, source, cause });
+}
+
+function adviceFor(status: number | undefined, words: string, server: ModelServer) {
+  const { host, pathname } = new URL(server.url);
+  if (status === 401 || status === 403) {
+    return `${host} refused access ("${words}"). Check the model's API key.`;
+  }
+  if (status === 404 || status === 405) {
+    const request = `a ${modelApiFormats[server.format].name} request for ${server.model}`;
+    return `${host} did not accept ${request} at ${pathname} ("${words}"). Check the model's name, address and format.`;
+  }
+  if (status !== undefined && status >= 300 && status < 400) {
+    return `${host} redirects to another address ("${words}"). Enter the server's final address.`;
+  }
+  return undefined;
+}
