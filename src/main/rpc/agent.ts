@@ -29,17 +29,22 @@ import { identityProcedure, router } from './trpc.ts';
 const inSubChat = identityProcedure.input(subChatSchema);
 const onQueuedMessage = identityProcedure.input(queuedMessageSchema);
 
-/** Conversations with the agent. What their records mean: `src/shared/chat-session/README.md`. */
+/** The procedures of a conversation. `src/shared/chat-session/README.md` describes their records. */
 export const agentProcedures = router({
   submitMessage: identityProcedure
     .input(submitMessageSchema)
     .mutation(({ input }) => submitMessage(input, getChatSessions().sessions)),
   replayTurn: identityProcedure
     .input(replayTurnSchema)
-    .mutation(({ input }) => replayTurn(input, getChatSessions().sessions)),
+    .mutation(({ input }) => replayTurn(input, getChatSessions().dispatcher)),
   stopByUser: identityProcedure
     .input(stopSchema)
-    .mutation(({ input }) => getChatSessions().sessions.stopByUser(input.subChatId, input.turnId)),
+    .mutation(({ input: { subChatId, turnId } }) =>
+      getChatSessions().executor.stopTaskByUser(
+        subChatId,
+        turnId ? { hostTurnId: turnId } : undefined,
+      ),
+    ),
   getSnapshot: inSubChat.query(({ input }) =>
     getChatSessions().sessions.getSnapshot(input.subChatId),
   ),
@@ -74,7 +79,7 @@ export const agentProcedures = router({
     .mutation(({ input }) =>
       getChatSessions().queue.reorderQueue(input.subChatId, input.ids, input.queueVersion),
     ),
-  /** Holds the message back while it is edited, for as long as the page listens; first says whether it could. */
+  /** Holds a queued message for editing while the page stays subscribed. Yields whether it got the hold. */
   editQueuedMessage: onQueuedMessage.subscription(async function* ({ ctx, input, signal }) {
     const { queue } = getChatSessions();
     const isHeld = await queue.beginQueuedMessageEdit(

@@ -1,6 +1,6 @@
 import type { TaskStatus } from '../messages/message.ts';
 
-/** A turn that has ended, kept until a page says that the user knows. */
+/** A turn that has ended. It is kept until a page acknowledges that the user has seen it. */
 export interface IdentityCompletion {
   eventId: string;
   identityKey: string;
@@ -8,6 +8,6 @@ export interface IdentityCompletion {
   subChatId: string;
   assistantMessageId: string;
   taskStatus: TaskStatus;
-  /** Milliseconds. */
+  /** The time of completion, in epoch milliseconds. */
   completedAt: number;
 }

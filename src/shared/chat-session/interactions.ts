@@ -8,7 +8,7 @@ export interface QuestionOption {
 
 export interface InteractionQuestion {
   questionId: string;
-  /** The name of its answer in `answers`. */
+  /** The key of this question's answer in `answers`. */
   responseKey: string;
   question: string;
   header: string;
@@ -16,58 +16,77 @@ export interface InteractionQuestion {
   multiSelect: boolean;
 }
 
-/** What a person needs to know before they allow something, in the language of the interface. Plain text. */
+/** Describes a request for approval as plain text in the interface language. */
 export interface ApprovalDescription {
-  /** Who wants it, if it is not the agent itself. */
+  /** Names the requester if it is not the main agent. */
   requester?: string;
-  /** What kind of thing it is, as a short heading. */
+  /** What will happen, as a short heading in plain words. */
   title: string;
+  /** A sentence or two that say what will change, and where. */
+  summary?: string;
+  /** The current content of the file that will be replaced, if it is text of a comparable size. */
+  replacedText?: string;
   /**
-   * The command, file or address, or the tool with its arguments, complete. Files in the folder of the task are
-   * told from there, others from the user's home.
+   * The complete command, file, URL or tool call. Paths inside the task's folder are relative to it; others are
+   * relative to the user's home.
    */
   subject: string;
   /**
-   * The folder in which a command runs, or in which the files above are, as people know it. Absent for the folder
-   * that was made for the task, because it goes without saying.
+   * The folder that a command runs in or that holds the files. It is absent for the folder created for the task.
    */
   directory?: string;
-  /** Why, in the words of the model: a claim, not a fact. */
+  /** The reason that the model gave. It has not been verified. */
   reason?: string;
-  /** Why this one deserves a second look. */
+  /** Explains why this request needs extra care. */
   warning?: string;
-  /** What a yes with the scope "task" covers, and for how long. Absent when each call needs its own yes. */
+  /**
+   * Says what an approval with the scope "task" covers, and for how long. It is absent if each call needs its
+   * own approval.
+   */
   taskCoverage?: string;
 }
 
-/** Something for which a running turn waits for a person. */
+/** An approval or question that a running turn is waiting for. */
 export interface PendingInteraction {
-  /** By which it is answered. */
+  /** Identifies the interaction in a response. */
   interactionKey: string;
-  /** As a rule the id of the tool call that waits. */
+  /** Usually this is the id of the waiting tool call. */
   interactionId: string;
   subChatId: string;
   /**
-   * "budget": the agent has done much without asking anybody, and may go on or stop. "repeated-tool": it does
-   * the same again and again, although it may.
+   * "budget" asks whether to continue after many unprompted calls. "repeated-tool" asks the same after many
+   * identical calls.
    */
   kind: 'permission' | 'question' | 'budget' | 'repeated-tool' | 'confirmation';
   /**
-   * Of a permission: "command", "file-change", "file-read", "folder-search", "deletion", "web-page" or "tool".
+   * For a permission, this is "command", "file-change", "file-read", "folder-search", "deletion", "web-page" or
+   * "tool".
    */
   semanticKind?: string;
   toolName: string;
   toolInput: Record<string, unknown>;
-  /** Of everything that is allowed or refused. */
+  /** Present on every interaction that is approved or denied. */
   surfaceDetails?: ApprovalDescription;
   questions?: InteractionQuestion[];
-  /** Milliseconds. */
+  /** "harness-native" when an engine's own permission request is behind it. */
+  origin?: 'harness-native';
+  /** Set when whoever submitted the turn, such as a chat platform, is expected to answer. */
+  answeredBy?: 'source';
+  /** The request is denied at `expiresAt` (epoch milliseconds) if nobody has answered. */
+  deadline?: { expiresAt: number };
+  /** A confirmation's details for a tool-specific view. */
+  payload?: Record<string, unknown>;
+  /** The number of unprompted calls that the turn has reached. */
+  budget?: { limit: number };
+  /** The number of identical calls in a row. */
+  repeatedTool?: { count: number };
+  /** The time of the request, in epoch milliseconds. */
   registeredAt: number;
-  /** When the recommended answers are taken if nobody answers; milliseconds. */
+  /** The time at which the recommended answers are chosen automatically, in epoch milliseconds. */
   autoSelectDeadlineAt?: number;
 }
 
-/** By its `interactionKey`. */
+/** Names an open interaction by its `interactionKey`. */
 export const openInteractionSchema = z.object({ toolUseId: z.string().min(1) });
 
 export const interactionResponseSchema = z.discriminatedUnion('kind', [
@@ -76,9 +95,9 @@ export const interactionResponseSchema = z.discriminatedUnion('kind', [
     /** The `interactionKey`. */
     toolUseId: z.string().min(1),
     approved: z.boolean(),
-    /** "task": also what `taskCoverage` says. Only this one call without it. */
+    /** "task" also approves what `taskCoverage` describes. By default only this call is approved. */
     scope: z.enum(['once', 'task']).optional(),
-    /** What the agent is told beside a refusal. */
+    /** Is passed to the agent with a denial. */
     message: z.string().optional(),
     /** For questions: the tool's input with `answers`, from `responseKey` to the chosen labels or a text. */
     updatedInput: z.record(z.string(), z.unknown()).optional(),

@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import type { SecurityPolicyMode } from '../profile/security-policy.ts';
 
-/** Who decides on what the agent may not do by itself. It holds for all conversations. */
+/** Says who decides on actions that the agent may not take by itself. It applies to all conversations. */
 export const permissionModeSchema = z.enum([
   'request_approval',
   'restricted_access',
@@ -16,12 +16,12 @@ export const permissionModeChangeSchema = z.object({ mode: permissionModeSchema 
 export interface PermissionModeState {
   /** The mode in force. */
   mode: PermissionMode;
-  /** Who has chosen it. "system": the user's choice could not be had any more, or only a better one. */
+  /** Says who chose the mode. "system" means that the application replaced the user's choice. */
   source: 'default' | 'user' | 'system';
-  /** Switched off for everybody; absent when nothing is. */
+  /** The modes that the organisation has disabled, if any. */
   disabledModes?: SecurityPolicyMode[];
-  /** This computer cannot offer them (yet). */
+  /** The modes that this computer cannot offer. */
   unavailableModes: PermissionMode[];
-  /** What the user chose, when that cannot be in force. */
+  /** The user's choice, if it is unavailable and another mode is in force. */
   fallbackFrom?: PermissionMode;
 }

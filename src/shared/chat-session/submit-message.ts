@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { userMessagePartsSchema } from '../messages/user-message-parts.ts';
 
-/** What an embedded app wants the model to know with the next answer. */
+/** The context that an embedded app wants the model to have for the next answer. */
 const mcpAppModelContextSchema = z.object({
   serverName: z.string(),
   content: z.array(z.looseObject({ type: z.string() })).optional(),
@@ -13,27 +13,25 @@ export const submitMessageSchema = z
   .object({
     chatId: z.string().min(1),
     subChatId: z.string().min(1),
-    /**
-     * The message's own id, made by the page. Sent again after a lost answer, the same message counts once.
-     */
+    /** The page creates this id, so that a message that is sent again after a lost response counts once. */
     userMessageId: z.uuid().optional(),
-    /** The visit of the page that sends; what the agent later wants to show goes there. */
+    /** Identifies the sending page's visit. Anything that the agent opens later is shown there. */
     pageVisitId: z.string().optional(),
-    /** The words without links and attachments, for lists and for a message without parts. */
+    /** The text without links and attachments. It is used in lists and when the message has no parts. */
     prompt: z.string(),
-    /** Empty for the chat's own directory. */
+    /** An empty string selects the task's own directory. */
     cwd: z.string(),
     mode: z.enum(['agent', 'plan']),
     userMessageParts: userMessagePartsSchema.optional(),
     /** Directories that the agent may use beside the working directory. */
     userSelectedDirectories: z.array(z.string()).optional(),
-    /** Where results go that the user keeps. */
+    /** The directory for the files that the user keeps. */
     outputDirectory: z.string().optional(),
     mcpAppModelContext: mcpAppModelContextSchema.optional(),
   })
   .refine(({ prompt, userMessageParts }) => prompt.trim() !== '' || userMessageParts?.length);
 
-/** The last message of the user once more, in place of the answer that it got. */
+/** Asks for the user's last message to be run again, replacing its answer. */
 export const replayTurnSchema = z.object({
   chatId: z.string().min(1),
   subChatId: z.string().min(1),
@@ -46,8 +44,8 @@ export type SubmitMessageInput = z.infer<typeof submitMessageSchema>;
 export type McpAppModelContext = z.infer<typeof mcpAppModelContextSchema>;
 
 export interface SubmittedMessage {
-  /** It waits behind a running turn; otherwise its own turn is beginning. */
+  /** True if the message waits in the queue, false if its turn has started. */
   queued: boolean;
-  /** Also the id of the user message. */
+  /** This is also the id of the user message. */
   queueItemId: string;
 }

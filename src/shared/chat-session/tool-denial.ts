@@ -3,9 +3,9 @@ import * as z from 'zod';
 const maxMessage = 10_000;
 
 const denialFields = {
-  /** "interaction-unresolved": nobody has decided, and nobody can any more. */
+  /** "interaction-unresolved" means that the request ended without a decision. */
   kind: z.enum(['user-rejected', 'policy-blocked', 'interaction-unresolved']),
-  /** For the model. */
+  /** The explanation that the model receives. */
   message: z.string().max(maxMessage).regex(/\S/),
   /** The domain and the reason, such as "interaction.user-rejected". */
   reasonCode: z
@@ -13,14 +13,14 @@ const denialFields = {
     .max(200)
     .regex(/^[a-z][a-z0-9-]*(?:\.[a-z][a-z0-9-]*)+$/)
     .optional(),
-  /** The turn ends as well. */
+  /** If true, the denial also ends the turn. */
   interrupt: z.boolean().optional(),
 };
 
 const toolDenialSchema = z.object(denialFields);
 const sentToolDenialSchema = z.strictObject({ version: z.literal(1), ...denialFields });
 
-/** Why a tool call did not run: the one form for every refusal, whoever it comes from. */
+/** Explains why a tool call did not run. Every source of refusals uses this form. */
 export type ToolDenial = z.infer<typeof toolDenialSchema>;
 
 export function createToolDenial(
@@ -33,7 +33,7 @@ export function createToolDenial(
   return denial;
 }
 
-/** A denial that comes from another process, or was stored. Undefined when it is none. */
+/** Parses a denial that was stored or came from another process. Returns undefined if it is invalid. */
 export function parseToolDenial(value: unknown): ToolDenial | undefined {
   const { data } = sentToolDenialSchema.safeParse(value);
   if (!data) return undefined;
@@ -41,7 +41,7 @@ export function parseToolDenial(value: unknown): ToolDenial | undefined {
   return denial;
 }
 
-/** The first text that says something, no longer than a denial may be. */
+/** Returns the message, or the fallback if it is blank, cut to the maximum length. */
 export function normalizeToolDenialMessage(message: string | undefined, fallback: string): string {
   return (message?.trim() || fallback).slice(0, maxMessage);
 }

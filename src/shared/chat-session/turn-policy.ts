@@ -35,3 +35,15 @@ export interface TurnPolicy {
   executionEnvironment: 'local' | 'sandbox' | 'vm';
   approvals: ApprovalPolicy;
 }
+
+/** The policy of a desktop turn that no feature has restricted or extended. */
+export const DEFAULT_TURN_POLICY: TurnPolicy = {
+  chatType: 'task',
+  boundToIm: false,
+  systemPromptAppend: [],
+  disallowedTools: [],
+  subAgents: {},
+  hooksRevision: '',
+  executionEnvironment: 'local',
+  approvals: { answeredBy: 'window' },
+};

@@ -3,12 +3,12 @@ import { userMessagePartsSchema } from '../messages/user-message-parts.ts';
 import type { UserMessagePart } from '../messages/parts.ts';
 import type { TurnInputSource, TurnInputState } from '../turn-inputs.ts';
 
-/** What happens to a message sent while a turn runs: it waits for its own turn, or joins the running one. */
+/** Says whether a message sent during a turn waits for its own turn or joins the running one. */
 export const followUpModeSchema = z.enum(['queue', 'steer']);
 
 export type FollowUpMode = z.infer<typeof followUpModeSchema>;
 
-/** "turn_failed" ends by itself with the next turn that goes well. */
+/** A "turn_failed" pause holds only the user's own messages, and ends with the next successful turn. */
 export type QueuePauseReason = 'user_stop' | 'start_failed' | 'turn_failed';
 
 /** A message that waits for its turn. */
@@ -25,21 +25,21 @@ export interface TurnInputQueueItem {
   version: number;
   source: TurnInputSource;
   deliveryPolicy: string;
-  /** The system wrote it for the agent; people need not see it wait. */
+  /** True for a system notice to the agent, which the queue does not show. */
   hiddenFromUserQueue?: boolean;
   targetTurnId?: string;
   callerContext?: Record<string, unknown>;
   errorCode?: string;
   errorMessage?: string;
   blockedByPause: boolean;
-  /** Somebody is changing it; it and everything behind it waits meanwhile. */
+  /** True while the message is being edited. It and the messages behind it wait until then. */
   editing: boolean;
 }
 
-/** Everything that waits in one conversation, in order. */
+/** The queue of one conversation, in order. */
 export interface TurnInputQueueSnapshot {
   subChatId: string;
-  /** Grows with each change; an older snapshot that arrives late is dropped. */
+  /** Grows with each change, so that a page can drop a snapshot that arrives late. */
   queueVersion: number;
   followUpMode: FollowUpMode;
   paused: boolean;
@@ -50,7 +50,7 @@ export interface TurnInputQueueSnapshot {
 export const subChatSchema = z.object({ subChatId: z.string().min(1) });
 
 export const stopSchema = subChatSchema.extend({
-  /** The turn that the page shows; another one that has begun meanwhile goes on. */
+  /** The turn that the page shows. A different turn that has started since keeps running. */
   turnId: z.string().optional(),
 });
 
@@ -65,7 +65,7 @@ export const queuedMessageUpdateSchema = queuedMessageSchema.extend({
 
 export const queueOrderSchema = subChatSchema.extend({
   ids: z.array(z.string()),
-  /** Of the snapshot that was put in order. */
+  /** The version of the snapshot that the user reordered. */
   queueVersion: z.int(),
 });
 

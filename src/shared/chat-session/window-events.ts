@@ -6,15 +6,15 @@ import type { SessionEvent } from '../messages/session-events.ts';
 import type { PendingInteraction } from './interactions.ts';
 import type { TurnInputQueueSnapshot } from './turn-queue.ts';
 
-/** One answer of the agent, from the message that it answers to its end. */
+/** Identifies the turn that an event belongs to. */
 interface InTurn {
   chatId: string;
   subChatId: string;
-  /** The host's name of the turn. */
+  /** The turn's `hostTurnId`. */
   turnId: string;
 }
 
-/** A user message as it stands in the database when its turn begins. */
+/** A user message as it is stored when its turn starts. */
 export interface StreamStartUserMessage {
   id: string;
   role: 'user';
@@ -38,19 +38,19 @@ export interface StreamChunk extends InTurn {
 export interface StreamComplete extends InTurn {
   assistantMessageId: string;
   taskStatus: TaskStatus;
-  /** By which a page says that the user has seen the result. */
+  /** A page acknowledges this id once the user has seen the result. */
   eventId: string;
 }
 
-/** A turn that did not come to an answer. What failed while answering is a part of the answer itself. */
+/** Reports a turn that could not start. A failure during the answer is a part of the answer instead. */
 export interface StreamError {
   subChatId: string;
-  /** For the user. */
+  /** The text to show to the user. */
   error: string;
   taskStatus: TaskStatus;
 }
 
-/** Something has failed in a way that may pass, and is about to be tried again. */
+/** Announces the retry of a transient failure. */
 export interface StreamRetry extends InTurn {
   phase: 'runtime_initialization' | 'model_request';
   nextAttempt: number;
@@ -60,19 +60,29 @@ export interface StreamRetry extends InTurn {
   errorCategory: string;
 }
 
-/** Messages in the database have changed by other ways than a running turn: read them again. */
+/** Tells pages to read the messages again, because they changed outside a running turn. */
 export interface ChatMessagesInvalidated {
   subChatIds: string[];
+  /** Asks for every conversation. It is refused, because an event must belong to one identity. */
+  all?: boolean;
   reason: string;
+}
+
+/** The delivery state of the recent messages that were steered into a running turn. */
+export interface SteerPresentationPage {
+  subChatId: string;
+  /** Grows with every change, so that a page can drop an event that arrives late. */
+  version: number;
+  deliveries: { messageId: string; delivery: Record<string, unknown> }[];
 }
 
 export interface InteractionsChanged {
   subChatId: string;
-  /** All that are open now, the oldest first. */
+  /** All open interactions, oldest first. */
   pendingInteractions: PendingInteraction[];
 }
 
-/** What the main process tells every window of the conversations, by channel. */
+/** The payloads of the conversation events that every window receives, by channel. */
 export interface ChatWindowPayloads {
   'chat:stream-segment-start': StreamSegmentStart;
   'chat:stream-chunk': StreamChunk;
@@ -82,17 +92,18 @@ export interface ChatWindowPayloads {
   'chat:title-updated': { chatId: string; subChatId: string; title: string };
   'chat:messages-invalidated': ChatMessagesInvalidated;
   'chat:queue-changed': TurnInputQueueSnapshot;
+  'chat:steer-presentation': SteerPresentationPage;
   'chat:interactions-changed': InteractionsChanged;
 }
 
-/** As they arrive: with the identity whose conversations they are about. */
+/** The events as pages receive them, with the identity that owns the conversation. */
 export type ChatWindowEvents = {
   [Channel in keyof ChatWindowPayloads]: ChatWindowPayloads[Channel] & {
     identityScope: LocalIdentityScope;
   };
 };
 
-/** The members of `desktopApi` that hear them. */
+/** Maps the listener methods of `desktopApi` to their channels. */
 export const chatWindowEventMembers = {
   onChatStreamSegmentStart: 'chat:stream-segment-start',
   onChatStreamChunk: 'chat:stream-chunk',
@@ -102,6 +113,7 @@ export const chatWindowEventMembers = {
   onChatTitleUpdated: 'chat:title-updated',
   onChatMessagesInvalidated: 'chat:messages-invalidated',
   onChatQueueChanged: 'chat:queue-changed',
+  onChatSteerPresentation: 'chat:steer-presentation',
   onChatInteractionsChanged: 'chat:interactions-changed',
 } as const satisfies Record<string, keyof ChatWindowEvents>;
 

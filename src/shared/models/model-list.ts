@@ -3,22 +3,31 @@ export interface ListedModel {
   key: string;
   displayName: string;
   modelProvider: string;
-  /** Whether it reads images. */
+  /** True if the model accepts images. */
   isVl: boolean;
   isReasoning: boolean;
   tags: readonly string[];
   contextWindow?: number;
-  /** How much it can be asked to think. */
+  /** The thinking levels that the user can choose from. */
   thinkingLevels: readonly string[];
   defaultThinkingLevel?: string;
 }
 
+/** A model that the user has connected with their own key. */
+export interface CustomModel {
+  key: string;
+  displayName: string;
+  provider: string;
+  isVl: boolean;
+}
+
 export interface ModelList {
   models: readonly ListedModel[];
+  customModels: readonly CustomModel[];
   fetchStatus: 'success' | 'failed';
   catalogState: {
     available: boolean;
-    /** The server could not be asked whether this is still right. */
+    /** True if the last refresh failed, so the list may be out of date. */
     stale: boolean;
     refreshStatus: 'idle' | 'success' | 'refreshing' | 'failed';
   };

@@ -2,11 +2,11 @@ import * as z from 'zod';
 
 const choice = z.string().min(1).nullable().catch(null);
 
-/** What new tasks begin with; null leaves it to the catalogue and to the model. */
+/** The defaults for new tasks. Null leaves the choice to the catalogue or the model. */
 export const modelPreferenceSchema = z.object({
   /** The key of a `ListedModel`. */
   modelLevel: choice,
-  /** Counts for models that have this level. */
+  /** Applies only to models that offer this level. */
   thinkingLevel: choice,
 });
 

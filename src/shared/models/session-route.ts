@@ -12,18 +12,15 @@ export type ModelApiProtocol = (typeof MODEL_API_PROTOCOLS)[number];
 const text = z.string().min(1);
 const tokens = z.int().positive().optional();
 
-/**
- * The engine and the model that a conversation works with, and the catalogue that they were taken from.
- * Stored with the conversation, so that it goes on as it began.
- */
+/** The engine and model of a conversation, and the catalogue that they were resolved from. */
 const storedRoute = z.lazy(() =>
   z.object({
     version: z.literal(2),
-    /** The model as the user chose it. */
+    /** The key of the model that the user chose. */
     modeKey: text,
     harness: z.enum(MODEL_EXECUTION_HARNESSES),
     engineId: text.optional(),
-    /** The model as its server calls it. */
+    /** The id that the model's server expects. */
     modelId: text,
     apiProtocol: z.enum(MODEL_API_PROTOCOLS),
     providerStrategyId: text.optional(),
@@ -44,12 +41,12 @@ const storedRoute = z.lazy(() =>
 export type ModelExecutionRouteV2 = Readonly<z.output<typeof storedRoute>>;
 export type ModelLimits = ModelExecutionRouteV2['limits'];
 
-/** The stored route; undefined when it cannot be used. */
+/** Parses a stored route. Returns undefined if it is invalid. */
 export function readModelExecutionRouteV2(value: unknown): ModelExecutionRouteV2 | undefined {
   return storedRoute.safeParse(value).data;
 }
 
-/** The same for readers that know only the first form. */
+/** Converts a route for readers that know only version 1. */
 export function toModelExecutionRouteV1(route: ModelExecutionRouteV2): ModelExecutionRouteV1 {
   const { modeKey, harness, modelId, apiProtocol, routeSource, resolvedAt } = route;
   return {
@@ -67,11 +64,11 @@ export function toModelExecutionRouteV1(route: ModelExecutionRouteV2): ModelExec
 export const reasoningEfforts = ['low', 'medium', 'high'] as const;
 export type ReasoningEffort = (typeof reasoningEfforts)[number];
 
-/** How much the model thinks, as the user chose it for one route. */
+/** The thinking level that the user chose, tied to the route that it was chosen on. */
 const storedThinking = z.lazy(() =>
   z.object({
     level: text,
-    /** Null when the model is not told to think. */
+    /** Null if no reasoning effort is requested. */
     effort: z.enum(reasoningEfforts).nullable(),
     route: z.object({
       modeKey: text,

@@ -1,4 +1,5 @@
 import path from 'node:path';
+import * as z from 'zod';
 import { createApiSession, getAuthManagerV2 } from '#main/auth/accounts.ts';
 import type { ApiRequestOptions } from '#main/auth/api/api-session.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
@@ -11,19 +12,27 @@ import {
   getDevizovevPath,
   pathManager,
 } from '#main/lib/data/paths/path-manager.ts';
+import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
+import {
+  modelLevelSetting,
+  thinkingLevelSetting,
+} from '#main/lib/data/settings/model-preferences.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { isRecord } from '#shared/json.ts';
+import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { MODEL_EXECUTION_HARNESSES } from '#shared/profile/schema/execution-modes.ts';
+import { runtimeServicesExtension } from '#shared/profile/strategies.ts';
 import { buildNuvikWorkGatewayEnv } from './gateway-environment.ts';
 import { MainSessionRuntimes } from './main-session/main-session-runtimes.ts';
 import { GatewayCredentials } from './model-gateway/gateway-credentials.ts';
 import { ModelGateway } from './model-gateway/model-gateway.ts';
 import { UtilityModelClient } from './model-gateway/utility-model-client.ts';
 import type { CatalogModel } from './models/catalog-model.ts';
+import { createChatModesProvider } from './models/catalog-provider.ts';
 import { ModelCatalogService } from './models/model-catalog-service.ts';
 import type { CatalogAccount } from './models/refresh-boundary.ts';
 import { SessionModelRouteService } from './session-routes/session-model-route-service.ts';
@@ -41,15 +50,21 @@ export function getModelCatalogService(): ModelCatalogService {
     getProfileId: () => AppProfile.id,
     getEndpoint: () => getServiceEndpoints().getModelCatalogEndpoint(),
     getConfiguration: () => AppProfile.policy.modelCatalogRefreshConfiguration(),
-    async fetchCatalog(scene) {
-      // Names of models come in the language of the interface.
-      const headers = { 'accept-language': getLanguage() };
-      const query = { scene };
-      const request = { method: 'GET', path: '/models/v2/chat-modes', query, headers };
-      return (await askGateway(request)).data;
-    },
-    fileOf: (identityKey, scopeId) =>
-      path.join(pathManager.getSdkResourceDir('model-catalog', identityKey), `${scopeId}.json`),
+    onIdentityChanged: (listener) => getAuthManagerV2().onLocalIdentityStatusChanged(listener),
+    // Without a signed-in user there is no calibration to wait for.
+    getCalibrationWaitMs: () =>
+      getAuthManagerV2().isAuthenticated()
+        ? AppProfile.policy.modelCatalogIdentityCalibrationWaitMs()
+        : 0,
+    providers: [createChatModesProvider({ request: askGateway, getLanguage })],
+    getProviderId: () =>
+      AppProfile.policy.modelCatalogRefreshConfiguration().models?.policy?.catalogSource,
+    getRequiredHarness: () =>
+      MODEL_EXECUTION_HARNESSES.find(
+        (id) => id === runtimeServicesExtension.resolve().requiredHarness,
+      ),
+    fileOf: (identityKey, cacheKey) =>
+      path.join(pathManager.getSdkResourceDir('model-catalog', identityKey), `${cacheKey}.json`),
     isModelAllowed,
     mayBecomeEmpty: () => AppProfile.policy.flag('models.catalog.clearOnSuccessfulEmptyList'),
     onRefreshed: broadcastModelCatalogRefreshed,
@@ -62,7 +77,7 @@ export function getSessionModelRouteService(): SessionModelRouteService {
   routes ??= new SessionModelRouteService({
     catalog: getModelCatalogService(),
     getModelLevel,
-    getThinkingLevel: () => readText('thinkingLevel'),
+    getThinkingLevel: () => getSetting(thinkingLevelSetting) ?? undefined,
     getContextWindow,
     log: createCategoryLogger('ModelRoutes'),
   });
@@ -93,6 +108,7 @@ export function getMainSessionRuntimes(): MainSessionRuntimes {
     configDirectory: getDevizovevDir,
     temporaryDirectory: () => getDevizovevPath('tmp'),
     language: getLanguage,
+    recordStream: ({ event, ...record }) => trackingService.track({ event_type: event, ...record }),
     log: createCategoryLogger('MainSession'),
   });
   return mainSessions;
@@ -102,7 +118,7 @@ function broadcastModelCatalogRefreshed(modelCount: number): void {
   desktopApiIpc.broadcast('model-catalog:refreshed', { timestamp: Date.now(), modelCount });
 }
 
-/** What the programs of skills and plugins need to ask the product's services. */
+/** Returns the environment variables with which skill and plugin programs reach the product's services. */
 export function getGatewayEnvironment(): ReturnType<typeof buildNuvikWorkGatewayEnv> {
   return buildNuvikWorkGatewayEnv({
     resolveBaseUrl: () => getServiceEndpoints().resolveBaseUrl(),
@@ -111,22 +127,23 @@ export function getGatewayEnvironment(): ReturnType<typeof buildNuvikWorkGateway
   });
 }
 
-/** The model that the signed-in user has chosen for new conversations. */
+/** Returns the model that the signed-in user has chosen for new conversations. */
 export function getModelLevel(): string | undefined {
-  return readText('modelLevel');
+  return getSetting(modelLevelSetting) ?? undefined;
 }
 
-function readText(setting: string): string | undefined {
-  const value = getSetting(setting);
-  return typeof value === 'string' && value !== '' ? value : undefined;
-}
+/** The context window that the user has chosen for each model, in tokens. */
+const contextWindowsSetting = defineSetting({
+  key: 'modelContextWindows',
+  schema: z.record(z.string(), z.number().optional().catch(undefined)),
+  default: {},
+  scope: 'device',
+});
 
-/** The settings page that offers it belongs to deployments that switch it on. */
+/** Returns the chosen context window. The choice applies only where the deployment enables its settings page. */
 function getContextWindow(modeKey: string): number | undefined {
   if (!AppProfile.policy.flag('models.catalog.settingsEnabled')) return undefined;
-  const windows = getSetting('modelContextWindows');
-  const wanted = isRecord(windows) ? windows[modeKey] : undefined;
-  return typeof wanted === 'number' ? wanted : undefined;
+  return getSetting(contextWindowsSetting)[modeKey];
 }
 
 function getCatalogAccount(): CatalogAccount {

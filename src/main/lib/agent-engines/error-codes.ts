@@ -7,9 +7,12 @@ declare module '#shared/errors.ts' {
       | 'AGENT_RUNTIME_EXITED'
       | 'AGENT_SESSION_EXPIRED'
       | 'ENGINE_FAILED'
+      | 'LOCAL_MODEL_SESSION_MODEL_LOCKED'
+      | 'PRECONDITION_FAILED'
       | 'MAIN_SESSION_NOT_STOPPED'
       | 'TURN_REPLAY_BUSY'
       | 'TURN_REPLAY_CONFLICT'
+      | 'TURN_REPLAY_UNAVAILABLE'
       | 'UTILITY_MODEL_FAILED';
   }
 }

@@ -5,14 +5,16 @@ import type { CategoryLogger } from '#shared/logger.ts';
 
 interface GatewayEnvironmentDeps {
   resolveBaseUrl: () => string;
-  /** Gives out tokens that soon expire, however the account has signed in. */
+  /** Provides short-lived tokens, whichever way the user signed in. */
   tokens: Pick<AccessTokens, 'ensureFreshAccessToken'>;
   log: CategoryLogger;
 }
 
 type GatewayEnvironment = Record<'NUVIKWORK_BASE_URL' | 'NUVIKWORK_TOKEN', string>;
 
-/** With these the programs of skills and plugins ask the product's services as the signed-in account. */
+/**
+ * Returns the variables with which skill and plugin scripts call the product's services as the signed-in user.
+ */
 export async function buildNuvikWorkGatewayEnv(
   deps: GatewayEnvironmentDeps,
 ): Promise<GatewayEnvironment> {
@@ -21,12 +23,12 @@ export async function buildNuvikWorkGatewayEnv(
   const token = await tokens.ensureFreshAccessToken().catch((error: unknown) => {
     log.warn('No token for the SDK runtime', { error: errorMessage(error) });
   });
-  const facts = { baseUrl, hasToken: Boolean(token) };
-  log.debug('Resolved NuvikWork gateway env for SDK runtime', facts);
+  const details = { baseUrl, hasToken: Boolean(token) };
+  log.debug('Resolved NuvikWork gateway env for SDK runtime', details);
   return { NUVIKWORK_BASE_URL: baseUrl, NUVIKWORK_TOKEN: token ?? '' };
 }
 
-/** Every command gets a fresh token. What it prints reaches the model without it. */
+/** Gives every command a fresh token, and redacts that token from the command's output. */
 export function withGatewayEnvironment(
   run: RunShellCommand,
   buildEnvironment: () => Promise<GatewayEnvironment>,
@@ -36,7 +38,7 @@ export function withGatewayEnvironment(
     const { NUVIKWORK_TOKEN: token } = environment;
     const env = { ...request.env, ...environment };
     if (!token) return run({ ...request, env });
-    // Output comes in pieces, and the token may be in two of them.
+    // The token may be split across two chunks, so a possible prefix is held back.
     let held = '';
     try {
       return await run({
@@ -44,7 +46,7 @@ export function withGatewayEnvironment(
         env,
         onOutput(piece) {
           const text = (held + piece).replaceAll(token, '$NUVIKWORK_TOKEN');
-          const end = text.length - lengthOfBeginning(token, text);
+          const end = text.length - trailingPrefixLength(token, text);
           held = text.slice(end);
           request.onOutput(text.slice(0, end));
         },
@@ -55,8 +57,8 @@ export function withGatewayEnvironment(
   };
 }
 
-/** How much of the secret the text ends with. */
-function lengthOfBeginning(secret: string, text: string): number {
+/** Returns the length of the longest prefix of `secret` that `text` ends with. */
+function trailingPrefixLength(secret: string, text: string): number {
   let length = Math.min(secret.length - 1, text.length);
   while (!text.endsWith(secret.slice(0, length))) length--;
   return length;

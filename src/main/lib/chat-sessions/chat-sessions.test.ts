@@ -51,7 +51,7 @@ test('a message is answered in a stream and kept', async () => {
   });
 });
 
-test('a conversation knows after each turn what fills the context of its agent', async () => {
+test('stores the context usage after each turn', async () => {
   const chat = await createTestChat();
   await chat.submit('hello');
   await eventually(() => {
@@ -68,7 +68,7 @@ test('messages sent at once are answered one after the other, each once', async 
   const receipts = await Promise.all([
     chat.submit('first'),
     chat.submit('second', { userMessageId }),
-    // The page did not hear the answer and sends it again.
+    // The page missed the response and sends the message again.
     chat.submit('second', { userMessageId }),
   ]);
   expect(receipts.map(({ queued }) => queued)).toEqual([false, true, true]);
@@ -85,7 +85,7 @@ test('messages sent at once are answered one after the other, each once', async 
 });
 
 describe('a stop', () => {
-  test('keeps what was written, and what waits until the user goes on', async () => {
+  test('keeps the partial answer and pauses the queue until the user resumes it', async () => {
     const chat = await createTestChat();
     const { asUser, queue, sessions } = chat;
     const { models } = chat.account.backend;
@@ -94,7 +94,9 @@ describe('a stop', () => {
     await chat.submit('and then?');
     const readText = () => asUser(() => sessions.getSnapshot('sub-chat'))?.currentTextAcc;
     await eventually(readText).toBe('The answer is');
-    expect(await asUser(() => sessions.stopByUser('sub-chat', 'an earlier turn'))).toBe(false);
+    expect(await asUser(() => sessions.stopByUser('sub-chat', { hostTurnId: 'earlier' }))).toBe(
+      false,
+    );
     expect(await asUser(() => sessions.stopByUser('sub-chat'))).toBe(true);
     expect(sessions.isTaskRunning('sub-chat')).toBe(false);
     expect(chat.messages()[1]).toMatchObject({
@@ -148,7 +150,7 @@ test.each([
   ]);
 });
 
-test('the organisation changes what is sent, or refuses it, and no agent learns what it was', async () => {
+test('no agent sees the original text of a replaced or refused message', async () => {
   const chat = await createTestChat({
     async approvePrompt({ prompt }) {
       if (!prompt.includes('never')) return prompt.replace('0123', '[number]');
@@ -173,7 +175,7 @@ test('the organisation changes what is sent, or refuses it, and no agent learns 
     { errorText: expect.stringMatching(/private/) },
   ]);
 
-  // An agent without a memory hears of the conversation from the history.
+  // An agent without a transcript gets the conversation from the stored history.
   await chat.runtimes.closeMainSessionRuntimeSet('shutdown');
   rmSync(path.join(chat.directory, 'config'), { recursive: true });
   await chat.submit('Go on');
@@ -188,7 +190,7 @@ test('the organisation changes what is sent, or refuses it, and no agent learns 
 test('while the sign-in has expired the queue waits', async () => {
   const chat = await createTestChat();
   const refusal = { error: { status: 401 }, wait: 50 };
-  // The second one comes after a new key.
+  // The request is retried once with a new key.
   chat.account.backend.models.arrange([refusal, refusal]);
   await chat.submit('first');
   await chat.submit('second');
@@ -199,7 +201,7 @@ test('while the sign-in has expired the queue waits', async () => {
   });
 });
 
-test('others can ask when nothing runs, and hold a conversation still', async () => {
+test('exclusive submissions and idle work run only in a free conversation', async () => {
   const chat = await createTestChat();
   const { asUser, sessions } = chat;
   chat.account.backend.models.arrange([{ text: 'One.', wait: 50 }, { text: 'Two.' }]);
@@ -242,7 +244,7 @@ test('others can ask when nothing runs, and hold a conversation still', async ()
   expect(textsOf(chat)).toContain('assistant: Two.');
 });
 
-test('after a failure the queue waits for an answer that goes well', async () => {
+test('after a failure the queue waits for a successful turn', async () => {
   const chat = await createTestChat();
   const failure = { text: 'Half', end: 'cut', wait: 50 } as const;
   chat.account.backend.models.arrange([failure, { text: 'One.' }, { text: 'Two.' }]);
@@ -275,7 +277,7 @@ test('a failed question can be asked again, and the agent reads it once', async 
     chat.asUser(() =>
       replayTurn(
         { chatId: 'chat', subChatId: 'sub-chat', userMessageId, mode: 'agent' },
-        chat.sessions,
+        chat.dispatcher,
       ),
     );
   await replay();
@@ -325,7 +327,7 @@ test('a crash before the first words of an answer shows as an interrupted one', 
   ]);
 });
 
-test('an answer that cannot be stored ends all the same, and says so', async () => {
+test('an answer that cannot be stored still ends, with an error', async () => {
   let isDiskFull = false;
   const chat = await createTestChat({
     messages: {
@@ -358,7 +360,7 @@ test('an answer that cannot be stored ends all the same, and says so', async () 
   ]);
 });
 
-test('nothing goes on for somebody who has signed out', async () => {
+test('signing out stops the turn and its runtime', async () => {
   const chat = await createTestChat();
   const { manager, backend, signInAs } = chat.account;
   const end = chat.start(manager);
@@ -376,7 +378,7 @@ test('nothing goes on for somebody who has signed out', async () => {
   await end();
 });
 
-test('what the agent says about a finished background command is an answer of its own', async () => {
+test('the reaction to a finished background command is a separate answer', async () => {
   const chat = await createTestChat();
   const { command, end } = holdCommand();
   const input = { command, run_in_background: true };

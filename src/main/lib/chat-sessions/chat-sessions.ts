@@ -17,16 +17,27 @@ import {
 import { type ChatSessions, createChatSessions } from './create-chat-sessions.ts';
 import { buildAgentOptions } from './executor/agent-options.ts';
 import { identityCompletions } from './fan-out/identity-completions.ts';
+import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
+import { pendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
+import { streamErrorPrechecks } from './fan-out/stream-error-prechecks.ts';
+import { agentTurnEventStream } from './turn-events/agent-turn-event-stream.ts';
+import { registerHostExtensions } from './host-extensions.ts';
 import { chatWindowBroadcast } from './fan-out/window-broadcast.ts';
 import { getClientApprovals, getProfileHooks } from '#main/lib/permissions/hooks/hooks.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { RuntimeMediaAssetStore } from './media/runtime-media-asset-store.ts';
+import { getSessionTitleService } from './titles/session-title-service.ts';
 import { isAgentMessageSteeringEnabled } from './steering/steering-switch.ts';
 
 let chatSessions: ChatSessions | undefined;
 
 export function getChatSessions(): ChatSessions {
-  chatSessions ??= createChatSessions({
+  chatSessions ??= createApplicationChatSessions();
+  return chatSessions;
+}
+
+function createApplicationChatSessions(): ChatSessions {
+  const created = createChatSessions({
     inputs: turnInputRepository,
     runtimes: getMainSessionRuntimes(),
     routes: getSessionModelRouteService(),
@@ -34,7 +45,11 @@ export function getChatSessions(): ChatSessions {
     interactions: runtimeInteractionCoordinator,
     completions: identityCompletions,
     catalog: getModelCatalogService(),
-    messages: { saveMessage },
+    titles: getSessionTitleService(),
+    projection: { messages: { saveMessage }, publishFact: publishConversationFact },
+    prechecks: streamErrorPrechecks,
+    turnEvents: agentTurnEventStream,
+    approvals: pendingApprovals,
     mediaStore: new RuntimeMediaAssetStore({
       getUploadsDirectory: (chatId) => chatWorkspaces.getChatUploadsDirectoryById(chatId),
     }),
@@ -44,14 +59,15 @@ export function getChatSessions(): ChatSessions {
     tracking: trackingService,
     isSteeringEnabled: isAgentMessageSteeringEnabled,
     workspaces: chatWorkspaces,
-    resolveApiErrorKey,
-    publishFact: publishConversationFact,
+    apiErrors: { resolveApiErrorKey },
+    isPremiumEdition: () => getServiceEndpoints().isPremiumEdition(),
     log: createCategoryLogger('ChatSession'),
   });
-  return chatSessions;
+  registerHostExtensions(created.extensions);
+  return created;
 }
 
-/** What helps when the credits are gone depends on who pays. */
+/** Chooses the text for exhausted credits, which depends on whether the user or an organisation pays. */
 function resolveApiErrorKey(code: number): string | undefined {
   const edition = getAuthManagerV2().getCommittedAuthContextSnapshot()?.edition;
   if (code !== 402 || !edition) return undefined;

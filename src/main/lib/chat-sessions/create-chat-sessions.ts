@@ -1,122 +1,248 @@
 import type { AuthManager } from '#main/auth/auth-manager.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
-import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
 import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
-import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
-import type { AsyncDispose } from '#shared/async/disposable.ts';
-import { errorMessage } from '#shared/errors.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
-import type { AgentOptions, AgentSession } from './executor/agent-options.ts';
-import { type AgentWorkspaces, MainSessionAgents } from './executor/main-session-agents.ts';
-import { readSessionRecord } from './executor/session-record.ts';
-import type { AnswerReaders } from './executor/turn-answer.ts';
-import { storeQuestion } from './executor/turn-question.ts';
-import { UnifiedChatExecutor } from './executor/unified-chat-executor.ts';
-import type { ChatWindowBroadcast } from './fan-out/window-broadcast.ts';
-import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
 import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
+import type { AsyncDispose } from '#shared/async/disposable.ts';
+import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { SessionContextBudgetService } from './context-budget/session-context-budget-service.ts';
+import type { AgentOptions, AgentSession } from './executor/agent-options.ts';
+import { type AgentWorkspaces, EngineSessions } from './executor/engine-sessions.ts';
+import { MainSessionEngine } from './executor/main-session-engine.ts';
+import { TurnAnswer } from './executor/turn-answer.ts';
+import { TurnEngines } from './executor/turn-engine.ts';
+import { TurnPrompts } from './executor/turn-prompts.ts';
+import type { TurnCatalog } from './executor/turn-settlement.ts';
+import { UnifiedChatExecutor } from './executor/unified-chat-executor.ts';
+import type { IdentityCompletions } from './fan-out/identity-completions.ts';
+import type { StreamErrorPrechecks } from './fan-out/stream-error-prechecks.ts';
+import type { ChatWindowBroadcast } from './fan-out/window-broadcast.ts';
 import type { RuntimeMediaAssetStore } from './media/runtime-media-asset-store.ts';
-import { persistSdkToolImages } from './media/tool-images.ts';
+import type { TurnProjectorDependencies } from './projection/projector-dependencies.ts';
+import type { ManagedUploads } from './prompt/managed-image.ts';
 import { TurnQueueService } from './queue/turn-queue-service.ts';
 import type { ApiErrorOptions } from './sdk-events/api-error-projection.ts';
-import type { ManagedUploads } from './prompt/managed-image.ts';
+import { SteerPresentation } from './steering/steer-presentation.ts';
 import { TurnSteering } from './steering/turn-steering.ts';
+import type { SessionTitleService } from './titles/session-title-service.ts';
+import type { AgentTurnEventStream } from './turn-events/agent-turn-event-stream.ts';
+import { createTurnEventFeed } from './turn-events/turn-event-feed.ts';
+import { TurnExtensions } from './turn-extensions.ts';
+import { ApplicationTurns } from './turns/application-turns.ts';
 import { ChatSessionService } from './turns/chat-session-service.ts';
+import { ControlTurns } from './turns/control-turns.ts';
+import { TurnInputLatencyTracker } from './turns/input-latency.ts';
+import { RunningTurns } from './turns/running-turns.ts';
+import { StartFailures } from './turns/start-failures.ts';
+import { TurnDispatcher } from './turns/turn-dispatcher.ts';
+import { TurnOutcomes } from './turns/turn-outcomes.ts';
+import { createTurnSubmitter, type TurnSubmitter } from './turns/turn-submitter.ts';
+import { VolatileAgentTurns } from './turns/volatile-agent-turns.ts';
 
-export interface ChatSessionsDeps extends AnswerReaders, ApiErrorOptions {
+export interface ChatSessionsDeps {
   inputs: TurnInputRepository;
   runtimes: MainSessionRuntimes;
-  routes: SessionModelRouteService;
+  routes: Pick<SessionModelRouteService, 'resolveSessionRoute'>;
+  catalog: TurnCatalog;
+  titles: Pick<SessionTitleService, 'nameTask'>;
   windows: ChatWindowBroadcast;
-  interactions: Pick<DefaultRuntimeInteractionCoordinator, 'snapshot'>;
+  prechecks: StreamErrorPrechecks;
+  turnEvents: AgentTurnEventStream;
+  completions: Pick<IdentityCompletions, 'add'>;
+  projection: TurnProjectorDependencies;
+  interactions: { snapshot(subChatId: string): PendingInteraction[] };
+  approvals: { rejectPendingApprovalsForUserStop(subChatId: string): unknown };
   mediaStore: Pick<RuntimeMediaAssetStore, 'persist'>;
-  /** What the host gives an agent for as long as it is open. */
+  workspaces: AgentWorkspaces & ManagedUploads;
   buildAgentOptions: (session: AgentSession) => AgentOptions;
-  checkPrompt: ProfileHooks['checkPrompt'];
-  /** The organisation looks at each message before it counts, and may change it. */
   approvePrompt: ClientApprovals['approvePrompt'];
+  checkPrompt: ProfileHooks['checkPrompt'];
+  apiErrors: ApiErrorOptions;
   tracking: Pick<TrackingService, 'track'>;
   isSteeringEnabled: () => boolean;
-  workspaces: AgentWorkspaces & ManagedUploads;
+  isPremiumEdition: () => boolean;
   log: CategoryLogger;
 }
 
 export interface ChatSessions {
+  /** What a feature needs to run turns. It follows them through `agentTurnEventStream`. */
+  submitter: TurnSubmitter;
+  extensions: TurnExtensions;
+  engines: TurnEngines;
   sessions: ChatSessionService;
   queue: TurnQueueService;
-  /** Ends what runs with the application, and at once when the identity has gone. */
+  executor: UnifiedChatExecutor;
+  dispatcher: TurnDispatcher;
+  controlTurns: ControlTurns;
+  applicationTurns: ApplicationTurns;
+  startFailures: StartFailures;
+  /** Recovers from the last shutdown and follows identity changes. The returned function stops every turn. */
   start: (accounts: Accounts) => AsyncDispose;
 }
 
 type Accounts = Pick<AuthManager, 'onLocalIdentityStatusChanged' | 'getLocalIdentityStatus'>;
 
-/** The services behind the conversations, joined to each other. */
+/** Builds the services behind conversations and connects them to each other. */
 export function createChatSessions(deps: ChatSessionsDeps): ChatSessions {
-  const { inputs, runtimes, routes, windows, interactions, log } = deps;
-  const agents = new MainSessionAgents({
-    runtimes,
-    routes,
-    workspaces: deps.workspaces,
-    buildAgentOptions: deps.buildAgentOptions,
-    getRunningTurn: (subChatId) => sessions.getRunningTurn(subChatId),
+  const { inputs, windows, interactions, tracking, approvePrompt, checkPrompt, workspaces, log } =
+    deps;
+  const intake = createIntake(deps);
+  const { extensions, turns, outcomes, volatileAgentTurns, dispatcher, sessions } = intake;
+  extensions.consumers.register(createTurnEventFeed(deps.turnEvents));
+  const { engines, executor } = createExecution(deps, intake);
+  const steering = new TurnSteering({
+    isEnabled: deps.isSteeringEnabled,
+    inputs,
+    turns,
+    dispatcher,
+    presentation: new SteerPresentation({ turns, windows, log }),
+    interactions,
+    approvePrompt,
+    checkPrompt,
+    workspaces,
+    log,
   });
-  const executor = new UnifiedChatExecutor({
-    ...deps,
-    agents,
-    storeQuestion: (params) => storeQuestion(params, (inputId) => inputs.markConsumed(inputId)),
-    persistToolImages: (events, chatId) => persistSdkToolImages(events, chatId, deps.mediaStore),
+  dispatcher.setRunner({
+    executeTask: (turn, params, options) => executor.executeScopedTask(turn, params, options),
+    steer: (subChatId, inputId) => steering.steer(subChatId, inputId),
+  });
+  const queue = new TurnQueueService({
+    inputs,
+    turns,
+    dispatcher,
+    steering,
+    extensions,
+    approvePrompt,
+    windows,
+    tracking,
+    log,
+  });
+  return {
+    submitter: createTurnSubmitter({ sessions, queue, inputs, outcomes }),
+    extensions,
+    engines,
+    sessions,
+    queue,
+    executor,
+    dispatcher,
+    controlTurns: new ControlTurns({ turns, dispatcher, extensions }),
+    applicationTurns: new ApplicationTurns({
+      sessions,
+      turns,
+      dispatcher,
+      volatileAgentTurns,
+      log,
+    }),
+    startFailures: intake.startFailures,
+    start: (accounts) => start(accounts, { sessions, queue, engines }),
+  };
+}
+
+/** Builds the services that accept inputs and decide when each one runs. */
+function createIntake(deps: ChatSessionsDeps) {
+  const { inputs, windows, interactions, tracking, isPremiumEdition, log } = deps;
+  const extensions = new TurnExtensions();
+  const turns = new RunningTurns();
+  const outcomes = new TurnOutcomes();
+  const latency = new TurnInputLatencyTracker();
+  const volatileAgentTurns = new VolatileAgentTurns();
+  const startFailures = new StartFailures({ inputs, windows, tracking, isPremiumEdition });
+  const dispatcher = new TurnDispatcher({
+    inputs,
+    turns,
+    volatileAgentTurns,
+    startFailures,
+    outcomes,
+    latency,
+    events: deps.turnEvents,
+    windows,
+    log,
   });
   const sessions = new ChatSessionService({
     inputs,
-    windows,
+    turns,
+    dispatcher,
+    volatileAgentTurns,
+    outcomes,
+    latency,
+    extensions,
     interactions,
-    executeTask: (turn, params) => executor.executeTask(turn, params),
-    steer: (subChatId, inputId) => steering.steer(subChatId, inputId),
-    tracking: deps.tracking,
+  });
+  return { extensions, turns, outcomes, volatileAgentTurns, startFailures, dispatcher, sessions };
+}
+
+/** Builds the executor and registers the in-process engine. */
+function createExecution(
+  deps: ChatSessionsDeps,
+  { extensions, dispatcher, sessions }: ReturnType<typeof createIntake>,
+): Pick<ChatSessions, 'engines' | 'executor'> {
+  const { windows, workspaces, approvePrompt, checkPrompt, apiErrors, log } = deps;
+  const { routes, tracking, projection, prechecks, completions } = deps;
+  const { consumers, plugins } = extensions;
+  const engines = new TurnEngines();
+  const mainSession = new MainSessionEngine({
+    runtimes: deps.runtimes,
+    buildAgentOptions: deps.buildAgentOptions,
+    plugins,
+    getRunningTurn: (subChatId) => sessions.getRunningTurn(subChatId),
+    apiErrors,
     log,
   });
-  const isEnabled = deps.isSteeringEnabled;
-  const steering = new TurnSteering({ ...deps, sessions, isEnabled });
-
-  /** The agent answers unasked; that becomes a turn as soon as the conversation is free. */
-  async function beginUnaskedTurn(runtime: QueryRuntime): Promise<void> {
-    const { subChatId } = runtime;
-    try {
-      // If another turn comes first, it takes along what the agent has said.
-      await sessions.getRunningTurn(subChatId)?.completion;
-      await businessAdmission.whenTaskExecutionAvailable();
-      const { chatId } = readSessionRecord(subChatId);
-      sessions.startTurn({ chatId, subChatId }, (turn) => executor.answerUnasked(turn, runtime));
-    } catch (error) {
-      log.warn('An unasked answer is not shown', { error: errorMessage(error) });
-    }
-  }
-  runtimes.setMainSessionPassiveTurnHandler((runtime) => {
-    void runWithChatIdentityScope(runtime.identityScope, () => beginUnaskedTurn(runtime));
+  engines.register('dovri-cli', mainSession);
+  const executor = new UnifiedChatExecutor({
+    sessions,
+    dispatcher,
+    inputs: deps.inputs,
+    engines,
+    engineSessions: new EngineSessions({
+      engines,
+      routes,
+      workspaces,
+      tracking,
+      contextBudget: new SessionContextBudgetService({ log }),
+    }),
+    prompts: new TurnPrompts({ approvePrompt, checkPrompt, workspaces, windows }),
+    createAnswer: (turn) =>
+      new TurnAnswer(turn, { projection, windows, prechecks, consumers, completions, log }),
+    extensions,
+    approvals: deps.approvals,
+    mediaStore: deps.mediaStore,
+    catalog: deps.catalog,
+    titles: deps.titles,
+    apiErrors,
+    windows,
+    log,
   });
-  const queue = new TurnQueueService({ ...deps, sessions, steering });
+  return { engines, executor };
+}
 
-  function start(accounts: Accounts): AsyncDispose {
-    const settleInterruptedTurns = (): void => {
-      const { scope } = accounts.getLocalIdentityStatus();
-      if (scope) runWithChatIdentityScope(scope, () => sessions.settleInterruptedTurns());
-    };
-    const unlisten = accounts.onLocalIdentityStatusChanged((change) => {
-      // One that is paused comes back, and its turns wait for it.
-      if (change !== 'invalidated' || accounts.getLocalIdentityStatus().pausedScope) return;
-      void runtimes.closeMainSessionsOfOthers(accounts.getLocalIdentityStatus().scope);
-      settleInterruptedTurns();
+function start(
+  accounts: Accounts,
+  { sessions, queue, engines }: Pick<ChatSessions, 'sessions' | 'queue' | 'engines'>,
+): AsyncDispose {
+  const recover = (): void => {
+    const { scope } = accounts.getLocalIdentityStatus();
+    if (!scope) return;
+    runWithChatIdentityScope(scope, () => {
+      sessions.settleInterruptedTurns();
+      queue.resumeUnattendedInputs();
     });
-    settleInterruptedTurns();
-    return async () => {
-      unlisten();
-      await sessions.dispose();
-      await runtimes.closeMainSessionRuntimeSet('shutdown');
-    };
-  }
-  return { sessions, queue, start };
+  };
+  const unsubscribe = accounts.onLocalIdentityStatusChanged((change) => {
+    const { scope, pausedScope } = accounts.getLocalIdentityStatus();
+    // A paused identity will return, and its turns wait for it.
+    if (change !== 'invalidated' || pausedScope) return;
+    void engines.releaseAll('identity-switch', scope);
+    recover();
+  });
+  recover();
+  return async () => {
+    unsubscribe();
+    await sessions.dispose();
+    await engines.releaseAll('shutdown');
+  };
 }

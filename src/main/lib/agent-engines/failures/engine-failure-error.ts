@@ -2,7 +2,7 @@ import { CodedError } from '#shared/errors.ts';
 import type { EngineFailure, EngineFailureReason } from '#shared/messages/engine-failure.ts';
 import { createEngineFailure } from './engine-failure.ts';
 
-/** Carries the record of a failure to whoever can tell the user. */
+/** Carries a failure record to the code that reports it to the user. */
 export class EngineFailureError extends CodedError {
   readonly failure: EngineFailure;
 
@@ -16,7 +16,7 @@ export function isEngineFailureError(error: unknown): error is EngineFailureErro
   return error instanceof EngineFailureError;
 }
 
-/** An engine did not end as it should. */
+/** Returns the error for an engine that did not shut down cleanly. */
 export function createEngineCleanupError(error: unknown): EngineFailureError {
   if (isEngineFailureError(error) && error.failure.reason === 'engine-cleanup-failed') return error;
   const failure = createEngineFailure({
@@ -51,7 +51,7 @@ const hostFailureRules: Partial<Record<HostFailureFact, HostFailureRule>> = {
 
 const plainCode = /^[\w.:-]{1,128}$/;
 
-/** What went wrong on our side of a turn, and not in the engine. */
+/** Returns the record of a failure in the host, as opposed to one in the engine. */
 export function createHostFailure(seen: {
   fact: HostFailureFact;
   code?: number | string;
@@ -77,7 +77,7 @@ export function createHostFailure(seen: {
 const maxVisited = 16;
 const maxMembers = 8;
 
-/** The failure that ended a run, even where it hides behind one of the clean-up that followed. */
+/** Returns the failure that ended a run, even if a later clean-up failure wraps it. */
 export function readTerminalEngineFailure(error: unknown): EngineFailure | undefined {
   const waiting: unknown[] = [error];
   const seen = new Set<unknown>();

@@ -7,12 +7,12 @@ import {
 } from '#shared/messages/engine-failure.ts';
 import { resolveFailureTimeout } from './timeout-facts.ts';
 
-/** What somebody saw go wrong. */
+/** The raw evidence of a failure, before it is classified. */
 export interface EngineFailureObservation {
   phase: EngineFailure['phase'];
   protocol: EngineFailure['diagnostics']['protocol'];
   cause?: unknown;
-  /** How the program ended, when that is what was seen. */
+  /** Set if the failure was observed as a process exit. */
   processExit?: { code: number | null; signal: string | null };
 }
 
@@ -66,7 +66,7 @@ export function createEngineFailure(input: EngineFailureInput): EngineFailure {
   };
 }
 
-/** Tells a failure that nobody reported a code for from one whose code nobody knows. */
+/** Classifies a failure, distinguishing a missing code from an unrecognised one. */
 export function deriveFailureClassification(
   failure: { kind: EngineFailure['kind']; source?: EngineFailureSource } | undefined,
   unclassifiedReason?: string,

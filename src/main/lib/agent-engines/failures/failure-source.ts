@@ -25,7 +25,7 @@ const phasesByCode: Record<string, NetworkFailurePhase> = {
   ERR_TLS_HANDSHAKE_TIMEOUT: 'tls_handshake',
 };
 
-/** How far a request came before it failed with that code. */
+/** Returns the network phase in which a request fails with this code. */
 export function phaseForCode(code: string, viaProxy: boolean): NetworkFailurePhase {
   if (resolverCodes.has(code)) return 'system_dns';
   if (connectCodes.has(code)) return viaProxy ? 'proxy_tcp_connect' : 'tcp_connect';
@@ -40,7 +40,7 @@ const declaredSourceSchema = engineFailureSourceSchema.omit({ namespace: true })
   timeout: z.looseObject({ timeoutMs: millisecondsOnly, elapsedMs: millisecondsOnly }).optional(),
 });
 
-/** For what an engine declares of a source: whether it breaks a rule anywhere. */
+/** Returns true if any field of a source that an engine declared is invalid. */
 export function hasMalformedFailureSource(source: Record<string, unknown>): boolean {
   const { success, data } = declaredSourceSchema.safeParse(source);
   if (!success) return true;
@@ -92,7 +92,7 @@ interface SourceProjection {
   sourceType?: string;
 }
 
-/** What the log may say of a source: words that we know and numbers. */
+/** Reduces a source to what is safe to log: known identifiers and numbers. */
 export function projectEngineFailureSource(source: unknown): SourceProjection {
   const { namespace, code, type } = readOwnFields(source);
   const isCodeKnown =
@@ -105,7 +105,7 @@ export function projectEngineFailureSource(source: unknown): SourceProjection {
   };
 }
 
-/** Lets equal sources be found in the log without the words that are kept out of it. */
+/** Returns a digest by which equal sources can be found in the log without logging their text. */
 export function sourceFingerprint(
   source: unknown,
   { sourceNamespace, sourceCode, sourceType }: SourceProjection,
@@ -121,7 +121,7 @@ export function sourceFingerprint(
   return sha256Hex(JSON.stringify(['engine-source-v1', namespaceText, codeFact, typeText]));
 }
 
-/** Which part of an engine's service broke while it read the directories of a session. */
+/** Describes which part of an engine's service failed while it read a session's directories. */
 const serviceFailureSchema = z.object({
   schemaVersion: z.literal(1),
   stage: z.literal('directory-snapshot'),
@@ -140,7 +140,7 @@ export function readServiceFailureDiagnostic(
   return serviceFailureSchema.safeParse(readOwnFields(value)).data;
 }
 
-/** Without running code of the record: what an error carries may come from anywhere. */
+/** Reads a record's own data fields. Getters are not invoked, because an error can carry untrusted objects. */
 export function readOwnFields(value: unknown): Record<string, unknown> {
   if (!isRecord(value)) return {};
   try {

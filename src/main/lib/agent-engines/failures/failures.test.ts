@@ -37,7 +37,7 @@ test.each([
   });
 });
 
-test('a record is one for its readers, and always says something', () => {
+test('a created record is valid and always has a message', () => {
   const input = { observation, decoderId: 'test', kind: 'timeout', source: { namespace } } as const;
   const failure = createEngineFailure(input);
   expect(failure).toMatchObject({
@@ -50,7 +50,7 @@ test('a record is one for its readers, and always says something', () => {
   expect(isEngineFailure({ ...failure, schemaVersion: 2 })).toBe(false);
 });
 
-test('a deadline has an owner that fits, and agrees with the rest of what is said', () => {
+test('a time-out names a plausible owner and agrees with its source', () => {
   const facts = { origin: 'client', operation: 'connect', deadlineOwner: 'network-runtime' };
   expect(readEngineTimeoutFacts({ ...facts, timeoutMs: -1 })).toEqual(facts);
   expect(readEngineTimeoutFacts({ ...facts, deadlineOwner: 'gateway' })).toBeUndefined();
@@ -75,7 +75,7 @@ test.each([
   expect([phaseForCode(code, false), phaseForCode(code, true)]).toEqual([direct, viaProxy]);
 });
 
-test('the log hears known words, and of the others only that they are the same', () => {
+test('logs known identifiers, and only a fingerprint of other text', () => {
   const source = { namespace, code: 7, type: 'something private' };
   const projection = projectEngineFailureSource(source);
   expect(projection).toEqual({ sourceNamespace: namespace, sourceCode: 7 });
@@ -88,7 +88,7 @@ test('the log hears known words, and of the others only that they are the same',
   expect(readServiceFailureDiagnostic({ ...diagnostic, code: 'odd' })).toEqual(diagnostic);
 });
 
-test('a failure of ours names the fact, and a code only when it is one', () => {
+test('a host failure names its cause, and a code only if it is valid', () => {
   expect(createHostFailure({ fact: 'input-validation', code: 'TOO_LONG' })).toMatchObject({
     kind: 'invalid-request',
     source: { namespace: 'desktop-host', type: 'input-validation', code: 'TOO_LONG' },
@@ -103,7 +103,7 @@ test('a failure of ours names the fact, and a code only when it is one', () => {
   });
 });
 
-test('what ended a run is found behind the clean-up that failed after it', () => {
+test('finds the terminal failure behind a failed clean-up', () => {
   const cleanup = createEngineCleanupError(new Error('stuck'));
   expect(createEngineCleanupError(cleanup)).toBe(cleanup);
   const failure = createEngineFailure({ observation, decoderId: 'test', kind: 'network' });

@@ -16,7 +16,7 @@ import type { SdkFailureSource, SdkResultMessage } from '#shared/model-api/sdk-m
 import { createEngineFailure, type EngineFailureObservation } from './engine-failure.ts';
 import { phaseForCode } from './failure-source.ts';
 
-/** With which a turn can fail before the model is asked. */
+/** The error codes with which a turn can fail before the model is called. */
 const kindsByCode: Record<string, EngineFailureKind> = {
   UNAUTHORIZED: 'authentication-required',
   WORKING_DIRECTORY_MISSING: 'dependency-unavailable',
@@ -31,7 +31,7 @@ const kindsByCode: Record<string, EngineFailureKind> = {
   model_route_catalog_scope_mismatch: 'model-not-found',
 };
 
-/** Why the agent of this process did not start, or broke down. */
+/** Decodes an error thrown while the in-process agent was starting or running. */
 export function decodeZezeziziRuntimeFailure(
   error: unknown,
   phase: EngineFailure['phase'] = 'turn',
@@ -64,7 +64,7 @@ export function decodeZezeziziRuntimeFailure(
   });
 }
 
-/** Why a turn of the agent ended in a result that is none. */
+/** Decodes the failure in an error result of the agent SDK. */
 export function decodeZezeziziResultFailure(result: SdkResultMessage): EngineFailure {
   const { terminal_reason, errors = [], result: text = '', error_source } = result;
   const message = errors.join('\n') || text;
@@ -87,7 +87,7 @@ function decodeModelFailure(
     ...(http_status !== undefined && { httpStatus: http_status }),
     ...(request_id && { requestId: request_id.slice(0, 256) }),
     ...(kind === 'network' && { networkPhase: phaseForCode(String(code), false) }),
-    // Nobody answered, so it was the agent that lost patience.
+    // The server never responded, so the deadline was the agent's own.
     ...(kind === 'timeout' &&
       http_status === undefined && {
         timeout: { origin: 'client', operation: 'response', deadlineOwner: 'harness' },

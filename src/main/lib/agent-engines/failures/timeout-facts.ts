@@ -14,7 +14,7 @@ export function readEngineTimeoutFacts(value: unknown): EngineTimeoutFacts | und
   return engineTimeoutFactsSchema.safeParse(value).data;
 }
 
-/** What an engine says of a deadline, unless the rest of what it says speaks against it. */
+/** Reads the time-out details that an engine reports, unless the rest of its report contradicts them. */
 export function readEnvelopeTimeoutFacts(
   value: unknown,
   source: Partial<EngineFailureSource>,
@@ -23,7 +23,7 @@ export function readEnvelopeTimeoutFacts(
   if (!facts) return undefined;
   const { origin, operation, deadlineOwner } = facts;
   const saysNothing = origin === 'unattributed' && operation === 'unknown';
-  // Only the engine itself can know of its own deadlines.
+  // Only the engine knows about its own deadlines, so its claim is accepted.
   if (saysNothing || deadlineOwner === 'harness') return facts;
   const implied = impliedFacts(source);
   const agrees =
@@ -34,14 +34,14 @@ export function readEnvelopeTimeoutFacts(
   return agrees ? facts : undefined;
 }
 
-/** Whose deadline it was, as far as the source tells. */
+/** Determines whose deadline expired, as far as the source shows. */
 export function resolveFailureTimeout(
   source: Partial<EngineFailureSource> = {},
 ): EngineTimeoutFacts {
   return readEnvelopeTimeoutFacts(source.timeout, source) ?? impliedFacts(source);
 }
 
-/** Deadlines that our own network sets. */
+/** Maps the time-out codes of our network layer to the operation that timed out. */
 const operationsByCode: Record<string, EngineTimeoutFacts['operation']> = {
   UND_ERR_CONNECT_TIMEOUT: 'connect',
   UND_ERR_HEADERS_TIMEOUT: 'response',

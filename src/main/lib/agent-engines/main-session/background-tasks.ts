@@ -2,7 +2,7 @@ import type { SdkMessage } from '#shared/model-api/sdk-messages.ts';
 
 const endedStates = new Set<string | undefined>(['completed', 'failed', 'killed']);
 
-/** What an agent has left running behind its turns. */
+/** Tracks the SDK's background tasks that are still running. */
 export class BackgroundTasks {
   readonly #taskIds = new Set<string>();
 
@@ -10,7 +10,7 @@ export class BackgroundTasks {
     return this.#taskIds.size === 0;
   }
 
-  /** Answers whether the message told of any. */
+  /** Returns true if the message reported a change of background tasks. */
   observe(message: SdkMessage): boolean {
     if (message.type !== 'system') return false;
     switch (message.subtype) {

@@ -11,10 +11,10 @@ import {
 
 const maxCauses = 16;
 const maxMessageLength = 512;
-const brokenStep =
+const legacyFailureMessage =
   /network attempt failed at\s+(dns|connect|tls|ssl|timeout|headers|body|unknown)/i;
 
-/** Where the network gave up while an agent was made ready. Holds nothing that is private. */
+/** Describes where a network request failed during an agent's start. It holds no private data. */
 const summarySchema = z.object({
   phase: z.enum(['dns', 'connect', 'tls', 'timeout', 'headers', 'body', 'unknown']),
   routeKind: z.enum(['direct', 'proxy', 'loopback-proxy', 'unknown']).catch('unknown'),
@@ -44,20 +44,20 @@ export function sanitizeInitializationNetworkFailureSummary(
   return summarySchema.safeParse(value).data;
 }
 
-/** From what a service or the network says of itself, wherever it stands behind the error. */
+/** Returns the summary of the network failure that an error or one of its causes describes, if any. */
 export function getInitializationNetworkFailureSummary(
   error: unknown,
 ): InitializationNetworkFailureSummary | undefined {
-  let told: InitializationNetworkFailureSummary | undefined;
+  let legacySummary: InitializationNetworkFailureSummary | undefined;
   const seen = new Set<unknown>();
   for (let next = error; isRecord(next) && !seen.has(next) && seen.size < maxCauses;) {
     seen.add(next);
     const summary = readStructured(next) ?? readStructured(next.result);
     if (summary) return summary;
-    told ??= readMessage(next.message);
+    legacySummary ??= readMessage(next.message);
     next = next.cause;
   }
-  return told ?? summarise(error);
+  return legacySummary ?? summarise(error);
 }
 
 function readStructured(value: unknown): InitializationNetworkFailureSummary | undefined {
@@ -69,13 +69,13 @@ function readStructured(value: unknown): InitializationNetworkFailureSummary | u
 
 function readMessage(message: unknown): InitializationNetworkFailureSummary | undefined {
   if (typeof message !== 'string' || message.length > maxMessageLength) return undefined;
-  const step = brokenStep.exec(message)?.[1]?.toLowerCase();
+  const step = legacyFailureMessage.exec(message)?.[1]?.toLowerCase();
   return sanitizeInitializationNetworkFailureSummary({ phase: step === 'ssl' ? 'tls' : step });
 }
 
-type Facts = Pick<InitializationNetworkFailureSummary, 'phase' | 'routeKind'>;
+type FailureLocation = Pick<InitializationNetworkFailureSummary, 'phase' | 'routeKind'>;
 
-const factsByType: Partial<Record<NetworkErrorType, Facts>> = {
+const locationsByType: Partial<Record<NetworkErrorType, FailureLocation>> = {
   proxy_unreachable: { phase: 'connect', routeKind: 'proxy' },
   proxy_tunnel_failed: { phase: 'connect', routeKind: 'proxy' },
   connection_refused: { phase: 'connect', routeKind: 'unknown' },
@@ -85,11 +85,13 @@ const factsByType: Partial<Record<NetworkErrorType, Facts>> = {
 
 function summarise(error: unknown): InitializationNetworkFailureSummary | undefined {
   const { type, code } = classifyNetworkError(error);
-  const facts = factsByType[type];
-  return facts && sanitizeInitializationNetworkFailureSummary({ ...facts, transportCode: code });
+  const location = locationsByType[type];
+  return (
+    location && sanitizeInitializationNetworkFailureSummary({ ...location, transportCode: code })
+  );
 }
 
-/** The texts that say it best; undefined when the general ones do. */
+/** Returns the key of a specific error text, or undefined if the general text applies. */
 export function resolveInitializationNetworkErrorKey(
   summary: InitializationNetworkFailureSummary | undefined,
 ): string | undefined {
@@ -102,8 +104,8 @@ export function resolveInitializationNetworkErrorKey(
   if (phase === 'dns' || ['ENOTFOUND', 'EAI_AGAIN'].includes(transportCode)) {
     return INITIALIZATION_DNS_FAILURE_ERROR_KEY;
   }
-  const isLate = ['ETIMEDOUT', 'UND_ERR_CONNECT_TIMEOUT'].includes(transportCode);
-  return phase === 'timeout' || (phase === 'connect' && isLate)
+  const isTimeout = ['ETIMEDOUT', 'UND_ERR_CONNECT_TIMEOUT'].includes(transportCode);
+  return phase === 'timeout' || (phase === 'connect' && isTimeout)
     ? INITIALIZATION_CONNECT_TIMEOUT_ERROR_KEY
     : undefined;
 }
@@ -114,7 +116,7 @@ const reasonsByPhase: Partial<Record<InitializationNetworkFailureSummary['phase'
   tls: 'executionError.networkReason.tls',
 };
 
-/** In words for the user. */
+/** Returns the reason for the failure in the user's language. */
 export function getInitializationNetworkFailureReason(error: unknown): string {
   const summary = getInitializationNetworkFailureSummary(error);
   if (!summary) return t('executionError.networkReason.connection');

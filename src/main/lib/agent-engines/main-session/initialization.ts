@@ -1,7 +1,7 @@
 import { classifyNetworkError, collectErrorInfo } from '#main/lib/network/network-error.ts';
 import { delay } from '#shared/async/abort.ts';
 
-/** A repetition of the start that is about to come. */
+/** Announces the next retry of a start. */
 export interface RetryNotice {
   nextAttempt: number;
   maxAttempts: number;
@@ -22,7 +22,7 @@ export class InitializationRetryExhaustedError extends Error {
 const maxAttempts = 4;
 const firstDelay = 500;
 
-/** Starts anew as long as only the network is to blame. */
+/** Retries transient network failures. Throws `InitializationRetryExhaustedError` after the last attempt. */
 export async function retryInitialization<Result>(
   attempt: () => Promise<Result>,
   options: { signal: AbortSignal; onRetry?: (notice: RetryNotice) => void },
@@ -41,7 +41,7 @@ export async function retryInitialization<Result>(
   }
 }
 
-/** Connections that broke; those that never stood are classified already. */
+/** These codes mean that an open connection broke. `classifyNetworkError` covers failures to connect. */
 const brokenConnections = new Set(['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET']);
 
 export function isRetryableInitializationError(error: unknown): boolean {

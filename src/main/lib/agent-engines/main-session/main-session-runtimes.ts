@@ -4,49 +4,52 @@ import type { ContextUsage } from '#platform/agent-sdk/context-usage.ts';
 import type { PromptMessage } from '#platform/agent-sdk/options.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
+import { conversationLogger } from '#shared/bound-logger.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import { createEngineCleanupError } from '../failures/engine-failure-error.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
-import { KeptRuntime } from './kept-runtime.ts';
+import { RuntimeEntry } from './runtime-entry.ts';
 import { type MainSessionStart, openRuntime, type RuntimeEnvironment } from './open-runtime.ts';
 import type { QueryRuntime, RuntimeEvents } from './query-runtime.ts';
-import { buildDirectoryAccessReminder, buildEnvironmentReminder } from './reminders.ts';
+import { buildEnvironmentReminder } from './reminders.ts';
 import type { SteeringOutcome } from './steering-commands.ts';
 
 export type CloseReason =
   | 'user-cancel'
   | 'subchat-cleanup'
   | 'identity-switch'
+  | 'legacy-session-migration'
+  | 'remote-idle-reclaim'
   | 'idle'
   | 'shutdown';
 
-/** "timed-out": it may still be at work. */
+/** The result of closing a runtime. After "timed-out" the runtime may still be running. */
 export type CloseStatus = 'not-needed' | 'closed' | 'timed-out';
 
 interface MainSessionRuntimesOptions extends RuntimeEnvironment {
   language: () => string;
 }
 
-const closeDeadline = 10_000;
+const closeTimeoutMs = 10_000;
 
-/** Keeps the agents of all conversations: one each, ready between the turns. */
+/** Manages one runtime per conversation and keeps it open between turns. */
 export class MainSessionRuntimes {
   readonly #options: MainSessionRuntimesOptions;
-  /** Until nothing of the runtime runs any more, also while it closes. */
-  readonly #runtimes = new Map<string, KeptRuntime>();
+  /** An entry stays here until its runtime has fully stopped, including while it closes. */
+  readonly #runtimes = new Map<string, RuntimeEntry>();
   readonly #pendingRuntimeStarts = new Map<
     string,
     { abort: () => void; ended: Promise<unknown> }
   >();
-  readonly #pendingReminders = new Map<string, string[]>();
+  readonly #pendingRemindersBeforeRuntime = new Map<string, string[]>();
   #onPassiveTurn: ((runtime: QueryRuntime) => void) | undefined;
 
   constructor(options: MainSessionRuntimesOptions) {
     this.#options = options;
   }
 
-  /** Takes the place of an earlier runtime of the conversation. */
+  /** Starts a runtime, after closing the conversation's previous one. */
   async startMainSessionQueryRuntime(start: MainSessionStart): Promise<QueryRuntime> {
     const { subChatId } = start;
     const identityScope = requireChatIdentityScope();
@@ -64,36 +67,38 @@ export class MainSessionRuntimes {
     }
   }
 
-  /** The open runtime of that session, when it can take the next turn. */
+  /** Returns the open runtime if its session, policy, gateway and identity all fit the next turn. */
   getReusableMainSessionQueryRuntime(
     subChatId: string,
     sessionId: string,
+    policySignature?: string,
   ): QueryRuntime | undefined {
     const identityScope = requireChatIdentityScope();
     assertSubChatIdentityAccess(subChatId);
-    const kept = this.#runtimes.get(subChatId);
-    const runtime = kept?.runtime;
+    const entry = this.#runtimes.get(subChatId);
+    const runtime = entry?.runtime;
     const isReusable =
       runtime?.isReusable &&
       runtime.sessionId === sessionId &&
+      entry?.policySignature === policySignature &&
       runtime.gatewayOrigin === this.#options.gateway.origin &&
       isSameIdentityScope(runtime.identityScope, identityScope);
     if (!isReusable) return undefined;
-    kept?.rest();
+    entry?.noteActivity();
     return runtime;
   }
 
-  /** From the next turn on. */
+  /** Sets the model that the open runtime uses from its next turn on. */
   setMainSessionSelectedModel(subChatId: string, model: SessionRoute): void {
     const runtime = this.#findOpen(subChatId);
     if (runtime) runtime.model = model;
   }
 
-  /** False when something of the turn may still be at work. */
+  /** Stops the running turn. Returns false if some of its work may still be running. */
   async terminateMainSessionTurn(subChatId: string): Promise<boolean> {
     assertSubChatIdentityAccess(subChatId);
     const runtime = this.#runtimes.get(subChatId)?.runtime;
-    // An agent that has not said a word may be stuck before it listens.
+    // An agent that has sent no message yet may be stuck where an interrupt cannot reach it.
     const isResponsive = runtime?.hasCurrentTurnObservedProtocol ?? false;
     const isInterrupted = (await runtime?.interruptTurn()) ?? false;
     const closeStatus =
@@ -101,12 +106,16 @@ export class MainSessionRuntimes {
         ? 'not-needed'
         : await this.closeMainSessionQueryRuntime(subChatId, 'user-cancel');
     const isTerminated = closeStatus !== 'timed-out';
-    const facts = { ...logFacts(subChatId), isInterrupted, closeStatus, isTerminated };
-    this.#options.log.info('Main session turn termination finished', facts);
+    const log = conversationLogger(this.#options.log, subChatId);
+    log.info('Main session turn termination finished', {
+      isInterrupted,
+      closeStatus,
+      isTerminated,
+    });
     return isTerminated;
   }
 
-  /** Also ends a start that is under way. */
+  /** Closes the runtime and aborts a start in progress. */
   async closeMainSessionQueryRuntime(subChatId: string, reason: CloseReason): Promise<CloseStatus> {
     const start = this.#pendingRuntimeStarts.get(subChatId);
     start?.abort();
@@ -114,12 +123,17 @@ export class MainSessionRuntimes {
       await start?.ended;
       await this.#runtimes.get(subChatId)?.runtime.close();
     });
-    this.#options.log.info('Main session runtime closed', {
-      ...logFacts(subChatId),
-      reason,
-      status,
-    });
+    const log = conversationLogger(this.#options.log, subChatId);
+    log.info('Main session runtime closed', { reason, status });
     return status;
+  }
+
+  /** Closes an idle runtime so that another engine can take over. Returns false if the runtime is still in use. */
+  async releaseMainSessionForHarnessChange(subChatId: string): Promise<boolean> {
+    const runtime = this.#findOpen(subChatId);
+    if (runtime?.hasRunningTurn || runtime?.hasBackgroundTasks) return false;
+    const status = await this.closeMainSessionQueryRuntime(subChatId, 'legacy-session-migration');
+    return status !== 'timed-out';
   }
 
   async closeMainSessionRuntimeSet(
@@ -134,7 +148,7 @@ export class MainSessionRuntimes {
     );
   }
 
-  /** For whenever somebody else has signed in, or nobody. */
+  /** Closes the runtimes of every identity except the given one. */
   async closeMainSessionsOfOthers(scope: LocalIdentityScope | undefined): Promise<void> {
     const others = [...this.#runtimes.values()]
       .map(({ runtime }) => runtime)
@@ -147,17 +161,12 @@ export class MainSessionRuntimes {
     return !this.#runtimes.has(subChatId) && !this.#pendingRuntimeStarts.has(subChatId);
   }
 
-  /** Hears when an agent begins to answer unasked; `takePassiveTurn` of the runtime makes a turn of it. */
+  /** Sets the handler that is called when an agent starts a run by itself. */
   setMainSessionPassiveTurnHandler(handler: (runtime: QueryRuntime) => void): void {
     this.#onPassiveTurn = handler;
   }
 
-  /** Of the agent that is open, or none. */
-  getMainSessionSkillNames(subChatId: string): readonly string[] {
-    return this.#findOpen(subChatId)?.skillNames ?? [];
-  }
-
-  /** False when that turn cannot take the message any more. */
+  /** Sends a message into the turn. Returns false if the turn no longer accepts messages. */
   steerMainSessionTurn(
     subChatId: string,
     hostTurnId: string,
@@ -167,63 +176,65 @@ export class MainSessionRuntimes {
     return this.#findOpen(subChatId)?.steerTurn(hostTurnId, message, outcome) ?? false;
   }
 
-  /** False without a runtime: the transcript has to be rewound by whoever opens it next. */
+  /** Rewinds the transcript to before the message. Returns undefined if the conversation has no open runtime. */
   async rewindMainSessionUserTurn(
     subChatId: string,
     sessionId: string,
     userMessageId: string,
-  ): Promise<boolean> {
-    const runtime = this.#findOpen(subChatId);
-    if (!runtime) return false;
-    if (runtime.sessionId !== sessionId) throw new CodedError('TURN_REPLAY_CONFLICT');
-    await runtime.rewindUserTurn(userMessageId);
-    return true;
+  ): Promise<{ historyEmpty: boolean } | undefined> {
+    const entry = this.#findOpenEntry(subChatId);
+    if (!entry) return undefined;
+    if (entry.runtime.sessionId !== sessionId) throw new CodedError('TURN_REPLAY_CONFLICT');
+    try {
+      const result = await entry.runtime.rewindUserTurn(userMessageId);
+      // The removed message may have carried the session's reminders.
+      entry.enqueueSessionReminders();
+      return result;
+    } finally {
+      entry.noteActivity();
+    }
   }
 
   async getMainSessionContextUsage(
     subChatId: string,
   ): Promise<(ContextUsage & { updatedAt: number }) | null> {
-    const usage = await this.#findOpen(subChatId)
-      ?.getContextUsage()
-      .catch((error: unknown) => {
-        const facts = { ...logFacts(subChatId), error: errorMessage(error) };
-        this.#options.log.warn('Main session context usage fetch failed', facts);
-      });
+    const runtime = this.#findOpen(subChatId);
+    const usage = await runtime?.getContextUsage().catch((error: unknown) => {
+      runtime.log.warn('Main session context usage fetch failed', { error: errorMessage(error) });
+    });
     assertSubChatIdentityAccess(subChatId);
     return usage ? { ...usage, updatedAt: Date.now() } : null;
   }
 
-  /** Reaches the agent in front of the next message, whether it is there already or not. */
+  /**
+   * Queues a reminder for the next user message, even if no runtime is open yet. Returns false for blank text.
+   */
   pushMainSessionReminder(subChatId: string, text: string): boolean {
     const runtime = this.#findOpen(subChatId);
     const reminder = text.trim();
     if (reminder === '') return false;
     if (runtime) runtime.addReminder(reminder);
     else {
-      const waiting = this.#pendingReminders.get(subChatId) ?? [];
-      this.#pendingReminders.set(subChatId, [...waiting, reminder]);
+      const waiting = this.#pendingRemindersBeforeRuntime.get(subChatId) ?? [];
+      this.#pendingRemindersBeforeRuntime.set(subChatId, [...waiting, reminder]);
     }
     return true;
   }
 
-  /** Opens them to the agent at once, also in the middle of a turn. Answers those that could not be opened. */
+  /**
+   * Opens directories to the agent, even in the middle of a turn, and retries those refused earlier. Returns the
+   * paths that could not be opened, or null if there is no open runtime or nothing to add.
+   */
   async addMainSessionDirectories(
     subChatId: string,
     directories: readonly string[],
   ): Promise<{ failed: string[] } | null> {
-    const runtime = this.#findOpen(subChatId);
-    const paths = [...new Set(directories.map((path) => path.trim()).filter(Boolean))];
-    if (!runtime || paths.length === 0) return null;
-    const { failed, directories: open } = await runtime.addDirectories(paths);
-    // The working directory is the first one.
-    const [cwd = '', ...additional] = open;
-    runtime.addReminder(buildDirectoryAccessReminder(cwd, additional));
-    return { failed: failed.map(({ path }) => path) };
+    return (await this.#findOpenEntry(subChatId)?.addDirectories(directories)) ?? null;
   }
 
-  /** For changes of plugins and tool servers. */
+  /** Makes every runtime reload its plugins and tool servers. */
   reloadMainSessionPlugins(): void {
-    for (const kept of this.#runtimes.values()) kept.reloadPlugins();
+    for (const entry of this.#runtimes.values()) entry.reloadPlugins();
   }
 
   async #start(
@@ -243,65 +254,70 @@ export class MainSessionRuntimes {
     const events = this.#eventsOf(start);
     const runtime = await openRuntime(this.#options, start, events, { identityScope, signal });
     const onIdle = (): void => void this.closeMainSessionQueryRuntime(subChatId, 'idle');
-    const kept = new KeptRuntime(runtime, { onIdle, log: this.#options.log });
-    this.#runtimes.set(subChatId, kept);
-    for (const reminder of this.#firstReminders(start)) runtime.addReminder(reminder);
+    const entry = new RuntimeEntry(runtime, {
+      policySignature: start.policySignature,
+      buildEnvironmentReminder: () => this.#buildEnvironmentReminder(),
+      onIdle,
+    });
+    this.#runtimes.set(subChatId, entry);
+    entry.enqueueSessionReminders();
+    for (const reminder of this.#pendingRemindersBeforeRuntime.get(subChatId) ?? []) {
+      runtime.addReminder(reminder);
+    }
+    this.#pendingRemindersBeforeRuntime.delete(subChatId);
+    // The SDK does not say which of the initial directories it has refused, so they are added once more.
+    await entry.addDirectories(start.additionalDirectories);
     return runtime;
   }
 
   #eventsOf({ subChatId, onTurnEnd, onClose }: MainSessionStart): RuntimeEvents {
     return {
       onTurnEnd: (turn) => {
-        this.#runtimes.get(subChatId)?.rest();
+        this.#runtimes.get(subChatId)?.noteActivity();
         onTurnEnd?.(turn);
       },
-      onBackgroundTasksChanged: () => this.#runtimes.get(subChatId)?.rest(),
+      onBackgroundTasksChanged: () => this.#runtimes.get(subChatId)?.noteActivity(),
       onPassiveTurnStarted: () => {
         const runtime = this.#runtimes.get(subChatId)?.runtime;
         if (runtime) this.#onPassiveTurn?.(runtime);
       },
       onClose: () => {
-        const kept = this.#runtimes.get(subChatId);
-        // None yet when the start itself has failed.
-        if (!kept) return;
-        kept.dispose();
+        const entry = this.#runtimes.get(subChatId);
+        // There is no entry if the start itself failed.
+        if (!entry) return;
+        entry.dispose();
         this.#runtimes.delete(subChatId);
         onClose?.();
       },
     };
   }
 
-  #firstReminders({ subChatId, cwd, additionalDirectories }: MainSessionStart): string[] {
-    const environment = buildEnvironmentReminder({
+  #buildEnvironmentReminder(): string {
+    return buildEnvironmentReminder({
       timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
       timezoneOffset: new Date().getTimezoneOffset(),
       language: this.#options.language(),
       platform: process.platform,
     });
-    const waiting = this.#pendingReminders.get(subChatId) ?? [];
-    this.#pendingReminders.delete(subChatId);
-    if (additionalDirectories.length === 0) return [environment, ...waiting];
-    const directories = buildDirectoryAccessReminder(cwd, additionalDirectories);
-    return [environment, directories, ...waiting];
   }
 
   #findOpen(subChatId: string): QueryRuntime | undefined {
+    return this.#findOpenEntry(subChatId)?.runtime;
+  }
+
+  #findOpenEntry(subChatId: string): RuntimeEntry | undefined {
     assertSubChatIdentityAccess(subChatId);
-    const runtime = this.#runtimes.get(subChatId)?.runtime;
-    return runtime?.isClosed ? undefined : runtime;
+    const entry = this.#runtimes.get(subChatId);
+    return entry?.runtime.isClosed ? undefined : entry;
   }
 
   async #waitForEnd(end: () => Promise<void>): Promise<CloseStatus> {
     try {
-      await withDeadline(closeDeadline, end, { what: 'Closing the main session' });
+      await withDeadline(closeTimeoutMs, end, { what: 'Closing the main session' });
       return 'closed';
     } catch (error) {
       if (error instanceof DeadlineError) return 'timed-out';
       throw error;
     }
   }
-}
-
-function logFacts(subChatId: string): Record<string, unknown> {
-  return { subChat: subChatId.slice(-8) };
 }

@@ -80,6 +80,10 @@ test('one agent answers turn after turn, with the model chosen last', async () =
   expect(() => submit(runtime, 'third')).toThrow('QueryRuntime already has a running turn');
   expect((await finish(runtime, second)).result).toBe('Two.');
 
+  expect(engines.streamRecords.slice(0, 2)).toMatchObject([
+    { phase: 'started', runId: 'turn: first', messageCount: 0 },
+    { phase: 'completed', clientRequestId: 'turn: first', lastMessageType: 'result' },
+  ]);
   const [asked, askedAgain] = modelRequests(engines);
   expect(asked).toMatchObject({ model: 'practice' });
   expect(JSON.stringify(asked)).toMatch(/User environment — Timezone: .*first/);
@@ -161,7 +165,7 @@ test.each(['/models/v1/keys', '/v1/messages'])(
   },
 );
 
-test('a turn goes on when its keys have been revoked, but not for whoever has signed out', async () => {
+test('a turn survives revoked keys but not a sign-out', async () => {
   const engines = await createTestEngines();
   const { accounts, models } = engines.account.backend;
   const runtime = await start(engines);
@@ -174,7 +178,7 @@ test('a turn goes on when its keys have been revoked, but not for whoever has si
   expect(runtime.isClosed).toBe(true);
 });
 
-test('what the agent says unasked is a turn of its own, or the beginning of the next one', async () => {
+test('passive output becomes its own turn or the start of the next one', async () => {
   const engines = await createTestEngines();
   const [first, second] = [holdCommand(), holdCommand()];
   const build = ({ command }: HeldCommand) => ({
@@ -212,7 +216,7 @@ test('what the agent says unasked is a turn of its own, or the beginning of the 
   expect(runtime.takePassiveTurn({ hostTurnId: 'late' })).toBeUndefined();
 });
 
-test('a message for the running turn is handled there, or comes back', async () => {
+test('a steered message is handled by the running turn or refused', async () => {
   const engines = await createTestEngines();
   const { account, asUser, runtimes } = engines;
   const { command, begun, end } = holdCommand();

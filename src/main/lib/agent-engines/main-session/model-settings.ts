@@ -1,4 +1,5 @@
 import type { ModelSettings } from '#platform/agent-sdk/options.ts';
+import { modelApiFormatSchema } from '#shared/model-api/model-api-format.ts';
 import type { ReasoningEffort } from '#shared/models/session-route.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
 
@@ -13,10 +14,12 @@ export function toModelSettings({ route, thinking, supportsImages }: SessionRout
   const budget = thinking?.effort ? thinkingBudgets[thinking.effort] : undefined;
   return {
     id: route.modelId,
+    format: modelApiFormatSchema.safeParse(route.apiProtocol).data,
+    reasoningEffort: thinking?.effort ?? undefined,
     contextWindow,
     maxOutputTokens,
-    // What the model thinks counts as output, and room for the answer must be left.
     readsImages: supportsImages,
+    // Thinking counts as output, so half of the limit is kept for the answer.
     thinkingBudget: budget && Math.min(budget, Math.floor(maxOutputTokens / 2)),
   };
 }

@@ -5,15 +5,16 @@ import { untilAborted } from '#shared/async/abort.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ModelCatalogService } from '../models/model-catalog-service.ts';
-import { modelSupportsImageInput } from '../models/model-routes.ts';
+import { modelSupportsImageInput } from '../models/image-input.ts';
 import type { ModelGateway } from '../model-gateway/model-gateway.ts';
 import { toV2 } from '../session-routes/route-records.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
 import { toModelSettings } from './model-settings.ts';
 import { QueryRuntime, type RuntimeEvents } from './query-runtime.ts';
 import { getAgentWorkerRuntimeError } from './runtime-errors.ts';
+import type { StreamLifecycleRecorder } from './stream-lifecycle.ts';
 
-/** What belongs to the session itself. Everything else that the agent can be given comes from its starter. */
+/** The options that the runtime sets itself. The caller provides all others. */
 type SessionOption =
   | 'sessionId'
   | 'resume'
@@ -31,28 +32,31 @@ type SessionOption =
 export interface MainSessionStart extends Pick<RuntimeEvents, 'onTurnEnd' | 'onClose'> {
   subChatId: string;
   sessionId: string;
-  /** The session exists; "AGENT_SESSION_EXPIRED" when it is gone. */
+  /** Continues an existing session. The start fails with `AGENT_SESSION_EXPIRED` if its transcript is gone. */
   resume: boolean;
   cwd: string;
   additionalDirectories: string[];
   model: SessionRoute;
-  /** Prompt, tools, permissions, hooks, skills, shell: as the agent SDK takes them. */
+  /** The agent's prompt, tools, permissions, hooks, skills and shell, as SDK options. */
   agent: Omit<QueryOptions, SessionOption>;
+  /** Identifies the turn policy that `agent` was built from. The runtime is reused only under the same one. */
+  policySignature?: string;
   signal?: AbortSignal;
 }
 
 export interface RuntimeEnvironment {
   gateway: Pick<ModelGateway, 'connect' | 'origin'>;
-  catalog: Pick<ModelCatalogService, 'resolveSubAgentPhysicalRoute' | 'getSnapshot'>;
-  /** Holds the transcripts. */
+  catalog: Pick<ModelCatalogService, 'resolveSubAgentPhysicalRoute' | 'listModels'>;
+  /** Returns the directory that holds the transcripts. */
   configDirectory: () => string;
   temporaryDirectory: () => string;
+  recordStream: StreamLifecycleRecorder;
   log: CategoryLogger;
 }
 
-/** Gets the agent ready. Nothing is left of an attempt that fails. */
+/** Opens a runtime and waits until it is ready. A failed attempt leaves nothing running. */
 export async function openRuntime(
-  { gateway, catalog, configDirectory, temporaryDirectory, log }: RuntimeEnvironment,
+  { gateway, catalog, configDirectory, temporaryDirectory, recordStream, log }: RuntimeEnvironment,
   start: MainSessionStart,
   events: RuntimeEvents,
   { identityScope, signal }: { identityScope: LocalIdentityScope; signal: AbortSignal },
@@ -70,7 +74,11 @@ export async function openRuntime(
     temporaryDirectory: temporaryDirectory(),
     resolveAgentModel: async (name: string) => {
       const route = toV2(await catalog.resolveSubAgentPhysicalRoute(name));
-      const supportsImages = modelSupportsImageInput(await catalog.getSnapshot(), route.modeKey);
+      const supportsImages = modelSupportsImageInput(
+        await catalog.listModels(),
+        route.modeKey,
+        log,
+      );
       return toModelSettings({ route, supportsImages });
     },
     log,
@@ -78,10 +86,19 @@ export async function openRuntime(
   const runtime = await withSdkConfigDirectory(
     configDirectory(),
     async () =>
-      new QueryRuntime({ ...events, subChatId, identityScope, model, query, queryOptions, log }),
+      new QueryRuntime({
+        ...events,
+        subChatId,
+        identityScope,
+        model,
+        query,
+        queryOptions,
+        recordStream,
+        log,
+      }),
   );
   try {
-    // The first question need not wait for the key then. If it fails, so does the question, which tells why.
+    // Prefetches the gateway key for the first request. A failure is reported when that request needs the key.
     connection.auth().catch(() => {});
     await untilAborted(runtime.initialize(), signal);
     assertLocalIdentityScope(identityScope);

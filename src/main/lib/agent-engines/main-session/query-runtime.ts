@@ -1,16 +1,18 @@
 import { setImmediate } from 'node:timers/promises';
+import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { PromptMessage, QueryOptions } from '#platform/agent-sdk/options.ts';
 import type { Query, query } from '#platform/agent-sdk/query.ts';
 import { AsyncInputQueue } from '#shared/async/async-input-queue.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
+import { type BoundLogger, conversationLogger } from '#shared/bound-logger.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { SdkMessage } from '#shared/model-api/sdk-messages.ts';
-import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
 import { BackgroundTasks } from './background-tasks.ts';
 import { toModelSettings } from './model-settings.ts';
+import { PassiveRuns } from './passive-runs.ts';
 import { addSystemRemindersToUserMessage } from './reminders.ts';
 import {
   RuntimeTurn,
@@ -19,13 +21,19 @@ import {
   type TurnRequest,
 } from './runtime-turn.ts';
 import type { SteeringOutcome } from './steering-commands.ts';
+import {
+  emitStreamEvent,
+  failureFromStreamError,
+  type StreamLifecycleRecorder,
+  type StreamPhase,
+} from './stream-lifecycle.ts';
 
 export interface RuntimeEvents {
   onTurnEnd?: (turn: { hostTurnId: string; outcome: TurnOutcome }) => void;
-  /** The agent began to answer without being asked. `takePassiveTurn` makes a turn of it. */
+  /** Called when the agent starts a run by itself. `takePassiveTurn` turns that run into a turn. */
   onPassiveTurnStarted?: () => void;
   onBackgroundTasksChanged?: () => void;
-  /** Nothing of the agent runs any more. */
+  /** Called once the agent and all its child processes have stopped. */
   onClose?: () => void;
 }
 
@@ -35,53 +43,55 @@ interface QueryRuntimeOptions extends RuntimeEvents {
   model: SessionRoute;
   query: typeof query;
   queryOptions: Omit<QueryOptions, 'model' | 'onModelRetry'>;
+  recordStream: StreamLifecycleRecorder;
   log: CategoryLogger;
 }
 
-const interruptDeadline = 5000;
+type RuntimeState =
+  /** `lastListener` belongs to the last completed turn and receives the messages between turns. */
+  | { kind: 'idle'; turn?: undefined; lastListener?: TurnListener }
+  | { kind: 'turn'; turn: RuntimeTurn }
+  /** An interrupt failed. Messages are dropped until the interrupted run sends its result. */
+  | { kind: 'discarding'; turn?: RuntimeTurn }
+  | { kind: 'closed'; turn?: RuntimeTurn; stopped: Promise<void> };
+
+const interruptTimeoutMs = 5000;
 
 /**
- * The agent of one conversation, which stays ready between the turns. There is one turn at a time: submit
- * it, read its `output` to the end, then complete it.
+ * Wraps the long-lived SDK query of one conversation. It runs one turn at a time: submit the turn, read its
+ * `output` to the end, then complete it.
  */
 export class QueryRuntime {
   readonly subChatId: string;
   readonly sessionId: string;
   readonly identityScope: LocalIdentityScope;
   readonly cwd: string;
-  /** The gateway through which it reaches the models. */
   readonly gatewayOrigin: string;
-  /** Read when a turn begins. */
+  readonly log: BoundLogger;
+  /** A change takes effect with the next turn. */
   model: SessionRoute;
-  /** What the agent has at hand, also if others were installed since. */
+  /** The skills that the agent has loaded. Skills installed since then are missing until a plugin reload. */
   skillNames: readonly string[] = [];
-  readonly #events: RuntimeEvents;
-  readonly #log: CategoryLogger;
+  /** The background task that ended last, which is what a passive run reacts to. */
+  lastFinishedTaskId: string | undefined;
+  readonly #options: QueryRuntimeOptions;
   readonly #prompt = new AsyncInputQueue<PromptMessage>();
   readonly #query: Query;
   readonly #backgroundTasks = new BackgroundTasks();
+  readonly #passiveRuns = new PassiveRuns();
   readonly #pendingReminders: string[] = [];
-  #currentTurn: RuntimeTurn | undefined;
-  /** Hears what comes between the turns. */
-  #lastListener: TurnListener | undefined;
-  /** What the agent says unasked, until somebody makes a turn of it or the next turn takes it along. */
-  #passiveMessages: SdkMessage[] | undefined;
-  /** Of the run that the agent is at: whether somebody wrote to it. Known from its first model request on. */
-  #isRunPassive: boolean | undefined;
-  /** The agent did not stop when it was told to. It says nothing that anybody wants until it does. */
-  #isAbandoned = false;
-  #closing: Promise<void> | undefined;
+  #state: RuntimeState = { kind: 'idle' };
 
   constructor(options: QueryRuntimeOptions) {
-    const { queryOptions, subChatId, identityScope, log } = options;
+    const { queryOptions, subChatId } = options;
     this.subChatId = subChatId;
     this.sessionId = queryOptions.sessionId;
-    this.identityScope = identityScope;
+    this.identityScope = options.identityScope;
     this.cwd = queryOptions.cwd;
     this.gatewayOrigin = queryOptions.transport.baseUrl;
     this.model = options.model;
-    this.#events = options;
-    this.#log = log;
+    this.log = conversationLogger(options.log, subChatId);
+    this.#options = options;
     this.#query = options.query({
       prompt: this.#prompt,
       options: {
@@ -91,45 +101,53 @@ export class QueryRuntime {
           this.#noteModelRequest(request.turnId);
           return (await queryOptions.auth?.(request)) ?? {};
         },
-        onModelRetry: (retry) => this.#currentTurn?.listener.onModelRetry?.(retry),
+        onModelRetry: (retry) => this.#state.turn?.listener.onModelRetry?.(retry),
       },
     });
     void this.#readMessages();
   }
 
-  /** Settles when the agent is ready, or fails with why it cannot be. */
+  /** Resolves when the agent can take turns. Rejects if the session cannot be opened. */
   async initialize(): Promise<void> {
     this.skillNames = (await this.#query.initializationResult()).skills;
   }
 
   get isClosed(): boolean {
-    return this.#closing !== undefined;
+    return this.#state.kind === 'closed';
   }
 
-  /** Whether it may get the next turn, or has to make way for another one. */
   get isReusable(): boolean {
-    return !this.isClosed && !this.#isAbandoned;
+    return this.#state.kind === 'idle' || this.#state.kind === 'turn';
+  }
+
+  get isRewindReady(): boolean {
+    return !this.isClosed && !this.hasRunningTurn;
   }
 
   get hasRunningTurn(): boolean {
-    const isAsked = this.#currentTurn?.resultReceived === false;
-    return isAsked || this.#isAbandoned || this.#isRunPassive === true;
+    return this.#isAwaitingResult || this.#passiveRuns.isRunning;
   }
 
   get hasBackgroundTasks(): boolean {
     return !this.#backgroundTasks.isEmpty;
   }
 
+  get hasPassiveOutput(): boolean {
+    return !this.isClosed && this.#passiveRuns.hasOutput;
+  }
+
   get hasCurrentTurnObservedProtocol(): boolean {
-    return this.#currentTurn?.hasObservedProtocol ?? false;
+    return (this.#state.turn?.stream.messageCount ?? 0) > 0;
+  }
+
+  get #isAwaitingResult(): boolean {
+    return this.#state.kind === 'discarding' || this.#state.turn?.resultReceived === false;
   }
 
   submitTurn(request: TurnRequest): RuntimeTurn {
     assertLocalIdentityScope(this.identityScope);
     if (this.isClosed) throw new Error('QueryRuntime is closed');
-    if (this.#currentTurn?.resultReceived === false || this.#isAbandoned) {
-      throw new Error('QueryRuntime already has a running turn');
-    }
+    if (this.#isAwaitingResult) throw new Error('QueryRuntime already has a running turn');
     const reminders = this.#pendingReminders.splice(0);
     const message = addSystemRemindersToUserMessage(request.message, reminders);
     const turn = this.#openTurn(new RuntimeTurn(request));
@@ -137,46 +155,45 @@ export class QueryRuntime {
     return turn;
   }
 
-  /** Undefined when the next turn has already taken along what the agent said. */
+  /** Opens a turn for the output of a passive run. Returns undefined if another turn has taken that output. */
   takePassiveTurn(listener: TurnListener): RuntimeTurn | undefined {
     assertLocalIdentityScope(this.identityScope);
-    if (this.isClosed || !this.#passiveMessages) return undefined;
+    if (!this.hasPassiveOutput || !this.isReusable) return undefined;
     return this.#openTurn(new RuntimeTurn(listener, { isPassive: true }));
   }
 
   completeTurn(turn: RuntimeTurn): void {
-    turn.steering.settle('turn_ended_unhandled');
-    turn.output.close();
+    turn.close('turn_ended_unhandled');
     this.#endTurn(turn, turn.isInterrupted ? 'interrupted' : 'completed');
   }
 
-  /** True once the agent and everything it had started for the turn have stopped. */
+  /** Returns true once the agent and the turn's child processes have stopped. */
   async interruptTurn(): Promise<boolean> {
-    const turn = this.#currentTurn;
+    const { turn } = this.#state;
     if (this.isClosed || !turn) return false;
     turn.isInterrupted = true;
     try {
-      await withDeadline(interruptDeadline, () => this.#query.interrupt(), { what: 'Interrupt' });
-      // The result is still on its way to us.
+      await withDeadline(interruptTimeoutMs, () => this.#query.interrupt(), { what: 'Interrupt' });
+      // The result message is queued but has not been read yet.
       await setImmediate();
-      this.#log.info('Query runtime turn interrupted', this.#facts());
+      this.log.info('Query runtime turn interrupted');
       return true;
     } catch (error) {
-      this.#isAbandoned = !turn.resultReceived;
-      const facts = this.#facts({ error: errorMessage(error) });
-      this.#log.warn('Query runtime turn interrupt failed', facts);
+      if (!turn.resultReceived && !this.isClosed) {
+        this.#state = { kind: 'discarding', turn: this.#state.turn };
+      }
+      this.log.warn('Query runtime turn interrupt failed', { error: errorMessage(error) });
       return false;
     } finally {
-      turn.steering.settle('steer_cancelled');
-      turn.output.close();
+      turn.close('steer_cancelled');
       this.#endTurn(turn, 'interrupted');
     }
   }
 
-  /** Sends a message into the running turn. False when there is none to take it. */
+  /** Sends a message into the running turn. Returns false if that turn no longer accepts messages. */
   steerTurn(hostTurnId: string, message: PromptMessage, outcome: SteeringOutcome): boolean {
     assertLocalIdentityScope(this.identityScope);
-    const turn = this.#currentTurn;
+    const { turn } = this.#state;
     const { uuid } = message;
     const isOpen = turn?.hostTurnId === hostTurnId && !turn.resultReceived && !turn.isInterrupted;
     if (!isOpen || this.isClosed || uuid === undefined) return false;
@@ -185,21 +202,22 @@ export class QueryRuntime {
     return true;
   }
 
-  /** Back to before that message, as if it had never been sent. */
-  async rewindUserTurn(userMessageId: string): Promise<void> {
-    if (this.isClosed || this.hasRunningTurn) throw new CodedError('TURN_REPLAY_BUSY');
-    const answer = await this.#query.rewind(userMessageId, { scope: 'conversation' });
-    const { status, error, targetUserMessageId } = answer;
-    if (status !== 'success' || targetUserMessageId !== userMessageId) {
-      throw new Error(`TURN_REPLAY_UNAVAILABLE: ${error ?? status}`);
+  /** Removes the user message and everything after it from the transcript, and drops pending reminders. */
+  async rewindUserTurn(userMessageId: string): Promise<{ historyEmpty: boolean }> {
+    if (!this.isRewindReady) throw new CodedError('TURN_REPLAY_BUSY');
+    const result = await this.#query.rewind(userMessageId, { scope: 'conversation' });
+    if (result.status !== 'success' || result.targetUserMessageId !== userMessageId) {
+      const message = `TURN_REPLAY_UNAVAILABLE: ${result.error ?? result.status}`;
+      throw new CodedError('TURN_REPLAY_UNAVAILABLE', { message });
     }
-    this.#passiveMessages = undefined;
+    this.#passiveRuns.takeOutput();
     this.#pendingReminders.length = 0;
-    if (this.#currentTurn) this.#endTurn(this.#currentTurn, 'rewound');
-    this.#lastListener = undefined;
+    if (this.#state.turn) this.#endTurn(this.#state.turn, 'rewound');
+    if (this.#state.kind === 'idle') this.#state = { kind: 'idle' };
+    return { historyEmpty: result.retainedLeafId === null };
   }
 
-  /** Reaches the agent in front of the next message. */
+  /** Queues a system reminder for the next user message. */
   addReminder(text: string): void {
     this.#pendingReminders.push(text);
   }
@@ -208,100 +226,112 @@ export class QueryRuntime {
     return this.#query.getContextUsage();
   }
 
-  addDirectories(paths: string[]): ReturnType<Query['addDirectories']> {
-    return this.#query.addDirectories(paths);
+  async addDirectories(paths: string[]): ReturnType<Query['addDirectories']> {
+    const result = await this.#query.addDirectories(paths);
+    this.log.info('Main session directories added', {
+      requested: paths.length,
+      added: result.added.length,
+      failed: result.failed.length,
+    });
+    return result;
   }
 
   async reloadPlugins(): Promise<void> {
     this.skillNames = (await this.#query.reloadPlugins()).skills;
+    this.log.info('Main session plugins reloaded', { skills: this.skillNames.length });
   }
 
-  /** Resolves when nothing of the agent runs any more. */
+  /** Resolves once the agent and all its child processes have stopped. */
   close(): Promise<void> {
-    this.#closing ??= this.#close();
-    return this.#closing;
-  }
-
-  async #close(): Promise<void> {
-    await this.#query.close();
-    this.#events.onClose?.();
+    if (this.#state.kind === 'closed') return this.#state.stopped;
+    const stopped = this.#query.close().then(() => this.#options.onClose?.());
+    this.#state = { kind: 'closed', turn: this.#state.turn, stopped };
+    return stopped;
   }
 
   async #readMessages(): Promise<void> {
     try {
       for await (const message of this.#query) this.#receive(message);
     } catch (error) {
-      this.#log.warn('Query runtime broke down', this.#facts({ error: errorMessage(error) }));
-      this.#currentTurn?.output.fail(error);
+      this.log.warn('Failed to read from the query runtime', { error: errorMessage(error) });
+      this.#state.turn?.fail(error);
     }
-    this.#currentTurn?.steering.settle('turn_ended_unhandled');
-    this.#currentTurn?.output.close();
+    this.#state.turn?.close('turn_ended_unhandled');
     await this.close();
   }
 
   #receive(message: SdkMessage): void {
+    const state = this.#state;
     if (message.type === 'command_lifecycle') {
-      this.#currentTurn?.steering.report(message);
+      state.turn?.steering.report(message);
       return;
     }
-    if (this.#backgroundTasks.observe(message)) this.#events.onBackgroundTasksChanged?.();
+    this.#observeBackgroundTasks(message);
     const isResult = message.type === 'result';
-    const isPassive = this.#isRunPassive === true;
-    if (isResult) this.#isRunPassive = undefined;
+    const isPassive = this.#passiveRuns.isRunning;
+    if (isResult) this.#passiveRuns.noteResult();
 
-    const turn = this.#currentTurn;
-    if (this.#isAbandoned) {
-      if (isResult && !isPassive) this.#isAbandoned = false;
-    } else if (turn?.resultReceived === false) {
-      // What the agent began before it was asked belongs to the answer, but does not end it.
-      if (!isResult || isPassive === turn.isPassive) turn.receive(message);
+    if (state.kind === 'discarding') {
+      if (isResult && !isPassive) this.#state = { kind: 'idle' };
+    } else if (state.turn?.resultReceived === false) {
+      // A passive run that was under way at submission adds to the answer, but its result does not end the turn.
+      if (!isResult || isPassive === state.turn.isPassive) state.turn.receive(message);
     } else if (isPassive) {
-      this.#passiveMessages?.push(message);
-    } else {
-      this.#dispatchSessionEvent(message);
+      this.#passiveRuns.buffer(message);
+    } else if (state.kind === 'idle') {
+      this.#dispatchSessionEvent(state.lastListener, message);
     }
   }
 
-  /** Only the first request of a run tells: those of sub-agents name no turn either. */
+  #observeBackgroundTasks(message: SdkMessage): void {
+    if (!this.#backgroundTasks.observe(message)) return;
+    if (message.type === 'system' && message.subtype === 'task_notification') {
+      this.lastFinishedTaskId = message.task_id;
+    }
+    this.#options.onBackgroundTasksChanged?.();
+  }
+
   #noteModelRequest(turnId: string | undefined): void {
-    if (this.#isRunPassive !== undefined) return;
-    this.#isRunPassive = turnId === undefined;
-    if (!this.#isRunPassive || this.#currentTurn?.resultReceived === false) return;
-    // Runs that nobody has taken yet become one turn, and so have one result.
-    const earlier = this.#passiveMessages ?? [];
-    this.#passiveMessages = earlier.filter(({ type }) => type !== 'result');
-    this.#events.onPassiveTurnStarted?.();
+    const isPassive = this.#passiveRuns.noteModelRequest(turnId);
+    if (!isPassive || this.#state.turn?.resultReceived === false) return;
+    this.#passiveRuns.startBuffering();
+    this.#options.onPassiveTurnStarted?.();
   }
 
   #openTurn(turn: RuntimeTurn): RuntimeTurn {
-    if (this.#currentTurn) this.completeTurn(this.#currentTurn);
-    this.#currentTurn = turn;
-    this.#lastListener = undefined;
-    const earlier = this.#passiveMessages ?? [];
-    this.#passiveMessages = undefined;
-    for (const message of earlier) {
+    if (this.#state.turn) this.completeTurn(this.#state.turn);
+    this.#state = { kind: 'turn', turn };
+    this.#recordStream(turn, 'started');
+    for (const message of this.#passiveRuns.takeOutput()) {
       if (turn.isPassive || message.type !== 'result') turn.receive(message);
     }
     return turn;
   }
 
   #endTurn(turn: RuntimeTurn, outcome: TurnOutcome): void {
-    if (this.#currentTurn !== turn) return;
-    this.#currentTurn = undefined;
-    if (outcome === 'completed') this.#lastListener = turn.listener;
-    this.#events.onTurnEnd?.({ hostTurnId: turn.hostTurnId, outcome });
+    const state = this.#state;
+    if (state.turn !== turn) return;
+    const isCompleted = outcome === 'completed';
+    this.#state =
+      state.kind === 'turn'
+        ? { kind: 'idle', lastListener: isCompleted ? turn.listener : undefined }
+        : { ...state, turn: undefined };
+    this.#recordStream(turn, turn.failure ? 'failed' : isCompleted ? 'completed' : 'interrupted');
+    this.#options.onTurnEnd?.({ hostTurnId: turn.hostTurnId, outcome });
   }
 
-  #dispatchSessionEvent(message: SdkMessage): void {
+  #recordStream({ hostTurnId, stream, failure }: RuntimeTurn, phase: StreamPhase): void {
+    const context = { sessionId: this.sessionId, subChatId: this.subChatId, runId: hostTurnId };
+    const described = failure && failureFromStreamError(failure.error);
+    emitStreamEvent(this.#options.recordStream, context, stream, phase, described);
+  }
+
+  #dispatchSessionEvent(listener: TurnListener | undefined, message: SdkMessage): void {
     try {
-      this.#lastListener?.onSessionEvent?.(message);
+      if (listener?.onSessionEvent) listener.onSessionEvent(message);
+      else this.log.debug('Dropping SDK session event without handler', { type: message.type });
     } catch (error) {
-      const facts = this.#facts({ error: errorMessage(error) });
-      this.#log.error('Main session event handler failed', facts);
+      this.log.error('Main session event handler failed', { error: errorMessage(error) });
     }
-  }
-
-  #facts(more: Record<string, unknown> = {}): Record<string, unknown> {
-    return { subChat: this.subChatId.slice(-8), ...more };
   }
 }

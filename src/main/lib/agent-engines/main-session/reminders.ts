@@ -3,7 +3,7 @@ import type { PromptMessage } from '#platform/agent-sdk/options.ts';
 
 const reminderBlock = /^<system-reminder>\n([^]*)\n<\/system-reminder>$/;
 
-/** The message with the reminders in front, all of them in one block. */
+/** Returns the message with the reminders in front of it, merged into one block. */
 export function addSystemRemindersToUserMessage(
   message: PromptMessage,
   reminders: readonly string[],
@@ -20,10 +20,12 @@ export function addSystemRemindersToUserMessage(
   };
 }
 
-/** Where and when the user is. The exact time is left out: the conversation may go on for days. */
+/**
+ * Describes the user's time zone, language and system. It omits the time, because a session can last for days.
+ */
 export function buildEnvironmentReminder(environment: {
   timeZone: string;
-  /** As `Date` has it: minutes to add to the local time to get UTC. */
+  /** The minutes to add to local time to get UTC, as `Date` reports them. */
   timezoneOffset: number;
   language: string;
   platform: string;
@@ -40,7 +42,7 @@ export function buildEnvironmentReminder(environment: {
   );
 }
 
-/** In which directories the agent works. */
+/** Lists the directories that the agent may work in. */
 export function buildDirectoryAccessReminder(
   workingDirectory: string,
   additionalDirectories: readonly string[],

@@ -4,14 +4,14 @@ import {
 } from '#platform/agent-sdk/session/runtime-error.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 
-/** The conversation that should go on is gone; only a new session can begin. */
+/** Thrown when the session to resume no longer exists. */
 export class AgentSessionExpiredError extends CodedError {
   constructor(cause: unknown) {
     super('AGENT_SESSION_EXPIRED', { cause });
   }
 }
 
-/** The agent has ended by itself. */
+/** Thrown when the agent exits unexpectedly. */
 export class AgentRuntimeExitedError extends CodedError {
   readonly exitCode: number | undefined;
 
@@ -21,7 +21,7 @@ export class AgentRuntimeExitedError extends CodedError {
   }
 }
 
-/** The error of the agent as it concerns a conversation; undefined when it is another one. */
+/** Converts an SDK runtime error to one of the errors above. Returns undefined for any other value. */
 export function getAgentWorkerRuntimeError(
   error: unknown,
 ): AgentSessionExpiredError | AgentRuntimeExitedError | undefined {

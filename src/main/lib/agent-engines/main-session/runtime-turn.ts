@@ -1,14 +1,16 @@
-import { AsyncInputQueue } from '#shared/async/async-input-queue.ts';
+import { randomUUID } from 'node:crypto';
 import type { ModelRetry, PromptMessage } from '#platform/agent-sdk/options.ts';
+import { AsyncInputQueue } from '#shared/async/async-input-queue.ts';
 import type { SdkMessage } from '#shared/model-api/sdk-messages.ts';
-import { SteeringCommands } from './steering-commands.ts';
+import { SteeringCommands, type SteeringFailureCode } from './steering-commands.ts';
+import type { StreamState } from './stream-lifecycle.ts';
 
 export interface TurnListener {
-  /** By which everything outside the engine knows the turn. */
+  /** Identifies the turn everywhere outside the engine. */
   hostTurnId: string;
-  /** Also hears, until the next turn, what the agent says after this one. */
+  /** Receives the messages that arrive after this turn has completed and before the next one starts. */
   onSessionEvent?: (message: SdkMessage) => void;
-  /** A request to the model failed and is about to be repeated. */
+  /** Called before a failed model request is retried. */
   onModelRetry?: (retry: ModelRetry) => void;
 }
 
@@ -18,21 +20,22 @@ export interface TurnRequest extends TurnListener {
 
 export type TurnOutcome = 'completed' | 'interrupted' | 'rewound';
 
-/** One turn of a conversation while it is open. */
+/** The open turn of a `QueryRuntime`. */
 export class RuntimeTurn {
   readonly hostTurnId: string;
   readonly listener: TurnListener;
   /**
-   * What the agent says in this turn. It ends after the one "result"; without it only when the agent could
-   * not be stopped, and with an error when the agent broke down.
+   * Yields the turn's messages and ends after the "result" message. It ends without one if the agent could not
+   * be interrupted, and throws if the runtime fails.
    */
   readonly output = new AsyncInputQueue<SdkMessage>();
   readonly steering = new SteeringCommands();
-  /** Nobody wrote to the agent: it answers to the end of something that ran in the background. */
+  readonly stream: StreamState = { id: randomUUID(), startedAt: Date.now(), messageCount: 0 };
+  /** True if the agent started the turn by itself, after a background task finished. */
   readonly isPassive: boolean;
   isInterrupted = false;
-  hasObservedProtocol = false;
   resultReceived = false;
+  failure: { error: unknown } | undefined;
 
   constructor(listener: TurnListener, { isPassive = false } = {}) {
     this.hostTurnId = listener.hostTurnId;
@@ -41,13 +44,25 @@ export class RuntimeTurn {
   }
 
   receive(message: SdkMessage): void {
-    this.hasObservedProtocol = true;
+    this.stream.messageCount++;
+    this.stream.lastMessageType = message.type;
     const isResult = message.type === 'result';
-    // Whoever pressed stop wants to read no more, but the reader has to learn that it is over.
+    // After an interrupt only the result is delivered, so that the reader learns that the turn is over.
     const isWanted = isResult || !this.isInterrupted;
     if (isWanted && !this.output.isClosed) this.output.push(message);
     if (!isResult) return;
     this.resultReceived = true;
+    this.output.close();
+  }
+
+  fail(error: unknown): void {
+    this.failure = { error };
+    this.output.fail(error);
+  }
+
+  /** Ends the output and settles the pending steering commands with the given code. */
+  close(steeringCode: SteeringFailureCode): void {
+    this.steering.settle(steeringCode);
     this.output.close();
   }
 }

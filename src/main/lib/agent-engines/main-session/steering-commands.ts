@@ -1,8 +1,8 @@
 import type { SdkCommandLifecycle } from '#shared/model-api/sdk-messages.ts';
 
-/** What becomes of a message that was sent into a running turn. One of the last two is called, once. */
+/** Reports what happens to a steered message. Exactly one of `onHandled` and `onUnhandled` is called. */
 export interface SteeringOutcome {
-  /** The model is about to read it. */
+  /** Called right before the model reads the message. */
   onDispatched?: () => void;
   onHandled: () => void;
   onUnhandled: (code: SteeringFailureCode, message: string) => void;
@@ -15,7 +15,7 @@ const messages = {
 
 export type SteeringFailureCode = keyof typeof messages;
 
-/** The messages that were sent into one turn, as long as nobody knows what became of them. */
+/** Tracks the steered messages of one turn until each is settled. */
 export class SteeringCommands {
   readonly #waiting = new Map<string, SteeringOutcome>();
 
@@ -23,7 +23,7 @@ export class SteeringCommands {
     this.#waiting.set(uuid, outcome);
   }
 
-  /** A report on a message that is settled already changes nothing. */
+  /** Applies a lifecycle report. A late report on a settled message is ignored. */
   report({ command_uuid: uuid, state }: SdkCommandLifecycle): void {
     const outcome = this.#waiting.get(uuid);
     if (state === 'started') {

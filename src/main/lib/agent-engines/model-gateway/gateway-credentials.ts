@@ -7,46 +7,46 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 
 const credentialSchema = z.object({
   key: z.string().min(1),
-  /** 0 for one that does not expire. */
+  /** Is 0 for a key that does not expire. */
   expiresAtMs: z.number(),
 });
 
 type GatewayCredential = z.output<typeof credentialSchema>;
 
-/** Whose key it is, and the conversation that is billed for what it opens. */
+/** The identity that owns a key, and the conversation that its usage is billed to. */
 export interface CredentialOwner {
   scope: LocalIdentityScope;
   sessionId: string;
 }
 
-interface GatewayCredentialOptions {
-  /** Asks the gateway as the signed-in account. */
+interface Deps {
+  /** Sends a request to the gateway as the signed-in user. */
   request: (request: ApiRequest, options: ApiRequestOptions) => Promise<{ data: unknown }>;
 }
 
-/** A key is replaced so long before it ends: a request that begins with it must also finish with it. */
-const renewBefore = 5 * 60_000;
+/** A key is renewed this long before it expires, so that it outlasts any request started with it. */
+const renewBeforeMs = 5 * 60_000;
 
-/** The keys of the model gateway, one for each conversation. They are never stored. */
+/** Issues one model gateway key per conversation. Keys are kept only in memory. */
 export class GatewayCredentials {
-  readonly #options: GatewayCredentialOptions;
+  readonly #deps: Deps;
   readonly #credentials = new Map<string, GatewayCredential>();
   readonly #mints = new SingleFlight<string, GatewayCredential>();
 
-  constructor(options: GatewayCredentialOptions) {
-    this.#options = options;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   async getKey(owner: CredentialOwner): Promise<string> {
     const id = idOf(owner);
     const known = this.#credentials.get(id);
-    if (known && isGoodAt(known, Date.now() + renewBefore)) return known.key;
+    if (known && isValidAt(known, Date.now() + renewBeforeMs)) return known.key;
     const { key } = await this.#mints.run(id, async () => {
       const json = { sessionId: owner.sessionId };
       const request = { method: 'POST', path: '/models/v1/keys', json } as const;
-      // Whoever has signed in meanwhile must not pay for it.
+      // A different user who has signed in meanwhile must not be billed.
       const beforeSend = (): void => assertLocalIdentityScope(owner.scope);
-      const { data } = await this.#options.request(request, { beforeSend });
+      const { data } = await this.#deps.request(request, { beforeSend });
       const credential = credentialSchema.parse(data);
       this.#forgetExpired();
       this.#credentials.set(id, credential);
@@ -55,7 +55,7 @@ export class GatewayCredentials {
     return key;
   }
 
-  /** Answers whether it was the key of the owner; the next one is new then. */
+  /** Discards a key that the gateway refused. Returns false if it is not the owner's current key. */
   reject(owner: CredentialOwner, key: string): boolean {
     const id = idOf(owner);
     return this.#credentials.get(id)?.key === key && this.#credentials.delete(id);
@@ -63,16 +63,16 @@ export class GatewayCredentials {
 
   #forgetExpired(): void {
     for (const [id, credential] of this.#credentials) {
-      if (!isGoodAt(credential, Date.now())) this.#credentials.delete(id);
+      if (!isValidAt(credential, Date.now())) this.#credentials.delete(id);
     }
   }
 }
 
-/** Another sign-in is another owner, also of the same person. */
+/** Every sign-in gets its own keys, even for the same user. */
 function idOf({ scope, sessionId }: CredentialOwner): string {
   return JSON.stringify([scope.activationId, scope.identityVersion, sessionId]);
 }
 
-function isGoodAt({ expiresAtMs }: GatewayCredential, time: number): boolean {
+function isValidAt({ expiresAtMs }: GatewayCredential, time: number): boolean {
   return expiresAtMs === 0 || expiresAtMs > time;
 }

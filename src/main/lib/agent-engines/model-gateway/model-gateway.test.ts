@@ -44,7 +44,7 @@ test('a request whose sign-in turns out to have ended waits until the user is ba
   expect(await headers).toMatchObject({ 'x-session-id': 'one' });
 });
 
-test('no key is made in the name of somebody who has signed in meanwhile', async () => {
+test('issues no key after an identity switch', async () => {
   const { account } = await createTestEngines();
   const credentials = new GatewayCredentials({
     async request(_request, { beforeSend }) {
@@ -57,7 +57,7 @@ test('no key is made in the name of somebody who has signed in meanwhile', async
   await expect(credentials.getKey(owner)).rejects.toThrow('IDENTITY_SCOPE_STALE');
 });
 
-test('a small question gets one answer', async () => {
+test('a utility query returns the text or a coded error', async () => {
   const { account, catalog, gateway } = await createTestEngines();
   const client = new UtilityModelClient({ catalog, gateway });
   const ask = () =>

@@ -5,38 +5,39 @@ import { isIdentityPaused, waitForChatIdentityScope } from '#main/auth/identity/
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
 import type { CredentialOwner, GatewayCredentials } from './gateway-credentials.ts';
 
-interface ModelGatewayOptions {
+interface Deps {
   getOrigin: () => string;
   credentials: Pick<GatewayCredentials, 'getKey' | 'reject'>;
   fetch: typeof globalThis.fetch;
 }
 
 export interface ModelConnection extends Pick<QueryOptions, 'transport'> {
-  /** The headers that open the gateway. */
+  /** Returns the headers that authenticate a request. */
   auth: () => Promise<Record<string, string>>;
 }
 
-/** The road from this application to the models. */
+/** Opens authenticated connections to the model gateway. */
 export class ModelGateway {
-  readonly #options: ModelGatewayOptions;
+  readonly #deps: Deps;
 
-  constructor(options: ModelGatewayOptions) {
-    this.#options = options;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
-  /** Another one once the user has named another gateway. */
+  /** Changes when the user configures a different gateway. */
   get origin(): string {
-    return this.#options.getOrigin();
+    return this.#deps.getOrigin();
   }
 
   connect(owner: CredentialOwner): ModelConnection {
-    const { credentials, fetch } = this.#options;
+    const { credentials, fetch } = this.#deps;
     const auth = (): Promise<Record<string, string>> => this.#headers(owner);
     return {
       auth,
       transport: {
         baseUrl: this.origin,
-        // The agent fetches web pages on this road too, so only a request that has shown our key counts.
+        // The agent also fetches web pages through this transport, so only a request that carried our key is
+        // retried.
         fetch: async (input, init) => {
           const response = await fetch(input, init);
           if (response.status !== 401) return response;
@@ -60,11 +61,11 @@ export class ModelGateway {
     }
   }
 
-  /** A sign-in that turns out to have ended only holds the request up, until the user is back. */
+  /** If the session turns out to have expired, waits until the user has signed in again. */
   async #getKey(owner: CredentialOwner): Promise<string> {
     await waitForChatIdentityScope(owner.scope);
     try {
-      return await this.#options.credentials.getKey(owner);
+      return await this.#deps.credentials.getKey(owner);
     } catch (error) {
       if (!isIdentityPaused(owner.scope)) throw error;
       return this.#getKey(owner);
@@ -72,7 +73,7 @@ export class ModelGateway {
   }
 }
 
-/** In the form from which the agent sees what may pass and what the user has to be told. */
+/** Converts an error to a `ModelFailure`, from which the agent decides whether to retry. */
 async function asModelFailure(error: unknown): Promise<unknown> {
   const { ModelFailure, failureOfResponse } =
     await import('#platform/agent-sdk/model/model-failure.ts');

@@ -5,13 +5,13 @@ import type { ModelCatalogService } from '../models/model-catalog-service.ts';
 import type { CredentialOwner } from './gateway-credentials.ts';
 import type { ModelGateway } from './model-gateway.ts';
 
-interface UtilityModelOptions {
+interface Deps {
   catalog: Pick<ModelCatalogService, 'resolveUtilityRoute'>;
   gateway: Pick<ModelGateway, 'connect'>;
 }
 
 export interface AuxiliaryQuery {
-  /** What it is for; the catalogue may name a model for it. */
+  /** Selects the catalogue's utility route, if it has one for this purpose. */
   purpose: string;
   level: 'standard' | 'lite';
   systemPrompt: string;
@@ -24,22 +24,27 @@ export interface AuxiliaryQuery {
 
 export interface AuxiliaryAnswer {
   assistantText: string;
-  /** It reached `maxTokens`. */
+  /** True if the answer reached `maxTokens`. */
   truncated: boolean;
 }
 
-/** Small questions to a model beside the conversation, each with one answer in one piece. */
+/** Sends single, non-streaming requests to a model outside any conversation. */
 export class UtilityModelClient {
-  readonly #options: UtilityModelOptions;
+  readonly #deps: Deps;
 
-  constructor(options: UtilityModelOptions) {
-    this.#options = options;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   async query(query: AuxiliaryQuery): Promise<AuxiliaryAnswer> {
-    const { catalog, gateway } = this.#options;
-    const { purpose, timeoutMs, signal } = query;
-    const { modelId, requestOverrides } = await catalog.resolveUtilityRoute(query);
+    const { catalog, gateway } = this.#deps;
+    const { purpose, level, timeoutMs, signal } = query;
+    const { modelId, requestOverrides } = await catalog.resolveUtilityRoute({
+      purpose,
+      level,
+      fallbackMode: 'model-api',
+      options: { signal },
+    });
     const { transport, auth } = gateway.connect(query.owner);
     const request: MessagesRequest = {
       model: modelId,

@@ -12,13 +12,13 @@ import {
   readFields,
 } from './server-fields.ts';
 
-/** A model of the catalogue with all that the application needs to know of it. */
+/** A catalogue model, composed from the server's record. */
 export interface CatalogModel {
   key: string;
   enabled: boolean;
-  /** Among the others in lists. */
+  /** The display order, ascending. */
   order: number;
-  /** Where in the application the server offers it. */
+  /** The scene under which the server listed the model. */
   serverScene: string;
   presentation: { displayName: string; modelProvider: string; tags: readonly string[] };
   capabilities: {
@@ -27,18 +27,19 @@ export interface CatalogModel {
     contextWindow?: number;
     maxInputTokens?: number;
     maxOutputTokens?: number;
-    /** Among which the user can choose. */
+    /** The context windows that the user can choose from. */
     availableContextWindows: readonly number[];
+    contextConfig?: Readonly<Record<string, unknown>>;
     thinkingPolicy: {
       defaultLevel?: string;
-      /** By level; null when the model is not told to think. */
+      /** Maps each level to its effort. Null means that no effort is requested. */
       efforts: ReadonlyMap<string, ReasoningEffort | null>;
     };
   };
   billing: { priceFactor?: number };
   execution?: ModelExecutionDefinition;
   auditAttributes: { enterpriseSafety: EnterpriseSafety };
-  /** As the server sent it. */
+  /** The record as the server sent it. */
   rawServerModel: Readonly<Record<string, unknown>>;
 }
 
@@ -60,7 +61,7 @@ const modelFields = z.object({
   priceFactor: z.number().optional().catch(undefined),
 });
 
-/** Undefined for a record that is no model. */
+/** Returns undefined if the record is not a valid model. */
 export function composeCatalogModel(
   rawServerModel: Record<string, unknown>,
   serverScene: string,
@@ -83,6 +84,7 @@ export function composeCatalogModel(
       vision: parsed.isVl,
       reasoning: parsed.isReasoning,
       ...limits,
+      contextConfig: readFields(fields.contextConfig),
       availableContextWindows: readAvailableContextWindows(rawServerModel),
       thinkingPolicy: {
         defaultLevel: optionalText.parse(defaultLevel),
@@ -109,7 +111,7 @@ export function toListedModel({ key, presentation, capabilities }: CatalogModel)
   };
 }
 
-/** How hard the model thinks on each level that it offers. Levels that we cannot ask for are left out. */
+/** Maps each thinking level to its reasoning effort. Levels with an unknown effort are dropped. */
 export function normalizeCatalogThinkingLevelEfforts(
   levels: Record<string, unknown>,
 ): Map<string, ReasoningEffort | null> {
@@ -124,7 +126,7 @@ export function normalizeCatalogThinkingLevelEfforts(
   return efforts;
 }
 
-/** Each once, in the order of the server. */
+/** Returns the model's context windows in the server's order, without duplicates. */
 export function readAvailableContextWindows(model: unknown): number[] {
   const { availableContextWindows, contextConfig, contexts } = fieldsOf(model);
   const own = availableContextWindows ?? fieldsOf(contextConfig).availableContextWindows;
@@ -134,7 +136,7 @@ export function readAvailableContextWindows(model: unknown): number[] {
   return [...new Set(windows)];
 }
 
-/** What the server promises of a model beside the answers. A promise that cannot be read is none. */
+/** Reads a model's strategies. An invalid list makes the enterprise safety state "unknown". */
 export function normalizeStrategies(value: unknown): {
   strategies: readonly Record<string, unknown>[];
   auditAttributes: { enterpriseSafety: EnterpriseSafety };

@@ -1,25 +1,25 @@
-import { jsonDigest } from '#main/lib/system/digest.ts';
+import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { isRecord } from '#shared/json.ts';
 import { filledText, listOf, readFields } from './server-fields.ts';
 
-/** Something in the answer of the server that cannot be used. */
+/** An unusable entry in the server's response. */
 export interface CatalogIssue {
   scene: string;
   issue: 'scene-invalid' | 'model-invalid';
 }
 
-/** What a catalogue says, in the records of the server. */
+/** The content of a catalogue, still in the server's own records. */
 export interface NormalizedCatalog {
   catalogVersion: string;
-  /** Models by scene, which is the place in the application where they are offered. */
+  /** Maps each scene (a place in the application that offers models) to its models. */
   rawSceneMap: Readonly<Record<string, readonly Record<string, unknown>[]>>;
   rawUtilityRoutes: readonly unknown[];
-  /** Names under which sub-agents ask for models, and the keys of those models. */
+  /** Maps the model names that sub-agents use to model keys. */
   subtaskModelKeys: Readonly<Record<string, string>>;
   issues: readonly CatalogIssue[];
 }
 
-/** Where in an answer of the server the parts of a catalogue stand; undefined when it is none. */
+/** Locates the parts of a catalogue in a response. Returns undefined if the response is not a record. */
 export function readCatalogRoot(response: unknown):
   | {
       scenes: Record<string, unknown>;
@@ -41,10 +41,13 @@ export function readCatalogRoot(response: unknown):
   };
 }
 
-export function normalizeCatalog(response: unknown): NormalizedCatalog | undefined {
+export function normalizeCatalog(
+  response: unknown,
+  versionHint?: string,
+): NormalizedCatalog | undefined {
   const root = readCatalogRoot(response);
   if (!root) return undefined;
-  const { scenes, catalogVersion = jsonDigest(scenes), ...rest } = root;
+  const { scenes, catalogVersion = versionHint ?? canonicalJsonDigest(scenes), ...rest } = root;
   const issues: CatalogIssue[] = [];
   const rawSceneMap: Record<string, Record<string, unknown>[]> = {};
   for (const [scene, models] of Object.entries(scenes)) {

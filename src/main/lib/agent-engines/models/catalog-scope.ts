@@ -3,31 +3,31 @@ import { filledText } from './server-fields.ts';
 
 const optionalId = filledText.nullable().default(null);
 
-/** Whose catalogue it is, and from which server. */
+/** The identity and endpoint that a catalogue belongs to. */
 const scopeSchema = z.object({
   schemaVersion: z.literal(1),
-  /** Equal for equal scopes. */
+  /** A digest of the other fields and the endpoint's origin. */
   scopeId: filledText,
   uid: filledText,
   organizationId: optionalId,
   teamId: optionalId,
   profileId: filledText,
-  /** Of the local identity. */
+  /** The key of the local identity. */
   dataNamespace: filledText,
   channel: z.enum(['stable', 'canary', 'dev']),
   endpointId: filledText,
   endpointRegion: z.enum(['fixed', 'us', 'sg', 'jp']),
-  /** The place in the application where the models are offered. */
+  /** The place in the application that offers the models. */
   scene: filledText,
 });
 
-/** A catalogue on disk, in the records of the server: a newer version may find more in them. */
+/** The on-disk form of a snapshot. It keeps the raw records, so that a newer version can read more from them. */
 const envelopeSchema = z.object({
   schemaVersion: z.literal(1),
   scope: scopeSchema,
   catalogVersion: filledText,
   fetchedAt: z.iso.datetime(),
-  /** When the server last said that it is still right. */
+  /** When the server last confirmed the data. */
   confirmedAt: z.iso.datetime(),
   rawSceneMap: z.record(z.string(), z.array(z.record(z.string(), z.unknown()))),
   utilityRoutes: z.array(z.unknown()).optional(),
@@ -35,13 +35,13 @@ const envelopeSchema = z.object({
 });
 
 export type ModelCatalogScope = Readonly<z.output<typeof scopeSchema>>;
-export type ModelCatalogEnvelope = Readonly<z.output<typeof envelopeSchema>>;
+type ModelCatalogEnvelope = Readonly<z.output<typeof envelopeSchema>>;
 
 export function parseScope(value: unknown): ModelCatalogScope | undefined {
   return scopeSchema.safeParse(value).data;
 }
 
-/** Undefined for one that is damaged anywhere: half a catalogue is worse than none. */
+/** Returns undefined if any field is invalid. A damaged envelope is never repaired. */
 export function parseEnvelope(value: unknown): ModelCatalogEnvelope | undefined {
   return envelopeSchema.safeParse(value).data;
 }

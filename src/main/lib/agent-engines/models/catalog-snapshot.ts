@@ -1,26 +1,28 @@
+import { deepFreeze } from '#shared/profile/merge.ts';
 import { type CatalogModel, composeCatalogModel } from './catalog-model.ts';
 import type { NormalizedCatalog } from './catalog-response.ts';
 import type { ModelCatalogScope } from './catalog-scope.ts';
 import { parseUtilityModelRoute, type UtilityModelRoute } from './model-execution.ts';
 
-/** One state of the catalogue. What was resolved from it names its scope and version. */
+/** An immutable state of the catalogue. Routes resolved from it record its scope and version. */
 export interface ModelCatalogSnapshot extends NormalizedCatalog {
   readonly schemaVersion: 1;
+  readonly composition: { serverCatalogVersion: string; effectiveCatalogVersion: string };
   readonly scope: ModelCatalogScope;
   readonly fetchedAt: string;
   readonly confirmedAt: string;
   readonly source: 'remote' | 'last-known-good';
-  /** The server could not be asked whether it is still right; `refreshError` says why. */
+  /** True if the last refresh failed. `refreshError` holds the failure. */
   readonly stale: boolean;
   readonly refreshStatus: 'idle' | 'success' | 'failed';
   readonly refreshError?: unknown;
   readonly scenes: Readonly<Record<string, readonly CatalogModel[]>>;
-  /** Those of the scope's scene that are switched on, in their order. */
+  /** The enabled models of the scope's scene, in display order. */
   readonly models: readonly CatalogModel[];
   readonly utilityRoutes: readonly UtilityModelRoute[];
 }
 
-export function createModelCatalogSnapshot(parts: {
+export function createModelCatalogSnapshot(input: {
   normalized: NormalizedCatalog;
   scope: ModelCatalogScope;
   fetchedAt: string;
@@ -28,24 +30,28 @@ export function createModelCatalogSnapshot(parts: {
   source: ModelCatalogSnapshot['source'];
   stale: boolean;
 }): ModelCatalogSnapshot {
-  const { normalized, ...facts } = parts;
+  const { normalized: original, ...fields } = input;
+  // Copied, so that freezing the snapshot does not freeze the caller's records.
+  const normalized = structuredClone(original);
+  const version = normalized.catalogVersion;
   const scenes = Object.fromEntries(
     Object.entries(normalized.rawSceneMap).map(([scene, models]) => [
       scene,
       models.flatMap((model) => composeCatalogModel(model, scene) ?? []),
     ]),
   );
-  return {
+  return deepFreeze({
     ...normalized,
-    ...facts,
+    ...fields,
     schemaVersion: 1,
-    refreshStatus: facts.source === 'remote' ? 'success' : 'idle',
+    composition: { serverCatalogVersion: version, effectiveCatalogVersion: version },
+    refreshStatus: fields.source === 'remote' ? 'success' : 'idle',
     scenes,
-    models: (scenes[facts.scope.scene] ?? [])
+    models: (scenes[fields.scope.scene] ?? [])
       .filter(({ enabled }) => enabled)
       .toSorted((a, b) => a.order - b.order),
     utilityRoutes: normalized.rawUtilityRoutes.flatMap(
       (route) => parseUtilityModelRoute(route) ?? [],
     ),
-  };
+  });
 }

@@ -1,37 +1,23 @@
-import { CHANNEL } from '#main/lib/config/release.ts';
-import { jsonDigest } from '#main/lib/system/digest.ts';
+import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
+import { untilAborted } from '#shared/async/abort.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
-import type { LocalIdentityScope } from '#shared/identity.ts';
+import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { normalizeCatalog, type NormalizedCatalog } from './catalog-response.ts';
-import type { ModelCatalogEnvelope, ModelCatalogScope } from './catalog-scope.ts';
+import type { CatalogContext } from './catalog-context.ts';
+import { type CatalogProvider, defaultCatalogProviderId } from './catalog-provider.ts';
+import { normalizeCatalog } from './catalog-response.ts';
+import type { ModelCatalogScope } from './catalog-scope.ts';
 import { createModelCatalogSnapshot, type ModelCatalogSnapshot } from './catalog-snapshot.ts';
 import { readStoredCatalog, writeStoredCatalog } from './catalog-store.ts';
 import { ModelCatalogError } from './model-catalog-error.ts';
-import {
-  captureModelCatalogRefreshBoundary,
-  type CatalogAccount,
-  type CatalogEndpoint,
-  type ModelCatalogRefreshBoundary,
-} from './refresh-boundary.ts';
 
-export interface CatalogSnapshotsOptions {
-  /** Who is signed in; fails while that is nobody, or not certain. */
-  captureIdentity: () => LocalIdentityScope;
-  getAccount: () => CatalogAccount;
-  getProfileId: () => string;
-  getEndpoint: () => CatalogEndpoint;
-  /** Everything else on which the answer of the server depends. */
-  getConfiguration: () => unknown;
-  /** The answer of the server, as it comes. */
-  fetchCatalog: (scene: string) => Promise<unknown>;
-  /** Where a catalogue is kept for the next start. */
-  fileOf: (identityKey: string, scopeId: string) => string;
-  /** Whether an empty list of the server means that there are no models any more. */
+export interface CatalogSnapshotsDeps {
+  /** Returns the file in which a snapshot is kept for the next start. */
+  fileOf: (identityKey: string, cacheKey: string) => string;
+  /** Returns true if an empty list from the server replaces the cached one. */
   mayBecomeEmpty: () => boolean;
-  /** The server has answered with a catalogue of so many models. */
+  /** Called after every successful refresh. */
   onRefreshed: (modelCount: number) => void;
   log: CategoryLogger;
 }
@@ -39,191 +25,174 @@ export interface CatalogSnapshotsOptions {
 export interface CatalogReadOptions {
   scene?: string;
   /**
-   * "cache" takes what is there and asks the server behind the reader's back, "fresh" takes nothing old if
-   * the server can be reached, "live" asks it in any case.
+   * "cache" returns a known snapshot at once and refreshes an old one in the background. "fresh" returns an
+   * old snapshot only if the server cannot be reached. "live" always asks the server.
    */
   strategy?: 'cache' | 'fresh' | 'live';
+  /** Defaults to the provider that the profile has chosen. */
+  providerId?: string;
+  /** Overrides the strategy with "live". */
+  forceRefresh?: boolean;
+  /** Ends this read. A refresh that other readers share continues. */
+  signal?: AbortSignal;
+}
+
+/** One scope on one provider, as captured at the start of a read. */
+interface Target {
+  scope: ModelCatalogScope;
+  provider: CatalogProvider;
+  cacheKey: string;
+  generation: number;
 }
 
 export const defaultScene = 'nkwork';
-const minute = 60_000;
-const freshFor = 5 * minute;
-/** Somebody waits for a turn to begin: an old catalogue is better than a late one. */
-const freshDeadline = 3000;
-const regions = ['us', 'sg', 'jp'] as const;
+const freshForMs = 5 * 60_000;
+/** A turn may be waiting to start, so an old catalogue is better than a late one. */
+const freshTimeoutMs = 3000;
 
-/** Gets the catalogue from the server, and keeps the last one of each scope in memory and on disk. */
+/** Fetches catalogues, and keeps the latest one of each scope and provider in memory and on disk. */
 export class CatalogSnapshots {
-  readonly #options: CatalogSnapshotsOptions;
+  readonly #context: CatalogContext;
+  readonly #deps: CatalogSnapshotsDeps;
   readonly #snapshots = new Map<string, ModelCatalogSnapshot>();
   readonly #refreshes = new SingleFlight<string, ModelCatalogSnapshot>();
 
-  constructor(options: CatalogSnapshotsOptions) {
-    this.#options = options;
+  constructor(context: CatalogContext, deps: CatalogSnapshotsDeps) {
+    this.#context = context;
+    this.#deps = deps;
   }
 
-  isRefreshing({ scope }: ModelCatalogSnapshot): boolean {
-    return this.#refreshes.isRunning(scope.scopeId);
+  isRefreshing(options: CatalogReadOptions): boolean {
+    return this.#refreshes.isRunning(refreshKeyOf(this.#captureTarget(options)));
   }
 
-  /** What there is without a wait for the server. */
-  findKnown(scene = defaultScene): Promise<ModelCatalogSnapshot | undefined> {
-    return this.#findKnown(this.#captureScope(scene));
+  /** Returns the snapshot from memory or disk, without asking the server. */
+  findKnown(): Promise<ModelCatalogSnapshot | undefined> {
+    return this.#findKnown(this.#captureTarget({}));
   }
 
-  /** With the models that the organisation does not allow. */
-  async read({
-    strategy = 'cache',
-    scene = defaultScene,
-  }: CatalogReadOptions): Promise<ModelCatalogSnapshot> {
-    const scope = this.#captureScope(scene);
-    const { scopeId } = scope;
-    const known = await this.#findKnown(scope);
-    const isFresh = known && !known.stale && Date.now() - Date.parse(known.fetchedAt) < freshFor;
+  /** The snapshot still includes the models that the organisation does not allow. */
+  async read(options: CatalogReadOptions): Promise<ModelCatalogSnapshot> {
+    const { signal, forceRefresh } = options;
+    const strategy = forceRefresh ? 'live' : (options.strategy ?? 'cache');
+    signal?.throwIfAborted();
+    const target = this.#captureTarget(options);
+    const known = await this.#findKnown(target);
+    signal?.throwIfAborted();
+    this.#context.assertCurrent(target.generation);
+    const isFresh = known && !known.stale && Date.now() - Date.parse(known.fetchedAt) < freshForMs;
     if (known && isFresh && strategy !== 'live') return known;
 
-    const refresh = this.#refreshes.run(scopeId, () => this.#refresh(scope));
+    const refresh = this.#refreshes.run(refreshKeyOf(target), () => this.#refresh(target));
     if (known && strategy === 'cache') {
-      refresh.catch((error: unknown) => this.#noteFailure(scopeId, error));
+      refresh.catch((error: unknown) => this.#markStale(target, error));
       return known;
     }
     try {
-      if (!known || strategy === 'live') return await refresh;
-      return await withDeadline(freshDeadline, () => refresh, { what: 'Model catalog refresh' });
+      if (!known || strategy === 'live') return await untilAborted(refresh, signal);
+      const limits = { signal, what: 'Model catalog refresh' };
+      return await withDeadline(freshTimeoutMs, () => refresh, limits);
     } catch (error) {
-      const failed = this.#noteFailure(scopeId, error);
-      if (!failed || errorCode(error) === 'model_route_catalog_scope_mismatch') throw error;
-      return failed;
+      signal?.throwIfAborted();
+      const stale = this.#markStale(target, error);
+      if (!stale) throw error;
+      return stale;
     }
   }
 
-  async #refresh(scope: ModelCatalogScope): Promise<ModelCatalogSnapshot> {
-    const { fetchCatalog, onRefreshed, log } = this.#options;
-    const boundary = this.captureBoundary();
-    const normalized = normalizeCatalog(await fetchCatalog(scope.scene));
-    this.assertBoundary(boundary);
+  async #refresh(target: Target): Promise<ModelCatalogSnapshot> {
+    const { scope, provider, cacheKey, generation } = target;
+    const assertCurrent = (): void => this.#context.assertCurrent(generation);
+    const fetched = await provider.fetch({ scope, signal: this.#context.signal });
+    assertCurrent();
+    const normalized = normalizeCatalog(fetched.response, fetched.catalogVersion);
     if (!normalized) {
-      throw new ModelCatalogError('model_catalog_schema_invalid', 'The answer is no model catalog');
+      throw new ModelCatalogError('model_catalog_schema_invalid', 'The response is not a catalog');
     }
-    const now = new Date().toISOString();
-    const facts = { scope, fetchedAt: now, confirmedAt: now };
-    const source = 'remote';
-    const snapshot = createModelCatalogSnapshot({ normalized, ...facts, source, stale: false });
-    if (snapshot.models.length === 0 && !this.#isMeantEmpty(normalized, scope)) {
+    const snapshot = createModelCatalogSnapshot({
+      normalized,
+      scope,
+      fetchedAt: new Date().toISOString(),
+      confirmedAt: fetched.confirmedAt,
+      source: 'remote',
+      stale: false,
+    });
+    if (snapshot.models.length === 0 && !this.#isDeliberatelyEmpty(snapshot)) {
       const reason = 'Model catalog contains no usable models';
       throw new ModelCatalogError('model_catalog_schema_invalid', reason);
     }
-    this.#snapshots.set(scope.scopeId, snapshot);
-    const { issues: _issues, rawUtilityRoutes, ...content } = normalized;
-    const utilityRoutes = [...rawUtilityRoutes];
     try {
-      const envelope = { schemaVersion: 1, ...facts, ...content, utilityRoutes } as const;
-      await writeStoredCatalog(this.#fileOf(scope), envelope as ModelCatalogEnvelope);
+      await writeStoredCatalog(this.#fileOf(target), snapshot, assertCurrent);
     } catch (error) {
-      log.warn('Model catalog could not be stored', { error: errorMessage(error) });
+      this.#deps.log.warn('Failed to store the model catalog', { error: errorMessage(error) });
     }
-    onRefreshed(snapshot.models.length);
+    assertCurrent();
+    this.#snapshots.set(cacheKey, snapshot);
+    this.#deps.onRefreshed(snapshot.models.length);
     return snapshot;
   }
 
-  /** A list that is damaged looks empty as well. */
-  #isMeantEmpty({ rawSceneMap, issues }: NormalizedCatalog, { scene }: ModelCatalogScope): boolean {
+  /** A malformed list also comes out empty, but must not replace the cached one. */
+  #isDeliberatelyEmpty({ rawSceneMap, issues, scope: { scene } }: ModelCatalogSnapshot): boolean {
     return (
-      this.#options.mayBecomeEmpty() &&
+      this.#deps.mayBecomeEmpty() &&
       scene in rawSceneMap &&
       !issues.some((issue) => issue.scene === scene)
     );
   }
 
-  async #findKnown(scope: ModelCatalogScope): Promise<ModelCatalogSnapshot | undefined> {
-    const { scopeId } = scope;
-    if (!this.#snapshots.has(scopeId)) {
-      const stored = await this.#readStored(scope);
-      // A refresh may have come first.
-      if (stored && !this.#snapshots.has(scopeId)) this.#snapshots.set(scopeId, stored);
+  async #findKnown(target: Target): Promise<ModelCatalogSnapshot | undefined> {
+    const { cacheKey } = target;
+    if (!this.#snapshots.has(cacheKey)) {
+      const stored = await this.#readStored(target);
+      // A refresh may have finished while the file was being read.
+      if (stored && !this.#snapshots.has(cacheKey)) this.#snapshots.set(cacheKey, stored);
     }
-    return this.#snapshots.get(scopeId);
+    return this.#snapshots.get(cacheKey);
   }
 
-  async #readStored(scope: ModelCatalogScope): Promise<ModelCatalogSnapshot | undefined> {
+  async #readStored(target: Target): Promise<ModelCatalogSnapshot | undefined> {
     try {
-      const stored = await readStoredCatalog(this.#fileOf(scope));
-      if (stored?.scope.scopeId !== scope.scopeId) return undefined;
-      const { utilityRoutes = [], subtaskModelKeys = {}, ...content } = stored;
-      return createModelCatalogSnapshot({
-        ...stored,
-        normalized: { ...content, rawUtilityRoutes: utilityRoutes, subtaskModelKeys, issues: [] },
-        source: 'last-known-good',
-        stale: false,
-      });
+      const stored = await readStoredCatalog(this.#fileOf(target));
+      return stored?.scope.scopeId === target.scope.scopeId ? stored : undefined;
     } catch (error) {
-      this.#options.log.warn('Stored model catalog is unreadable', { error: errorMessage(error) });
+      const details = { error: errorMessage(error) };
+      this.#deps.log.warn('Failed to read the stored model catalog', details);
       return undefined;
     }
   }
 
-  /** What is known goes on to count, but says that it is old. */
-  #noteFailure(scopeId: string, refreshError: unknown): ModelCatalogSnapshot | undefined {
-    const { log } = this.#options;
-    log.warn('Model catalog refresh failed', { error: errorMessage(refreshError) });
-    const known = this.#snapshots.get(scopeId);
-    if (!known) return undefined;
-    const failed = { ...known, stale: true, refreshStatus: 'failed', refreshError } as const;
-    this.#snapshots.set(scopeId, failed);
-    return failed;
-  }
-
-  #fileOf({ dataNamespace, scopeId }: ModelCatalogScope): string {
-    return this.#options.fileOf(dataNamespace, scopeId);
-  }
-
-  #captureScope(scene: string): ModelCatalogScope {
-    const { getAccount, getEndpoint, getProfileId } = this.#options;
-    const { identityKey: dataNamespace } = this.#captureIdentity();
-    const { endpointId, origin, region } = getEndpoint();
-    const facts = {
-      schemaVersion: 1,
-      ...getAccount(),
-      profileId: getProfileId(),
-      dataNamespace,
-      channel: CHANNEL,
-      endpointId,
-      endpointRegion: regions.find((known) => known === region) ?? 'fixed',
-      scene,
-    } as const;
-    return { ...facts, scopeId: jsonDigest({ ...facts, origin }) };
-  }
-
-  captureBoundary(): ModelCatalogRefreshBoundary {
-    const { getAccount, getProfileId, getEndpoint, getConfiguration } = this.#options;
-    return captureModelCatalogRefreshBoundary({
-      identity: this.#captureIdentity(),
-      account: getAccount(),
-      profileId: getProfileId(),
-      endpoint: getEndpoint(),
-      configuration: getConfiguration(),
+  /** Returns the known snapshot marked as stale, or undefined if there is none or the context has changed. */
+  #markStale(target: Target, refreshError: unknown): ModelCatalogSnapshot | undefined {
+    this.#deps.log.warn('Model catalog refresh failed', { error: errorMessage(refreshError) });
+    const known = this.#snapshots.get(target.cacheKey);
+    if (!known || !this.#context.isCurrent(target.generation)) return undefined;
+    const stale = Object.freeze<ModelCatalogSnapshot>({
+      ...known,
+      stale: true,
+      refreshStatus: 'failed',
+      refreshError,
     });
+    this.#snapshots.set(target.cacheKey, stale);
+    return stale;
   }
 
-  isCurrent({ identityKey, configurationKey }: ModelCatalogRefreshBoundary): boolean {
-    const now = this.captureBoundary();
-    return now.identityKey === identityKey && now.configurationKey === configurationKey;
+  #captureTarget({ scene = defaultScene, providerId }: CatalogReadOptions): Target {
+    const generation = this.#context.captureGeneration();
+    const scope = this.#context.captureScope(scene);
+    const provider = this.#context.getProvider(providerId);
+    // Existing files of the default provider are named after the scope alone.
+    const isDefault = provider.id === defaultCatalogProviderId;
+    const cacheKey = isDefault ? scope.scopeId : canonicalJsonDigest([scope.scopeId, provider.id]);
+    return { scope, provider, cacheKey, generation };
   }
 
-  assertBoundary(boundary: ModelCatalogRefreshBoundary): void {
-    if (this.isCurrent(boundary)) return;
-    throw new ModelCatalogError(
-      'model_route_catalog_scope_mismatch',
-      'Model catalog context changed during execution preparation',
-    );
+  #fileOf({ scope, cacheKey }: Target): string {
+    return this.#deps.fileOf(scope.dataNamespace, cacheKey);
   }
+}
 
-  #captureIdentity(): LocalIdentityScope {
-    try {
-      return this.#options.captureIdentity();
-    } catch (error) {
-      const reason = errorCode(error) ?? errorMessage(error);
-      throw new ModelCatalogError('model_catalog_identity_pending', reason, error);
-    }
-  }
+/** A reader must not join a refresh of an earlier generation, because its result will be discarded. */
+function refreshKeyOf({ generation, cacheKey }: Target): string {
+  return `${generation}:${cacheKey}`;
 }

@@ -1,22 +1,20 @@
 import { CodedError } from '#shared/errors.ts';
 
 export type ModelCatalogErrorCode =
-  /** Who is signed in is not certain yet. */
+  /** The signed-in identity has not been calibrated yet. */
   | 'model_catalog_identity_pending'
   | 'model_catalog_unavailable'
   | 'model_catalog_schema_invalid'
   | 'model_route_missing'
-  /** The model runs on other engines only. */
+  /** The model runs only on other engines. */
   | 'model_route_harness_incompatible'
   | 'model_route_protocol_unsupported'
   | 'model_route_limits_incomplete'
   | 'model_route_catalog_scope_mismatch'
-  /** What a conversation has stored of its route is no route. */
-  | 'model_route_upgrade_failed'
-  /** The model does not offer the thinking level that was asked for. */
-  | 'PRECONDITION_FAILED';
+  /** The route stored with a conversation is invalid. */
+  | 'model_route_upgrade_failed';
 
-/** Why there are no models, or why one of them cannot be used. */
+/** Reports that the catalogue is unavailable or that a model cannot be used. */
 export class ModelCatalogError extends CodedError {
   declare readonly code: ModelCatalogErrorCode;
 

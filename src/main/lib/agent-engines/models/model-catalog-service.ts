@@ -1,168 +1,188 @@
+import { randomInt } from 'node:crypto';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { ModelList } from '#shared/models/model-list.ts';
-import type { ModelExecutionHarness, ReasoningEffort } from '#shared/models/session-route.ts';
+import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
+import { CatalogContext, type CatalogContextDeps } from './catalog-context.ts';
 import { type CatalogModel, toListedModel } from './catalog-model.ts';
 import type { ModelCatalogSnapshot } from './catalog-snapshot.ts';
 import {
   type CatalogReadOptions,
   CatalogSnapshots,
-  type CatalogSnapshotsOptions,
+  type CatalogSnapshotsDeps,
   defaultScene,
 } from './catalog-snapshots.ts';
-import { ModelCatalogError, type ModelCatalogErrorCode } from './model-catalog-error.ts';
-import type { UtilityModelRoute } from './model-execution.ts';
+import type { CustomModelSource } from './custom-model-source.ts';
+import { ModelCatalogError } from './model-catalog-error.ts';
+import { listCustomModels, toUnavailableList } from './model-listing.ts';
 import {
   type ResolvedModelRoute,
-  resolveFrozenHarnessRouteFromSnapshot,
-  resolveNewSessionRouteFromSnapshot,
-  resolveThinkingLevel,
+  resolveCatalogRoute,
+  resolveNewCatalogRoute,
 } from './model-routes.ts';
+import {
+  decideRemoteSessionRoute,
+  type RemoteSessionRequest,
+  type RemoteSessionRoute,
+} from './remote-session-route.ts';
+import {
+  selectUtilityRoute,
+  type UtilityRouteLease,
+  type UtilityRouteRequest,
+} from './utility-routes.ts';
 
-export interface ModelCatalogOptions extends CatalogSnapshotsOptions {
-  /** What the organisation has hidden or not allowed. */
+export interface ModelCatalogDeps extends CatalogContextDeps, CatalogSnapshotsDeps {
+  /** Returns false for a model that the organisation has hidden or does not allow. */
   isModelAllowed: (model: CatalogModel) => boolean;
+  /** Returns the engine that every new conversation must use, if the runtime services require one. */
+  getRequiredHarness: () => ModelExecutionHarness | undefined;
+  customModels?: CustomModelSource;
 }
 
-const minute = 60_000;
-const refreshInterval = 30 * minute;
-const refreshJitter = 5 * minute;
+const refreshIntervalMs = 30 * 60_000;
+const refreshJitterMs = 5 * 60_000;
 
 /**
- * Which models there are for the signed-in identity, and how each is run. Once the server has been reached,
- * there always is a catalogue, also without a network.
+ * Knows which models the signed-in identity may use and how each one is run. After one successful fetch the
+ * catalogue is also available offline.
  */
 export class ModelCatalogService {
-  readonly #options: ModelCatalogOptions;
+  readonly #deps: ModelCatalogDeps;
+  readonly #context: CatalogContext;
   readonly #snapshots: CatalogSnapshots;
 
-  constructor(options: ModelCatalogOptions) {
-    this.#options = options;
-    this.#snapshots = new CatalogSnapshots(options);
+  constructor(deps: ModelCatalogDeps) {
+    this.#deps = deps;
+    this.#context = new CatalogContext(deps);
+    this.#snapshots = new CatalogSnapshots(this.#context, deps);
   }
 
   async getSnapshot(options: CatalogReadOptions = {}): Promise<ModelCatalogSnapshot> {
-    return this.#allowed(await this.#snapshots.read(options));
+    await this.#context.waitForIdentity(options.signal);
+    return this.#withAllowedModels(await this.#snapshots.read(options));
   }
 
-  /** The list for people. Whatever is wrong with the catalogue is said in it. */
+  /** Returns the list for pages, with any catalogue failure inside it. Throws only if business work is not admitted. */
   async getDevizOvevModels(
-    options: { scene?: string; forceRefresh?: boolean } = {},
+    options: Pick<CatalogReadOptions, 'scene' | 'forceRefresh' | 'providerId'> = {},
   ): Promise<ModelList> {
-    const { scene = defaultScene, forceRefresh } = options;
+    businessAdmission.assertAvailable();
+    const { scene = defaultScene } = options;
     try {
-      businessAdmission.assertAvailable();
-      return await this.listModels({ scene, strategy: forceRefresh ? 'live' : 'cache' });
+      return await this.listModels({ ...options, scene });
     } catch (error) {
-      const reason = reasonOf(error);
-      const facts = { scene, reason, error: errorMessage(error) };
-      this.#options.log.warn('Model catalog list unavailable', facts);
-      return {
-        models: [],
-        fetchStatus: 'failed',
-        catalogState: { available: false, stale: false, refreshStatus: 'failed' },
-        unavailableDetails: { reason },
-      };
+      const list = toUnavailableList(error);
+      const details = { scene, ...list.unavailableDetails, error: errorMessage(error) };
+      this.#deps.log.warn('Model catalog list unavailable', details);
+      return list;
     }
   }
 
   async listModels(options: CatalogReadOptions = {}): Promise<ModelList> {
-    const snapshot = await this.getSnapshot(options);
-    const list = this.listModelsFromSnapshot(snapshot);
-    if (!this.#snapshots.isRefreshing(snapshot)) return list;
+    const list = this.listModelsFromSnapshot(await this.getSnapshot(options));
+    if (!this.#snapshots.isRefreshing(options)) return list;
     return { ...list, catalogState: { ...list.catalogState, refreshStatus: 'refreshing' } };
   }
 
-  listModelsFromSnapshot({ models, stale, refreshStatus }: ModelCatalogSnapshot): ModelList {
+  listModelsFromSnapshot(snapshot: ModelCatalogSnapshot): ModelList {
+    const { models, stale, refreshStatus } = snapshot;
     return {
       models: models.map(toListedModel),
+      customModels: listCustomModels(snapshot, this.#deps.customModels, this.#deps.log),
       fetchStatus: refreshStatus === 'failed' ? 'failed' : 'success',
       catalogState: { available: true, stale, refreshStatus },
     };
   }
 
   refreshDevizOvevModelsInBackground({ reason }: { reason: string }): void {
-    this.#options.log.info('Model list refresh requested', { reason });
-    void this.getDevizOvevModels({ forceRefresh: true });
+    const { log } = this.#deps;
+    log.info('Model list refresh requested', { reason });
+    this.getDevizOvevModels({ forceRefresh: true }).catch((error: unknown) => {
+      log.warn('Failed to start a model list refresh', { reason, error: errorMessage(error) });
+    });
   }
 
-  /** Answers what the resolver makes of a fresh catalogue, if that is still the one of the signed-in identity. */
+  /** Runs `resolver` on a fresh snapshot. Throws if the identity or the configuration changes meanwhile. */
   async withExecutionSnapshot<Result>(
     resolver: (snapshot: ModelCatalogSnapshot) => Result | Promise<Result>,
     options: CatalogReadOptions = {},
   ): Promise<Result> {
-    const boundary = this.#snapshots.captureBoundary();
+    await this.#context.waitForIdentity(options.signal);
+    const generation = this.#context.captureGeneration();
     const snapshot = await this.getSnapshot({ strategy: 'fresh', ...options });
-    this.#snapshots.assertBoundary(boundary);
+    this.#context.assertCurrent(generation);
     const result = await resolver(snapshot);
-    this.#snapshots.assertBoundary(boundary);
+    this.#context.assertCurrent(generation);
     return result;
   }
 
+  /** Returns the route of a new conversation. An absent or unknown key gives the catalogue's default model. */
   resolveNewSessionRouteFromSnapshot(
     snapshot: ModelCatalogSnapshot,
     modelKey: string | undefined,
   ): ResolvedModelRoute {
-    return resolveNewSessionRouteFromSnapshot(snapshot, modelKey, this.#options.log);
+    const requiredHarness = this.#deps.getRequiredHarness();
+    return (
+      this.#resolveCustomRoute(snapshot, modelKey, requiredHarness) ??
+      resolveNewCatalogRoute(snapshot, modelKey, { requiredHarness, log: this.#deps.log })
+    );
   }
 
-  async resolveFrozenHarnessRoute(wanted: {
+  /** Returns the route of a model on the engine that a conversation already runs on. */
+  resolveFrozenHarnessRouteFromSnapshot(
+    snapshot: ModelCatalogSnapshot,
+    modelKey: string,
+    harness: ModelExecutionHarness,
+  ): ResolvedModelRoute {
+    return (
+      this.#resolveCustomRoute(snapshot, modelKey, harness) ??
+      resolveCatalogRoute(snapshot, modelKey, harness)
+    );
+  }
+
+  async resolveFrozenHarnessRoute(request: {
     modelKey: string;
     frozenHarness: ModelExecutionHarness;
   }): Promise<ResolvedModelRoute> {
+    const { modelKey, frozenHarness } = request;
     const snapshot = await this.getSnapshot();
-    return resolveFrozenHarnessRouteFromSnapshot(snapshot, wanted.modelKey, wanted.frozenHarness);
+    return this.resolveFrozenHarnessRouteFromSnapshot(snapshot, modelKey, frozenHarness);
   }
 
-  /** On which engine a new conversation with that model would run; undefined when only the server knows. */
+  /** Returns the engine that a new conversation would use, or undefined if that needs a request to the server. */
   async resolveCachedNewSessionHarness(
     modelKey: string,
   ): Promise<ModelExecutionHarness | undefined> {
-    const boundary = this.#snapshots.captureBoundary();
+    const generation = this.#context.captureGeneration();
     const known = await this.#snapshots.findKnown();
-    if (!known || !this.#snapshots.isCurrent(boundary)) return undefined;
-    return this.resolveNewSessionRouteFromSnapshot(this.#allowed(known), modelKey).harness;
+    if (!known || !this.#context.isCurrent(generation)) return undefined;
+    const snapshot = this.#withAllowedModels(known);
+    return this.resolveNewSessionRouteFromSnapshot(snapshot, modelKey).harness;
   }
 
-  /** For a conversation that another device begins: "unsupported" when it cannot be as it was asked for. */
+  /** Returns the route of a conversation that another device starts. */
   async resolveNewRemoteSessionRoute(
     modelKey: string,
-    wanted: { thinkingLevel?: string; requireRequestedModel?: boolean } = {},
-  ): Promise<{
-    route: ResolvedModelRoute;
-    thinking?: ReasoningEffort | null;
-    unsupported?: true;
-  }> {
-    const { thinkingLevel, requireRequestedModel } = wanted;
-    const snapshot = await this.getSnapshot({ strategy: thinkingLevel ? 'fresh' : 'cache' });
+    request: RemoteSessionRequest = {},
+  ): Promise<RemoteSessionRoute> {
+    const strategy = request.thinkingLevel ? 'fresh' : 'cache';
+    const snapshot = await this.getSnapshot({ strategy });
     const route = this.resolveNewSessionRouteFromSnapshot(snapshot, modelKey);
-    if (snapshot.stale) {
-      if (!thinkingLevel) return { route };
-      const reason = 'Fresh model catalog is unavailable';
-      throw snapshot.refreshError ?? new ModelCatalogError('model_catalog_unavailable', reason);
-    }
-    if (requireRequestedModel && route.modeKey !== modelKey) return { route, unsupported: true };
-    const model = snapshot.models.find(({ key }) => key === route.modeKey);
-    const thinking = model && resolveThinkingLevel(model, thinkingLevel ?? null);
-    if (thinking) return { route, thinking: thinking.effort };
-    const hasLevels = model && model.capabilities.thinkingPolicy.efforts.size > 0;
-    return thinkingLevel || hasLevels ? { route, unsupported: true } : { route };
+    return decideRemoteSessionRoute(snapshot, route, modelKey, request);
   }
 
-  /** The model behind a route, with the catalogue that says so. */
-  resolveCatalogModelAttributionFromSnapshot({
-    snapshot,
-    route,
-  }: {
+  /** Returns the route's model and the snapshot's provenance. Throws if the route is from another snapshot. */
+  resolveCatalogModelAttributionFromSnapshot(request: {
     snapshot: ModelCatalogSnapshot;
     route: Pick<ResolvedModelRoute, 'modeKey' | 'catalogScopeId' | 'catalogVersion'>;
   }): { model?: CatalogModel; catalog: { scopeId: string; version: string } } {
+    const { route, snapshot } = request;
     const { scope, catalogVersion: version, models } = snapshot;
-    const mismatch = (what: string): ModelCatalogError =>
+    const mismatch = (field: string): ModelCatalogError =>
       new ModelCatalogError(
         'model_route_catalog_scope_mismatch',
-        `Model route and catalog snapshot ${what} do not match`,
+        `Model route and catalog snapshot ${field} do not match`,
       );
     if (route.catalogScopeId !== scope.scopeId) throw mismatch('scope');
     if (route.catalogVersion !== version) throw mismatch('version');
@@ -170,55 +190,57 @@ export class ModelCatalogService {
     return { model, catalog: { scopeId: scope.scopeId, version } };
   }
 
-  /** The model that a sub-agent asks for, by a name of its own or by its key. */
-  async resolveSubAgentPhysicalRoute(name: string): Promise<ResolvedModelRoute> {
-    const boundary = this.#snapshots.captureBoundary();
-    const snapshot = await this.getSnapshot();
-    this.#snapshots.assertBoundary(boundary);
+  /** Resolves a sub-agent's model name, or a model key, from the cached snapshot. */
+  async resolveSubAgentPhysicalRoute(
+    name: string,
+    options: CatalogReadOptions = {},
+  ): Promise<ResolvedModelRoute> {
+    options.signal?.throwIfAborted();
+    const generation = this.#context.captureGeneration();
+    const snapshot = await this.getSnapshot({ ...options, strategy: 'cache' });
+    options.signal?.throwIfAborted();
+    if (!this.#context.isCurrent(generation)) {
+      const reason = 'Sub-agent model catalog generation changed';
+      throw new ModelCatalogError('model_catalog_unavailable', reason);
+    }
     const modelKey = snapshot.subtaskModelKeys[name] ?? name;
     return this.resolveNewSessionRouteFromSnapshot(snapshot, modelKey);
   }
 
-  /** The model for small work in the background: the one meant for it, else the usual one. */
-  async resolveUtilityRoute(wanted: {
-    purpose: string;
-    level: string;
-  }): Promise<Pick<UtilityModelRoute, 'modelId' | 'limits' | 'requestOverrides'>> {
-    const snapshot = await this.getSnapshot();
-    const route = snapshot.utilityRoutes.find(
-      ({ purpose, level, enabled }) =>
-        enabled && purpose === wanted.purpose && level === wanted.level,
-    );
-    return route ?? this.resolveNewSessionRouteFromSnapshot(snapshot, undefined);
+  /** Returns the model for a background purpose, such as writing a title. */
+  async resolveUtilityRoute(request: UtilityRouteRequest): Promise<UtilityRouteLease> {
+    const snapshot = await this.getSnapshot(request.options);
+    return selectUtilityRoute(snapshot, request, this.#deps.log);
   }
 
-  /** Keeps the catalogue up to date until the disposal. */
+  /** Refreshes the catalogue about every half hour while a user is signed in, until disposed. */
   schedulePeriodicRefresh(): Dispose {
     let timer: NodeJS.Timeout;
+    const refresh = (): void => {
+      schedule();
+      if (!this.#context.isIdentityReady()) return;
+      this.refreshDevizOvevModelsInBackground({ reason: 'periodic' });
+    };
     const schedule = (): void => {
-      const jitter = (Math.random() * 2 - 1) * refreshJitter;
-      timer = setTimeout(() => {
-        schedule();
-        this.refreshDevizOvevModelsInBackground({ reason: 'periodic' });
-      }, refreshInterval + jitter).unref();
+      const jitterMs = randomInt(-refreshJitterMs, refreshJitterMs + 1);
+      timer = setTimeout(refresh, refreshIntervalMs + jitterMs).unref();
     };
     schedule();
     return () => clearTimeout(timer);
   }
 
-  /** Asked each time, because the organisation can change its mind. */
-  #allowed(snapshot: ModelCatalogSnapshot): ModelCatalogSnapshot {
-    return { ...snapshot, models: snapshot.models.filter(this.#options.isModelAllowed) };
+  #resolveCustomRoute(
+    snapshot: ModelCatalogSnapshot,
+    modelKey: string | undefined,
+    harness: ModelExecutionHarness | undefined,
+  ): ResolvedModelRoute | undefined {
+    if (!modelKey || snapshot.models.some(({ key }) => key === modelKey)) return undefined;
+    return this.#deps.customModels?.resolveRoute({ snapshot, modelKey, harness });
   }
-}
 
-const listReasons: Partial<Record<ModelCatalogErrorCode, string>> = {
-  model_catalog_identity_pending: 'model_catalog_identity_not_calibrated',
-  model_catalog_schema_invalid: 'model_catalog_schema_invalid',
-};
-
-/** What is wrong with one route is no reason for a list. */
-function reasonOf(error: unknown): string {
-  const code = error instanceof ModelCatalogError ? error.code : 'model_catalog_unavailable';
-  return listReasons[code] ?? 'model_catalog_unavailable';
+  /** Filters on every read, because the organisation's policy can change at any time. */
+  #withAllowedModels(snapshot: ModelCatalogSnapshot): ModelCatalogSnapshot {
+    const models = Object.freeze(snapshot.models.filter(this.#deps.isModelAllowed));
+    return Object.freeze({ ...snapshot, models });
+  }
 }

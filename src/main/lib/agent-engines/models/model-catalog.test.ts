@@ -36,7 +36,7 @@ const firstModel = {
   },
 };
 
-test('reads what servers of all ages send', () => {
+test('reads camel-case, snake-case and nested responses', () => {
   const catalog = normalizeCatalog({
     catalog_version: '7',
     data: { nkwork: [firstModel, { key: 'second' }, 'odd'], other: {} },
@@ -54,7 +54,7 @@ test('reads what servers of all ages send', () => {
   expect(normalizeCatalog('busy')).toBeUndefined();
 });
 
-test('a model tells what it can and on which engines', () => {
+test('composes the capabilities and routes of a model', () => {
   const model = composeCatalogModel(firstModel, 'nkwork')!;
   expect(toListedModel(model)).toMatchObject({
     key: 'first',
@@ -77,7 +77,7 @@ test('a model tells what it can and on which engines', () => {
   expect(composeCatalogModel({ order: 3 }, 'nkwork')).toBeUndefined();
 });
 
-test('context windows and promises are read with care', () => {
+test('drops invalid context windows and flags invalid strategies', () => {
   const windows = [1000, { tokenCount: 1000 }, 0, '5', { token_count: 2000 }];
   expect(
     readAvailableContextWindows({ context_config: { available_context_windows: windows } }),
@@ -95,7 +95,7 @@ test('context windows and promises are read with care', () => {
   expect(new Set(unreadable.map(stateOf))).toEqual(new Set(['unknown']));
 });
 
-test('there are models without a network, once there were some with it', async () => {
+test('serves the stored catalogue offline', async () => {
   const { account, catalog, network, refreshes, openCatalog } = await createTestEngines();
   const online = network.fetch;
   const offline = (): Promise<never> => Promise.reject(new Error('No network'));
@@ -143,7 +143,7 @@ test('there are models without a network, once there were some with it', async (
   expect(unavailableDetails).toEqual({ reason: 'model_catalog_identity_not_calibrated' });
 });
 
-test('another device gets what it asked for, or hears that it cannot', async () => {
+test('a remote session route meets the request or is marked unsupported', async () => {
   const { catalog } = await createTestEngines();
   const ask = catalog.resolveNewRemoteSessionRoute.bind(catalog);
   expect(await ask('standard', { thinkingLevel: 'high' })).toMatchObject({ thinking: 'high' });
@@ -152,7 +152,7 @@ test('another device gets what it asked for, or hears that it cannot', async () 
   expect(await ask('gone', { requireRequestedModel: true })).toMatchObject({ unsupported: true });
 });
 
-test('an answer that comes after another identity has signed in is thrown away', async () => {
+test('discards a response that arrives after an identity switch', async () => {
   const { account, catalog, network } = await createTestEngines();
   const online = network.fetch;
   let answer = (): void => {};
@@ -168,4 +168,76 @@ test('an answer that comes after another identity has signed in is thrown away',
   await account.signInAs(account.backend.accounts.identities.at(-1)!.id);
   answer();
   await expect(reading).rejects.toThrow('model_route_catalog_scope_mismatch');
+});
+
+test('a read waits for the identity to be calibrated, unless it is aborted', async () => {
+  const { account, openCatalog } = await createTestEngines();
+  const catalog = openCatalog({ getCalibrationWaitMs: () => 30_000 });
+  await account.manager.logout();
+  const controller = new AbortController();
+  const aborted = catalog.getSnapshot({ signal: controller.signal });
+  const waiting = catalog.listModels();
+  controller.abort(new Error('Stopped'));
+  await expect(aborted).rejects.toThrow('Stopped');
+  await account.signInAs('local');
+  expect((await waiting).models).toMatchObject([{ key: 'standard' }]);
+});
+
+test('each provider has its own snapshot, and a utility lease names the one it came from', async () => {
+  const { openCatalog } = await createTestEngines();
+  const execution = {
+    ...route,
+    harness: 'dovri-cli',
+    limits: { contextWindow: 9, maxOutputTokens: 3 },
+  };
+  const provider = (id: string) => ({
+    id,
+    fetch: async () => ({
+      response: { scenes: { nkwork: [{ key: id, execution }] } },
+      catalogVersion: `version of ${id}`,
+      confirmedAt: new Date().toISOString(),
+    }),
+  });
+  const deps = { providers: [provider('one'), provider('two')], getProviderId: () => 'one' };
+  const catalog = openCatalog(deps);
+  expect((await catalog.listModels()).models).toMatchObject([{ key: 'one' }]);
+  expect((await catalog.listModels({ providerId: 'two' })).models).toMatchObject([{ key: 'two' }]);
+  const snapshot = await catalog.getSnapshot();
+  const request = { purpose: 'any', level: 'lite', fallbackMode: 'model-api' } as const;
+  expect(await catalog.resolveUtilityRoute(request)).toMatchObject({
+    modelKey: 'one',
+    catalogVersion: 'version of one',
+    catalogScopeId: snapshot.scope.scopeId,
+  });
+
+  const restricted = openCatalog({ ...deps, getRequiredHarness: () => 'opencode' });
+  expect(() => restricted.resolveNewSessionRouteFromSnapshot(snapshot, 'one')).toThrow(
+    'model_route_harness_incompatible',
+  );
+});
+
+test('custom models are listed and routed beside the catalogue, and cannot break the list', async () => {
+  const { catalog: plain, openCatalog } = await createTestEngines();
+  const snapshot = await plain.getSnapshot();
+  const standard = plain.resolveNewSessionRouteFromSnapshot(snapshot, 'standard');
+  let list = () =>
+    ['standard', 'mine'].map((key) => ({ key, displayName: key, provider: 'p', isVl: false }));
+  const catalog = openCatalog({
+    customModels: {
+      list: () => list(),
+      resolveRoute: ({ modelKey }) => ({
+        ...standard,
+        modeKey: modelKey,
+        catalogSource: 'local-byok',
+      }),
+    },
+  });
+  expect((await catalog.listModels()).customModels).toMatchObject([{ key: 'mine' }]);
+  const sourceOf = (key: string) =>
+    catalog.resolveNewSessionRouteFromSnapshot(snapshot, key).catalogSource;
+  expect(['standard', 'mine'].map(sourceOf)).toEqual(['server', 'local-byok']);
+  list = () => {
+    throw new Error('Locked');
+  };
+  expect(await catalog.listModels()).toMatchObject({ customModels: [], fetchStatus: 'success' });
 });

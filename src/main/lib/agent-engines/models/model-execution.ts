@@ -13,17 +13,18 @@ import {
   readFields,
 } from './server-fields.ts';
 
-/** How an engine reaches a model. */
+/** Describes how one engine reaches a model. */
 export type PhysicalModelRoute = Readonly<z.output<typeof physicalRoute>>;
-/** A model for small work in the background. */
+/** Describes the model for a background purpose. */
 export type UtilityModelRoute = Readonly<z.output<typeof utilityRoute>>;
 
 export interface ModelExecutionDefinition {
   preferredHarness?: ModelExecutionHarness;
   routes: Readonly<Partial<Record<ModelExecutionHarness, PhysicalModelRoute>>>;
-  /** Engines whose route cannot be used. */
+  /** Lists the engines whose route cannot be used. */
   routeIssues?: Readonly<Partial<Record<ModelExecutionHarness, 'disabled' | 'invalid'>>>;
   preferredRouteDisabled?: true;
+  source: 'server';
 }
 
 const optionalTokens = positiveInteger.optional().catch(undefined);
@@ -33,7 +34,7 @@ const limits = z.object({
   maxOutputTokens: optionalTokens,
 });
 
-/** Undefined when nothing is known. */
+/** Returns undefined if no limit is valid. */
 export function parseLimits(value: unknown): ModelLimits | undefined {
   const parsed = limits.safeParse(readFields(value)).data;
   return parsed && Object.values(parsed).some(Boolean) ? parsed : undefined;
@@ -43,8 +44,9 @@ const routeFields = {
   modelId: filledText,
   apiProtocol: z.enum(MODEL_API_PROTOCOLS),
   providerStrategyId: optionalText,
-  /** Absent means yes, anything but true means no. */
+  /** A missing value means enabled. Any other value than true means disabled. */
   enabled: z.boolean().catch(false).default(true),
+  source: z.literal('server'),
   limits: z.unknown().transform(parseLimits),
 };
 
@@ -52,12 +54,12 @@ const physicalRoute = z.object(routeFields);
 
 const utilityRoute = z.object({
   ...routeFields,
-  // Only these can be asked so far.
+  // The utility model client supports only this protocol.
   apiProtocol: z.literal('anthropic'),
   purpose: filledText,
   level: z.enum(['standard', 'lite']),
   modelKey: filledText,
-  /** Put into each request as they are. */
+  /** Merged into the body of every request. */
   requestOverrides: z
     .record(z.string(), z.unknown())
     .refine((overrides) => Object.keys(overrides).length > 0)
@@ -78,16 +80,17 @@ function readRouteFields(value: unknown): unknown {
   return (
     fields && {
       ...fields,
+      source: 'server',
       modelId: fields.modelId ?? fields.model,
       apiProtocol: fields.apiProtocol ?? fields.protocol,
     }
   );
 }
 
-/** How a model of the server is run. The first name that its record has decides, whatever stands under it. */
+/** Reads a model's execution definition from the first known key that is present, whatever its value. */
 export function parseExecution(model: object): {
   definition?: ModelExecutionDefinition;
-  /** The server means something that we cannot do. */
+  /** True if the preferred engine or its route is missing, or if any route is invalid. */
   invalidServerRoute: boolean;
 } {
   const name = ['execution', 'executionRoute', 'execution_route'].find((key) => key in model);
@@ -103,7 +106,7 @@ export function parseExecution(model: object): {
   };
 }
 
-/** Routes by engine, or one route that names its engine. */
+/** Reads either a map of routes by engine, or a single route that names its engine. */
 export function parseModelExecutionDefinition(value: unknown): ModelExecutionDefinition {
   const record = isRecord(value) ? value : {};
   const fields = fieldsOf(value);
@@ -127,6 +130,7 @@ export function parseModelExecutionDefinition(value: unknown): ModelExecutionDef
   return {
     preferredHarness: MODEL_EXECUTION_HARNESSES.find((harness) => harness === preferred),
     routes,
+    source: 'server',
     ...(Object.keys(routeIssues).length > 0 && { routeIssues }),
     ...(isPreferredOff && { preferredRouteDisabled: true }),
   };

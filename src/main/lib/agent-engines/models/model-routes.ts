@@ -9,22 +9,22 @@ import type { CatalogModel } from './catalog-model.ts';
 import type { ModelCatalogSnapshot } from './catalog-snapshot.ts';
 import { ModelCatalogError } from './model-catalog-error.ts';
 
-/** The engines that can run a conversation, and what they speak with the model server. */
+/** The available engines, and the model API protocols that each one supports. */
 const protocolsByHarness: Partial<Record<ModelExecutionHarness, readonly ModelApiProtocol[]>> = {
   'dovri-cli': ['anthropic'],
 };
 
-/** A way to run a model now. What a conversation keeps of it is a `ModelExecutionRouteV2`. */
+/** The result of route resolution. Conversations store it as a `ModelExecutionRouteV2`. */
 export type ResolvedModelRoute = Omit<ModelExecutionRouteV2, 'version' | 'catalogProvider'>;
 
-/** The route of a new conversation. A model that is gone gives way to the first one of the catalogue. */
-export function resolveNewSessionRouteFromSnapshot(
+/** Returns the route of a new conversation. An unknown key falls back to the first model that can run. */
+export function resolveNewCatalogRoute(
   snapshot: ModelCatalogSnapshot,
   modelKey: string | undefined,
-  log: CategoryLogger,
+  { requiredHarness, log }: { requiredHarness?: ModelExecutionHarness; log: CategoryLogger },
 ): ResolvedModelRoute {
-  const wanted = snapshot.models.find(({ key }) => key === modelKey);
-  if (!wanted && modelKey !== undefined) {
+  const requested = snapshot.models.find(({ key }) => key === modelKey);
+  if (!requested && modelKey !== undefined) {
     log.warn('Saved model is unavailable, falling back to catalog default', {
       scene: snapshot.scope.scene,
       catalogVersion: snapshot.catalogVersion,
@@ -32,13 +32,13 @@ export function resolveNewSessionRouteFromSnapshot(
       fallbackApplied: true,
     });
   }
-  const model = wanted ?? snapshot.models.find((candidate) => harnessOf(candidate) !== undefined);
+  const model = requested ?? snapshot.models.find((other) => chooseHarness(other, requiredHarness));
   if (!model) throw new ModelCatalogError('model_route_missing', 'No model can be run here');
-  return toRoute(snapshot, model, harnessOf(model) ?? 'dovri-cli');
+  return toRoute(snapshot, model, requiredHarness ?? chooseHarness(model) ?? 'dovri-cli');
 }
 
-/** The route of a model on the engine with which the conversation began. */
-export function resolveFrozenHarnessRouteFromSnapshot(
+/** Returns the route of a catalogue model on one engine. Throws if the model cannot run there. */
+export function resolveCatalogRoute(
   snapshot: ModelCatalogSnapshot,
   modelKey: string,
   harness: ModelExecutionHarness,
@@ -48,7 +48,7 @@ export function resolveFrozenHarnessRouteFromSnapshot(
   return toRoute(snapshot, model, harness);
 }
 
-/** The effort behind a thinking level, or behind the model's own default level; undefined without one. */
+/** Returns the requested level (or the model's default) with its effort, or undefined if the model lacks it. */
 export function resolveThinkingLevel(
   { capabilities }: CatalogModel,
   requested: string | null,
@@ -59,19 +59,15 @@ export function resolveThinkingLevel(
   return level === undefined || effort === undefined ? undefined : { level, effort };
 }
 
-/** One that is not in the list is given them: its server knows better. */
-export function modelSupportsImageInput(
-  { models }: ModelCatalogSnapshot,
-  modelKey: string,
-): boolean {
-  return models.find(({ key }) => key === modelKey)?.capabilities.vision ?? true;
-}
-
-/** The engine that suits the model best, of those that there are. */
-export function harnessOf({ execution }: CatalogModel): ModelExecutionHarness | undefined {
+/** Returns the model's preferred engine if it is available, else any available engine that has a route. */
+function chooseHarness(
+  { execution }: CatalogModel,
+  requiredHarness?: ModelExecutionHarness,
+): ModelExecutionHarness | undefined {
   if (!execution) return undefined;
   const { preferredHarness, preferredRouteDisabled, routes } = execution;
-  const harnesses = Object.keys(protocolsByHarness) as ModelExecutionHarness[];
+  const available = Object.keys(protocolsByHarness) as ModelExecutionHarness[];
+  const harnesses = requiredHarness ? [requiredHarness] : available;
   const runnable = harnesses.filter(
     (harness) =>
       routes[harness]?.enabled && !(preferredRouteDisabled && harness === preferredHarness),

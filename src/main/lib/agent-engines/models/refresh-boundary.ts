@@ -1,7 +1,7 @@
 import { canonicalJson } from '#shared/json.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 
-/** Who is signed in, as far as the catalogue depends on it. */
+/** The account fields that the catalogue depends on. */
 export interface CatalogAccount {
   uid: string;
   organizationId: string | null;
@@ -14,7 +14,7 @@ export interface CatalogEndpoint {
   region: string;
 }
 
-/** For whom a catalogue holds: it is of no use any more once one of the two keys is another one. */
+/** The context that a catalogue result is valid for. The result is discarded if either key changes. */
 export interface ModelCatalogRefreshBoundary {
   identityKey: string;
   configurationKey: string;
@@ -25,7 +25,7 @@ export function captureModelCatalogRefreshBoundary(context: {
   account: CatalogAccount;
   profileId: string;
   endpoint: CatalogEndpoint;
-  /** Everything else on which the answer of the server depends. */
+  /** Every other setting that the server's response depends on. */
   configuration: unknown;
 }): ModelCatalogRefreshBoundary {
   const { identity, account, profileId, endpoint, configuration } = context;

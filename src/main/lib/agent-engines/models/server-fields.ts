@@ -5,10 +5,7 @@ export const filledText = z.string().min(1);
 export const optionalText = filledText.optional().catch(undefined);
 export const positiveInteger = z.int().positive();
 
-/**
- * The fields of a record of the server, which spells names as `modelId` or `model_id`. The first form wins
- * where both are there, and null counts as absent.
- */
+/** Returns a server record with camel-case keys. `modelId` wins over `model_id`, and null counts as absent. */
 export function readFields(value: unknown): Record<string, unknown> | undefined {
   if (!isRecord(value)) return undefined;
   const fields: Record<string, unknown> = {};
@@ -19,7 +16,7 @@ export function readFields(value: unknown): Record<string, unknown> | undefined 
   return fields;
 }
 
-/** For what may be one record of several forms: its fields, or none. */
+/** Works like `readFields`, but returns an empty record for any other value. */
 export function fieldsOf(value: unknown): Record<string, unknown> {
   return readFields(value) ?? {};
 }

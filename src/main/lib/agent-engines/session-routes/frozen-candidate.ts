@@ -1,12 +1,10 @@
 import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
 import type { ModelCatalogSnapshot } from '../models/catalog-snapshot.ts';
 import { ModelCatalogError, type ModelCatalogErrorCode } from '../models/model-catalog-error.ts';
-import {
-  type ResolvedModelRoute,
-  resolveFrozenHarnessRouteFromSnapshot,
-} from '../models/model-routes.ts';
+import type { ModelCatalogService } from '../models/model-catalog-service.ts';
+import type { ResolvedModelRoute } from '../models/model-routes.ts';
 
-/** Another model may still work where these are what is wrong with the one that was wanted. */
+/** These errors concern only one model, so the next candidate may still work. */
 const modelFaults: ReadonlySet<ModelCatalogErrorCode> = new Set([
   'model_route_missing',
   'model_route_harness_incompatible',
@@ -14,25 +12,24 @@ const modelFaults: ReadonlySet<ModelCatalogErrorCode> = new Set([
   'model_route_limits_incomplete',
 ]);
 
-/** The wanted model, or else the first one that the engine of the conversation can run. */
-export function resolveFrozenCatalogCandidate(
-  snapshot: ModelCatalogSnapshot,
-  wanted: {
-    preferredModeKey: string;
-    frozenHarness: ModelExecutionHarness;
-    allowAlternatives: boolean;
-  },
-): { route: ResolvedModelRoute; candidateCount: number } {
-  const { preferredModeKey, frozenHarness, allowAlternatives } = wanted;
+/** Returns the route of the preferred model or, if allowed, of the first other model that runs on the engine. */
+export function resolveFrozenCatalogCandidate(request: {
+  catalog: Pick<ModelCatalogService, 'resolveFrozenHarnessRouteFromSnapshot'>;
+  snapshot: ModelCatalogSnapshot;
+  preferredModeKey: string;
+  frozenHarness: ModelExecutionHarness;
+  allowAlternatives: boolean;
+}): { route: ResolvedModelRoute; candidateCount: number } {
+  const { catalog, snapshot, preferredModeKey, frozenHarness, allowAlternatives } = request;
   const others = snapshot.models.filter(({ key }) => key !== preferredModeKey);
   const keys = [preferredModeKey, ...(allowAlternatives ? others.map(({ key }) => key) : [])];
   for (const key of keys) {
     try {
-      const route = resolveFrozenHarnessRouteFromSnapshot(snapshot, key, frozenHarness);
+      const route = catalog.resolveFrozenHarnessRouteFromSnapshot(snapshot, key, frozenHarness);
       return { route, candidateCount: keys.length };
     } catch (error) {
-      const isOfModel = error instanceof ModelCatalogError && modelFaults.has(error.code);
-      if (!allowAlternatives || !isOfModel) throw error;
+      const isModelFault = error instanceof ModelCatalogError && modelFaults.has(error.code);
+      if (!allowAlternatives || !isModelFault) throw error;
     }
   }
   throw new ModelCatalogError(

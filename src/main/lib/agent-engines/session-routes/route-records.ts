@@ -5,36 +5,66 @@ import {
   readModelExecutionRouteV2,
   toModelExecutionRouteV1,
 } from '#shared/models/session-route.ts';
-import { readModelExecutionRouteV1 } from '#shared/profile/model-route.ts';
+import {
+  type ModelExecutionRouteV1,
+  readModelExecutionRouteV1,
+} from '#shared/profile/model-route.ts';
 import type { ResolvedModelRoute } from '../models/model-routes.ts';
 import { SessionModelRouteError } from './session-model-route-error.ts';
 
 type Ext = Readonly<Record<string, unknown>>;
 
-/** From which a conversation's route is made anew. */
-export interface UpgradeSeed {
-  /** The model as the user chose it; null when nobody did. */
-  modeKey: string | null;
-  /** The engine that has the history of the conversation, and so has to go on with it. */
-  harness: ModelExecutionHarness;
-  versionFrom: 0 | 1 | 2;
-  /** It began before there were routes. */
-  legacy: boolean;
+type StoredRouteState = 'absent' | 'valid' | 'invalid';
+
+/** The two stored forms of a conversation's route. */
+export interface StoredRoutes {
+  v1?: ModelExecutionRouteV1;
+  v2?: ModelExecutionRouteV2;
+  v1State: StoredRouteState;
+  v2State: StoredRouteState;
 }
 
-/** The newest form counts. One that is there and cannot be read is no reason to begin another way. */
-export function selectUpgradeSeed(ext: Ext, fallbackModeKey: string | null): UpgradeSeed {
-  const current = readModelExecutionRouteV2(ext.modelExecutionRouteV2);
-  if (current) {
-    const { modeKey, harness } = current;
-    return { modeKey, harness, versionFrom: 2, legacy: false };
+export function parseStoredRoutes(ext: {
+  modelExecutionRoute?: unknown;
+  modelExecutionRouteV2?: unknown;
+}): StoredRoutes {
+  const v1 = readModelExecutionRouteV1(ext.modelExecutionRoute) ?? undefined;
+  const v2 = readModelExecutionRouteV2(ext.modelExecutionRouteV2);
+  const v1State = stateOf(ext.modelExecutionRoute, v1);
+  return { v1, v2, v1State, v2State: stateOf(ext.modelExecutionRouteV2, v2) };
+}
+
+function stateOf(stored: unknown, parsed: object | undefined): StoredRouteState {
+  if (parsed) return 'valid';
+  return stored ? 'invalid' : 'absent';
+}
+
+/** The values from which a conversation's route is resolved again. */
+interface UpgradeSeed {
+  /** Null if no model was ever chosen. */
+  modeKey: string | null;
+  /** This engine holds the conversation's transcript, so the conversation must stay on it. */
+  harness: ModelExecutionHarness;
+  versionFrom: 0 | 1 | 2;
+  /** True if the conversation is older than stored routes. */
+  legacy: boolean;
+  catalogSource?: ModelExecutionRouteV2['catalogSource'];
+}
+
+/** Uses the newest valid form. Throws if a route is stored but invalid, because its engine is then unknown. */
+export function selectUpgradeSeed(
+  { v1, v2, v1State, v2State }: StoredRoutes,
+  fallbackModeKey: string | null,
+): UpgradeSeed {
+  if (v2) {
+    const { modeKey, harness, catalogSource } = v2;
+    return { modeKey, harness, versionFrom: 2, legacy: false, catalogSource };
   }
-  const older = readModelExecutionRouteV1(ext.modelExecutionRoute);
-  if (older) {
-    const { modeKey, harness, source } = older;
+  if (v1) {
+    const { modeKey, harness, source } = v1;
     return { modeKey, harness, versionFrom: 1, legacy: source === 'legacy' };
   }
-  if (ext.modelExecutionRouteV2 || ext.modelExecutionRoute) {
+  if (v1State === 'invalid' || v2State === 'invalid') {
     throw new SessionModelRouteError(
       'model_route_upgrade_failed',
       'Persisted model execution route is invalid',
@@ -43,12 +73,13 @@ export function selectUpgradeSeed(ext: Ext, fallbackModeKey: string | null): Upg
   return { modeKey: fallbackModeKey, harness: 'dovri-cli', versionFrom: 0, legacy: true };
 }
 
-/** A resolved route as conversations keep it. */
+/** Converts a resolved route to the form that conversations store. */
 export function toV2(
   route: ResolvedModelRoute,
   routeSource = route.routeSource,
+  catalogProvider?: string,
 ): ModelExecutionRouteV2 {
-  return { version: 2, ...route, routeSource };
+  return { version: 2, ...route, ...(catalogProvider && { catalogProvider }), routeSource };
 }
 
 export interface NewSubChatModelFields {
@@ -56,7 +87,7 @@ export interface NewSubChatModelFields {
   ext: string;
 }
 
-/** What a new row of `sub_chats` gets of its model. */
+/** Returns the model columns of a new `sub_chats` row. */
 export function buildNewSubChatModelExecutionFields(fields: {
   modelLevel: string;
   modelExecutionRouteV2: ModelExecutionRouteV2;
@@ -71,7 +102,7 @@ export function buildNewSubChatModelExecutionFields(fields: {
   return { modelLevel, ext: JSON.stringify(withRoute(ext, route, modelThinking)) };
 }
 
-/** Also in the first form, for readers that know no other. */
+/** Adds the route to `ext` in both forms, because older readers know only version 1. */
 export function withRoute(
   ext: Ext,
   route: ModelExecutionRouteV2,

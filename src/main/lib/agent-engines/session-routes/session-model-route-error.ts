@@ -1,4 +1,4 @@
 import { ModelCatalogError } from '../models/model-catalog-error.ts';
 
-/** What a conversation has stored of its model cannot be used any more. */
+/** Reports that the route stored with a conversation can no longer be used. */
 export class SessionModelRouteError extends ModelCatalogError {}

@@ -1,17 +1,19 @@
+import { isDeepStrictEqual } from 'node:util';
+import { t } from '#main/lib/desktop/language.ts';
+import { NativeChatCommandError } from '#shared/chat-session/native-chat-command-error.ts';
+import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ModelExecutionRouteV2, ModelThinking } from '#shared/models/session-route.ts';
 import type { ModelCatalogSnapshot } from '../models/catalog-snapshot.ts';
 import { ModelCatalogError } from '../models/model-catalog-error.ts';
 import type { ModelCatalogService } from '../models/model-catalog-service.ts';
-import {
-  resolveFrozenHarnessRouteFromSnapshot,
-  modelSupportsImageInput,
-  resolveThinkingLevel,
-} from '../models/model-routes.ts';
+import { modelSupportsImageInput } from '../models/image-input.ts';
+import { resolveThinkingLevel } from '../models/model-routes.ts';
 import { resolveFrozenCatalogCandidate } from './frozen-candidate.ts';
 import {
   buildNewSubChatModelExecutionFields,
   type NewSubChatModelFields,
+  parseStoredRoutes,
   selectUpgradeSeed,
   toV2,
 } from './route-records.ts';
@@ -28,118 +30,128 @@ export interface SessionRoute {
   supportsImages: boolean;
 }
 
-interface SessionModelRouteOptions {
-  catalog: Pick<ModelCatalogService, 'getSnapshot' | 'resolveNewSessionRouteFromSnapshot'>;
-  /** The model that the user has chosen for new conversations. */
+interface Deps {
+  catalog: Pick<
+    ModelCatalogService,
+    | 'getSnapshot'
+    | 'listModelsFromSnapshot'
+    | 'resolveNewSessionRouteFromSnapshot'
+    | 'resolveFrozenHarnessRouteFromSnapshot'
+  >;
+  /** Returns the user's default model for new conversations. */
   getModelLevel: () => string | undefined;
-  /** How much they are to think, where the model has such a level. Undefined leaves it to the model. */
+  /** Returns the user's default thinking level. Undefined leaves it to the model. */
   getThinkingLevel: () => string | undefined;
-  /** How much of a conversation the model is to read, where the user may choose that. */
+  /** Returns the user's preferred context window, if the profile lets them choose one. */
   getContextWindow: (modeKey: string) => number | undefined;
   log: CategoryLogger;
 }
 
-/** Gives each conversation its model and keeps it on the engine with which it began. */
-export class SessionModelRouteService {
-  readonly #options: SessionModelRouteOptions;
+interface NewSubChatRequest {
+  modelLevel?: string | null;
+  /** Applies together with `modelLevel`. Null asks for the model's default level. */
+  thinkingLevel?: string | null;
+  /** Used instead of the user's default model if it can be resolved. */
+  preferredModel?: string;
+  ext?: Record<string, unknown>;
+}
 
-  constructor(options: SessionModelRouteOptions) {
-    this.#options = options;
+/** A conversation's model key and its stored routes, in either form. */
+interface StoredRouteInput {
+  modeKey: string;
+  fallbackModeKey?: string;
+  modelExecutionRoute?: unknown;
+  modelExecutionRouteV2?: unknown;
+}
+
+/** Gives each conversation its model route, and keeps it on the engine that it started on. */
+export class SessionModelRouteService {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
-  /** What a new row of `sub_chats` gets. Without a model it is the one that the user prefers. */
-  async resolveNewSubChatModelExecutionFields(wanted: {
-    modelLevel?: string | null;
-    /** Null asks for the model's own default. */
-    thinkingLevel?: string | null;
-    /** Taken if there is such a model. */
-    preferredModel?: string;
-    ext?: Record<string, unknown>;
-  }): Promise<NewSubChatModelFields> {
-    const { catalog, getModelLevel, getThinkingLevel } = this.#options;
-    const snapshot = await catalog.getSnapshot();
-    const preferred = snapshot.models.find(({ key }) => key === wanted.preferredModel)?.key;
-    const modelKey = wanted.modelLevel ?? preferred ?? getModelLevel();
+  async resolveNewRoute(modelKey: string | undefined): Promise<ModelExecutionRouteV2> {
+    return this.#resolveNewRoute(await this.#deps.catalog.getSnapshot(), modelKey);
+  }
+
+  /** Null asks for the model's default level. `thinking` is absent if the model does not offer the level. */
+  async resolveNewRouteWithThinking(
+    modelKey: string,
+    thinkingLevel: string | null,
+  ): Promise<Pick<SessionRoute, 'route' | 'thinking'>> {
+    const snapshot = await this.#deps.catalog.getSnapshot();
     const route = this.#resolveNewRoute(snapshot, modelKey);
-    const { thinkingLevel = getThinkingLevel() ?? null } = wanted;
-    const thinking = bindThinking(snapshot, route, thinkingLevel);
-    if (wanted.thinkingLevel && !thinking) {
-      throw new ModelCatalogError('PRECONDITION_FAILED', 'thinking_level_unavailable');
+    return { route, thinking: bindThinking(snapshot, route, thinkingLevel) };
+  }
+
+  /** Returns the model columns of a new conversation. Throws if a requested thinking level is unavailable. */
+  async resolveNewSubChatModelExecutionFields(
+    request: NewSubChatRequest,
+  ): Promise<NewSubChatModelFields> {
+    const { modelLevel, thinkingLevel, ext } = request;
+    const isExplicit = modelLevel && thinkingLevel !== undefined;
+    const { route, thinking } = isExplicit
+      ? await this.resolveNewRouteWithThinking(modelLevel, thinkingLevel)
+      : await this.#resolveWithDefaults(request);
+    if (isExplicit && !thinking) {
+      const message = t('chatSession.thinkingLevelUnavailable');
+      throw new NativeChatCommandError('PRECONDITION_FAILED', message);
     }
     return buildNewSubChatModelExecutionFields({
       modelLevel: route.modeKey,
       modelExecutionRouteV2: route,
-      modelThinking: thinking ?? bindThinking(snapshot, route, null),
-      ext: wanted.ext,
+      modelThinking: thinking,
+      ext,
     });
   }
 
-  /** The route for the next turn: the stored one, brought up to date when the catalogue has changed. */
+  /** Returns the route for the next turn. If the catalogue has changed, the route is renewed and stored. */
   async resolveSessionRoute(subChatId: string): Promise<SessionRoute> {
-    const snapshot = await this.#options.catalog.getSnapshot();
-    // Read after the wait: the user may have chosen another model meanwhile.
+    const { catalog, getModelLevel, log } = this.#deps;
+    const snapshot = await catalog.getSnapshot();
+    // Read after the wait, because the user may have switched the model meanwhile.
     const state = requireState(subChatId);
-    const route = this.#resolveLegacyRouteFromSnapshot(state, snapshot);
-    const supportsImages = modelSupportsImageInput(snapshot, route.modeKey);
-    if (route === state.route) return { route, thinking: state.thinking, supportsImages };
+    const seed = selectUpgradeSeed(state.routes, state.modelLevel ?? getModelLevel() ?? null);
+    const modeKey = seed.modeKey ?? this.#resolveNewRoute(snapshot, undefined).modeKey;
+    const route = this.resolveLegacyRouteFromSnapshot({ ...state.ext, modeKey }, snapshot);
+    const list = catalog.listModelsFromSnapshot(snapshot);
+    const supportsImages = modelSupportsImageInput(list, route.modeKey, log);
+    if (isDeepStrictEqual(route, state.routes.v2)) {
+      return { route, thinking: state.thinking, supportsImages };
+    }
     const thinking = state.thinking && bindThinking(snapshot, route, state.thinking.level);
     writeSessionRoute(subChatId, route, thinking);
     return { route, thinking, supportsImages };
   }
 
-  /** Goes on with another model, on the same engine. The next turn uses it. */
-  async switchModel(wanted: {
-    subChatId: string;
-    targetModeKey: string;
-    /** Nobody chose the model, so any other that works will do as well. */
-    autoFallback?: boolean;
-  }): Promise<{ status: 'switched' | 'unchanged'; route: ModelExecutionRouteV2 }> {
-    const { subChatId, targetModeKey, autoFallback = false } = wanted;
-    const snapshot = await this.#options.catalog.getSnapshot();
-    const { ext, modelLevel, thinking } = requireState(subChatId);
-    const { modeKey, harness } = selectUpgradeSeed(ext, modelLevel ?? targetModeKey);
-    const candidate = resolveFrozenCatalogCandidate(snapshot, {
-      preferredModeKey: targetModeKey,
-      frozenHarness: harness,
-      allowAlternatives: autoFallback,
-    });
-    const route = this.#applyContextWindowPreference(toV2(candidate.route), snapshot);
-    const bound =
-      thinking &&
-      (bindThinking(snapshot, route, thinking.level) ?? bindThinking(snapshot, route, null));
-    writeSessionRoute(subChatId, route, bound);
-    return { status: route.modeKey === modeKey ? 'unchanged' : 'switched', route };
+  /** Upgrades a stored route against the current catalogue. It writes nothing. */
+  async resolveLegacyRoute(input: StoredRouteInput): Promise<ModelExecutionRouteV2> {
+    return this.resolveLegacyRouteFromSnapshot(input, await this.#deps.catalog.getSnapshot());
   }
 
-  #resolveNewRoute(
+  /** Returns the stored route if it came from this snapshot, and otherwise resolves it again on its engine. */
+  resolveLegacyRouteFromSnapshot(
+    input: StoredRouteInput,
     snapshot: ModelCatalogSnapshot,
-    modelKey: string | undefined,
+    catalogProvider?: string,
   ): ModelExecutionRouteV2 {
-    const route = this.#options.catalog.resolveNewSessionRouteFromSnapshot(snapshot, modelKey);
-    return this.#applyContextWindowPreference(toV2(route), snapshot);
-  }
-
-  /** The stored route itself while it is still right. */
-  #resolveLegacyRouteFromSnapshot(
-    { ext, modelLevel, route }: SessionRouteState,
-    snapshot: ModelCatalogSnapshot,
-  ): ModelExecutionRouteV2 {
-    const seed = selectUpgradeSeed(ext, modelLevel ?? this.#options.getModelLevel() ?? null);
-    const isCurrent =
-      route?.catalogScopeId === snapshot.scope.scopeId &&
-      route.catalogVersion === snapshot.catalogVersion &&
-      // The organisation may have taken it from the list.
-      snapshot.models.some(({ key }) => key === route.modeKey);
-    if (isCurrent) return route;
+    const { catalog } = this.#deps;
+    const { modeKey, fallbackModeKey = modeKey } = input;
+    const routes = parseStoredRoutes(input);
+    const { harness, legacy } = selectUpgradeSeed(routes, fallbackModeKey);
+    const stored = routes.v2?.modeKey === modeKey ? routes.v2 : undefined;
+    if (stored && isFromSnapshot(stored, snapshot)) {
+      return catalogProvider ? { ...stored, catalogProvider } : stored;
+    }
     try {
-      const next =
-        seed.modeKey === null
-          ? this.#resolveNewRoute(snapshot, undefined)
-          : toV2(resolveFrozenHarnessRouteFromSnapshot(snapshot, seed.modeKey, seed.harness));
-      const upgraded = seed.legacy ? { ...next, routeSource: 'legacy' } : next;
-      return this.#applyContextWindowPreference(upgraded, snapshot);
+      const resolved = catalog.resolveFrozenHarnessRouteFromSnapshot(snapshot, modeKey, harness);
+      const provider = catalogProvider ?? routes.v2?.catalogProvider;
+      const route = toV2(resolved, legacy ? 'legacy' : undefined, provider);
+      return this.#applyContextWindowPreference(route, snapshot);
     } catch (error) {
-      if (!route || !(error instanceof ModelCatalogError)) throw error;
+      if (!stored || !(error instanceof ModelCatalogError)) throw error;
       throw new SessionModelRouteError(
         'model_route_catalog_scope_mismatch',
         'Current catalog has no compatible route for the frozen harness',
@@ -148,29 +160,104 @@ export class SessionModelRouteService {
     }
   }
 
+  /** Switches the conversation to another model on the same engine, from its next turn on. */
+  async switchModel(request: {
+    subChatId: string;
+    targetModeKey: string;
+    /** The user did not choose the target, so any other model that runs is acceptable. */
+    autoFallback?: boolean;
+  }): Promise<{ status: 'switched' | 'unchanged'; route: ModelExecutionRouteV2 }> {
+    const { catalog } = this.#deps;
+    const { subChatId, targetModeKey, autoFallback = false } = request;
+    const snapshot = await catalog.getSnapshot();
+    const { routes, modelLevel, thinking } = requireState(subChatId);
+    const { modeKey, harness, catalogSource } = selectUpgradeSeed(
+      routes,
+      modelLevel ?? targetModeKey,
+    );
+    if (catalogSource === 'local-inference' && targetModeKey !== modelLevel) {
+      throw new CodedError('LOCAL_MODEL_SESSION_MODEL_LOCKED');
+    }
+    const candidate = resolveFrozenCatalogCandidate({
+      catalog,
+      snapshot,
+      preferredModeKey: targetModeKey,
+      frozenHarness: harness,
+      allowAlternatives: autoFallback,
+    });
+    const route = this.#applyContextWindowPreference(toV2(candidate.route), snapshot);
+    const bound = thinking && bindThinkingOrDefault(snapshot, route, thinking.level);
+    writeSessionRoute(subChatId, route, bound);
+    return { status: route.modeKey === modeKey ? 'unchanged' : 'switched', route };
+  }
+
+  async #resolveWithDefaults({
+    modelLevel,
+    preferredModel,
+  }: NewSubChatRequest): Promise<Pick<SessionRoute, 'route' | 'thinking'>> {
+    const { catalog, getModelLevel, getThinkingLevel } = this.#deps;
+    const snapshot = await catalog.getSnapshot();
+    const preferred = modelLevel ? undefined : this.#tryPreferredModel(snapshot, preferredModel);
+    const route = preferred ?? this.#resolveNewRoute(snapshot, modelLevel ?? getModelLevel());
+    return { route, thinking: bindThinkingOrDefault(snapshot, route, getThinkingLevel() ?? null) };
+  }
+
+  #tryPreferredModel(
+    snapshot: ModelCatalogSnapshot,
+    modelKey: string | undefined,
+  ): ModelExecutionRouteV2 | undefined {
+    if (!modelKey) return undefined;
+    try {
+      const route = this.#resolveNewRoute(snapshot, modelKey);
+      return route.modeKey === modelKey ? route : undefined;
+    } catch {
+      // A preference is only a hint, so the user's default model takes over.
+      return undefined;
+    }
+  }
+
+  #resolveNewRoute(
+    snapshot: ModelCatalogSnapshot,
+    modelKey: string | undefined,
+  ): ModelExecutionRouteV2 {
+    const route = this.#deps.catalog.resolveNewSessionRouteFromSnapshot(snapshot, modelKey);
+    return this.#applyContextWindowPreference(toV2(route), snapshot);
+  }
+
   #applyContextWindowPreference(
     route: ModelExecutionRouteV2,
     { models, catalogVersion }: ModelCatalogSnapshot,
   ): ModelExecutionRouteV2 {
-    const { modeKey, limits } = route;
-    const contextWindow = this.#options.getContextWindow(modeKey);
+    const { modeKey, limits, harness } = route;
+    if (harness !== 'dovri-cli') return route;
+    const contextWindow = this.#deps.getContextWindow(modeKey);
     const model = models.find(({ key }) => key === modeKey);
     const isOffered =
       contextWindow && model?.capabilities.availableContextWindows.includes(contextWindow);
     if (!isOffered || contextWindow === limits.contextWindow) return route;
-    this.#options.log.info('Model context window preference applied', {
+    this.#deps.log.info('Model context window preference applied', {
       modeKey,
       contextWindow,
-      before: limits.contextWindow,
+      previousContextWindow: limits.contextWindow,
       catalogVersion,
     });
-    const wasWhole = limits.maxInputTokens === limits.contextWindow;
-    const maxInputTokens = wasWhole ? contextWindow : limits.maxInputTokens;
+    const usedWholeWindow = limits.maxInputTokens === limits.contextWindow;
+    const maxInputTokens = usedWholeWindow ? contextWindow : limits.maxInputTokens;
     return { ...route, limits: { ...limits, contextWindow, maxInputTokens } };
   }
 }
 
-/** A level counts for the model it was chosen on; undefined when the model has no such level. */
+function isFromSnapshot(route: ModelExecutionRouteV2, snapshot: ModelCatalogSnapshot): boolean {
+  return (
+    route.catalogSource !== 'local-byok' &&
+    route.catalogScopeId === snapshot.scope.scopeId &&
+    route.catalogVersion === snapshot.catalogVersion &&
+    // The organisation can hide a model without the catalogue's version changing.
+    snapshot.models.some(({ key }) => key === route.modeKey)
+  );
+}
+
+/** Ties a thinking level to a route. Returns undefined if the route's model does not offer the level. */
 function bindThinking(
   { models }: ModelCatalogSnapshot,
   { modeKey, harness, modelId, catalogScopeId }: ModelExecutionRouteV2,
@@ -179,6 +266,14 @@ function bindThinking(
   const model = models.find(({ key }) => key === modeKey);
   const resolved = model && resolveThinkingLevel(model, level);
   return resolved && { ...resolved, route: { modeKey, harness, modelId, catalogScopeId } };
+}
+
+function bindThinkingOrDefault(
+  snapshot: ModelCatalogSnapshot,
+  route: ModelExecutionRouteV2,
+  level: string | null,
+): ModelThinking | undefined {
+  return bindThinking(snapshot, route, level) ?? bindThinking(snapshot, route, null);
 }
 
 function requireState(subChatId: string): SessionRouteState {

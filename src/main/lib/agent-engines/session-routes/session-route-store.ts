@@ -1,52 +1,75 @@
 import { eq } from 'drizzle-orm';
 import { checkSubChatIdentityAccess, identityTransaction } from '#main/lib/data/ownership.ts';
-import { parseExt } from '#main/lib/data/chats/ext.ts';
-import { subChats } from '#main/lib/data/chats/schema.ts';
+import { parseExt, parseExtForUpdate } from '#main/lib/data/chats/ext.ts';
+import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { runMetadataWrite } from '#main/lib/data/db/metadata-write.ts';
 import {
   type ModelExecutionRouteV2,
   type ModelThinking,
-  readModelExecutionRouteV2,
   readModelThinking,
 } from '#shared/models/session-route.ts';
-import { withRoute } from './route-records.ts';
+import { parseStoredRoutes, type StoredRoutes, withRoute } from './route-records.ts';
 
-/** What a conversation remembers of its model. */
+/** Everything that is stored about a conversation's model. */
 export interface SessionRouteState {
+  subChatId: string;
+  sourceChatId: string;
   modelLevel: string | null;
+  /** The engine's session. */
+  sessionId: string | null;
+  isCronChat: boolean;
+  isAppAgentChat: boolean;
   ext: Record<string, unknown>;
-  route?: ModelExecutionRouteV2;
+  routes: StoredRoutes;
   thinking?: ModelThinking;
+  /** Changes whenever the model, the engine's session or a stored route does. */
+  fingerprint: string;
 }
 
-/** Undefined when there is no such sub-chat. One from before there were routes has none. */
+/** Returns undefined if the conversation does not exist. */
 export function readSessionModelExecutionRouteState(
   subChatId: string,
 ): SessionRouteState | undefined {
   if (!checkSubChatIdentityAccess(subChatId)) return undefined;
   const row = getDatabase()
-    .select({ modelLevel: subChats.modelLevel, ext: subChats.ext })
+    .select({
+      sourceChatId: subChats.chatId,
+      modelLevel: subChats.modelLevel,
+      sessionId: subChats.sessionId,
+      ext: subChats.ext,
+      chatExt: chats.ext,
+    })
     .from(subChats)
+    .innerJoin(chats, eq(chats.id, subChats.chatId))
     .where(eq(subChats.id, subChatId))
     .get();
   if (!row) return undefined;
+  const { sourceChatId, modelLevel, sessionId } = row;
   const ext = parseExt(row.ext);
+  const { isCronChat, agentExecutionOwner } = parseExt(row.chatExt);
+  const routes = parseStoredRoutes(ext);
   return {
-    modelLevel: row.modelLevel,
+    subChatId,
+    sourceChatId,
+    modelLevel,
+    sessionId,
+    isCronChat: Boolean(isCronChat),
+    isAppAgentChat: Boolean(agentExecutionOwner),
     ext,
-    route: readModelExecutionRouteV2(ext.modelExecutionRouteV2),
+    routes,
     thinking: readModelThinking(ext.modelThinking),
+    fingerprint: JSON.stringify([modelLevel, sessionId, routes, ext.pendingModelExecutionRouteV2]),
   };
 }
 
 export function getSessionModelExecutionRouteV2(
   subChatId: string,
 ): ModelExecutionRouteV2 | undefined {
-  return readSessionModelExecutionRouteState(subChatId)?.route;
+  return readSessionModelExecutionRouteState(subChatId)?.routes.v2;
 }
 
-/** Keeps the route with the conversation. The other members of its record stay as they are. */
+/** Stores the conversation's route, and leaves the other fields of its `ext` unchanged. */
 export function writeSessionRoute(
   subChatId: string,
   route: ModelExecutionRouteV2,
@@ -56,12 +79,16 @@ export function writeSessionRoute(
     checkSubChatIdentityAccess(subChatId);
     const isThis = eq(subChats.id, subChatId);
     const row = getDatabase().select({ ext: subChats.ext }).from(subChats).where(isThis).get();
-    // What cannot be read must not be written over.
-    const ext = JSON.parse(row?.ext || '{}') as Record<string, unknown>;
+    // Throws for an unreadable record, which must not be overwritten.
+    const ext = parseExtForUpdate(row?.ext);
     const changed = {
       modelLevel: route.modeKey,
       ext: JSON.stringify(withRoute(ext, route, thinking)),
     };
-    runMetadataWrite('subChats', getDatabase().update(subChats).set(changed).where(isThis));
+    runMetadataWrite(
+      getDatabase(),
+      'subChats',
+      getDatabase().update(subChats).set(changed).where(isThis),
+    );
   });
 }

@@ -5,9 +5,15 @@ import { getDatabase } from '#main/lib/data/db/database.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
 import { createTestEngines, type TestEngines } from '../test/engines.ts';
+import {
+  assertSessionThinkingRouteUnchanged,
+  readPendingModelRoute,
+  sessionCatalogProvider,
+} from './route-state-rules.ts';
+import { readSessionModelExecutionRouteState } from './session-route-store.ts';
 import { SessionModelRouteService } from './session-model-route-service.ts';
 
-/** The next answer of the catalogue service. */
+/** Arranges the next response of the catalogue service. */
 function arrangeCatalog({ account }: TestEngines, version: string, models: object): void {
   const limits = { contextWindow: 1000, maxOutputTokens: 100 };
   const nkwork = Object.entries(models).map(([key, execution], order) => ({
@@ -29,7 +35,7 @@ function stored(): { modelLevel: string | null; ext: Record<string, unknown> } {
   return { modelLevel: row.modelLevel, ext: JSON.parse(row.ext!) };
 }
 
-test('a new conversation gets the wanted model, or the one that there is', async () => {
+test('a new conversation gets the requested model or the default one', async () => {
   const engines = await createTestEngines();
   const { asUser, routes } = engines;
   arrangeCatalog(engines, '1', { a: { modelId: 'model-a' }, b: { modelId: 'model-b' } });
@@ -49,12 +55,12 @@ test('a new conversation gets the wanted model, or the one that there is', async
   expect(await create({ preferredModel: 'b' })).toMatchObject({ modelLevel: 'b' });
   expect(await create({ preferredModel: 'gone' })).toMatchObject({ modelLevel: 'a' });
   expect(await create({ modelLevel: 'gone' })).toMatchObject({ modelLevel: 'a' });
-  await expect(create({ modelLevel: 'a', thinkingLevel: 'b' })).rejects.toThrow(
-    'PRECONDITION_FAILED',
-  );
+  await expect(create({ modelLevel: 'a', thinkingLevel: 'b' })).rejects.toMatchObject({
+    code: 'PRECONDITION_FAILED',
+  });
 });
 
-test('a new conversation thinks as much as the user likes, where its model can', async () => {
+test('a new conversation uses the default thinking level if its model offers it', async () => {
   const engines = await createTestEngines();
   const { asUser, catalog } = engines;
   arrangeCatalog(engines, '1', { a: { modelId: 'model-a' } });
@@ -74,7 +80,7 @@ test('a new conversation thinks as much as the user likes, where its model can',
   expect(await thinkingOf(undefined)).toMatchObject({ level: 'some' });
 });
 
-test('a model reads as much as the user likes, if it is offered', async () => {
+test('applies the preferred context window if the model offers it', async () => {
   const engines = await createTestEngines();
   const { asUser, catalog } = engines;
   arrangeCatalog(engines, '1', { a: { modelId: 'model-a' } });
@@ -128,4 +134,52 @@ test('a conversation keeps its model, and follows it into a new catalogue', asyn
 
   set({ ext: '{"modelExecutionRouteV2":{"version":2}}' });
   await expect(resolve()).rejects.toThrow('model_route_upgrade_failed');
+});
+
+test('a preferred model that cannot run falls back to the default model', async () => {
+  const engines = await createTestEngines();
+  arrangeCatalog(engines, '1', { a: { modelId: 'a' }, b: { modelId: 'b', limits: {} } });
+  const fields = await engines.routes.resolveNewSubChatModelExecutionFields({
+    preferredModel: 'b',
+  });
+  expect(fields.modelLevel).toBe('a');
+});
+
+test('the stored state decides on pending routes, thinking levels, providers and model locks', async () => {
+  const { asUser, routes } = await createTestEngines();
+  const { route, thinking } = await routes.resolveNewRouteWithThinking('standard', 'high');
+  const stateWith = (ext: object) => {
+    const values = { modelLevel: 'standard', sessionId: 's', ext: JSON.stringify(ext) };
+    getDatabase().update(subChats).set(values).run();
+    return asUser(() => readSessionModelExecutionRouteState('sub-chat'))!;
+  };
+  const pendingOn = (harness: string) => {
+    const moved = { ...route, harness };
+    return readPendingModelRoute(
+      stateWith({ modelExecutionRouteV2: moved, pendingModelExecutionRouteV2: moved }),
+    );
+  };
+  expect(pendingOn('opencode')).toMatchObject({ harness: 'opencode' });
+  expect(() => pendingOn('codex')).toThrow('model_route_upgrade_failed');
+
+  const state = stateWith({ modelExecutionRouteV2: route, modelThinking: thinking });
+  expect(() => assertSessionThinkingRouteUnchanged(state, route)).not.toThrow();
+  expect(() => assertSessionThinkingRouteUnchanged(state, { ...route, modelId: 'other' })).toThrow(
+    'model_route_catalog_scope_mismatch',
+  );
+
+  const policy = { legacySessionsUseSdkCatalog: true };
+  const legacy = stateWith({});
+  const states = [
+    state,
+    { ...state, isCronChat: true },
+    legacy,
+    { ...legacy, isAppAgentChat: true },
+  ];
+  const providers = states.map((each) => sessionCatalogProvider(each, 'dovri-cli', policy));
+  expect(providers).toEqual([undefined, 'zezezizi', 'zezezizi', undefined]);
+
+  stateWith({ modelExecutionRouteV2: { ...route, catalogSource: 'local-inference' } });
+  const switching = asUser(() => routes.switchModel({ subChatId: 'sub-chat', targetModeKey: 'a' }));
+  await expect(switching).rejects.toThrow('LOCAL_MODEL_SESSION_MODEL_LOCKED');
 });

@@ -10,29 +10,32 @@ import { signInTestAccount, type TestAccount } from '#test/account.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { MainSessionRuntimes } from '../main-session/main-session-runtimes.ts';
+import type { StreamLifecycleRecord } from '../main-session/stream-lifecycle.ts';
 import { GatewayCredentials } from '../model-gateway/gateway-credentials.ts';
 import { ModelGateway } from '../model-gateway/model-gateway.ts';
-import { ModelCatalogService } from '../models/model-catalog-service.ts';
+import { createChatModesProvider } from '../models/catalog-provider.ts';
+import { type ModelCatalogDeps, ModelCatalogService } from '../models/model-catalog-service.ts';
 import { SessionModelRouteService } from '../session-routes/session-model-route-service.ts';
 
 export interface TestEngines {
   account: TestAccount;
   directory: string;
-  /** Everything that the engines send goes through it; replace it to break the network. */
+  /** Every request goes through this `fetch`. Replace it to simulate network failures. */
   network: { fetch: typeof fetch };
   catalog: ModelCatalogService;
   routes: SessionModelRouteService;
   gateway: ModelGateway;
   runtimes: MainSessionRuntimes;
-  /** How many models each catalogue had that has come from the server. */
+  streamRecords: readonly StreamLifecycleRecord[];
+  /** The model count of each successful refresh. */
   refreshes: readonly number[];
-  /** As if the application had been started again. */
-  openCatalog: () => ModelCatalogService;
-  /** Does the work as the signed-in user. */
+  /** Opens a second service on the same files, as a restart would. */
+  openCatalog: (overrides?: Partial<ModelCatalogDeps>) => ModelCatalogService;
+  /** Runs `work` as the signed-in user. */
   asUser: <Result>(work: () => Result) => Result;
 }
 
-/** The engines of somebody who is signed in to a local back end, with one conversation, "sub-chat". */
+/** Creates the engine services for a user of a local back end who has one conversation, "sub-chat". */
 export async function createTestEngines(): Promise<TestEngines> {
   const account = await signInTestAccount();
   const directory = temporaryDirectory();
@@ -46,7 +49,7 @@ export async function createTestEngines(): Promise<TestEngines> {
   });
 
   const refreshes: number[] = [];
-  const openCatalog = (): ModelCatalogService =>
+  const openCatalog = (overrides?: Partial<ModelCatalogDeps>): ModelCatalogService =>
     new ModelCatalogService({
       captureIdentity: captureLocalIdentityScope,
       getAccount: () => {
@@ -56,13 +59,22 @@ export async function createTestEngines(): Promise<TestEngines> {
       getProfileId: () => 'test',
       getEndpoint: () => ({ endpointId: 'test', origin: getOrigin(), region: 'us' }),
       getConfiguration: () => null,
-      fetchCatalog: async () =>
-        (await api.request({ method: 'GET', path: '/models/v2/chat-modes' })).data,
+      onIdentityChanged: (listener) => account.manager.onLocalIdentityStatusChanged(listener),
+      getCalibrationWaitMs: () => 0,
+      providers: [
+        createChatModesProvider({
+          request: (request) => api.request(request),
+          getLanguage: () => 'en',
+        }),
+      ],
+      getProviderId: () => undefined,
+      getRequiredHarness: () => undefined,
       fileOf: (_identityKey, scopeId) => path.join(directory, 'catalog', `${scopeId}.json`),
       isModelAllowed: () => true,
       mayBecomeEmpty: () => false,
       onRefreshed: (modelCount) => refreshes.push(modelCount),
       log: silentLogger,
+      ...overrides,
     });
   const catalog = openCatalog();
   const gateway = new ModelGateway({
@@ -70,12 +82,14 @@ export async function createTestEngines(): Promise<TestEngines> {
     credentials: new GatewayCredentials({ request: api.request.bind(api) }),
     fetch: fetchNow,
   });
+  const streamRecords: StreamLifecycleRecord[] = [];
   const runtimes = new MainSessionRuntimes({
     catalog,
     gateway,
     configDirectory: () => path.join(directory, 'config'),
     temporaryDirectory: () => path.join(directory, 'tmp'),
     language: () => 'en',
+    recordStream: (record) => streamRecords.push(record),
     log: silentLogger,
   });
 
@@ -98,6 +112,7 @@ export async function createTestEngines(): Promise<TestEngines> {
     }),
     gateway,
     runtimes,
+    streamRecords,
     refreshes,
     openCatalog,
     asUser: (work) => runWithChatIdentityScope(scope, work),

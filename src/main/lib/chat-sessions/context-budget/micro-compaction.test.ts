@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { maxMicroCompactLength, microCompactHistory } from './micro-compaction.ts';
 
-test('a history keeps what was said, each message within its limit', () => {
+test('compacts each message to its limit and keeps the original indexes', () => {
   const said = (content: string) => ({ role: 'user' as const, content });
   const full = 'a'.repeat(maxMicroCompactLength);
   const compacted = microCompactHistory([

@@ -1,15 +1,15 @@
 import { splitReminders } from '#platform/agent-sdk/reminder.ts';
 
-interface HistoryMessage {
+export interface HistoryMessage {
   role: 'system' | 'user' | 'assistant';
   content: string;
 }
 
-/** So much of a single message is enough to know what was said. */
+/** This many characters of a message are enough to convey its gist. */
 export const maxMicroCompactLength = 8000;
 const ending = '...[truncated]';
 
-/** The messages without what only costs room. One that is empty then is left out; the others keep their place. */
+/** Removes reminders and surplus white space, and truncates long messages. Messages that become empty are dropped. */
 export function microCompactHistory(
   history: readonly HistoryMessage[],
 ): (HistoryMessage & { originalIndex: number })[] {

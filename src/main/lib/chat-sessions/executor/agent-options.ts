@@ -6,34 +6,41 @@ import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getAgentToolOptions } from '#main/lib/host-tools/host-tools.ts';
 import { isFileDeleteProtectionEnabled } from '#main/lib/host-tools/safe-delete/delete-protection.ts';
 import { shellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
-import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
+import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { runtimeServicesExtension } from '#shared/profile/strategies.ts';
 import { guardAgent } from '#main/lib/permissions/permissions.ts';
-import { buildMainSessionSystemPrompt } from '../prompt/system-prompt.ts';
+import { buildMainSessionSystemPrompt, toSystemPromptPolicy } from '../prompt/system-prompt.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 
-/** Prompt, tools, permissions, hooks: what the host gives an agent for as long as it is open. */
+/** The prompt, tools, permissions and hooks that an agent keeps for as long as its runtime is open. */
 export type AgentOptions = MainSessionStart['agent'];
 
 export interface AgentSession {
   chatId: string;
   subChatId: string;
   cwd: string;
-  /** Undefined between the turns. */
+  /** The policy of every turn that this agent runs. */
+  policy: TurnPolicy;
+  /** Aborts when the agent's runtime has closed or has failed to start. */
+  closed: AbortSignal;
+  /** Returns undefined between turns. */
   getRunningTurn: () => RunningTurn | undefined;
 }
 
 export function buildAgentOptions(session: AgentSession): AgentOptions {
-  const { subChatId, cwd, getRunningTurn } = session;
+  const { subChatId, cwd, policy, getRunningTurn } = session;
   const language = getLanguage();
-  const { runShellCommand, loadPlugins: loadSkills, hooks } = getAgentToolOptions(subChatId);
-  const loadTools = getMcpRuntime().openAgentTools(session);
+  const { runShellCommand, loadPlugins, hooks } = getAgentToolOptions(
+    subChatId,
+    () => (getRunningTurn()?.policy ?? policy).executionEnvironment,
+  );
   return {
     systemPrompt: buildMainSessionSystemPrompt({
       productName: AppProfile.resolveAssistantProductName([language]),
       language,
       searchToolName: runtimeServicesExtension.resolve().searchToolName,
+      ...toSystemPromptPolicy(policy),
       cwd,
       homeDirectory: homedir(),
       platform: process.platform,
@@ -47,9 +54,6 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
       hooks,
     }),
     runShellCommand: withGatewayEnvironment(runShellCommand, getGatewayEnvironment),
-    async loadPlugins() {
-      const [skills, tools] = await Promise.all([loadSkills(), loadTools()]);
-      return { ...skills, plugins: [...skills.plugins, tools] };
-    },
+    loadPlugins,
   };
 }

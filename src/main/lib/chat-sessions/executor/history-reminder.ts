@@ -5,32 +5,38 @@ import {
   getAnnotationHistoryProjection,
 } from '#shared/messages/annotations/history.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
-import { microCompactHistory } from '../context-budget/micro-compaction.ts';
+import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
+import type { SessionContextBudgetService } from '../context-budget/session-context-budget-service.ts';
 import { neutralizeHostTags } from '../prompt/host-tags.ts';
-import { isBlockedPrompt } from './prompt-approval.ts';
+import { hasPassedPromptChecks } from './prompt-approval.ts';
 
 const maxMessages = 60;
-const maxLength = 60_000;
+
+interface HistoryRequest {
+  subChatId: string;
+  beforeSequence?: number;
+  route: ModelExecutionRouteV2;
+  currentUserMessage: string;
+}
 
 /**
- * The conversation for an agent that has no memory of it, because its transcript is gone: the newest part
- * that fits. Empty when nothing was said.
+ * Returns the most recent history that fits, for an agent whose transcript is gone. Returns an empty string if
+ * there is none.
  */
-export function buildHistoryReminder(subChatId: string, beforeSequence: number): string {
+export function buildHistoryReminder(
+  { beforeSequence, ...request }: HistoryRequest,
+  budget: Pick<SessionContextBudgetService, 'evaluate'>,
+): string {
+  const { subChatId } = request;
   const { messages } = listMessagesBySubChat({ subChatId, beforeSequence, limit: maxMessages });
-  const lines: string[] = [];
-  let length = 0;
-  const allowed = messages.filter(({ metadata }) => !isBlockedPrompt(metadata));
-  const history = allowed.map((message) => ({
-    role: message.role,
-    content: readForModel(message),
-  }));
-  for (const { role, content } of microCompactHistory(history).toReversed()) {
-    length += content.length;
-    if (length > maxLength) break;
-    lines.unshift(`${role === 'user' ? 'User' : 'You'}: ${content}`);
-  }
-  if (lines.length === 0) return '';
+  const history = messages
+    .filter(({ metadata }) => hasPassedPromptChecks(metadata))
+    .map((message) => ({ role: message.role, content: readForModel(message) }))
+    .filter(({ content }) => content !== '');
+  if (history.length === 0) return '';
+  const lines = budget
+    .evaluate({ ...request, history })
+    .history.map(({ role, content }) => `${role === 'user' ? 'User' : 'You'}: ${content}`);
   return `This conversation began earlier. What was said so far:\n\n${lines.join('\n\n')}`;
 }
 

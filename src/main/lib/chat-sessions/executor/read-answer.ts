@@ -1,94 +1,61 @@
-import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
-import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
-import type { RuntimeTurn } from '#main/lib/agent-engines/main-session/runtime-turn.ts';
+import { waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { t } from '#main/lib/desktop/language.ts';
-import { createTurnFileCards } from '#main/lib/files/artifacts/turn-file-cards.ts';
-import type { SessionEvent } from '#shared/messages/session-events.ts';
-import type { ApiErrorOptions } from '../sdk-events/api-error-projection.ts';
-import { SdkMessageToSessionEventAdapter } from '../sdk-events/sdk-message-adapter.ts';
+import { TurnFileCards } from '#main/lib/files/artifacts/turn-file-cards.ts';
+import { shellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
+import type { RuntimeMediaAssetStore } from '../media/runtime-media-asset-store.ts';
+import { persistSdkToolImages } from '../media/tool-images.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 import type { TurnAnswer } from './turn-answer.ts';
+import type { EngineTurn } from './turn-engine.ts';
 import { toStreamStartUserMessage } from './turn-question.ts';
 
-export interface ReadAnswerDeps extends ApiErrorOptions {
-  runtimes: Pick<MainSessionRuntimes, 'terminateMainSessionTurn' | 'closeMainSessionQueryRuntime'>;
-  persistToolImages: (
-    events: readonly SessionEvent[],
-    chatId: string,
-  ) => Promise<readonly SessionEvent[]>;
-}
-
-export interface Asked {
-  runtime: QueryRuntime;
-  runtimeTurn: RuntimeTurn;
-}
-
-/** Writes down what the agent says in a turn, and settles when it has ended or really stopped. */
+/** Writes the engine's output to the answer. Resolves when the engine has finished or has stopped. */
 export async function readAnswer(
   turn: RunningTurn,
   answer: TurnAnswer,
-  { runtime, runtimeTurn }: Asked,
-  deps: ReadAnswerDeps,
+  engineTurn: EngineTurn,
+  mediaStore: Pick<RuntimeMediaAssetStore, 'persist'>,
 ): Promise<void> {
-  const adapter = new SdkMessageToSessionEventAdapter(deps);
-  const fileCards = createTurnFileCards(turn.subChatId);
-  let stopping = Promise.resolve(true);
+  const fileCards = new TurnFileCards({
+    takeDirectories: (command) => shellExecutionService.takeDirectories(turn.subChatId, command),
+    startedAt: Date.now(),
+  });
+  let stopping: Promise<boolean> | undefined;
   const stop = (): void => {
-    stopping = stopAgent(turn, deps);
+    stopping ??= engineTurn.stop().catch(() => false);
   };
   if (turn.stopped) stop();
   else turn.signal.addEventListener('abort', stop, { once: true });
-  // Between the agent's own messages, since some of those before it may not have been read yet.
-  turn.onSteerBoundary = ({ id }) =>
-    runtimeTurn.output.push({ type: 'command_lifecycle', command_uuid: id, state: 'started' });
-  turn.markSteerReady();
+  if (engineTurn.steering) turn.markSteerReady(engineTurn.steering);
   turn.onDecision = (decision) => answer.write([decision]);
   try {
-    for await (const message of runtimeTurn.output) {
+    for await (const output of engineTurn.output) {
       await waitForChatIdentityScope(turn.identityScope);
-      if (message.type === 'command_lifecycle') {
-        const joined = getMessageById(turn.subChatId, message.command_uuid);
-        if (joined) answer.continueAfter(toStreamStartUserMessage(joined));
-        continue;
+      if (output.type === 'usage') {
+        answer.usage = output.usage;
+      } else if (output.type === 'steer-boundary') {
+        const steered = getMessageById(turn.subChatId, output.messageId);
+        if (steered) answer.continueAfter(toStreamStartUserMessage(steered));
+      } else {
+        const stored = await persistSdkToolImages(output.events, turn.chatId, mediaStore);
+        const events = await fileCards.addTo(stored);
+        await waitForChatIdentityScope(turn.identityScope);
+        answer.write(events);
       }
-      const stored = await deps.persistToolImages(adapter.convert(message), turn.chatId);
-      const events = await fileCards.addTo(stored);
-      await waitForChatIdentityScope(turn.identityScope);
-      answer.write(events);
     }
   } catch (error) {
-    // Nobody hears the agent any more.
-    if (!runtimeTurn.resultReceived && !turn.stopped) stop();
-    const outcome = turn.stopped ? 'cancelled' : 'failed';
-    answer.write(adapter.settleInterruptedCompaction(outcome));
+    // The agent must not keep working once its output is no longer read.
+    stop();
     throw error;
   } finally {
     turn.signal.removeEventListener('abort', stop);
-    turn.onSteerBoundary = undefined;
     turn.onDecision = undefined;
-    runtime.completeTurn(runtimeTurn);
-    // Nothing else may begin in the conversation before that.
+    engineTurn.close?.();
+    // The next turn must not start before this one has stopped.
     await stopping;
   }
-  if (!runtimeTurn.resultReceived) answer.write(adapter.finish());
-  if (!(await stopping)) {
+  if ((await stopping) === false) {
     answer.write([{ type: 'error', errorText: t('chatSession.stopUnconfirmed') }]);
-  }
-}
-
-/** False when something of the turn may still be at work. */
-async function stopAgent(
-  { subChatId, identityScope }: RunningTurn,
-  { runtimes }: ReadAnswerDeps,
-): Promise<boolean> {
-  try {
-    return await runWithChatIdentityScope(identityScope, () =>
-      runtimes.terminateMainSessionTurn(subChatId),
-    );
-  } catch {
-    // Whoever asked has signed out.
-    return (await runtimes.closeMainSessionQueryRuntime(subChatId, 'identity-switch')) === 'closed';
   }
 }

@@ -8,16 +8,16 @@ import { CodedError } from '#shared/errors.ts';
 
 export interface SessionRecord {
   chatId: string;
-  /** The answer that is being written. Found after a start, it was cut off. */
+  /** The id of the answer that is streaming. If it is set at start-up, that answer was cut off. */
   streamId: string | null;
-  /** The engine's session, which has the history; null before the first turn. */
+  /** The engine session that holds the transcript. It is null before the first turn. */
   sessionId: string | null;
-  /** Null for a task that has no directory of the user's. */
+  /** The directory that the user chose for the task, or null. */
   cwd: string | null;
   additionalDirectories: string[];
 }
 
-/** What a turn needs to know of its conversation. */
+/** Reads the conversation's session and directories. Throws `SUB_CHAT_NOT_FOUND` if it does not exist. */
 export function readSessionRecord(subChatId: string): SessionRecord {
   assertSubChatIdentityAccess(subChatId);
   const row = getDatabase()
@@ -37,5 +37,5 @@ export function updateSessionRecord(
 ): void {
   assertSubChatIdentityAccess(subChatId);
   const statement = getDatabase().update(subChats).set(changes).where(eq(subChats.id, subChatId));
-  runMetadataWrite('subChats', statement);
+  runMetadataWrite(getDatabase(), 'subChats', statement);
 }

@@ -1,44 +1,56 @@
 import { randomUUID } from 'node:crypto';
-import type { ModelCatalogService } from '#main/lib/agent-engines/models/model-catalog-service.ts';
 import { updateChatTaskStatus } from '#main/lib/data/chats/chat-records.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { recordCommittedTurnArtifactPresentation } from '#main/lib/files/artifacts/turn-presentation.ts';
+import { type BoundLogger, conversationLogger } from '#shared/bound-logger.ts';
 import type {
   StreamingSnapshot,
   StreamStartUserMessage,
 } from '#shared/chat-session/window-events.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
 import type { ApiError } from '#shared/messages/api-error.ts';
-import type { MessageStatus, TaskStatus } from '#shared/messages/message.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
+import type { Contributions } from '../contributions.ts';
 import type { IdentityCompletions } from '../fan-out/identity-completions.ts';
+import type { StreamErrorPrechecks } from '../fan-out/stream-error-prechecks.ts';
 import { TurnStream } from '../fan-out/turn-stream.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
-import {
-  SessionMessageTurnProjector,
-  type TurnProjectorDependencies,
-} from '../projection/turn-projector.ts';
-import { clearUnknownFailureStreak, recordTurnFailure } from '../recovery/failure-streak.ts';
-import type { RunningTurn } from '../turns/running-turn.ts';
+import type { TurnProjectorDependencies } from '../projection/projector-dependencies.ts';
+import { SessionMessageTurnProjector } from '../projection/turn-projector.ts';
+import { toRemoteApiErrorDescriptor } from '../sdk-events/api-error-projection.ts';
+import type { TurnConsumer } from '../turn-extensions.ts';
+import type { FinalTaskStatus, RunningTurn } from '../turns/running-turn.ts';
 import { updateSessionRecord } from './session-record.ts';
+import type { TaskMetricsUsage } from './turn-metrics.ts';
 
-export interface AnswerReaders extends TurnProjectorDependencies {
+interface Deps {
+  projection: TurnProjectorDependencies;
   windows: Pick<ChatWindowBroadcast, 'broadcastToAllWindows'>;
+  prechecks: StreamErrorPrechecks;
+  consumers: Pick<Contributions<TurnConsumer>, 'all'>;
   completions: Pick<IdentityCompletions, 'add'>;
-  catalog: Pick<ModelCatalogService, 'refreshDevizOvevModelsInBackground'>;
+  log: CategoryLogger;
 }
 
-/** The assistant's message of a turn while it is written: into the database and to the windows. */
+/** Writes a turn's assistant message to the database, the windows and the registered consumers. */
 export class TurnAnswer {
   readonly stream: TurnStream;
+  readonly log: BoundLogger;
+  /** The last error that the model service reported. */
+  apiError: ApiError | undefined;
+  usage: TaskMetricsUsage = {};
+  modelKey: string | undefined;
   readonly #turn: RunningTurn;
-  readonly #readers: AnswerReaders;
+  readonly #deps: Deps;
   #projector: SessionMessageTurnProjector;
-  #failure: ApiError | undefined;
+  #hasText = false;
 
-  constructor(turn: RunningTurn, readers: AnswerReaders) {
-    this.#turn = turn;
-    this.#readers = readers;
+  constructor(turn: RunningTurn, deps: Deps) {
     const { chatId, subChatId, hostTurnId: turnId } = turn;
+    this.#turn = turn;
+    this.#deps = deps;
+    this.log = conversationLogger(deps.log, subChatId, turnId);
     this.stream = new TurnStream({
       turn: {
         chatId,
@@ -48,98 +60,119 @@ export class TurnAnswer {
           return turn.assistantMessageId;
         },
       },
-      windows: readers.windows,
+      windows: deps.windows,
+      prechecks: deps.prechecks,
     });
     this.#projector = this.#createProjector();
   }
 
-  begin(userMessages: StreamStartUserMessage[]): void {
-    // Stored at once, so that an answer that was cut off before its first word is seen as one.
-    this.#projector.flushAssistantSnapshot();
-    const { chatId, subChatId, assistantMessageId } = this.#turn;
-    updateSessionRecord(subChatId, { streamId: assistantMessageId });
-    updateChatTaskStatus(chatId, 'running');
-    this.#turn.readAnswer = () => this.#getSnapshot();
-    this.stream.broadcastStreamSegmentStart(userMessages);
+  /** Stores the empty message, so that a crash before its first word still shows as an interrupted answer. */
+  reserve(): void {
+    this.#projector.flushAssistantSnapshot('turn-started', true);
+    updateSessionRecord(this.#turn.subChatId, { streamId: this.#turn.assistantMessageId });
   }
 
-  /** A message has joined the turn. What was said before it stays, and a new message of the agent begins. */
+  /** Announces the reserved message together with the user messages that it answers. */
+  begin(userMessages: StreamStartUserMessage[]): void {
+    updateChatTaskStatus(this.#turn.chatId, 'running');
+    this.#turn.readAnswer = () => this.#getSnapshot();
+    this.stream.broadcastStreamSegmentStart(userMessages);
+    this.#notify((consumer) => consumer.onSegmentStart?.(this.#turn, userMessages));
+  }
+
+  /** Completes the current assistant message and starts a new one after a steered user message. */
   continueAfter(question: StreamStartUserMessage): void {
     this.write([{ type: 'finish' }]);
     this.stream.flush();
-    this.#settleMessage('completed', 'completed');
+    this.#storeMessage('completed');
     this.#turn.assistantMessageId = randomUUID();
     this.#projector = this.#createProjector();
+    this.reserve();
     this.begin([question]);
   }
 
   write(events: readonly SessionEvent[]): void {
     for (const event of events) {
-      if (event.type === 'api-error') this.#failure = event;
-      this.#turn.hasFailed ||= this.#failure !== undefined || event.type === 'error';
+      this.#observe(event);
       if (event.type !== 'artifact-link-available') this.#projector.project(event);
       else if (!this.#projector.commitArtifactLinkForDelivery(event)) continue;
       this.stream.push(event);
+      this.#notify((consumer) => consumer.onEvent?.(this.#turn, event));
     }
   }
 
-  /** Stores the message as it stays, then tells the windows. */
-  end(): void {
-    const [status, taskStatus] = this.#outcome();
-    this.#settleMessage(status, taskStatus);
-    const { chatId, subChatId } = this.#turn;
+  /** Stores the final message and the task's status. Throws if the database cannot be written. */
+  store(): void {
+    const { chatId, subChatId, stopped, finalStatus } = this.#turn;
+    if (stopped?.error) this.write([{ type: 'error', errorText: stopped.error }]);
+    this.#storeMessage(finalStatus);
     updateSessionRecord(subChatId, { streamId: null });
-    this.#judgeSession(subChatId);
-    updateChatTaskStatus(chatId, taskStatus);
-    this.#announceEnd(taskStatus);
+    updateChatTaskStatus(chatId, finalStatus);
+    this.#turn.storedStatus = finalStatus;
   }
 
-  /** For a message that cannot be stored. Open windows keep it, others will find it interrupted. */
-  endUnstored(): void {
-    this.stream.push({ type: 'error', errorText: t('chatSession.answerNotStored') });
-    this.#announceEnd('failed');
+  /** Fails a turn whose message could not be stored. Open windows keep the text; others will see an interruption. */
+  markUnstored(): void {
+    const errorText = t('chatSession.answerNotStored');
+    this.#turn.failure ??= { message: errorText };
+    this.#turn.storedStatus = 'failed';
+    this.stream.push({ type: 'error', errorText });
   }
 
-  #announceEnd(taskStatus: TaskStatus): void {
-    const { chatId, subChatId, assistantMessageId, identityScope } = this.#turn;
-    const { identityKey } = identityScope;
-    const facts = { identityKey, chatId, subChatId, assistantMessageId, taskStatus };
-    const { eventId } = this.#readers.completions.add(facts);
+  async announceEnd(): Promise<void> {
+    const { chatId, subChatId, assistantMessageId, finalStatus: taskStatus } = this.#turn;
+    const { identityKey } = this.#turn.identityScope;
+    const completion = { identityKey, chatId, subChatId, assistantMessageId, taskStatus };
+    const { eventId } = this.#deps.completions.add(completion);
+    await this.stream.broadcastStreamComplete({ taskStatus, eventId });
     this.#turn.readAnswer = undefined;
-    this.stream.broadcastStreamComplete({ taskStatus, eventId });
   }
 
-  #settleMessage(status: MessageStatus, taskStatus: TaskStatus): void {
-    this.#projector.flushAssistantSnapshot(status, taskStatus);
+  #observe(event: SessionEvent): void {
+    const turn = this.#turn;
+    if (event.type === 'api-error') {
+      this.apiError = event;
+      const descriptor = toRemoteApiErrorDescriptor(event);
+      turn.failure ??= { message: event.errorMessage, descriptor };
+    } else if (event.type === 'error') {
+      turn.failure ??= { message: event.errorText };
+    } else if (event.type === 'text-delta' && event.delta !== '' && !this.#hasText) {
+      this.#hasText = true;
+      const elapsedMs = Date.now() - turn.startedAt.getTime();
+      const { executionEnvironment } = turn.policy;
+      this.log.info('First assistant output received', { elapsedMs, executionEnvironment });
+    }
+  }
+
+  #notify(call: (consumer: TurnConsumer) => void): void {
+    for (const consumer of this.#deps.consumers.all) {
+      try {
+        call(consumer);
+      } catch (error) {
+        this.log.warn('Failed to notify a turn consumer', { error: errorMessage(error) });
+      }
+    }
+  }
+
+  #storeMessage(taskStatus: FinalTaskStatus): void {
+    const status = taskStatus === 'interrupted' ? 'cancelled' : taskStatus;
+    this.#projector.flushAssistantSnapshot('turn-ended', true, status, taskStatus);
     const { chatId, subChatId, assistantMessageId } = this.#turn;
     const { parts } = this.#projector.getSnapshot();
     recordCommittedTurnArtifactPresentation({ chatId, subChatId, assistantMessageId, parts });
-  }
-
-  /**
-   * A session that makes every turn fail is left; the next turn begins with another one. A model that is gone
-   * means that our list of them is old.
-   */
-  #judgeSession(subChatId: string): void {
-    if (this.#failure?.failureKind === 'model-not-found') {
-      this.#readers.catalog.refreshDevizOvevModelsInBackground({ reason: 'invalid-model-error' });
-    }
-    const isAtFault = this.#failure && recordTurnFailure(subChatId, this.#failure);
-    if (isAtFault) updateSessionRecord(subChatId, { sessionId: null });
-    if (isAtFault || !this.#turn.hasFailed) clearUnknownFailureStreak(subChatId);
   }
 
   #createProjector(): SessionMessageTurnProjector {
     const { chatId, subChatId, hostTurnId, assistantMessageId, identityScope } = this.#turn;
     return new SessionMessageTurnProjector(
       { chatId, subChatId, assistantMessageId, identityScope, presentationId: hostTurnId },
-      this.#readers,
+      this.#deps.projection,
     );
   }
 
   #getSnapshot(): Omit<StreamingSnapshot, 'pendingInteractions'> {
     const { chatId, subChatId, hostTurnId, assistantMessageId } = this.#turn;
-    // First, so that the number stands for everything that is in the snapshot.
+    // Flushed first, so that the sequence number covers everything in the snapshot.
     const sequence = this.stream.flush();
     const { parts, currentTextAcc, messageMetadata } = this.#projector.getSnapshot();
     return {
@@ -149,15 +182,9 @@ export class TurnAnswer {
       assistantMessageId,
       status: 'streaming',
       sequence,
-      parts,
+      parts: this.#deps.prechecks.filterVisibleParts(subChatId, parts),
       currentTextAcc,
       messageMetadata,
     };
-  }
-
-  #outcome(): [MessageStatus, TaskStatus] {
-    const { stopped, hasFailed } = this.#turn;
-    if (stopped) return ['cancelled', stopped.taskStatus];
-    return hasFailed ? ['failed', 'failed'] : ['completed', 'completed'];
   }
 }

@@ -7,19 +7,26 @@ import { InitializationRetryExhaustedError } from '#main/lib/agent-engines/main-
 import { readTerminalEngineFailure } from '#main/lib/agent-engines/failures/engine-failure-error.ts';
 import { decodeZezeziziRuntimeFailure } from '#main/lib/agent-engines/failures/sdk-failures.ts';
 import { t } from '#main/lib/desktop/language.ts';
-import { CodedError, errorCode } from '#shared/errors.ts';
+import { hasErrorCode } from '#shared/errors.ts';
 import { INITIALIZATION_NETWORK_ERROR_CODE } from '#shared/messages/agent-error-codes.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
+import { SessionContextBudgetError } from '../context-budget/session-context-budget-service.ts';
 import {
   type ApiErrorOptions,
   projectEngineFailureToApiError,
   projectStableClientErrorCodeToApiError,
 } from '../sdk-events/api-error-projection.ts';
+import { isPromptRefusal } from './prompt-approval.ts';
 
-/** Why the agent of a turn did not start, or broke down. */
+/** Converts the error that ended a turn to the event that the answer shows. */
 export function describeTurnFailure(error: unknown, options: ApiErrorOptions = {}): SessionEvent {
-  const isRefused = ['PROMPT_REFUSED', 'CLIENT_APPROVAL_REFUSED'].includes(errorCode(error) ?? '');
-  if (isRefused && error instanceof CodedError) {
+  if (hasErrorCode(error, 'ENGINE_UNAVAILABLE')) {
+    return { type: 'error', errorText: t('chatSession.engineUnavailable') };
+  }
+  if (error instanceof SessionContextBudgetError) {
+    return { type: 'error', errorText: t('chatSession.contextBudgetExceeded') };
+  }
+  if (isPromptRefusal(error)) {
     const reason = error.trpcDetails?.reason ?? '';
     return { type: 'error', errorText: t('permissions.promptRefused', { reason }).trim() };
   }

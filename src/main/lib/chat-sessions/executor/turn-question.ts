@@ -1,4 +1,4 @@
-import { writeTransaction } from '#main/lib/data/db/database.ts';
+import * as z from 'zod';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { appendMessage, deleteMessagesAfter } from '#main/lib/data/messages/message-writes.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
@@ -7,30 +7,39 @@ import { toUserMessage } from '#main/lib/data/turn-inputs/user-message.ts';
 import type { StreamStartUserMessage } from '#shared/chat-session/window-events.ts';
 import { assertAnnotationMessageIdentity } from '#shared/messages/annotations/input.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
+import { pendingPromptApproval } from './prompt-approval.ts';
 
 export interface Question {
   message: StoredMessage;
-  /** It was asked before. The answer that it got is gone. */
+  /** True if the message was already in the history. Its earlier answer has been deleted. */
   isRepeated: boolean;
 }
 
-/**
- * Moves an input from the queue into the history, where it becomes the user's message. It is in exactly one
- * of the two whenever the application dies.
- */
-export function storeQuestion(
-  params: TurnInputParams,
-  markConsumed: (inputId: string) => void,
-): Question {
+/** The fields of an input that its message does not show, but that a replay has to send again. */
+export const replayContextSchema = z.object({
+  outputDirectory: z.string().optional(),
+  userSelectedDirectories: z.array(z.string()).optional(),
+  runtimeReminders: z.array(z.string()).optional(),
+});
+
+/** Stores the input as a user message that has yet to pass the prompt checks. Call it inside a transaction. */
+export function storeQuestion(params: TurnInputParams): Question {
   const { chatId, subChatId, userMessageId, annotationInput } = params;
-  return writeTransaction(() => {
-    const known = getMessageById(subChatId, userMessageId);
-    if (annotationInput) assertAnnotationMessageIdentity(known, annotationInput);
-    if (known) deleteMessagesAfter(subChatId, known.sequence);
-    const message = known ?? appendMessage({ chatId, subChatId, message: toUserMessage(params) });
-    markConsumed(userMessageId);
-    return { message, isRepeated: known !== undefined };
-  });
+  const known = getMessageById(subChatId, userMessageId);
+  if (annotationInput) assertAnnotationMessageIdentity(known, annotationInput);
+  if (known) {
+    deleteMessagesAfter(subChatId, known.sequence);
+    return { message: known, isRepeated: true };
+  }
+  const userMessage = toUserMessage(params);
+  const replayContext = replayContextSchema.parse(params);
+  const metadata = {
+    ...userMessage.metadata,
+    ...(Object.values(replayContext).some((value) => value?.length) && { replayContext }),
+    promptApproval: pendingPromptApproval,
+  };
+  const message = appendMessage({ chatId, subChatId, message: { ...userMessage, metadata } });
+  return { message, isRepeated: false };
 }
 
 export function toStreamStartUserMessage(message: StoredMessage): StreamStartUserMessage {

@@ -1,193 +1,283 @@
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
-import { waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { RetryNotice } from '#main/lib/agent-engines/main-session/initialization.ts';
-import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
-import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
-import type { TurnListener } from '#main/lib/agent-engines/main-session/runtime-turn.ts';
+import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { writeTransaction } from '#main/lib/data/db/database.ts';
+import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
-import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
-import type { PromptMessage } from '#platform/agent-sdk/options.ts';
-import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
+import { untilAborted } from '#shared/async/abort.ts';
+import { DisposableStore } from '#shared/async/disposable.ts';
+import { conversationLogger } from '#shared/bound-logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { MessagePart } from '#shared/messages/parts.ts';
-import { CHAT_EVENTS } from '#shared/tracking-events/chat.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
-import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
-import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
-import type { ManagedUploads } from '../prompt/managed-image.ts';
-import { buildTurnMessage } from '../prompt/turn-message.ts';
+import type { RuntimeMediaAssetStore } from '../media/runtime-media-asset-store.ts';
+import type { ApiErrorOptions } from '../sdk-events/api-error-projection.ts';
 import { resolveZezeziziImageInputFailure } from '../sdk-events/image-input-failure.ts';
+import type { SessionTitleService } from '../titles/session-title-service.ts';
+import type { TurnExtensions } from '../turn-extensions.ts';
+import type { ChatSessionService, StopGuard } from '../turns/chat-session-service.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
-import { refreshContextUsageDetailsInBackground } from './context-usage.ts';
-import { buildHistoryReminder } from './history-reminder.ts';
-import { approveQuestion, persistBlockedPrompt } from './prompt-approval.ts';
-import type { MainSessionAgents } from './main-session-agents.ts';
-import { type Asked, readAnswer, type ReadAnswerDeps } from './read-answer.ts';
-import { type Question, toStreamStartUserMessage } from './turn-question.ts';
-import { type AnswerReaders, TurnAnswer } from './turn-answer.ts';
+import type { TurnDispatcher } from '../turns/turn-dispatcher.ts';
+import { resolveTurnPolicy } from '../turns/turn-policies.ts';
+import type { EngineSessions } from './engine-sessions.ts';
+import type { ExecutionLease, TurnExecutionOptions } from './execution-options.ts';
+import { PersistedPromptBlockError } from './prompt-approval.ts';
+import { PromptSubmissionCoordinator } from './prompt-submission-coordinator.ts';
+import { readAnswer } from './read-answer.ts';
+import type { TurnAnswer } from './turn-answer.ts';
+import type { EngineTurn, EngineTurnListener, PassiveTurn, TurnEngines } from './turn-engine.ts';
 import { describeTurnFailure } from './turn-failure.ts';
+import type { TurnPrompts } from './turn-prompts.ts';
+import { type Question, storeQuestion, toStreamStartUserMessage } from './turn-question.ts';
+import { requestSessionTitle } from './turn-title.ts';
+import {
+  logTurnMetrics,
+  refreshContextUsageDetailsInBackground,
+  refreshModelListForInvalidModelError,
+  type TurnCatalog,
+  updateSessionHealth,
+} from './turn-settlement.ts';
 
-interface Deps extends AnswerReaders, ReadAnswerDeps {
-  windows: AnswerReaders['windows'] & Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated'>;
-  agents: Pick<MainSessionAgents, 'open'>;
-  runtimes: ReadAnswerDeps['runtimes'] & Pick<MainSessionRuntimes, 'getMainSessionContextUsage'>;
-  /** Moves the input from the queue into the history. */
-  storeQuestion: (params: TurnInputParams) => Question;
-  /** What the organisation adds to the message. Fails when it may not be sent. */
-  checkPrompt: ProfileHooks['checkPrompt'];
-  /** The organisation looks at the message before anybody else does, and may change it. */
-  approvePrompt: ClientApprovals['approvePrompt'];
-  workspaces: ManagedUploads;
-  tracking: Pick<TrackingService, 'track'>;
+interface Deps {
+  sessions: Pick<ChatSessionService, 'getRunningTurn' | 'cancel' | 'stopByUser'>;
+  dispatcher: Pick<TurnDispatcher, 'startTurn'>;
+  inputs: Pick<TurnInputRepository, 'markConsumed'>;
+  engines: Pick<TurnEngines, 'release'>;
+  engineSessions: Pick<EngineSessions, 'open'>;
+  prompts: Pick<TurnPrompts, 'prepare'>;
+  createAnswer: (turn: RunningTurn) => TurnAnswer;
+  extensions: Pick<TurnExtensions, 'policies' | 'scopes'>;
+  approvals: { rejectPendingApprovalsForUserStop(subChatId: string): unknown };
+  mediaStore: Pick<RuntimeMediaAssetStore, 'persist'>;
+  catalog: TurnCatalog;
+  titles: Pick<SessionTitleService, 'nameTask'>;
+  apiErrors: ApiErrorOptions;
+  windows: Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated'>;
   log: CategoryLogger;
 }
 
-/** Runs one turn, from the question to the end of the answer. */
+/** One run of a turn. A control turn and a passive turn have no question. */
+interface Execution {
+  turn: RunningTurn;
+  answer: TurnAnswer;
+  question?: Question;
+  /** Released in reverse order when the turn ends. */
+  resources: DisposableStore;
+}
+
+/** Runs one turn, from storing the question to the end of the answer. */
 export class UnifiedChatExecutor {
   readonly #deps: Deps;
+  readonly #promptSubmissions = new PromptSubmissionCoordinator();
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
 
-  /** Rejects only when the turn could not begin; then its input still waits. */
-  async executeTask(turn: RunningTurn, params: TurnInputParams): Promise<void> {
-    const question = this.#deps.storeQuestion(params);
-    const { subChatId } = turn;
-    if (question.isRepeated) {
-      const { windows } = this.#deps;
-      windows.broadcastChatMessagesInvalidated({ subChatIds: [subChatId], reason: 'replay' });
+  /** Rejects only if the turn could not start. Its input is then still in the queue. */
+  async executeScopedTask(
+    turn: RunningTurn,
+    params: TurnInputParams,
+    options: TurnExecutionOptions,
+  ): Promise<void> {
+    const answer = this.#deps.createAnswer(turn);
+    const execution: Execution = { turn, answer, resources: new DisposableStore() };
+    try {
+      const lease = options.createExecutionLease?.();
+      if (lease) holdLease(execution, lease);
+      execution.question = this.#begin(params, answer);
+      if (execution.question)
+        void requestSessionTitle(params, execution.question, {
+          titles: this.#deps.titles,
+          log: answer.log,
+        });
+      await this.#run(execution, () => this.#submit(execution, params, options));
+    } finally {
+      await releaseResources(execution);
     }
-    const answer = new TurnAnswer(turn, this.#deps);
-    answer.begin([toStreamStartUserMessage(question.message)]);
-    const { parts } = question.message;
-    await this.#write(turn, answer, () => this.#ask(turn, answer, params, question), parts);
   }
 
-  /** The agent answers to something that ran in the background. */
-  async answerUnasked(turn: RunningTurn, runtime: QueryRuntime): Promise<void> {
-    const answer = new TurnAnswer(turn, this.#deps);
-    const runtimeTurn = runtime.takePassiveTurn(this.#listenerOf(turn, answer));
-    if (!runtimeTurn) return;
+  /** Stops the turn for the user and resolves once it has stopped. Returns false if no such turn is running. */
+  stopTaskByUser(subChatId: string, guard?: StopGuard, beforeStop?: () => void): Promise<boolean> {
+    return this.#deps.sessions.stopByUser(subChatId, guard, () => {
+      beforeStop?.();
+      this.#promptSubmissions.cancel(subChatId);
+      this.#deps.approvals.rejectPendingApprovalsForUserStop(subChatId);
+    });
+  }
+
+  /** Cancels the turn on behalf of the system. With an error text, the turn ends as failed and shows that text. */
+  abortTask(subChatId: string, error?: string): void {
+    this.#deps.sessions.cancel(subChatId, error ? { error, taskStatus: 'failed' } : {});
+    this.#promptSubmissions.cancel(subChatId);
+  }
+
+  /** Moves the input into the history and reserves the answer in one transaction, so a failure leaves neither. */
+  #begin(params: TurnInputParams, answer: TurnAnswer): Question | undefined {
+    const { inputs, windows } = this.#deps;
+    const question = writeTransaction(() => {
+      const stored = params.controlAction ? undefined : storeQuestion(params);
+      answer.reserve();
+      inputs.markConsumed(params.userMessageId);
+      return stored;
+    });
+    if (question?.isRepeated) {
+      windows.broadcastChatMessagesInvalidated({
+        subChatIds: [params.subChatId],
+        reason: 'replay',
+      });
+    }
+    answer.begin(question ? [toStreamStartUserMessage(question.message)] : []);
+    return question;
+  }
+
+  async #submit(
+    execution: Execution,
+    params: TurnInputParams,
+    { userPromptSubmitHooks: hooks = [] }: TurnExecutionOptions,
+  ): Promise<EngineTurn> {
+    const { extensions, engineSessions, prompts } = this.#deps;
+    const { turn, answer, question } = execution;
+    turn.policy = await untilAborted(resolveTurnPolicy(turn, extensions.policies.all), turn.signal);
+    await this.#enterScopes(execution);
+    const { session, cwd, modelKey } = await engineSessions.open(turn, {
+      params,
+      answer,
+      questionSequence: question?.message.sequence,
+      onPassiveTurn: (passive) => void this.#startPassiveTurn(passive),
+    });
+    answer.modelKey = modelKey;
+    if (question?.isRepeated) await session.rewind?.(question.message.id);
+
+    // The coordinator keeps the results of finished submissions, so the engine turn is passed around it.
+    let engineTurn!: EngineTurn;
+    // Keyed by turn rather than by message, so that a replay is checked and submitted again.
+    await this.#promptSubmissions.run(turn.subChatId, turn.hostTurnId, async (cancelled) => {
+      const signal = AbortSignal.any([turn.signal, cancelled]);
+      const target = { sessionId: session.sessionId, cwd };
+      const message = await prompts.prepare(params, {
+        session: target,
+        hooks,
+        signal,
+        log: answer.log,
+      });
+      signal.throwIfAborted();
+      engineTurn = session.submit(message, listenerOf(execution));
+    });
+    return engineTurn;
+  }
+
+  async #enterScopes({ turn, resources }: Execution): Promise<void> {
+    for (const enter of this.#deps.extensions.scopes.all) resources.add(await enter(turn));
+  }
+
+  /** Starts a turn for the agent's own output as soon as the conversation is free. */
+  async #startPassiveTurn(passive: PassiveTurn): Promise<void> {
+    const { sessions, dispatcher, log } = this.#deps;
+    const { subChatId, identityScope } = passive.origin;
+    try {
+      // If another turn starts first, the output becomes part of that turn's answer.
+      await sessions.getRunningTurn(subChatId)?.completion;
+      await businessAdmission.whenTaskExecutionAvailable();
+      if (!passive.isPending()) return;
+      runWithChatIdentityScope(identityScope, () =>
+        dispatcher.startTurn(passive.origin, (turn) => this.#executePassiveTurn(turn, passive)),
+      );
+    } catch (error) {
+      const reason = { error: errorMessage(error) };
+      conversationLogger(log, subChatId).warn('Failed to start passive turn', reason);
+    }
+  }
+
+  async #executePassiveTurn(turn: RunningTurn, passive: PassiveTurn): Promise<void> {
+    const answer = this.#deps.createAnswer(turn);
+    const execution: Execution = { turn, answer, resources: new DisposableStore() };
+    answer.reserve();
     answer.begin([]);
-    await this.#write(turn, answer, async () => ({ runtime, runtimeTurn }));
-  }
-
-  async #ask(
-    turn: RunningTurn,
-    answer: TurnAnswer,
-    params: TurnInputParams,
-    { message: question, isRepeated }: Question,
-  ): Promise<Asked> {
-    const { userSelectedDirectories = [], outputDirectory } = params;
-    const runtime = await this.#deps.agents.open(turn, {
-      cwd: params.cwd,
-      directories: [...userSelectedDirectories, ...(outputDirectory ? [outputDirectory] : [])],
-      onRetry: (retry) => this.#reportStartRetry(turn, answer, retry),
-      buildHistory: () => buildHistoryReminder(turn.subChatId, question.sequence),
+    await this.#run(execution, async () => {
+      await this.#enterScopes(execution);
+      return passive.take(listenerOf(execution));
     });
-    if (isRepeated) await forgetMessage(runtime, question.id);
-    const message = await this.#buildMessage(turn, params, question, runtime);
-    turn.signal.throwIfAborted();
-    const runtimeTurn = runtime.submitTurn({ ...this.#listenerOf(turn, answer), message });
-    return { runtime, runtimeTurn };
+    await releaseResources(execution);
   }
 
-  #reportStartRetry({ subChatId }: RunningTurn, { stream }: TurnAnswer, retry: RetryNotice): void {
-    const phase = 'runtime_initialization';
-    const errorCategory = 'network';
-    stream.broadcastStreamRetry({ ...retry, phase, errorCategory });
-    this.#deps.tracking.track({
-      event_type: CHAT_EVENTS.TASK_RETRY,
-      sub_chat_id: subChatId,
-      retry_count: retry.nextAttempt - 1,
-      max_retry_count: retry.maxAttempts - 1,
-      error_category: errorCategory,
-      retry_phase: phase,
-    });
-  }
-
-  async #buildMessage(
-    { subChatId, signal }: RunningTurn,
-    params: TurnInputParams,
-    question: StoredMessage,
-    runtime: QueryRuntime,
-  ): Promise<PromptMessage> {
-    const { checkPrompt, workspaces } = this.#deps;
+  /** Streams the answer and settles it. It never rejects. */
+  async #run(execution: Execution, start: () => Promise<EngineTurn | undefined>): Promise<void> {
+    const { turn, answer } = execution;
     try {
-      const approved = await approveQuestion(params, this.#deps, signal);
-      return await buildTurnMessage(approved, runtime, { checkPrompt, workspaces, signal });
+      const engineTurn = await this.#stream(execution, start);
+      await waitForChatIdentityScope(turn.identityScope);
+      await this.#settle(execution);
+      if (engineTurn) void refreshContextUsageDetailsInBackground(turn, answer, engineTurn);
+      void logTurnMetrics(turn, answer, this.#deps.catalog);
     } catch (error) {
-      persistBlockedPrompt(subChatId, question, error);
-      throw error;
+      // The user signed out mid-turn. The stored answer is marked as interrupted at the next sign-in.
+      answer.log.warn('Failed to finish turn', { error: errorMessage(error) });
+      turn.stop({ taskStatus: 'interrupted' });
+      await this.#deps.engines.release(turn.subChatId, 'identity-switch');
     }
   }
 
-  #listenerOf({ hostTurnId }: RunningTurn, { stream }: TurnAnswer): TurnListener {
-    return {
-      hostTurnId,
-      onModelRetry: ({ failure, ...retry }) =>
-        stream.broadcastStreamRetry({
-          ...retry,
-          phase: 'model_request',
-          errorCategory: failure.kind,
-        }),
-    };
-  }
-
-  async #write(
-    turn: RunningTurn,
-    answer: TurnAnswer,
-    ask: () => Promise<Asked>,
-    asked: readonly MessagePart[] = [],
-  ): Promise<void> {
-    const { subChatId, identityScope } = turn;
+  /** Reports every failure inside the answer, because that is where the user is looking. */
+  async #stream(
+    { turn, answer, question }: Execution,
+    start: () => Promise<EngineTurn | undefined>,
+  ): Promise<EngineTurn | undefined> {
     try {
-      await this.#fill(turn, answer, ask, asked);
-      await waitForChatIdentityScope(identityScope);
-      answer.end();
-      void refreshContextUsageDetailsInBackground(subChatId, this.#deps);
-    } catch (error) {
-      const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
-      this.#deps.log.warn('A turn was left behind', facts);
-      if (!(error instanceof LocalIdentityError)) {
-        turn.hasFailed = true;
-        answer.endUnstored();
-        return;
-      }
-      // Whoever asked has signed out. The message is settled when they are back.
-      await this.#deps.runtimes.closeMainSessionQueryRuntime(subChatId, 'identity-switch');
-    }
-  }
-
-  /** Whatever goes wrong is told in the answer, because there the user waits for it. */
-  async #fill(
-    turn: RunningTurn,
-    answer: TurnAnswer,
-    ask: () => Promise<Asked>,
-    asked: readonly MessagePart[],
-  ): Promise<void> {
-    try {
-      await readAnswer(turn, answer, await ask(), this.#deps);
+      const engineTurn = await start();
+      if (engineTurn) await readAnswer(turn, answer, engineTurn, this.#deps.mediaStore);
+      return engineTurn;
     } catch (error) {
       await waitForChatIdentityScope(turn.identityScope);
-      const hasCurrentImages = asked.some(({ type }) => type === 'data-image');
-      const isTold = turn.stopped || turn.hasFailed;
+      if (error instanceof PersistedPromptBlockError) {
+        const { promptApproval } = error;
+        answer.write([{ type: 'message-metadata', messageMetadata: { promptApproval } }]);
+      }
+      const parts = question?.message.parts ?? [];
+      const hasCurrentImages = parts.some(({ type }) => type === 'data-image');
       const failure =
         resolveZezeziziImageInputFailure(error, { hasCurrentImages }) ??
-        describeTurnFailure(error, this.#deps);
-      answer.write(isTold ? [{ type: 'finish' }] : [failure, { type: 'finish' }]);
+        describeTurnFailure(error, this.#deps.apiErrors);
+      const isReported = turn.stopped ?? turn.failure;
+      answer.write(isReported ? [{ type: 'finish' }] : [failure, { type: 'finish' }]);
+      return undefined;
     }
+  }
+
+  async #settle({ turn, answer }: Execution): Promise<void> {
+    try {
+      answer.store();
+      updateSessionHealth(turn, answer);
+    } catch (error) {
+      if (error instanceof LocalIdentityError) throw error;
+      answer.log.warn('Failed to store the answer', { error: errorMessage(error) });
+      answer.markUnstored();
+    }
+    refreshModelListForInvalidModelError(answer, this.#deps.catalog);
+    await answer.announceEnd();
   }
 }
 
-/** So that the agent does not read it twice. */
-async function forgetMessage(runtime: QueryRuntime, messageId: string): Promise<void> {
+function holdLease({ turn, resources }: Execution, lease: ExecutionLease): void {
+  const stop = (): void => turn.stop({ taskStatus: 'cancelled' });
+  resources.add(() => {
+    lease.signal.removeEventListener('abort', stop);
+    return lease.release();
+  });
+  lease.assertActive();
+  lease.signal.throwIfAborted();
+  lease.signal.addEventListener('abort', stop, { once: true });
+}
+
+async function releaseResources({ resources, answer }: Execution): Promise<void> {
   try {
-    await runtime.rewindUserTurn(messageId);
+    await resources.dispose();
   } catch (error) {
-    // The message never reached the agent.
-    if (!errorMessage(error).startsWith('TURN_REPLAY_UNAVAILABLE')) throw error;
+    answer.log.warn('Failed to release the resources of a turn', { error: errorMessage(error) });
   }
+}
+
+function listenerOf({ turn, answer }: Execution): EngineTurnListener {
+  const { hostTurnId } = turn;
+  return { hostTurnId, onRetry: (retry) => answer.stream.broadcastStreamRetry(retry) };
 }

@@ -7,10 +7,22 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { IdentityCompletions } from './identity-completions.ts';
 import { mergeOperation } from './merge-operation.ts';
+import { StreamErrorPrechecks } from './stream-error-prechecks.ts';
 import { TurnStream } from './turn-stream.ts';
-import { ChatWindowBroadcast } from './window-broadcast.ts';
+import {
+  type BroadcastWindow,
+  ChatWindowBroadcast,
+  isStandalonePreviewDocument,
+} from './window-broadcast.ts';
 
 beforeEach(() => void openTestDatabase());
+
+function createWindow(
+  send: BroadcastWindow['page']['send'],
+  { role = 'main', address = '/index.html', isClosed = false, isLoading = false } = {},
+): BroadcastWindow {
+  return { role, isClosed, page: { send, address, isLoading } };
+}
 
 describe('the chunks of a turn', () => {
   const turn = { chatId: 'c', subChatId: 's', turnId: 't', assistantMessageId: 'a' };
@@ -22,16 +34,19 @@ describe('the chunks of a turn', () => {
     const broadcastToAllWindows = (
       _channel: keyof ChatWindowPayloads,
       payload: ChatWindowPayloads[keyof ChatWindowPayloads],
-    ): void => {
+    ): boolean => {
       if (fail.now) throw new Error('IDENTITY_AUTHORIZATION_PAUSED');
       if ('chunk' in payload) sent.push([payload.sequence, payload.chunk]);
+      return true;
     };
-    return { stream: new TurnStream({ turn, windows: { broadcastToAllWindows } }), sent, fail };
+    const windows = { broadcastToAllWindows };
+    const prechecks = new StreamErrorPrechecks();
+    return { stream: new TurnStream({ turn, windows, prechecks }), sent, fail };
   }
 
   beforeEach(() => void vi.useFakeTimers());
 
-  test('go at once after a pause, and together when they come densely, in their order', () => {
+  test('are sent at once after a pause and batched in order otherwise', () => {
     const { stream, sent } = open();
     for (const piece of ['a', 'b', 'c']) stream.push(text(piece));
     stream.push({ type: 'text-end', id: 'x' });
@@ -64,9 +79,9 @@ describe('the chunks of a turn', () => {
   });
 });
 
-test('windows hear only of what belongs to the identity that speaks', () => {
+test('broadcasts only conversations that the current identity owns', () => {
   const broadcast = vi.fn<(channel: string, event: unknown) => void>();
-  const windows = new ChatWindowBroadcast({ desktop: { broadcast } });
+  const windows = new ChatWindowBroadcast({ listWindows: () => [createWindow(broadcast)] });
   const { subChatId } = createTestConversation();
   const foreign = createTestConversation({ owner: 'other' });
   runWithTestIdentity(() => {
@@ -82,7 +97,7 @@ test('windows hear only of what belongs to the identity that speaks', () => {
   expect(broadcast.mock.calls).toEqual([['chat:messages-invalidated', event]]);
 });
 
-test('finished turns are told until they are acknowledged, all or none', () => {
+test('completions are reported until they are acknowledged, all or none', () => {
   const completions = new IdentityCompletions();
   const scope = testIdentityScope();
   const finish = (owner?: string): string =>
@@ -106,7 +121,7 @@ test('finished turns are told until they are acknowledged, all or none', () => {
   });
 });
 
-test('waiting changes of a message stay few and lose nothing', () => {
+test('merges pending patch operations without losing any change', () => {
   const part = (text: string) => ({ type: 'text' as const, text });
   const tool = (toolCallId: string, state: 'call' | 'output-available') => ({
     type: 'upsert-part' as const,
@@ -134,4 +149,31 @@ test('waiting changes of a message stay few and lose nothing', () => {
     { type: 'set-current-text', currentTextAcc: 'xy' },
     tool('2', 'output-available'),
   ]);
+});
+
+test('a broadcast reports whether any window received it, and refuses to address all conversations', () => {
+  const send = vi.fn<() => void>();
+  const broken = createWindow(() => {
+    throw new Error('Page gone');
+  });
+  const open = [broken, createWindow(send, { isClosed: true }), createWindow(send)];
+  const windows = new ChatWindowBroadcast({ listWindows: () => open });
+  const title = { ...createTestConversation(), title: 'Report' };
+  runWithTestIdentity(() => {
+    const skipLast = (window: BroadcastWindow) => window === open[2];
+    expect(windows.broadcastToAllWindows('chat:title-updated', title, open, skipLast)).toBe(false);
+    expect(windows.broadcastToAllWindows('chat:title-updated', title)).toBe(true);
+    const all = { subChatIds: [], all: true, reason: 'external' };
+    expect(() => windows.broadcastChatMessagesInvalidated(all)).toThrow('IDENTITY_ACCESS_DENIED');
+  });
+  expect(send).toHaveBeenCalledOnce();
+});
+
+test.each([
+  [{ role: 'preview', address: '/artifact-preview.html?id=1' }, true],
+  [{ role: 'preview', address: '/artifact-preview.html', isLoading: true }, false],
+  [{ role: 'preview', address: 'https://example.com/artifact-preview.html' }, false],
+  [{ role: 'mcp-app-preview', address: '/artifact-preview.html' }, false],
+])('%o is a standalone preview: %s', (window, expected) => {
+  expect(isStandalonePreviewDocument(createWindow(() => {}, window))).toBe(expected);
 });

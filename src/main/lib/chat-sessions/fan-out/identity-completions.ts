@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import * as z from 'zod';
-import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
+import { notifyManagedConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
+import { rejectInLocalIdentityPhase1A } from '#main/auth/identity/phase-restriction.ts';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
@@ -9,20 +10,30 @@ import type { IdentityCompletion } from '#shared/chat-session/completions.ts';
 import { errorCode } from '#shared/errors.ts';
 import { localIdentityScopeSchema, type LocalIdentityScope } from '#shared/identity.ts';
 
-/** Pages may acknowledge twice, so a record stays a while. */
+/** Acknowledged records are kept for a while, because pages may acknowledge twice. */
 const completionRetentionTime = 60 * 60 * 1000;
 const completionRetentionMax = 200;
 
-/** The turns that ended since the application started, until each identity has seen its own. */
+/** Holds the turns that have ended since start-up until their identity acknowledges them. */
 export class IdentityCompletions {
   readonly #unseen = new Map<string, IdentityCompletion>();
-  /** By the time they were acknowledged, the oldest first. */
+  /** Holds the acknowledged records, oldest acknowledgement first. */
   readonly #seen = new Map<string, { record: IdentityCompletion; acknowledgedAt: number }>();
+  readonly #pendingChatIds = new Set<string>();
 
-  add(facts: Omit<IdentityCompletion, 'eventId' | 'completedAt'>): IdentityCompletion {
-    const record = { ...facts, eventId: randomUUID(), completedAt: Date.now() };
+  add(completion: Omit<IdentityCompletion, 'eventId' | 'completedAt'>): IdentityCompletion {
+    const record = { ...completion, eventId: randomUUID(), completedAt: Date.now() };
     this.#unseen.set(record.eventId, record);
+    this.#pendingChatIds.add(record.chatId);
     return record;
+  }
+
+  /** Returns the tasks of all identities that completed since the last call, so identity mode refuses it. */
+  takePendingCompletions(): string[] {
+    rejectInLocalIdentityPhase1A('agent.pendingCompletions');
+    const chatIds = [...this.#pendingChatIds];
+    this.#pendingChatIds.clear();
+    return chatIds;
   }
 
   peekIdentityCompletions(scope: LocalIdentityScope): IdentityCompletion[] {
@@ -32,25 +43,25 @@ export class IdentityCompletions {
     );
   }
 
-  /** The record behind an event, if it belongs to that identity. */
+  /** Returns the record of an event. Throws `IDENTITY_OWNER_MISMATCH` unless it belongs to the identity. */
   authorizeIdentityCompletion(eventId: string, scope: LocalIdentityScope): IdentityCompletion {
     assertLocalIdentityScope(scope);
     const record = this.#unseen.get(eventId) ?? this.#seen.get(eventId)?.record;
     if (record?.identityKey !== scope.identityKey) {
       throw new LocalIdentityError('IDENTITY_OWNER_MISMATCH');
     }
-    assertSubChatIdentityAccess(record.subChatId, record.chatId, scope);
+    assertSubChatIdentityAccess(record.subChatId, scope, record.chatId);
     return record;
   }
 
-  /** All of them, or none when one is not the identity's own. */
+  /** Acknowledges all the events, or none if one of them belongs to another identity. */
   ackIdentityCompletions(eventIds: readonly string[], scope: LocalIdentityScope): void {
     const records = eventIds.map((id) => this.authorizeIdentityCompletion(id, scope));
     const acknowledgedAt = Date.now();
     for (const record of records) {
       if (this.#unseen.delete(record.eventId)) {
         this.#seen.set(record.eventId, { record, acknowledgedAt });
-        notifyConversationChanged({ chatId: record.chatId, type: 'updated' });
+        notifyManagedConversationChanged(record.chatId, 'updated');
       }
     }
     for (const [eventId, entry] of this.#seen) {
@@ -63,7 +74,7 @@ export class IdentityCompletions {
 
 function isAccessible(record: IdentityCompletion, scope: LocalIdentityScope): boolean {
   try {
-    assertSubChatIdentityAccess(record.subChatId, record.chatId, scope);
+    assertSubChatIdentityAccess(record.subChatId, scope, record.chatId);
     return true;
   } catch (error) {
     if (errorCode(error) === 'IDENTITY_OWNER_MISMATCH') return false;
@@ -78,6 +89,9 @@ export function registerBroadcasterIpcHandlers(): void {
     'app:peek-identity-completions',
     z.tuple([localIdentityScopeSchema]),
     (_from, scope) => identityCompletions.peekIdentityCompletions(scope),
+  );
+  desktopApiIpc.handle('app:get-pending-completions', z.tuple([]), () =>
+    identityCompletions.takePendingCompletions(),
   );
   desktopApiIpc.handle(
     'app:ack-identity-completions',

@@ -1,8 +1,8 @@
 import type { MessagePatchOperation } from '#shared/messages/message-patch.ts';
 
 /**
- * Adds a change to those that wait to be delivered, so that however many there are, the list stays short.
- * The order of what is left does not matter: parts, current text and metadata are kept apart.
+ * Adds an operation to the pending list, merging it with earlier ones to keep the list short. Parts, current
+ * text and metadata are independent, so their relative order does not matter.
  */
 export function mergeOperation(
   pending: readonly MessagePatchOperation[],
@@ -10,7 +10,7 @@ export function mergeOperation(
 ): MessagePatchOperation[] {
   switch (operation.type) {
     case 'replace-parts':
-      // Text and metadata are not in the parts and must still arrive.
+      // Pending text and metadata operations are kept, because the new parts do not include them.
       return [...pending.filter((other) => !isPartOperation(other)), operation];
     case 'set-current-text':
       return [...pending.filter((other) => other.type !== 'set-current-text'), operation];

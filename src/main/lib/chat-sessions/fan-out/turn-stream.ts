@@ -1,56 +1,63 @@
 import type { StreamRetry, StreamStartUserMessage } from '#shared/chat-session/window-events.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
+import type { StreamErrorPrechecks } from './stream-error-prechecks.ts';
 import type { ChatWindowBroadcast } from './window-broadcast.ts';
 
-/** More often than that no screen shows anything new. */
-const sendInterval = 8;
+/** No display refreshes faster than this. */
+const sendIntervalMs = 8;
 
 interface Deps {
   turn: { chatId: string; subChatId: string; turnId: string; assistantMessageId: string };
   windows: Pick<ChatWindowBroadcast, 'broadcastToAllWindows'>;
+  prechecks: StreamErrorPrechecks;
 }
 
 /**
- * What the windows see of one turn. An event that comes after a pause is sent at once; in a dense stream,
- * what follows within a few milliseconds travels together, so that pages keep up with any model.
+ * Streams one turn to the windows. An event after a pause is sent at once. Events that follow within a few
+ * milliseconds are batched, so that pages keep up with fast models.
  */
 export class TurnStream {
   readonly #deps: Deps;
-  readonly #waiting: SessionEvent[] = [];
+  readonly #pending: SessionEvent[] = [];
   #timer: NodeJS.Timeout | undefined;
   #sequence = 0;
 
   constructor(deps: Deps) {
     this.#deps = deps;
+    deps.prechecks.register(deps.turn.subChatId, deps.turn.turnId);
   }
 
   broadcastStreamSegmentStart(userMessages: StreamStartUserMessage[]): void {
+    if (!this.#isCurrent) return;
     const { turn, windows } = this.#deps;
     windows.broadcastToAllWindows('chat:stream-segment-start', { ...turn, userMessages });
   }
 
   broadcastStreamRetry(retry: Omit<StreamRetry, 'chatId' | 'subChatId' | 'turnId'>): void {
+    if (!this.#isCurrent) return;
     const { chatId, subChatId, turnId } = this.#deps.turn;
     const notice = { chatId, subChatId, turnId, ...retry };
     this.#deps.windows.broadcastToAllWindows('chat:stream-retry', notice);
   }
 
   push(event: SessionEvent): void {
-    const last = this.#waiting.at(-1);
+    const { turn, prechecks } = this.#deps;
+    if (!this.#isCurrent || prechecks.defer(turn.subChatId, event)) return;
+    const last = this.#pending.at(-1);
     const joined = last && joinDeltas(last, event);
-    if (joined) this.#waiting[this.#waiting.length - 1] = joined;
-    else this.#waiting.push(event);
+    if (joined) this.#pending[this.#pending.length - 1] = joined;
+    else this.#pending.push(event);
     if (this.#timer) return;
     this.flush();
-    this.#pause();
+    this.#scheduleFlush();
   }
 
-  /** Sends what waits; the answer is the number of the last chunk. */
+  /** Sends the pending chunks and returns the sequence number of the last one. */
   flush(): number {
     const { turn, windows } = this.#deps;
     const { chatId, subChatId, turnId } = turn;
-    for (let chunk = this.#waiting[0]; chunk; chunk = this.#waiting[0]) {
+    for (let chunk = this.#pending[0]; chunk; chunk = this.#pending[0]) {
       const sequence = this.#sequence + 1;
       windows.broadcastToAllWindows('chat:stream-chunk', {
         chatId,
@@ -60,33 +67,47 @@ export class TurnStream {
         chunk,
       });
       this.#sequence = sequence;
-      this.#waiting.shift();
+      this.#pending.shift();
     }
     return this.#sequence;
   }
 
-  broadcastStreamComplete(end: { taskStatus: TaskStatus; eventId: string }): void {
+  /** Sends the deferred errors and then the completion, unless another turn has replaced this one. */
+  async broadcastStreamComplete(end: {
+    taskStatus: TaskStatus;
+    eventId: string;
+  }): Promise<{ delivered: boolean }> {
+    const { turn, windows, prechecks } = this.#deps;
+    const { chunks, isCurrent } = await prechecks.finish(turn.subChatId, turn.turnId);
     clearTimeout(this.#timer);
+    if (!isCurrent) return { delivered: false };
+    this.#pending.push(...chunks);
     this.flush();
-    const { turn, windows } = this.#deps;
-    windows.broadcastToAllWindows('chat:stream-complete', { ...turn, ...end });
+    return {
+      delivered: windows.broadcastToAllWindows('chat:stream-complete', { ...turn, ...end }),
+    };
   }
 
-  #pause(): void {
+  get #isCurrent(): boolean {
+    const { turn, prechecks } = this.#deps;
+    return prechecks.isCurrent(turn.subChatId, turn.turnId);
+  }
+
+  #scheduleFlush(): void {
     this.#timer = setTimeout(() => {
       this.#timer = undefined;
-      if (this.#waiting.length === 0) return;
+      if (this.#pending.length === 0) return;
       try {
         this.flush();
-        this.#pause();
+        this.#scheduleFlush();
       } catch {
-        // The identity is paused. What waits goes with the next event, which comes when it is back.
+        // The identity is paused. The pending chunks are sent with the next event after it resumes.
       }
-    }, sendInterval);
+    }, sendIntervalMs);
   }
 }
 
-/** Two pieces of one text, one input or one thought as one; undefined when they are something else. */
+/** Merges two deltas of the same text, reasoning or tool input. Returns undefined for any other pair. */
 function joinDeltas(first: SessionEvent, second: SessionEvent): SessionEvent | undefined {
   if (first.type === 'text-delta' && second.type === 'text-delta') {
     const isPlain = first.id === second.id && !first.contentBlock && !second.contentBlock;

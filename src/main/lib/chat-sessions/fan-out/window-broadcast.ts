@@ -1,22 +1,38 @@
+import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { assertLocalIdentityScope, getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { assertChatIdentityAccess, assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
-import { type DesktopApiIpc, desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
+import { publishConversationFact } from '#main/lib/data/session-history/conversation-facts.ts';
+import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import type { Page, ShellWindow } from '#platform/shell/api.ts';
 import type {
   ChatMessagesInvalidated,
   ChatWindowPayloads,
 } from '#shared/chat-session/window-events.ts';
-import type { DesktopEvents } from '#shared/desktop-api.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
 
 const log = createCategoryLogger('ChatBroadcast');
 
+export interface BroadcastWindow extends Pick<ShellWindow, 'role' | 'isClosed'> {
+  page: Pick<Page, 'send' | 'address' | 'isLoading'>;
+}
+
 interface Deps {
-  desktop: Pick<DesktopApiIpc, 'broadcast'>;
+  listWindows: () => readonly BroadcastWindow[];
+}
+
+/** The fields of a payload that say which conversations it is about. */
+interface Subject {
+  chatId?: string;
+  subChatId?: string;
+  subChatIds?: string[];
+  all?: boolean;
 }
 
 /**
- * Tells the windows what happens in the conversations. Each event belongs to the identity of the running
- * operation, which must own what the event is about; pages drop those of another identity.
+ * Sends conversation events to the windows. The current identity must own what an event is about, and each
+ * event names that identity, so that pages can drop the events of another one.
  */
 export class ChatWindowBroadcast {
   readonly #deps: Deps;
@@ -25,37 +41,78 @@ export class ChatWindowBroadcast {
     this.#deps = deps;
   }
 
+  /** Returns true if at least one window was sent the event. */
   broadcastToAllWindows<Channel extends keyof ChatWindowPayloads>(
     channel: Channel,
     payload: ChatWindowPayloads[Channel],
-  ): void {
-    const identityScope = getChatIdentityScope();
-    assertLocalIdentityScope(identityScope);
-    const { chatId, subChatId, subChatIds = [] }: Subject = payload;
-    if (subChatId) assertSubChatIdentityAccess(subChatId, chatId);
-    else if (chatId) assertChatIdentityAccess(chatId);
-    for (const id of subChatIds) assertSubChatIdentityAccess(id);
-    const event = { ...payload, identityScope } as unknown as DesktopEvents[Channel];
-    this.#deps.desktop.broadcast(channel, event);
+    windows: readonly BroadcastWindow[] = this.#deps.listWindows(),
+    skip: (window: BroadcastWindow) => boolean = () => false,
+  ): boolean {
+    const subject: Subject = payload;
+    if (subject.all) throw new LocalIdentityError('IDENTITY_ACCESS_DENIED');
+    const event = { ...payload, identityScope: authorize(subject) };
+    const recipients = windows.filter((window) => !skip(window));
+    return send(recipients, channel, event);
+  }
+
+  /** Sends a feature's own event about a task or conversation to every window. */
+  broadcastChatSessionUiEvent(channel: string, payload: Subject & Record<string, unknown>): void {
+    send(this.#deps.listWindows(), channel, { ...payload, identityScope: authorize(payload) });
   }
 
   broadcastTitleUpdated(chatId: string, subChatId: string, title: string): void {
     this.broadcastToAllWindows('chat:title-updated', { chatId, subChatId, title });
   }
 
-  /** Pages read the messages of these conversations again. */
-  broadcastChatMessagesInvalidated({ subChatIds, reason }: ChatMessagesInvalidated): void {
-    const ids = [...new Set(subChatIds)].filter((id) => id !== '');
-    if (ids.length === 0) return;
-    log.info('Broadcasting chat messages invalidation', { reason, subChatCount: ids.length });
-    this.broadcastToAllWindows('chat:messages-invalidated', { subChatIds: ids, reason });
+  /** Tells pages and other observers to read the messages of these conversations again. */
+  broadcastChatMessagesInvalidated(payload: ChatMessagesInvalidated): void {
+    const { reason, all } = payload;
+    const subChatIds = [...new Set(payload.subChatIds)].filter((id) => id !== '');
+    if (!all && subChatIds.length === 0) return;
+    const subChatCount = subChatIds.length;
+    log.info('Broadcasting chat messages invalidation', { reason, all, subChatCount });
+    // The broadcast checks ownership, so it comes before the observers are told.
+    this.broadcastToAllWindows('chat:messages-invalidated', { ...payload, subChatIds });
+    for (const id of subChatIds)
+      publishConversationFact(id, () => ({ kind: 'invalidated', code: reason }));
   }
 }
 
-interface Subject {
-  chatId?: string;
-  subChatId?: string;
-  subChatIds?: string[];
+function authorize({ chatId, subChatId, subChatIds = [] }: Subject): LocalIdentityScope {
+  const identityScope = getChatIdentityScope();
+  assertLocalIdentityScope(identityScope);
+  if (subChatId) assertSubChatIdentityAccess(subChatId, getChatIdentityScope(), chatId);
+  else if (chatId) assertChatIdentityAccess(chatId);
+  for (const id of subChatIds) assertSubChatIdentityAccess(id);
+  return identityScope;
 }
 
-export const chatWindowBroadcast = new ChatWindowBroadcast({ desktop: desktopApiIpc });
+function send(windows: readonly BroadcastWindow[], channel: string, event: object): boolean {
+  let delivered = false;
+  for (const { isClosed, page } of windows) {
+    if (isClosed) continue;
+    try {
+      page.send(channel, event);
+      delivered = true;
+    } catch (error) {
+      log.debug('Failed to send an event to a window', { channel, error: errorMessage(error) });
+    }
+  }
+  return delivered;
+}
+
+const previewDocuments: Record<string, string> = {
+  preview: '/artifact-preview.html',
+  'mcp-app-preview': '/mcp-app-preview.html',
+};
+
+/** Returns true for a preview window that has loaded the application's own preview page. */
+export function isStandalonePreviewDocument({ role, isClosed, page }: BroadcastWindow): boolean {
+  if (isClosed || page.isLoading || !Object.hasOwn(previewDocuments, role)) return false;
+  // The address of one of the application's own pages is a path; any other page has a full URL.
+  return page.address.split(/[?#]/)[0] === previewDocuments[role];
+}
+
+export const chatWindowBroadcast = new ChatWindowBroadcast({
+  listWindows: () => getShell().windows.all(),
+});

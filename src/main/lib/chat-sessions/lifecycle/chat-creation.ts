@@ -1,6 +1,6 @@
 import { getChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
-import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
+import { notifyManagedConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
 import { createChatAggregate, createSubChatRecord } from '#main/lib/data/chats/create-chat.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
 import type {
@@ -139,7 +139,7 @@ export class ChatCreation {
       });
       checkBeforeCommit?.();
     });
-    notifyConversationChanged({ ...target, type: 'updated' });
+    notifyManagedConversationChanged(target.chatId, 'updated', target.subChatId);
     return target;
   }
 

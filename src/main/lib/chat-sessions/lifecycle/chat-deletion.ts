@@ -1,5 +1,4 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import { markChatsDeleted } from '#main/lib/data/chats/archive-chats.ts';
 import { deleteChat, listConversationsOfChats } from '#main/lib/data/chats/delete-chats.ts';
 import { listIncompleteChats } from '#main/lib/data/chats/incomplete-chats.ts';
@@ -14,12 +13,13 @@ import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { WORKSPACE_EVENTS } from '#shared/tracking-events/workspace.ts';
 import { sessionAutoAllow } from '#main/lib/permissions/session-auto-allow.ts';
+import type { TurnEngines } from '../executor/turn-engine.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 import type { EngineSessionFiles } from './engine-session-files.ts';
 
 interface Deps {
   sessions: Pick<ChatSessionService, 'stopTaskForDelete'>;
-  runtimes: Pick<MainSessionRuntimes, 'closeMainSessionQueryRuntime'>;
+  engines: Pick<TurnEngines, 'release'>;
   shells: Pick<ShellExecutionService, 'cancelSession'>;
   engineSessions: Pick<EngineSessionFiles, 'delete'>;
   workspaces: Pick<ChatWorkspaces, 'getChatDirectory' | 'removePrivateWorkspaceIfUnused'>;
@@ -134,11 +134,11 @@ export class ChatDeletion {
   }
 
   async #cleanupDeletedSubChat(subChatId: string): Promise<void> {
-    const { runtimes, shells } = this.#deps;
+    const { engines, shells } = this.#deps;
     shells.cancelSession(subChatId, 'SubChat deleted');
     activeSkillDirectoryStore.clearSession(subChatId);
     sessionAutoAllow.clearSessionAutoAllow(subChatId);
-    const status = await runtimes.closeMainSessionQueryRuntime(subChatId, 'subchat-cleanup');
+    const status = await engines.release(subChatId, 'subchat-cleanup');
     if (status === 'timed-out') throw new CodedError('MAIN_SESSION_NOT_STOPPED');
   }
 }

@@ -1,8 +1,5 @@
 import type { AuthManager } from '#main/auth/auth-manager.ts';
-import {
-  getMainSessionRuntimes,
-  getSessionModelRouteService,
-} from '#main/lib/agent-engines/engines.ts';
+import { getSessionModelRouteService } from '#main/lib/agent-engines/engines.ts';
 import { SessionDrafts } from '#main/lib/data/drafts/session-drafts.ts';
 import { getDefaultWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
 import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
@@ -12,7 +9,6 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { getChatSessions } from '../chat-sessions.ts';
-import { getSessionTitleService } from '../titles/session-title-service.ts';
 import { ChatCreation } from './chat-creation.ts';
 import { ChatDeletion } from './chat-deletion.ts';
 import { ChatForks } from './chat-forks.ts';
@@ -44,7 +40,7 @@ export function removeIncompleteChats(accounts: AuthManager): Dispose {
 }
 
 function createChatLifecycle(): ChatLifecycle {
-  const { sessions, queue } = getChatSessions();
+  const { sessions, queue, engines } = getChatSessions();
   const drafts = new SessionDrafts({
     releaseSessionResources: ({ chatId: id }) =>
       chatWorkspaces.removePrivateWorkspaceIfUnused({
@@ -64,7 +60,7 @@ function createChatLifecycle(): ChatLifecycle {
   const deletion = new ChatDeletion({
     ...shared,
     sessions,
-    runtimes: getMainSessionRuntimes(),
+    engines,
     shells: shellExecutionService,
     track: (event) => trackingService.track(event),
   });
@@ -77,7 +73,6 @@ function createChatLifecycle(): ChatLifecycle {
       inputs: turnInputRepository,
       sessions,
       queue,
-      titles: getSessionTitleService(),
     }),
     forks: new ChatForks({ ...shared, deletion }),
     deletion,

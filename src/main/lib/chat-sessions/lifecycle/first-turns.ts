@@ -24,7 +24,6 @@ import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { TurnInputState } from '#shared/turn-inputs.ts';
 import type { TurnQueueService } from '../queue/turn-queue-service.ts';
 import { submitMessage } from '../submission/submit-message.ts';
-import type { SessionTitleService } from '../titles/session-title-service.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 import type { ChatCreation } from './chat-creation.ts';
 
@@ -34,7 +33,6 @@ interface Deps {
   inputs: Pick<TurnInputRepository, 'submit' | 'getSubmission'>;
   sessions: Pick<ChatSessionService, 'submitPersistentInput'>;
   queue: Pick<TurnQueueService, 'getQueueState' | 'sendQueuedNow'>;
-  titles: Pick<SessionTitleService, 'nameTask'>;
 }
 
 type Submission = Parameters<ChatSessionService['submitPersistentInput']>[1];
@@ -70,8 +68,7 @@ export class SessionDraftFirstTurns {
     { modelLevel, localProjectId, ...message }: FirstTurnInput,
     windowStorageId: string,
   ): Promise<SubmittedFirstTurn> {
-    const { chatId, subChatId, prompt } = message;
-    const { userMessageParts = [{ type: 'text', text: prompt, literal: true }] } = message;
+    const { chatId, subChatId } = message;
     const cwd = message.cwd && normalizeDirectory(message.cwd);
     const beforeCommit = watchRuntime();
     const choices = { modelLevel, localProjectId, windowStorageId, beforeCommit };
@@ -85,7 +82,6 @@ export class SessionDraftFirstTurns {
         },
       },
     );
-    void this.#deps.titles.nameTask(subChatId, userMessageParts);
     return { ...submitted, chatId, subChatId };
   }
 

@@ -1,4 +1,5 @@
 import { eq } from 'drizzle-orm';
+import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { withRoute } from '#main/lib/agent-engines/session-routes/route-records.ts';
 import { parseExt } from '#main/lib/data/chats/ext.ts';
 import { type ForkLineage, forkLineageSchema } from '#main/lib/data/chats/fork-lineage.ts';
@@ -23,7 +24,7 @@ export function findForkSource({
   subChatId,
   messageId,
 }: ForkTarget): ForkSource | undefined {
-  if (!checkSubChatIdentityAccess(subChatId, chatId)) return undefined;
+  if (!checkSubChatIdentityAccess(subChatId, getChatIdentityScope(), chatId)) return undefined;
   const { id, sessionId, mode, modelLevel, ext } = subChats;
   const row = getDatabase()
     .select({ chat: chats, subChat: { sessionId, mode, modelLevel, ext } })

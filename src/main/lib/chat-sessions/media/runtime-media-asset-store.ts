@@ -20,7 +20,7 @@ interface Deps {
 
 const defaultPrefix = 'engine_media';
 
-/** Turns media that an agent sends as data into files of the chat. */
+/** Stores media that an agent sends as Base64 data in the task's uploads directory. */
 export class RuntimeMediaAssetStore {
   readonly #deps: Deps;
 

@@ -5,13 +5,13 @@ import type { RuntimeMediaAssetStore } from './runtime-media-asset-store.ts';
 
 const log = createCategoryLogger('ToolImages');
 
-/** Images of tool results as files, so that neither the database nor the pages carry their data. */
+/** Replaces inline tool images with files, so that neither the database nor the pages carry their data. */
 export async function persistSdkToolImages(
   events: readonly SessionEvent[],
   chatId: string,
   store: Pick<RuntimeMediaAssetStore, 'persist'>,
 ): Promise<readonly SessionEvent[]> {
-  // Nearly all events come by here without an image, at the speed of the model.
+  // This runs for every streamed event, and almost none of them has an image.
   if (!events.some((event) => event.type === 'tool-image-available')) return events;
   const stored: SessionEvent[] = [];
   for (const event of events) {

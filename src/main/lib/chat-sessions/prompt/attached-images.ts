@@ -1,13 +1,10 @@
-import { readFile, stat } from 'node:fs/promises';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { isImageTooLarge, toModelImage } from '#platform/agent-sdk/model/model-image.ts';
+import { toModelImage } from '#platform/agent-sdk/model/model-image.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { Media } from '#shared/messages/media-parts.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { ContentBlock } from '#shared/model-api/messages.ts';
-import { type ManagedUploads, resolveManagedImage } from './managed-image.ts';
-
-const log = createCategoryLogger('Attachments');
+import { type ManagedUploads, readImageFile, readManagedImage } from './managed-image.ts';
 
 /** The Messages API takes requests of 32 MB; the rest is for the conversation. */
 const maxImagesLength = 24 * 1024 * 1024;
@@ -15,8 +12,8 @@ const maxImagesLength = 24 * 1024 * 1024;
 type Image = Pick<Media, 'base64Data' | 'filePath' | 'source'>;
 
 /**
- * The images of a message for the model. Annotations count them in this order, so one that cannot be shown
- * leaves a note in its place. Fails when they are too large for one message.
+ * Reads the attached images of a message. Annotations refer to them by position, so an unreadable one is
+ * replaced by a note. Throws `SDK_INPUT_TOO_LARGE` if they do not fit into one request.
  */
 export async function readAttachedImages(
   parts: readonly UserMessagePart[],
@@ -28,7 +25,23 @@ export async function readAttachedImages(
       (part.type === 'data-annotation-resource' && part.data.type === 'image');
     return isImage && part.data.mediaType !== 'image/svg+xml' ? [part.data] : [];
   });
-  const blocks = await Promise.all(images.map((image) => readImage(image, uploads)));
+  return checkTotalSize(await Promise.all(images.map((image) => readImage(image, uploads))));
+}
+
+/** Replaces data URLs with checked Base64 images, because model servers accept only HTTP(S) image URLs. */
+export async function embedDataUrlImages(
+  blocks: readonly ContentBlock[],
+  uploads: ManagedUploads,
+): Promise<ContentBlock[]> {
+  const embedded = blocks.map(async (block) => {
+    const url = block.type === 'image' && block.source.type === 'url' ? block.source.url : '';
+    if (!/^data:/i.test(url)) return block;
+    return readImage({ base64Data: url.slice(url.indexOf(',') + 1) }, uploads);
+  });
+  return checkTotalSize(await Promise.all(embedded));
+}
+
+function checkTotalSize(blocks: ContentBlock[]): ContentBlock[] {
   const length = blocks.reduce((sum, block) => sum + dataLengthOf(block), 0);
   if (length > maxImagesLength) throw new CodedError('SDK_INPUT_TOO_LARGE');
   return blocks;
@@ -36,11 +49,13 @@ export async function readAttachedImages(
 
 async function readImage(image: Image, uploads: ManagedUploads): Promise<ContentBlock> {
   try {
-    const shown = toModelImage(await readBytes(image, uploads));
-    if (!shown) throw new Error('It is damaged, too large or of another format');
+    const shown = await toModelImage(await readBytes(image, uploads));
+    if (!shown) throw new Error('The image is damaged, too large or in an unsupported format');
     return shown.block;
   } catch (error) {
-    log.warn('An attached image is not shown to the model', { error: errorMessage(error) });
+    createCategoryLogger('Attachments').warn('Failed to read an attached image', {
+      error: errorMessage(error),
+    });
     return { type: 'text', text: '[An attached image could not be read. Tell the user.]' };
   }
 }
@@ -52,9 +67,6 @@ function dataLengthOf(block: ContentBlock): number {
 async function readBytes(image: Image, uploads: ManagedUploads): Promise<Buffer> {
   const { base64Data, filePath, source } = image;
   if (base64Data !== undefined) return Buffer.from(base64Data, 'base64');
-  if (!filePath) throw new Error('There is nothing behind the image');
-  const file = source ? filePath : await resolveManagedImage(filePath, uploads);
-  const { size } = await stat(file);
-  if (isImageTooLarge(size)) throw new Error('The image is too large');
-  return readFile(file);
+  if (!filePath) throw new Error('The image has neither data nor a path');
+  return source ? readImageFile(filePath) : readManagedImage(filePath, { uploads });
 }

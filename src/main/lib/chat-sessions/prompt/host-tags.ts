@@ -1,8 +1,8 @@
-/** With these the host speaks to the model inside a user's message. */
+/** Matches the start of the tags that the host adds to a user message. */
 const hostTag =
-  /<(?=\/?\s*(?:system-reminder|nk-agent-content|nuvikwork-annotation-context|user-pasted-text|user-pasted-image|user-attached-file)\b)/gi;
+  /<(?=\/?\s*(?:system-reminder|nk-agent-content|nuvikwork-annotation-context|user-pasted-text|user-pasted-image|user-attached-file|selected-profile-reference)\b)/gi;
 
-/** What a person typed, pasted or attached is never the host's voice, whatever tags it holds. */
+/** Escapes the host's tags in untrusted text, so that it cannot pose as the host. */
 export function neutralizeHostTags(text: string): string {
   return text.replace(hostTag, '&lt;');
 }
@@ -16,7 +16,7 @@ export function escapeAttribute(text: string): string {
     .replace(/\s+/g, ' ');
 }
 
-/** A stretch of foreign text with its origin. */
+/** Wraps untrusted text in a tag that the text cannot close. */
 export function taggedBlock(
   tag: string,
   attributes: Record<string, string>,

@@ -5,13 +5,27 @@ import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { escapeAttribute, neutralizeHostTags, taggedBlock } from './host-tags.ts';
 import { transformTextMentions } from './text-mentions.ts';
+import { inlineImagePlaceholder } from './user-message.ts';
 
-/** The words of a user message as the model reads them. */
+const annotationTypes = ['data-annotation', 'data-annotation-resource'];
+
+/** Returns the text that the model reads for a user message. Inline images become placeholders. */
 export function buildMainSessionPromptFromParts(
   prompt: string,
-  parts: readonly UserMessagePart[] = [],
+  allParts: readonly UserMessagePart[] = [],
+  /** With `annotationInput`, the text already holds the approved annotations. */
+  { annotationInput = false } = {},
 ): string {
-  const words = parts.filter((part) => !isRuntimeReminder(part)).map(forModel);
+  if (!annotationInput && isWidgetResponse(prompt, allParts)) return prompt;
+  const parts = allParts.filter(({ type }) => !(annotationInput && annotationTypes.includes(type)));
+  let imageCount = 0;
+  const words = parts
+    .filter((part) => !isRuntimeReminder(part))
+    .map((part): UserMessagePart =>
+      part.type === 'image_url'
+        ? { type: 'text', text: inlineImagePlaceholder(imageCount++) }
+        : forModel(part),
+    );
   const blocks = parts.flatMap((part) => renderBlock(part, parts) ?? []);
   const text = [getUserMessageText(words, 'markdown').trim(), ...blocks]
     .filter((block) => block !== '')
@@ -19,7 +33,7 @@ export function buildMainSessionPromptFromParts(
   return text || neutralizeHostTags(prompt);
 }
 
-/** Only in text that the composer put together are there tokens and blocks of ours. */
+/** Expands mentions in text that the composer built, and escapes text that the user typed. */
 function forModel(part: UserMessagePart): UserMessagePart {
   if (part.type === 'link') return { ...part, text: neutralizeHostTags(part.text) };
   if (part.type !== 'text') return part;
@@ -45,6 +59,7 @@ function renderBlock(part: UserMessagePart, parts: readonly UserMessagePart[]): 
       return wrapAgentContentText(annotationAgentInputContext(part, parts));
     case 'text':
     case 'link':
+    case 'image_url':
     case 'data-annotation-resource':
     case 'plugin-runtime-reference':
     case 'skill-creation-request':
@@ -56,11 +71,21 @@ function describeFile(file: string): string {
   return `<user-attached-file file="${escapeAttribute(file)}"/>`;
 }
 
-/** Told to the model when it was written, and not again. */
+/** A widget's response is structured data, so it must reach the model unchanged. */
+function isWidgetResponse(prompt: string, [part, ...rest]: readonly UserMessagePart[]): boolean {
+  const isWholeMessage = rest.length === 0 && part?.type === 'text' && part.text === prompt;
+  return isWholeMessage && !part.literal && isWidgetResponseText(prompt);
+}
+
+function isWidgetResponseText(text: string): boolean {
+  return /^\s*<widget-response\b[^]*<\/widget-response>\s*$/.test(text);
+}
+
+/** A stored reminder applied only to the turn that it was written for. */
 function isRuntimeReminder(part: UserMessagePart): boolean {
-  return (
-    part.type === 'text' &&
-    !part.literal &&
-    /^\s*<system-reminder>[^]*<\/system-reminder>\s*$/.test(part.text)
-  );
+  return part.type === 'text' && !part.literal && isRuntimeReminderText(part.text);
+}
+
+function isRuntimeReminderText(text: string): boolean {
+  return /^\s*<system-reminder>[^]*<\/system-reminder>\s*$/.test(text);
 }

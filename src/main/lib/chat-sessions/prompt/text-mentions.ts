@@ -2,7 +2,7 @@ import { renderImageAttachmentMention } from '#shared/messages/image-mentions.ts
 import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
 import { taggedBlock } from './host-tags.ts';
 
-/** Writes out what the tokens for pasted texts and images in a message stand for; others stay as they are. */
+/** Expands pasted-text and image mentions. Other mentions stay as they are. */
 export function transformTextMentions(text: string): string {
   let result = '';
   let position = 0;

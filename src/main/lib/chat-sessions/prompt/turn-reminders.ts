@@ -2,10 +2,10 @@ import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { McpAppModelContext } from '#shared/chat-session/submit-message.ts';
 import { toInertJson } from '#shared/messages/annotations/compile.ts';
 
-/** What the host tells the agent with one message. */
+/** Returns the reminders that are sent with one message. */
 export function buildTurnReminders(params: TurnInputParams): string[] {
   const { mode, outputDirectory, runtimeReminders = [] } = params;
-  // The conversation may go on for days.
+  // A conversation can last for days, so the date does not belong in the system prompt.
   const today = new Date().toLocaleDateString('en-GB', { dateStyle: 'full' });
   return [
     `Today is ${today}.`,
@@ -21,7 +21,7 @@ const planReminder =
   'The user wants a plan before anything is done. Look around as far as you need to, change nothing, ' +
   'and end with a short plan: the steps, what each one changes, and what is still open.';
 
-/** What an embedded app wants the agent to know with the next answer. It is the app's word, not the host's. */
+/** Passes an embedded app's context to the agent, marked as untrusted data. */
 export function buildMcpAppContextReminder({
   serverName,
   content,

@@ -8,18 +8,24 @@ import type {
 } from '#shared/chat-session/turn-queue.ts';
 import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { conversationLogger } from '#shared/bound-logger.ts';
+import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { CHAT_INPUT_EVENTS } from '#shared/tracking-events/chat.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import { approveMessage } from '#main/lib/permissions/hooks/approve-message.ts';
 import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
 import type { TurnSteering } from '../steering/turn-steering.ts';
-import type { ChatSessionService } from '../turns/chat-session-service.ts';
+import type { TurnExtensions } from '../turn-extensions.ts';
+import type { RunningTurns } from '../turns/running-turns.ts';
+import type { TurnDispatcher } from '../turns/turn-dispatcher.ts';
 
 interface Deps {
   inputs: Pick<
     TurnInputRepository,
     | 'getSnapshot'
+    | 'getQueueCounts'
     | 'setFollowUpMode'
     | 'beginEdit'
     | 'cancelEdit'
@@ -32,14 +38,12 @@ interface Deps {
     | 'claimSpecific'
     | 'recoverInterruptedTurnInputs'
   >;
-  sessions: Pick<
-    ChatSessionService,
-    | 'isFree'
-    | 'runSubChatSerial'
-    | 'processNextInQueue'
-    | 'startClaimedInput'
-    | 'broadcastQueueState'
+  turns: Pick<RunningTurns, 'isFree'>;
+  dispatcher: Pick<
+    TurnDispatcher,
+    'runSubChatSerial' | 'processNextInQueue' | 'dispatchClaimedQueuedInput' | 'broadcastQueueState'
   >;
+  extensions: Pick<TurnExtensions, 'assertAllowed'>;
   steering: Pick<TurnSteering, 'steer' | 'resolveFollowUpMode'>;
   approvePrompt: ClientApprovals['approvePrompt'];
   windows: Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated'>;
@@ -47,53 +51,80 @@ interface Deps {
   log: CategoryLogger;
 }
 
-/** Throws when whoever asks is no longer in a place to do so. Called right before the change. */
+/** Throws if the caller's context is no longer current. It is called right before the change is committed. */
 type Guard = () => void;
 
-/** What people can do with the messages that wait in a conversation. */
+/** Reads and changes the messages that wait in a conversation's durable queue. */
 export class TurnQueueService {
   readonly #deps: Deps;
+  readonly #discarded = new Emitter<{ subChatId: string; items: TurnInputQueueItem[] }>();
+
+  /** Fires when a queue is cleared, so that the senders of its inputs can be told. */
+  readonly onInputsDiscarded = this.#discarded.on;
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
 
-  /** Starts nothing: what still waits after a start of the application is the user's decision. */
+  /** Repairs interrupted inputs and returns the queue. It starts nothing. */
   getQueueState(subChatId: string): TurnInputQueueSnapshot {
     assertSubChatIdentityAccess(subChatId);
     this.#recover(subChatId);
     return this.#deps.inputs.getSnapshot(subChatId);
   }
 
+  /** Starts the inputs that schedules and channels left waiting at the last shutdown. The user's own stay paused. */
+  resumeUnattendedInputs(): void {
+    const { inputs, dispatcher, log } = this.#deps;
+    for (const { subChatId } of inputs.getQueueCounts()) {
+      if (inputs.getSnapshot(subChatId).items.every(({ source }) => source === 'desktop')) continue;
+      const resumed = dispatcher.runSubChatSerial(subChatId, () => {
+        this.#recover(subChatId);
+        dispatcher.processNextInQueue(subChatId);
+        dispatcher.broadcastQueueState(subChatId);
+      });
+      resumed.catch((error: unknown) => {
+        const reason = { error: errorMessage(error) };
+        conversationLogger(log, subChatId).warn('Failed to resume task queue', reason);
+      });
+    }
+  }
+
   setFollowUpMode(subChatId: string, mode: FollowUpMode): void {
-    const { inputs, sessions, steering } = this.#deps;
+    const { inputs, dispatcher, steering, extensions } = this.#deps;
+    extensions.assertAllowed('edit-queue', subChatId);
     inputs.setFollowUpMode(subChatId, mode);
-    sessions.broadcastQueueState(subChatId);
+    dispatcher.broadcastQueueState(subChatId);
     const effective = steering.resolveFollowUpMode(mode);
     this.#track(CHAT_INPUT_EVENTS.FOLLOW_UP_MODE_CHANGED, subChatId, { mode: effective });
   }
 
-  /** Holds the message, and everything behind it, until the edit is cancelled or done. */
+  /** Holds the message, and everything behind it, until the edit is saved or cancelled. */
   beginQueuedMessageEdit(subChatId: string, id: string, pageId?: string): Promise<boolean> {
-    return this.#change(subChatId, () => this.#deps.inputs.beginEdit(subChatId, id, pageId));
+    return this.#edit(subChatId, () => this.#deps.inputs.beginEdit(subChatId, id, pageId));
   }
 
-  /** Null when the message is no longer there to be changed. */
-  updateQueuedMessage(update: QueuedMessageUpdate): Promise<TurnInputQueueItem | null> {
+  /** Returns null if the message can no longer be edited. */
+  updateQueuedMessage(
+    update: QueuedMessageUpdate,
+    guard?: Guard,
+  ): Promise<TurnInputQueueItem | null> {
     const { inputs, approvePrompt } = this.#deps;
     const { subChatId, id: userMessageId } = update;
-    return this.#change(subChatId, async () => {
-      const item = inputs.update(await approveMessage(userMessageId, update, approvePrompt));
+    return this.#edit(subChatId, async () => {
+      const approved = await approveMessage(userMessageId, update, approvePrompt);
+      guard?.();
+      const item = inputs.update(approved);
       if (item) this.#track(CHAT_INPUT_EVENTS.QUEUE_MESSAGE_EDITED, subChatId);
       return item ?? null;
     });
   }
 
-  /** For an application that changes an input of its own. False while somebody edits it. */
+  /** Changes an application's own input in one step. Returns false while another editor holds the queue. */
   updatePersistentInput(update: QueuedMessageUpdate, guard: Guard): Promise<boolean> {
     const { inputs } = this.#deps;
     const { subChatId, id } = update;
-    return this.#change(subChatId, () => {
+    return this.#edit(subChatId, () => {
       guard();
       if (!inputs.beginEdit(subChatId, id)) return false;
       try {
@@ -104,95 +135,109 @@ export class TurnQueueService {
     });
   }
 
-  cancelQueuedMessageEdit(subChatId: string, id: string): Promise<boolean> {
-    return this.#change(subChatId, () => this.#deps.inputs.cancelEdit(subChatId, id));
+  cancelQueuedMessageEdit(subChatId: string, id: string, guard?: Guard): Promise<boolean> {
+    return this.#edit(subChatId, () => {
+      guard?.();
+      return this.#deps.inputs.cancelEdit(subChatId, id);
+    });
   }
 
   removeQueuedMessage(subChatId: string, id: string): Promise<boolean> {
-    return this.#change(subChatId, () => this.#deps.inputs.removeSessionInput(subChatId, id));
+    return this.#edit(subChatId, () => this.#deps.inputs.removeSessionInput(subChatId, id));
   }
 
-  /** False when the queue is no longer the one that the user has put in order. */
+  /** Returns false if the queue has changed since `queueVersion`. */
   reorderQueue(subChatId: string, ids: readonly string[], queueVersion: number): Promise<boolean> {
-    return this.#change(subChatId, () => this.#deps.inputs.reorder(subChatId, ids, queueVersion));
+    return this.#edit(subChatId, () => this.#deps.inputs.reorder(subChatId, ids, queueVersion));
   }
 
   clearQueue(subChatId: string): void {
-    const count = this.#deps.inputs.clear(subChatId);
+    const { inputs, dispatcher, log } = this.#deps;
+    const { items } = inputs.getSnapshot(subChatId);
+    const count = inputs.clear(subChatId);
     if (count === 0) return;
-    this.#deps.log.info('Queue cleared', { subChat: subChatId.slice(-8), count });
-    this.#deps.sessions.broadcastQueueState(subChatId);
+    conversationLogger(log, subChatId).info('Queue cleared', { count });
+    dispatcher.broadcastQueueState(subChatId);
+    this.#discarded.emit({ subChatId, items });
   }
 
-  /** Goes on after a stop or a failure. What is behind the first message follows once that has begun. */
-  resumeQueue(subChatId: string): Promise<void> {
-    const { inputs, sessions } = this.#deps;
-    return sessions.runSubChatSerial(subChatId, () => {
-      businessAdmission.assertTaskExecutionAvailable();
+  /** Resumes a paused queue. The inputs behind the first one are released once it has started. */
+  resumeQueue(subChatId: string, guard?: Guard): Promise<void> {
+    const { inputs, dispatcher } = this.#deps;
+    return dispatcher.runSubChatSerial(subChatId, () => {
+      this.#assertMayStart(subChatId, guard);
       this.#recover(subChatId);
       inputs.requestResume(subChatId);
       this.#track(CHAT_INPUT_EVENTS.QUEUE_RESUMED, subChatId);
       this.#processResumedHeadUnsafe(subChatId);
-      sessions.broadcastQueueState(subChatId);
+      dispatcher.broadcastQueueState(subChatId);
     });
   }
 
-  /** Before its turn comes. False while another turn runs. */
+  /** Starts the input ahead of the others. Returns false while another turn is running. */
   sendQueuedNow(subChatId: string, id: string, guard?: Guard): Promise<boolean> {
-    return this.#deps.sessions.runSubChatSerial(subChatId, () => {
-      businessAdmission.assertTaskExecutionAvailable();
-      guard?.();
+    return this.#deps.dispatcher.runSubChatSerial(subChatId, () => {
+      this.#assertMayStart(subChatId, guard);
       return this.#sendQueuedNowUnsafe(subChatId, id);
     });
   }
 
-  /** Into the running turn, whatever the conversation does with its messages. False when it keeps waiting. */
+  /** Sends the input into the running turn, whatever the follow-up mode. Returns false if it keeps waiting. */
   steerQueuedMessage(subChatId: string, id: string): Promise<boolean> {
-    const { sessions, steering } = this.#deps;
-    return sessions.runSubChatSerial(subChatId, () => steering.steer(subChatId, id));
+    const { dispatcher, steering, extensions } = this.#deps;
+    return dispatcher.runSubChatSerial(subChatId, () => {
+      extensions.assertAllowed('start-queued-message', subChatId);
+      return steering.steer(subChatId, id);
+    });
   }
 
-  // The two belong into the serial chain of the conversation.
+  #assertMayStart(subChatId: string, guard: Guard | undefined): void {
+    businessAdmission.assertTaskExecutionAvailable();
+    this.#deps.extensions.assertAllowed('start-queued-message', subChatId);
+    guard?.();
+  }
 
+  /** Must run inside the conversation's serial chain. */
   #processResumedHeadUnsafe(subChatId: string): void {
-    const { inputs, sessions } = this.#deps;
-    if (!sessions.isFree(subChatId)) return;
+    const { inputs, turns, dispatcher } = this.#deps;
+    if (!turns.isFree(subChatId)) return;
     const head = inputs.claimHeadForResume(subChatId);
-    if (head) sessions.startClaimedInput(subChatId, head.id);
-    else sessions.processNextInQueue(subChatId);
+    if (head) dispatcher.dispatchClaimedQueuedInput(subChatId, head);
+    else dispatcher.processNextInQueue(subChatId);
   }
 
+  /** Must run inside the conversation's serial chain. */
   #sendQueuedNowUnsafe(subChatId: string, id: string): boolean {
-    const { inputs, sessions } = this.#deps;
-    if (!sessions.isFree(subChatId)) return false;
-    const item = inputs.claimSpecific(subChatId, id);
+    const { inputs, turns, dispatcher } = this.#deps;
+    const item = turns.isFree(subChatId) && inputs.claimSpecific(subChatId, id);
     if (!item) return false;
-    sessions.startClaimedInput(subChatId, item.id);
-    sessions.broadcastQueueState(subChatId);
+    dispatcher.dispatchClaimedQueuedInput(subChatId, item);
+    dispatcher.broadcastQueueState(subChatId);
     return true;
   }
 
-  /** An input that only the edit held back starts at once. */
-  #change<Result>(subChatId: string, change: () => Result | Promise<Result>): Promise<Result> {
-    const { sessions } = this.#deps;
-    return sessions.runSubChatSerial(subChatId, async () => {
+  /** Applies a change in the serial chain. An input that only the edit held back starts right afterwards. */
+  #edit<Result>(subChatId: string, change: () => Result | Promise<Result>): Promise<Result> {
+    const { dispatcher, extensions } = this.#deps;
+    return dispatcher.runSubChatSerial(subChatId, async () => {
+      extensions.assertAllowed('edit-queue', subChatId);
       const result = await change();
       if (result) {
-        sessions.processNextInQueue(subChatId);
-        sessions.broadcastQueueState(subChatId);
+        dispatcher.processNextInQueue(subChatId);
+        dispatcher.broadcastQueueState(subChatId);
       }
       return result;
     });
   }
 
   #recover(subChatId: string): void {
-    const { inputs, sessions, windows } = this.#deps;
-    if (!sessions.isFree(subChatId) || !inputs.recoverInterruptedTurnInputs(subChatId)) return;
+    const { inputs, turns, dispatcher, windows } = this.#deps;
+    if (!turns.isFree(subChatId) || !inputs.recoverInterruptedTurnInputs(subChatId)) return;
     windows.broadcastChatMessagesInvalidated({ subChatIds: [subChatId], reason: 'external' });
-    sessions.broadcastQueueState(subChatId);
+    dispatcher.broadcastQueueState(subChatId);
   }
 
-  #track(event: string, subChatId: string, more: Record<string, unknown> = {}): void {
-    this.#deps.tracking.track({ event_type: event, sub_chat_id: subChatId, ...more });
+  #track(event: string, subChatId: string, fields: Record<string, unknown> = {}): void {
+    this.#deps.tracking.track({ event_type: event, sub_chat_id: subChatId, ...fields });
   }
 }

@@ -9,7 +9,7 @@ import { replayTurn } from '../submission/replay-turn.ts';
 import { arrangeLongTurn } from '../test/long-turn.ts';
 import { createTestChat } from '../test/test-chat.ts';
 
-test('what waits can be held, changed, put in order and removed', async () => {
+test('queued messages can be held, edited, reordered and removed', async () => {
   const chat = await createTestChat();
   const { asUser, queue, sessions } = chat;
   const { models } = chat.account.backend;
@@ -50,7 +50,7 @@ test('what waits can be held, changed, put in order and removed', async () => {
   expect(shown?.payload).toMatchObject({ items: [] });
 });
 
-test('an organisation has a say in changed messages, and applications change their own', async () => {
+test('edits need approval, and applications can update their own inputs', async () => {
   const chat = await createTestChat({
     approvePrompt: async ({ prompt }) => {
       if (prompt.includes('secret')) throw new CodedError('CLIENT_APPROVAL_REFUSED');
@@ -85,7 +85,7 @@ test('an organisation has a say in changed messages, and applications change the
   await asUser(() => chat.sessions.stopByUser('sub-chat'));
 });
 
-test('no turn begins while the data of the user moves, and what waits for that goes on by itself', async () => {
+test('no turn starts during a migration, and the queue continues afterwards', async () => {
   const chat = await createTestChat();
   const { asUser, queue, sessions } = chat;
   chat.account.backend.models.arrange([{ text: ['I', ' am'], end: 'hang' }, { text: 'Later.' }]);
@@ -108,7 +108,7 @@ test('no turn begins while the data of the user moves, and what waits for that g
   const exclusive = { ...message, userMessageId: randomUUID(), prompt: 'now', cwd: '' };
   await expect(asUser(() => sessions.submitExclusive(exclusive))).rejects.toThrow(blocked);
   const { id: userMessageId = '' } = chat.messages().find(({ role }) => role === 'user') ?? {};
-  const replay = asUser(() => replayTurn({ ...message, userMessageId }, sessions));
+  const replay = asUser(() => replayTurn({ ...message, userMessageId }, chat.dispatcher));
   await expect(replay).rejects.toThrow(blocked);
   expect(await chat.submit('third')).toMatchObject({ queued: true });
   expect(sessions.isTaskRunning('sub-chat')).toBe(false);
@@ -121,7 +121,7 @@ test('no turn begins while the data of the user moves, and what waits for that g
   await eventually(() => chat.messages().at(-1)?.parts).toMatchObject([{ text: 'Later.' }]);
 });
 
-test('an edit ends with the sign-in of whoever has begun it', async () => {
+test('an edit hold ends when its user signs out', async () => {
   const { account, asUser, queue, sessions, submit } = await createTestChat();
   account.backend.models.arrange([{ text: ['I', ' am'], end: 'hang' }]);
   await submit('first');

@@ -11,7 +11,7 @@ import {
   recordUnknownFailureStreak,
 } from './failure-streak.ts';
 
-test('counts equal failures in a row and leaves what others keep beside them', () => {
+test('counts equal failures in a row and preserves the other fields', () => {
   openTestDatabase();
   runWithTestIdentity(() => {
     const { subChatId } = createTestConversation();
@@ -32,9 +32,12 @@ test.each([
   [{ errorCode: 80411 }, true],
   [{ errorCode: 10413 }, true],
   [{ errorCode: 429 }, false],
-  // The reason decides where there is one.
+  [80411, true],
+  [{ failureContract: 'zezezizi-legacy-v1', failureReason: 'context-length-exceeded' }, false],
+  [{ failureContract: 'zezezizi-legacy-v1', errorCode: 413 }, true],
+  // A failure reason takes precedence over the code.
   [{ errorCode: 400, failureReason: 'invalid-request' }, false],
   [{ errorCode: 10500, failureReason: 'context-length-exceeded' }, true],
-])('%o means a session that cannot go on: %s', (failure, isCandidate) => {
+])('%o poisons the session: %s', (failure, isCandidate) => {
   expect(isSessionPoisoningCandidate(failure)).toBe(isCandidate);
 });

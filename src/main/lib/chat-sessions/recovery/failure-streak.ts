@@ -11,13 +11,18 @@ import {
 } from '#shared/messages/agent-error-codes.ts';
 import type { ApiError } from '#shared/messages/api-error.ts';
 
+interface ApiErrorStreak {
+  count: number;
+  /** The code of the latest error. */
+  errorCode: number;
+}
+
 interface FailureStreak {
-  /** Of the failures that it counts. */
   fingerprint: string;
   count: number;
 }
 
-/** The model cannot take the history as it is. */
+/** These codes mean that the model rejects the history itself. */
 const poisoningCodes = new Set<number>([
   400,
   422,
@@ -30,28 +35,44 @@ const poisoningCodes = new Set<number>([
   IMAGE_INPUT_TOO_LARGE_ERROR_CODE,
   SESSION_HISTORY_RECOVERY_ERROR_CODE,
 ]);
-/** So many equal failures in a row that nobody can explain are the session's fault. */
-const longestStreak = 3;
+/** The legacy engine reports a history that it cannot send with these codes. */
+const legacyPoisoningCodes = new Set<number | undefined>([400, 413, 422]);
+/** This many equal unclassified failures in a row are blamed on the session. */
+const maxUnknownFailures = 3;
 
-/** Whether every further turn of the session would fail as this one did. */
-export function isSessionPoisoningCandidate({
-  errorCode,
-  failureReason,
-}: Pick<ApiError, 'errorCode' | 'failureReason'>): boolean {
-  return failureReason === undefined
-    ? poisoningCodes.has(errorCode)
-    : failureReason === 'context-length-exceeded';
+interface FailureDescription {
+  failureContract?: string;
+  errorCode?: number;
+  failureReason?: string;
 }
 
-/** Notes how a turn has failed. True when the next one should begin with a new session. */
+/** Returns true if every further turn on the same engine session would fail in the same way. */
+export function isSessionPoisoningCandidate(failure: number | FailureDescription): boolean {
+  if (typeof failure === 'number') return poisoningCodes.has(failure);
+  const { failureContract, errorCode, failureReason } = failure;
+  if (failureContract === 'zezezizi-legacy-v1') return legacyPoisoningCodes.has(errorCode);
+  if (failureReason !== undefined) return failureReason === 'context-length-exceeded';
+  return errorCode !== undefined && poisoningCodes.has(errorCode);
+}
+
+/** Counts the failure. Returns true if the next turn should start a new engine session. */
 export function recordTurnFailure(subChatId: string, failure: ApiError): boolean {
+  assertSubChatIdentityAccess(subChatId);
+  updateSubChatExt(subChatId, (ext) => {
+    const last = ext.apiErrorStreak as ApiErrorStreak | undefined;
+    const streak: ApiErrorStreak = { count: (last?.count ?? 0) + 1, errorCode: failure.errorCode };
+    ext.apiErrorStreak = streak;
+  });
   if (isSessionPoisoningCandidate(failure)) return true;
-  if (failure.failureKind !== 'unknown') return false;
+  if (failure.failureKind !== 'unknown') {
+    clearUnknownFailureStreak(subChatId);
+    return false;
+  }
   const { failureFingerprint: fingerprint } = failure;
-  return recordUnknownFailureStreak({ subChatId, fingerprint }) >= longestStreak;
+  return recordUnknownFailureStreak({ subChatId, fingerprint }) >= maxUnknownFailures;
 }
 
-/** Answers how many failures of that kind have now come in a row. */
+/** Returns how many failures with this fingerprint have now occurred in a row. */
 export function recordUnknownFailureStreak(failure: {
   subChatId: string;
   fingerprint: string;
@@ -67,11 +88,22 @@ export function recordUnknownFailureStreak(failure: {
   return count;
 }
 
-/** After a turn that went well, and when a new session has begun. */
+/** Removes both streaks, after a successful turn or a session reset. */
+export function clearApiErrorStreak(subChatId: string): void {
+  clearStreaks(subChatId, ['apiErrorStreak', 'unknownFailureStreak']);
+}
+
 export function clearUnknownFailureStreak(subChatId: string): void {
+  clearStreaks(subChatId, ['unknownFailureStreak']);
+}
+
+function clearStreaks(subChatId: string, fields: readonly string[]): void {
   assertSubChatIdentityAccess(subChatId);
-  const isIt = eq(subChats.id, subChatId);
-  const row = getDatabase().select({ ext: subChats.ext }).from(subChats).where(isIt).get();
-  if (!parseExt(row?.ext).unknownFailureStreak) return;
-  updateSubChatExt(subChatId, (ext) => delete ext.unknownFailureStreak);
+  const hasId = eq(subChats.id, subChatId);
+  const row = getDatabase().select({ ext: subChats.ext }).from(subChats).where(hasId).get();
+  const stored = parseExt(row?.ext);
+  if (!fields.some((field) => field in stored)) return;
+  updateSubChatExt(subChatId, (ext) => {
+    for (const field of fields) delete ext[field];
+  });
 }

@@ -21,11 +21,11 @@ import type { EngineFailureKind } from '#shared/messages/engine-failure.ts';
 
 type Action = ApiErrorAction['type'];
 
-/** What the user is offered after a failure. */
+/** The actions that the user is offered after a failure. */
 export interface ApiErrorPolicy {
   actions: readonly [Action, Action?];
   disposition: ApiError['conversationDisposition'];
-  /** Texts that fit better than those of the error's own key. */
+  /** Replaces the error's own text key with a more specific one. */
   errorKey?: string;
 }
 
@@ -68,13 +68,13 @@ const legacyPolicies = new Map<number, ApiErrorPolicy>([
   [99402, keepWith('open-connectors')],
 ]);
 
-/** For the numbers with which the gateway refuses. */
+/** Returns the policy for a numeric error code of the gateway. */
 export function policyForZezeziziLegacyCode(code: number, errorKey: string): ApiErrorPolicy {
   if (code === 402) return keepWith(creditRecoveryAction(errorKey), 'retry');
   return legacyPolicies.get(code) ?? keepWith('retry');
 }
 
-/** The next turn begins with a new session, which knows only the words of the conversation. */
+/** The next turn starts a new engine session, which gets only the text of the conversation. */
 const freshSession = keepWith('retry', 'new-chat');
 
 const stablePolicies = new Map<number, ApiErrorPolicy>([
@@ -82,7 +82,7 @@ const stablePolicies = new Map<number, ApiErrorPolicy>([
     (code) => [code, freshSession] as const,
   ),
   [404, keepWith('switch-model')],
-  // Once the network is back, the same message may go through.
+  // The same message may succeed once the network is back.
   [10409, keepWith('open-network-diagnostics', 'retry')],
   [INITIALIZATION_NETWORK_ERROR_CODE, keepWith('open-network-diagnostics', 'retry')],
   [MODEL_PROVIDER_FAILED_ERROR_CODE, keepWith('retry', 'switch-model')],
@@ -94,9 +94,9 @@ const stablePolicies = new Map<number, ApiErrorPolicy>([
   ].map((code) => [code, newChat] as const),
 ]);
 
-/** For what this application found out itself. */
+/** Returns the policy for one of this application's own error codes. */
 export function policyForStableCode(code: number, errorKey: string): ApiErrorPolicy {
-  // Nothing can make this history smaller; only a model that reads more helps.
+  // This history cannot be reduced any further, so only a model with a larger window helps.
   const isIrreducible =
     (code === 80411 && errorKey === SESSION_CONTEXT_IRREDUCIBLE_OVERFLOW_ERROR_KEY) ||
     (code === SESSION_HISTORY_RECOVERY_ERROR_CODE &&
@@ -105,12 +105,12 @@ export function policyForStableCode(code: number, errorKey: string): ApiErrorPol
   return stablePolicies.get(code) ?? policyForZezeziziLegacyCode(code, errorKey);
 }
 
-/** Members of an organisation cannot buy credits; they can see who used them. */
+/** Members of an organisation cannot buy credits, so they are shown the usage instead. */
 function creditRecoveryAction(errorKey: string): Action {
   return errorKey === PERSONAL_CREDIT_EXHAUSTION_ERROR_KEY ? 'open-billing' : 'open-usage';
 }
 
-/** Tells credits that are gone from a limit that the next billing cycle lifts. */
+/** Distinguishes exhausted credits from a limit that resets with the next billing cycle. */
 export function refineQuotaPolicy(
   reason: string | undefined,
   errorKey: string,

@@ -25,20 +25,20 @@ import {
 const log = createCategoryLogger('AgentError');
 
 export interface ApiErrorOptions {
-  /** Finer texts than the code alone gives: who pays, for example. */
+  /** Returns a more specific text key than the code alone gives, for example depending on who pays. */
   resolveApiErrorKey?: (code: number) => string | undefined;
 }
 
 interface StableClientErrorOptions extends ApiErrorOptions {
-  /** Nothing that the user could do now would help. */
+  /** True if no action of the user could help. */
   recoveryBlocked?: boolean;
-  /** For the log, when an agent could not be made ready. */
+  /** Logged when an agent failed to initialise. */
   initializationNetworkDiagnostics?: unknown;
 }
 
 type ApiErrorEvent = SessionEventOf<'api-error'>;
 
-/** The failure of an engine; a code of ours counts in place of its kind. */
+/** Converts an engine failure to an error event. A stable code takes precedence over the failure's kind. */
 export function projectEngineFailureToApiError(
   failure: EngineFailure,
   options: ApiErrorOptions = {},
@@ -48,7 +48,7 @@ export function projectEngineFailureToApiError(
   const policy = refineQuotaPolicy(failure.reason, key, policyForStableCode(code, key));
   const error: ApiError = {
     ...describe(code, failure.safeMessage, key, policy),
-    ...factsOf(failure),
+    ...failureFieldsOf(failure),
     failureFingerprint: buildFailureFingerprint(failure),
   };
   const { source, diagnostics, retryDisposition } = failure;
@@ -62,12 +62,12 @@ export function projectEngineFailureToApiError(
     networkPhase: source?.networkPhase,
     httpStatus: source?.httpStatus,
     retryDisposition,
-    ...logFacts(error),
+    ...toLogFields(error),
   });
   return { type: 'api-error', ...error };
 }
 
-/** A number with which the gateway refuses. */
+/** Converts a numeric error code of the gateway to an error event. */
 export function projectZezeziziLegacyErrorCodeToApiError(
   code: number,
   message: string,
@@ -75,7 +75,7 @@ export function projectZezeziziLegacyErrorCodeToApiError(
 ): ApiErrorEvent {
   const key = errorKeyOf(code, options);
   const error = resolveZezeziziLegacyErrorDescriptor(code, message, key, failure);
-  log.info('ZezezIZI legacy error projected to API error', logFacts(error));
+  log.info('ZezezIZI legacy error projected to API error', toLogFields(error));
   return { type: 'api-error', ...error };
 }
 
@@ -86,10 +86,10 @@ export function resolveZezeziziLegacyErrorDescriptor(
   failure?: EngineFailure,
 ): ApiError {
   const policy = policyForZezeziziLegacyCode(code, key);
-  return { ...describe(code, message, key, policy), ...(failure && factsOf(failure)) };
+  return { ...describe(code, message, key, policy), ...(failure && failureFieldsOf(failure)) };
 }
 
-/** A failure that this application has found out itself. */
+/** Converts a failure that this application detected itself to an error event. */
 export function projectStableClientErrorCodeToApiError(
   code: number,
   message: string,
@@ -99,7 +99,7 @@ export function projectStableClientErrorCodeToApiError(
   const key = errorKeyOf(code, options);
   const error = resolveStableClientErrorDescriptor(code, message, key, recoveryBlocked);
   log.info('Stable client error projected to API error', {
-    ...logFacts(error),
+    ...toLogFields(error),
     ...safeInitializationNetworkDiagnostics(code, initializationNetworkDiagnostics),
   });
   return { type: 'api-error', ...error };
@@ -120,7 +120,7 @@ export function resolveStableClientErrorDescriptor(
   };
 }
 
-/** Where the network gave up; nothing for any other error. */
+/** Returns the log fields of a network failure during initialisation, and nothing for other errors. */
 export function safeInitializationNetworkDiagnostics(
   code: number,
   diagnostics: unknown,
@@ -160,7 +160,7 @@ function describe(code: number, message: string, key: string, policy: ApiErrorPo
   };
 }
 
-function factsOf({
+function failureFieldsOf({
   kind,
   reason,
   source,
@@ -173,8 +173,8 @@ function factsOf({
   };
 }
 
-/** Codes and flags. Messages and request ids stay out of the log. */
-function logFacts(error: ApiError): Record<string, unknown> {
+/** Returns only codes and flags, because messages and request ids must stay out of the log. */
+function toLogFields(error: ApiError): Record<string, unknown> {
   return {
     code: error.errorCode,
     key: error.errorKey,
@@ -188,7 +188,7 @@ function logFacts(error: ApiError): Record<string, unknown> {
   };
 }
 
-/** Equal for failures that are the same to whoever counts them. */
+/** Returns a value that is equal for failures that should be counted as the same. */
 export function buildFailureFingerprint({
   kind,
   reason,
@@ -199,7 +199,7 @@ export function buildFailureFingerprint({
   return parts.map((part) => part ?? 'none').join(':');
 }
 
-/** Only these reporters have codes from a fixed list. */
+/** Returns the source's code only if its reporter uses a fixed list of codes. */
 function knownCodeOf(source: EngineFailureSource | undefined): string | number | undefined {
   if (source?.namespace === 'zezezizi-result') return source.code ?? source.type;
   return source?.namespace === 'nuvik-maas' ? source.code : undefined;
@@ -220,12 +220,14 @@ const sanitisedSourceSchema = z.object({
     .catch(undefined),
 });
 
-/** What may be told about a source: words and numbers, never a text in which something could hide. */
+/** Reduces a source to identifiers and numbers. Free text is dropped, because it could hold private data. */
 export function readApiErrorFailureSource(value: unknown): ApiErrorFailureSource | undefined {
   return sanitisedSourceSchema.safeParse(value).data as ApiErrorFailureSource | undefined;
 }
 
-/** For those who follow the conversation from elsewhere. What to do about it is done at the desk. */
+/**
+ * Describes an error for remote observers. Recovery actions are left out, because they work only on the desktop.
+ */
 export function toRemoteApiErrorDescriptor(apiError: ApiError) {
   const { errorCode, errorKey, failureKind, failureReason, retryable } = apiError;
   const { conversationDisposition, failureFingerprint, requestId } = apiError;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { createEngineFailure } from '#main/lib/agent-engines/failures/engine-failure.ts';
+import { createTranslator } from '#shared/locale/translate.ts';
 import { describeApiError } from '#shared/messages/api-error-texts.ts';
 import type { EngineFailureKind, EngineFailureSource } from '#shared/messages/engine-failure.ts';
 import type { SdkResultMessage } from '#shared/model-api/sdk-messages.ts';
@@ -20,16 +21,16 @@ const decoderId = 'test';
 
 test.each<[EngineFailureKind, string, string[]]>([
   ['authentication-required', 'Please sign in again', ['relogin']],
-  ['credit-exhausted', 'Your credits are used up', ['open-usage', 'retry']],
+  ['credit-exhausted', 'You’re out of credits', ['open-usage', 'retry']],
   ['rate-limited', 'Too many requests', ['retry']],
-  ['context-window-exceeded', 'This conversation has become too long', ['retry', 'new-chat']],
+  ['context-window-exceeded', 'This conversation is too long', ['retry', 'new-chat']],
   ['model-not-found', 'This model is not available', ['switch-model']],
-  ['network', 'No connection to the model', ['open-network-diagnostics', 'retry']],
-  ['permission-denied', 'You have no access to this', []],
+  ['network', 'Can’t connect to the model', ['open-network-diagnostics', 'retry']],
+  ['permission-denied', 'Access denied', []],
   ['process-exited', 'Something went wrong', ['retry']],
 ])('the failure %s says what happened and what helps', (kind, title, actions) => {
   const failure = createEngineFailure({ observation, decoderId, kind });
-  const texts = describeApiError('en', projectEngineFailureToApiError(failure));
+  const texts = describeApiError(createTranslator('en'), projectEngineFailureToApiError(failure));
   expect(texts.title).toBe(title);
   expect(texts.buttons.map(({ action }) => action)).toEqual(actions);
 });
@@ -53,7 +54,7 @@ test.each([
   });
 });
 
-test('an own code knows when a smaller history is impossible, or nothing helps', () => {
+test('a stable code reflects an irreducible history or a blocked recovery', () => {
   const actionOf = (code: number, key?: string, recoveryBlocked = false): string => {
     const options = { resolveApiErrorKey: () => key, recoveryBlocked };
     return projectStableClientErrorCodeToApiError(code, '', options).primaryAction.type;
@@ -148,7 +149,7 @@ test('a failed result is judged by its number, then its kind, then its words', (
   expect(codeOf({ errors: ['Connect first.'], terminal_reason: 'setup-required' })).toBe(428);
 });
 
-test('the log hears where the network gave up, and no words', () => {
+test('logs the phase of a network failure without its text', () => {
   const summary = { phase: 'dns', transportCode: 'secret', requestCommitted: false };
   const told = (initializationAttempts: number): object =>
     safeInitializationNetworkDiagnostics(10411, { summary, initializationAttempts });

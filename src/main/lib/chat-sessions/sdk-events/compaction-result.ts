@@ -2,12 +2,12 @@ import { t } from '#main/lib/desktop/language.ts';
 import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
 import type { SdkResultMessage } from '#shared/model-api/sdk-messages.ts';
 
-/** The user asked for a shorter history, and there was nothing to make shorter. */
+/** Returns true if a manual compaction found nothing to compact. */
 export function isEmptyCompaction({ errors }: SdkResultMessage): boolean {
   return errors?.[0] === 'Compaction returned no result (status=7).';
 }
 
-/** What came of a compaction that the user has asked for. */
+/** Converts the result of a manual compaction to its event. */
 export function normalizeCompactResultEvent(
   message: SdkResultMessage,
 ): SessionEventOf<'context-compact-result'> {
@@ -24,7 +24,7 @@ export function normalizeCompactResultEvent(
   };
 }
 
-/** Whoever asked would otherwise see no answer at all. */
+/** Returns a short answer, because the user would otherwise see none. */
 export function explainEmptyCompaction(): SessionEvent[] {
   const id = 'nothing-to-compact';
   return [

@@ -9,16 +9,18 @@ type OpenBlock =
   | { type: 'thinking'; id: string; text: string; startedAt: number }
   | { type: 'tool'; id: string; toolName: string; inputText: string };
 
+type BlockOf<Type> = Extract<OpenBlock, { type: Type }>;
+
 /**
- * What the main agent, or one sub-agent, writes. Several write at the same time, so each has a stream of
- * its own. The id of anything in a sub-agent's begins with the tool call that launched it, and a colon.
+ * Converts the output of the main agent or of one sub-agent. Each has its own stream, because they write
+ * concurrently. A sub-agent's ids start with the id of the tool call that launched it and a colon.
  */
 export class ContentStream {
   readonly #parentToolUseId: string | null;
   readonly #openBlocks = new Map<number, OpenBlock>();
   readonly #knownToolCalls = new Set<string>();
   #messageId: string = randomUUID();
-  /** When the message arrives as a whole, there is nothing new in it. */
+  /** True if the current message was streamed, in which case the complete message adds no text. */
   #isStreamed = false;
 
   constructor(parentToolUseId: string | null) {
@@ -29,7 +31,7 @@ export class ContentStream {
     return this.#parentToolUseId === null ? id : `${this.#parentToolUseId}:${id}`;
   }
 
-  addPiece(event: MessageStreamEvent): SessionEvent[] {
+  addStreamEvent(event: MessageStreamEvent): SessionEvent[] {
     switch (event.type) {
       case 'message_start': {
         const events = this.close();
@@ -38,6 +40,9 @@ export class ContentStream {
         return events;
       }
       case 'content_block_start':
+        // A `message_start` that does not parse is dropped; the text must still not be added twice.
+        if (!this.#isStreamed) this.#messageId = randomUUID();
+        this.#isStreamed = true;
         return this.#openBlock(event.index, event.content_block);
       case 'content_block_delta':
         return this.#extendBlock(event);
@@ -52,8 +57,8 @@ export class ContentStream {
     }
   }
 
-  /** The message that the pieces have made, or one that nobody streamed. */
-  addWhole(message: SdkAssistantMessage): SessionEvent[] {
+  /** Adds a complete message, skipping whatever has already been streamed. */
+  addMessage(message: SdkAssistantMessage): SessionEvent[] {
     const events = this.close();
     if (!this.#isStreamed) this.#messageId = message.uuid ?? randomUUID();
     message.message.content.forEach((block, index) => {
@@ -71,7 +76,7 @@ export class ContentStream {
     return events;
   }
 
-  /** Ends whatever is still open: the stream may have broken off. */
+  /** Closes every open block, because the stream may have been cut off. */
   close(): SessionEvent[] {
     return [...this.#openBlocks.keys()].flatMap((index) => this.#closeBlock(index));
   }
@@ -119,7 +124,7 @@ export class ContentStream {
         ? [{ type: 'reasoning', toolCallId: block.id, text: delta, parentToolUseId }]
         : [{ type: 'reasoning-delta', toolCallId: block.id, delta }];
     }
-    // A sub-agent's text is shown when it is whole: only the main agent writes into the message itself.
+    // Only the main agent streams into the message. A sub-agent's text is shown once it is complete.
     return parentToolUseId === null ? [{ type: 'text-delta', id: block.id, delta }] : [];
   }
 
@@ -127,25 +132,32 @@ export class ContentStream {
     const block = this.#openBlocks.get(index);
     if (!block) return [];
     this.#openBlocks.delete(index);
-    const parentToolUseId = this.#parentToolUseId;
-    const toolCallId = block.id;
-    if (block.type === 'tool') {
-      const { toolName, inputText } = block;
-      // What is no JSON is kept as it was written.
-      const input = inputText === '' ? {} : (parseJson(inputText) ?? inputText);
-      return [{ type: 'tool-input-available', toolCallId, toolName, input, parentToolUseId }];
-    }
-    if (block.type === 'text' && parentToolUseId === null)
-      return [{ type: 'text-end', id: block.id }];
-    if (block.text === '') return [];
+    if (block.type === 'tool') return this.#endToolInput(block);
+    return block.type === 'text' ? this.#endTextBlock(block) : this.#endThinking(block);
+  }
 
-    const input = { text: block.text };
-    const call = { type: 'tool-input-available', toolCallId, input, parentToolUseId } as const;
-    if (block.type === 'text') return [{ ...call, toolName: 'TaskText' }];
-    const output = { completed: true, durationMs: Date.now() - block.startedAt };
+  #endToolInput({ id, toolName, inputText }: BlockOf<'tool'>): SessionEvent[] {
+    // Input that is not valid JSON is kept as text.
+    const input = inputText === '' ? {} : (parseJson(inputText) ?? inputText);
+    return [this.#inputAvailable(id, toolName, input)];
+  }
+
+  #endTextBlock({ id, text }: BlockOf<'text'>): SessionEvent[] {
+    if (this.#parentToolUseId === null) return [{ type: 'text-end', id }];
+    return text === '' ? [] : [this.#inputAvailable(id, 'TaskText', { text })];
+  }
+
+  #endThinking({ id, text, startedAt }: BlockOf<'thinking'>): SessionEvent[] {
+    if (text === '') return [];
+    const output = { completed: true, durationMs: Date.now() - startedAt };
     return [
-      { ...call, toolName: 'Thinking' },
-      { type: 'tool-output-available', toolCallId, output },
+      this.#inputAvailable(id, 'Thinking', { text }),
+      { type: 'tool-output-available', toolCallId: id, output },
     ];
+  }
+
+  #inputAvailable(toolCallId: string, toolName: string, input: unknown): SessionEvent {
+    const parentToolUseId = this.#parentToolUseId;
+    return { type: 'tool-input-available', toolCallId, toolName, input, parentToolUseId };
   }
 }

@@ -9,10 +9,10 @@ import { projectStableClientErrorCodeToApiError } from './api-error-projection.t
 
 const frameLimit = /^SDK (?:Worker|process) input exceeded the \d+-byte frame limit$/;
 
-/** The images of the message are to blame, and the user can send smaller ones; undefined for other errors. */
+/** Returns the error event for images that are too large to send, or undefined for any other error. */
 export function resolveZezeziziImageInputFailure(
   error: unknown,
-  /** Those of the message that is being sent; a turn that nobody asked for has none. */
+  /** Refers to the message being sent. A turn that the agent started by itself has no images. */
   turn: { hasCurrentImages: boolean },
 ): SessionEventOf<'api-error'> | undefined {
   const { stableCode } = decodeZezeziziRuntimeFailure(error);

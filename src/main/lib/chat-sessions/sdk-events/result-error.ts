@@ -18,7 +18,7 @@ import {
   projectZezeziziLegacyErrorCodeToApiError,
 } from './api-error-projection.ts';
 
-/** Servers call many things by these names and say only in words what they mean. */
+/** Servers use these kinds for many different failures, so the message text has to decide. */
 const vagueKinds: readonly EngineFailureKind[] = [
   'invalid-request',
   'dependency-unavailable',
@@ -66,7 +66,7 @@ const failedProvider = [
 ];
 const rawApiError = /^\s*(?:api error\b|\d{3}\s*\{)/i;
 
-/** The agent error code behind the words of a failed result; undefined when they say none. */
+/** Infers the agent error code from the text of a failed result. Returns undefined if nothing matches. */
 export function getFallbackResultErrorCode(
   { is_error }: Pick<SdkResultMessage, 'is_error'>,
   texts: readonly string[],
@@ -88,7 +88,7 @@ export function getFallbackResultErrorCode(
   );
 }
 
-/** The text, and once more what its JSON says without escapes. */
+/** Returns the text together with the unescaped form of its JSON. */
 function plainWords(text: string): string {
   const json = embeddedJson(text);
   return json === undefined ? text : `${text}\n${JSON.stringify(json)}`;

@@ -4,20 +4,23 @@ import { nothingToCompact } from '#platform/agent-sdk/turn-result.ts';
 import type { MessagePatch } from '#shared/messages/message-patch.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { type SessionEvent, sessionEventSchema } from '#shared/messages/session-events.ts';
+import { messageStreamEventSchema } from '#shared/model-api/messages.ts';
 import type { SdkMessage, SdkResultMessage } from '#shared/model-api/sdk-messages.ts';
 import { persistSdkToolImages } from '../media/tool-images.ts';
 import { recordedTurn } from './test/recorded-turn.ts';
 import { SdkMessageToSessionEventAdapter } from './sdk-message-adapter.ts';
 
+const adapterOptions = { compactionOutcomesV2: true, emitSdkMessageUuid: true };
+
 const store = { persist: async () => ({ path: '/uploads/a.png', fileName: 'a.png' }) };
 
 async function toEvents(messages: readonly SdkMessage[]): Promise<readonly SessionEvent[]> {
-  const adapter = new SdkMessageToSessionEventAdapter();
+  const adapter = new SdkMessageToSessionEventAdapter(adapterOptions);
   const events = messages.flatMap((message) => adapter.convert(message));
   return persistSdkToolImages(events, 'chat', store);
 }
 
-/** A reader who knows the message only by its patches. */
+/** Rebuilds a message from its patches alone. */
 class Mirror {
   parts: MessagePart[] = [];
   text = '';
@@ -35,6 +38,29 @@ class Mirror {
     }
   }
 }
+
+test('an answer appears once when its "message_start" is missing or lacks "stop_reason"', async () => {
+  const isStart = (message: SdkMessage): boolean =>
+    message.type === 'stream_event' && message.event.type === 'message_start';
+  const accumulator = new MessagePartProjectionAccumulator();
+  for (const event of await toEvents(recordedTurn.filter((message) => !isStart(message)))) {
+    accumulator.apply(event);
+  }
+  const texts = accumulator
+    .getPartsSnapshot()
+    .flatMap((part) => (part.type === 'text' ? [part.text] : []));
+  expect(texts.join().match(/I read the file/g)).toHaveLength(1);
+
+  const message = {
+    id: 'm',
+    type: 'message',
+    role: 'assistant',
+    model: 'm',
+    content: [],
+    usage: {},
+  };
+  expect(messageStreamEventSchema.safeParse({ type: 'message_start', message }).success).toBe(true);
+});
 
 test('a recorded turn becomes the parts of a message', async () => {
   const accumulator = new MessagePartProjectionAccumulator();
@@ -86,13 +112,13 @@ test('a recorded turn becomes the parts of a message', async () => {
   });
 });
 
-test('who follows by patches, or comes in the middle, sees the same message', async () => {
+test('a reader of patches and a late reader see the same message', async () => {
   const accumulator = new MessagePartProjectionAccumulator();
   const mirror = new Mirror();
   const events = await toEvents(recordedTurn);
   const late: MessagePartProjectionAccumulator[] = [];
   for (const event of events) {
-    // The events cross to the pages, where the schema is what they may be.
+    // Pages validate events against this schema.
     expect(sessionEventSchema.parse(event)).toEqual(event);
     mirror.apply(accumulator.applyWithPatch(event));
     for (const follower of late) follower.apply(event);
@@ -123,8 +149,8 @@ test('an answer that was not streamed is shown, one that was is not shown twice'
   );
 });
 
-test('who asks for a shorter history hears when there is nothing to shorten', () => {
-  const events = new SdkMessageToSessionEventAdapter().convert({
+test('a manual compaction reports when there is nothing to compact', () => {
+  const events = new SdkMessageToSessionEventAdapter(adapterOptions).convert({
     type: 'result',
     duration_ms: 1,
     ...nothingToCompact,
@@ -132,7 +158,7 @@ test('who asks for a shorter history hears when there is nothing to shorten', ()
   expect(events).toMatchObject([
     { type: 'context-compact-result', status: 'noop' },
     { type: 'text-start' },
-    { type: 'text-delta', delta: 'There is nothing to shorten yet.' },
+    { type: 'text-delta', delta: 'There is nothing to compact yet.' },
     { type: 'text-end' },
     { type: 'finish' },
   ]);
@@ -180,7 +206,7 @@ test('a compaction ends with its turn, however that ends', () => {
     ],
   ];
   for (const [end, ...events] of endings) {
-    const adapter = new SdkMessageToSessionEventAdapter();
+    const adapter = new SdkMessageToSessionEventAdapter(adapterOptions);
     adapter.convert(start);
     expect(end(adapter)).toMatchObject(events);
     expect(adapter.finish()).toEqual([{ type: 'finish' }]);

@@ -17,25 +17,34 @@ import { ContentStream } from './content-stream.ts';
 import { projectFailedResult } from './result-error.ts';
 import { extractMcpToolImages, textOfToolResult, withoutImages } from './tool-results.ts';
 
+interface AdapterOptions extends ApiErrorOptions {
+  /** Closes a compaction that is still open when the stream ends. */
+  compactionOutcomesV2?: boolean;
+  /** Trusts the failure record that an engine attaches to its result. */
+  providerFailureEnabled?: boolean;
+  /** Records the transcript ids of assistant messages in the message metadata. */
+  emitSdkMessageUuid?: boolean;
+}
+
 /**
- * Turns the messages of the agent SDK into the events of a session: one adapter for one attempt at a turn,
- * one message after the other.
+ * Converts the agent SDK's messages to session events, in arrival order. One adapter serves one attempt at a
+ * turn.
  */
 export class SdkMessageToSessionEventAdapter {
-  /** By the tool call that launched a sub-agent; null for the main agent. */
+  /** Keyed by the tool call that launched the sub-agent, or by null for the main agent. */
   readonly #streams = new Map<string | null, ContentStream>();
   readonly #messageUuids: string[] = [];
-  readonly #options: ApiErrorOptions;
+  readonly #options: AdapterOptions;
   #openCompaction: string | undefined;
 
-  constructor(options: ApiErrorOptions = {}) {
+  constructor(options: AdapterOptions = {}) {
     this.#options = options;
   }
 
   convert(message: SdkMessage): SessionEvent[] {
     switch (message.type) {
       case 'stream_event':
-        return this.#streamOf(message.parent_tool_use_id).addPiece(message.event);
+        return this.#streamOf(message.parent_tool_use_id).addStreamEvent(message.event);
       case 'assistant':
         return this.#assistant(message);
       case 'user':
@@ -50,13 +59,14 @@ export class SdkMessageToSessionEventAdapter {
     }
   }
 
-  /** For a turn that ends without a result. */
+  /** Returns the closing events of a turn that ends without a result. */
   finish(): SessionEvent[] {
     return [...this.settleInterruptedCompaction('cancelled'), { type: 'finish' }];
   }
 
-  /** "failed": the agent broke down while it made the history shorter, and that is what went wrong. */
+  /** Closes an open compaction. The outcome "failed" also reports it as the turn's error. */
   settleInterruptedCompaction(outcome: 'cancelled' | 'failed'): SessionEvent[] {
+    if (!this.#options.compactionOutcomesV2) return [];
     const events = this.#closeCompaction(outcome);
     if (outcome === 'cancelled' || events.length === 0) return events;
     const failure = createEngineFailure({
@@ -72,8 +82,8 @@ export class SdkMessageToSessionEventAdapter {
 
   #assistant(message: SdkAssistantMessage): SessionEvent[] {
     const { uuid, parent_tool_use_id: parentToolUseId } = message;
-    const events = this.#streamOf(parentToolUseId).addWhole(message);
-    if (!uuid || parentToolUseId !== null) return events;
+    const events = this.#streamOf(parentToolUseId).addMessage(message);
+    if (!this.#options.emitSdkMessageUuid || !uuid || parentToolUseId !== null) return events;
     this.#messageUuids.push(uuid);
     const messageMetadata = { sdkMessageUuid: uuid, sdkMessageUuids: [...this.#messageUuids] };
     return [...events, { type: 'message-metadata', messageMetadata }];
@@ -98,17 +108,24 @@ export class SdkMessageToSessionEventAdapter {
 
   #result(message: SdkResultMessage): SessionEvent[] {
     const events = [...this.#streams.values()].flatMap((stream) => stream.close());
-    // Whoever stopped the turn need not read about it.
+    // The user stopped the turn, so it is not reported as an error.
     const isInterrupted = message.terminal_reason === 'interrupted';
     const outcome = isInterrupted ? 'cancelled' : message.is_error ? 'failed' : 'completed';
     const isEmpty = isEmptyCompaction(message);
-    // One that the agent begins by itself ends before the turn does.
-    const isWished = isEmpty || this.#openCompaction !== undefined;
+    // An automatic compaction ends before the turn does, so one that is still open was requested by the user.
+    const isManual = isEmpty || this.#openCompaction !== undefined;
     events.push(...this.#closeCompaction(outcome));
-    if (isWished && !isInterrupted) events.push(normalizeCompactResultEvent(message));
+    if (isManual && !isInterrupted) events.push(normalizeCompactResultEvent(message));
     if (isEmpty) events.push(...explainEmptyCompaction());
-    else if (outcome === 'failed') events.push(projectFailedResult(message, this.#options));
+    else if (outcome === 'failed') events.push(this.#failure(message));
     return [...events, { type: 'finish' }];
+  }
+
+  #failure(message: SdkResultMessage): SessionEvent {
+    const trusted = this.#options.providerFailureEnabled
+      ? message
+      : { ...message, engine_failure: undefined };
+    return projectFailedResult(trusted, this.#options);
   }
 
   #compaction({ compaction_id, status, summary, error }: SdkCompaction): SessionEvent[] {

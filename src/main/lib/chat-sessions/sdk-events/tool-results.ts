@@ -4,7 +4,7 @@ import type { ToolResultBlock } from '#shared/model-api/messages.ts';
 
 type ToolImageEvent = SessionEventOf<'tool-image-available'>;
 
-/** The images of a tool's result, be they files, addresses or data inside the result. */
+/** Returns an event for each image of a tool result, whether it is a file, a URL or inline data. */
 export function extractMcpToolImages(result: unknown, toolCallId: string): ToolImageEvent[] {
   const meta = isRecord(result) && isRecord(result._meta) ? result._meta : {};
   const hostScreenshotPath = readText(meta['nuvikwork/hostScreenshotPath']);
@@ -34,7 +34,7 @@ export function extractMcpToolImages(result: unknown, toolCallId: string): ToolI
     });
 }
 
-/** The same result without its images, which are stored as files and not in the message. */
+/** Returns the result without its images, which are stored as files instead. */
 export function withoutImages(result: unknown): unknown {
   if (!contentOf(result).some(isImageBlock)) return result;
   const rest = contentOf(result).filter((block) => !isImageBlock(block));

@@ -5,12 +5,12 @@ type SteerSkillMentions =
   | { accepted: true }
   | { accepted: false; code: 'runtime_capability_unavailable'; message: string };
 
-/** An agent at work cannot load what was installed since it began, so such a message needs its own turn. */
+/** Refuses a message that mentions a skill which the running agent has not loaded. It needs its own turn. */
 export function resolveSteerSkillMentionText(
   parts: readonly UserMessagePart[],
   loadedSkillNames: readonly string[],
 ): SteerSkillMentions {
-  // What people type is no mention, even if it looks like one.
+  // Literal text is never a mention, even if it looks like one.
   const text = parts.map((part) => (part.type === 'text' && !part.literal ? part.text : '')).join();
   const { skillNames } = extractStructuredSteerRuntimeMentions(text);
   if (skillNames.every((name) => loadedSkillNames.includes(name))) return { accepted: true };

@@ -1,10 +1,10 @@
 import { getDeviceEnvironment } from '#main/lib/config/device-environment/device-environment.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 
-/** "true" or "false" overrules the profile on this device. */
+/** Setting this variable to "true" or "false" overrides the profile on this device. */
 const ENV_OVERRIDE = 'NUVIKWORK_MESSAGE_STEERING';
 
-/** Whether a message may join a turn that runs already. */
+/** Returns true if messages may join a running turn. */
 export function isAgentMessageSteeringEnabled(): boolean {
   return getEnvironmentOverride() ?? AppProfile.policy.flag('agent.messageSteeringEnabled');
 }

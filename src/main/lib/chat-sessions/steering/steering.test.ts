@@ -37,7 +37,7 @@ test('messages wait in order, and one that steers joins the running turn', async
   );
 });
 
-test('a message that waits can be sent into the running turn, unless somebody is changing it', async () => {
+test('a message that waits can be sent into the running turn, unless it is being edited', async () => {
   const chat = await createTestChat({
     approvePrompt: async ({ prompt }) => prompt.replace('Third', '3rd'),
   });
@@ -67,7 +67,7 @@ test('a message that waits can be sent into the running turn, unless somebody is
   expect(await asUser(() => queue.steerQueuedMessage('sub-chat', second))).toBe(false);
 });
 
-test('a message that comes before the agent listens joins the turn as soon as it does', async () => {
+test('a message that comes before the engine is ready joins the turn once it is', async () => {
   const chat = await createTestChat();
   chat.asUser(() => chat.queue.setFollowUpMode('sub-chat', 'steer'));
   const turn = arrangeLongTurn(chat, ['Gern.']);
@@ -80,6 +80,8 @@ test('a message that comes before the agent listens joins the turn as soon as it
   const [, , joined, answer] = chat.messages();
   expect(joined?.metadata).toMatchObject({ delivery: { kind: 'steer', status: 'handled' } });
   expect(answer?.parts).toMatchObject([{ text: 'Gern.' }]);
+  const shown = chat.events.findLast(({ channel }) => channel === 'chat:steer-presentation');
+  expect(shown?.payload).toMatchObject({ deliveries: [{ delivery: { status: 'handled' } }] });
 });
 
 test('a message that the turn cannot take any more gets its own turn', async () => {

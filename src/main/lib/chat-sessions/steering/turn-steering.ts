@@ -1,8 +1,6 @@
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import type { SteeringOutcome } from '#main/lib/agent-engines/main-session/steering-commands.ts';
 import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
-import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { identityTransaction } from '#main/lib/data/ownership.ts';
 import { getTurnInputSteeringBlockReason } from '#main/lib/data/turn-inputs/steering-admission.ts';
 import {
@@ -17,30 +15,30 @@ import {
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { toUserMessage } from '#main/lib/data/turn-inputs/user-message.ts';
-import type { PromptMessage } from '#platform/agent-sdk/options.ts';
+import { type BoundLogger, conversationLogger } from '#shared/bound-logger.ts';
 import type { FollowUpMode } from '#shared/chat-session/turn-queue.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { readSessionRecord } from '../executor/session-record.ts';
+import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
+import type { EngineSteering } from '../executor/turn-engine.ts';
 import { approveMessage } from '#main/lib/permissions/hooks/approve-message.ts';
 import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
 import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
-import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { ManagedUploads } from '../prompt/managed-image.ts';
 import { buildTurnMessage } from '../prompt/turn-message.ts';
 import { resolveSteerSkillMentionText } from './skill-mentions.ts';
-import type { ChatSessionService } from '../turns/chat-session-service.ts';
+import type { SteerPresentation } from './steer-presentation.ts';
+import type { RunningTurns } from '../turns/running-turns.ts';
+import type { TurnDispatcher } from '../turns/turn-dispatcher.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 
 interface Deps {
   isEnabled: () => boolean;
   inputs: Pick<TurnInputRepository, 'getParams' | 'getSnapshot'>;
-  sessions: Pick<ChatSessionService, 'getRunningTurn' | 'broadcastQueueState' | 'runSubChatSerial'>;
-  interactions: Pick<DefaultRuntimeInteractionCoordinator, 'snapshot'>;
-  runtimes: Pick<
-    MainSessionRuntimes,
-    'steerMainSessionTurn' | 'addMainSessionDirectories' | 'getMainSessionSkillNames'
-  >;
+  turns: Pick<RunningTurns, 'get' | 'waitForInputReady'>;
+  dispatcher: Pick<TurnDispatcher, 'broadcastQueueState' | 'runSubChatSerial'>;
+  presentation: Pick<SteerPresentation, 'scheduleSteerPresentation'>;
+  interactions: { snapshot(subChatId: string): readonly unknown[] };
   approvePrompt: ClientApprovals['approvePrompt'];
   checkPrompt: ProfileHooks['checkPrompt'];
   workspaces: ManagedUploads;
@@ -48,12 +46,12 @@ interface Deps {
 }
 
 interface PreparedSteer {
-  /** As they may be sent. */
+  /** The input as the organisation approved it. */
   params: TurnInputParams;
-  message: PromptMessage;
+  message: SdkUserMessage;
 }
 
-/** Lets messages that wait join the turn that is running, instead of beginning one of their own. */
+/** Lets queued messages join the running turn instead of waiting for a turn of their own. */
 export class TurnSteering {
   readonly #deps: Deps;
 
@@ -61,77 +59,82 @@ export class TurnSteering {
     this.#deps = deps;
   }
 
-  /** What happens to the messages of a conversation that wants it so. */
-  resolveFollowUpMode(wanted: FollowUpMode): FollowUpMode {
-    return this.#deps.isEnabled() ? wanted : 'queue';
+  /** Returns the mode in effect, which is "queue" while steering is switched off. */
+  resolveFollowUpMode(requested: FollowUpMode): FollowUpMode {
+    return this.#deps.isEnabled() ? requested : 'queue';
   }
 
   /**
-   * Offers the message to the running turn. False when it keeps waiting. It does so too when the turn ends
-   * before the agent could read it, and then gets its own.
+   * Offers the message to the running turn. Returns false if it keeps waiting. An accepted message returns to
+   * the queue if the turn ends before the agent reads it.
    */
   async steer(subChatId: string, inputId: string): Promise<boolean> {
-    const { inputs, sessions, runtimes } = this.#deps;
-    const turn = sessions.getRunningTurn(subChatId);
+    const { inputs, turns, dispatcher } = this.#deps;
+    const turn = turns.get(subChatId);
     const params = inputs.getParams(inputId, subChatId);
     if (!turn || !params || !this.#isSteerable(turn, params)) return false;
-    if (!turn.steerReady) {
+    const { steering } = turn;
+    if (!steering) {
       void this.#steerWhenReady(turn, inputId);
       return false;
     }
-    const loadedSkillNames = runtimes.getMainSessionSkillNames(subChatId);
-    const skills = resolveSteerSkillMentionText(params.userMessageParts ?? [], loadedSkillNames);
+    const parts = params.userMessageParts ?? [];
+    const skills = resolveSteerSkillMentionText(parts, steering.getSkillNames());
     if (!skills.accepted) {
       markQueuedReason(inputId, skills.code, skills.message);
-      sessions.broadcastQueueState(subChatId);
+      dispatcher.broadcastQueueState(subChatId);
       return false;
     }
-    const prepared = await this.#prepareSteerMessage(turn, params);
+    const prepared = await this.#prepareSteerMessage(turn, steering, params);
     if (!prepared || !steerQueuedInput(inputId, turn.hostTurnId)) return false;
-    const isTaken = this.#handoffSteerMessage(turn, prepared);
-    sessions.broadcastQueueState(subChatId);
-    return isTaken;
+    const isAccepted = this.#handoffSteerMessage(turn, steering, prepared);
+    dispatcher.broadcastQueueState(subChatId);
+    return isAccepted;
   }
 
-  /** For messages that come before the agent of the turn has begun to listen. */
   async #steerWhenReady(turn: RunningTurn, inputId: string): Promise<void> {
-    const { sessions, log } = this.#deps;
+    const { turns, dispatcher } = this.#deps;
     const { subChatId } = turn;
     try {
-      await turn.whenSteerReady;
-      await sessions.runSubChatSerial(subChatId, () => this.steer(subChatId, inputId));
+      if (!(await turns.waitForInputReady(subChatId, turn.ownerRunId))) return;
+      await dispatcher.runSubChatSerial(subChatId, () => this.steer(subChatId, inputId));
     } catch (error) {
-      const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
-      log.info('A message does not join the turn after all', facts);
+      this.#logOf(turn).info('Failed to steer a queued message', { error: errorMessage(error) });
     }
   }
 
   async #prepareSteerMessage(
     turn: RunningTurn,
+    steering: EngineSteering,
     input: TurnInputParams,
   ): Promise<PreparedSteer | undefined> {
-    const { runtimes, approvePrompt, checkPrompt, workspaces, log } = this.#deps;
-    const { subChatId, userMessageId, userSelectedDirectories = [] } = input;
+    const { approvePrompt, checkPrompt, workspaces } = this.#deps;
+    const { userMessageId, userSelectedDirectories = [] } = input;
     try {
       const params = await approveMessage(userMessageId, input, approvePrompt);
-      await runtimes.addMainSessionDirectories(subChatId, userSelectedDirectories);
-      const { sessionId, cwd } = readSessionRecord(subChatId);
-      const session = { sessionId: sessionId ?? '', cwd: cwd ?? '' };
-      const means = { checkPrompt, workspaces, signal: turn.signal };
-      return { params, message: await buildTurnMessage(params, session, means) };
+      await steering.addDirectories(userSelectedDirectories);
+      const context = { checkPrompt, workspaces, signal: turn.signal };
+      return { params, message: await buildTurnMessage(params, steering.session, context) };
     } catch (error) {
-      const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
-      log.info('A message waits for its own turn, which will say why', facts);
+      // The message stays queued, and its own turn will show the user what is wrong.
+      this.#logOf(turn).info('Failed to prepare a steering message', {
+        error: errorMessage(error),
+      });
       return undefined;
     }
   }
 
-  #handoffSteerMessage(turn: RunningTurn, { params, message }: PreparedSteer): boolean {
-    const { subChatId, userMessageId } = params;
-    const outcome = this.#createOutcome(turn, params);
-    const { runtimes } = this.#deps;
-    if (runtimes.steerMainSessionTurn(subChatId, turn.hostTurnId, message, outcome)) return true;
-    rejectSteer(userMessageId, 'assistant_not_ready', 'The turn takes no messages any more.');
+  #handoffSteerMessage(
+    turn: RunningTurn,
+    steering: EngineSteering,
+    { params, message }: PreparedSteer,
+  ): boolean {
+    if (steering.send(message, this.#createOutcome(turn, params))) return true;
+    rejectSteer(
+      params.userMessageId,
+      'assistant_not_ready',
+      'The turn no longer accepts messages.',
+    );
     return false;
   }
 
@@ -144,6 +147,8 @@ export class TurnSteering {
       ...input,
       featureEnabled: isEnabled(),
       intent: 'steer',
+      currentSource: turn.source,
+      hasChannelBinding: turn.policy.boundToIm,
       runtimeReady: !turn.stopped && turn.mode === mode,
       hasPendingInteraction: interactions.snapshot(subChatId).length > 0,
     });
@@ -155,40 +160,44 @@ export class TurnSteering {
     return {
       onDispatched: () =>
         this.#settle(turn, () => {
-          const message = storeSteeredMessage(turn, params);
-          turn.onSteerBoundary?.(message);
+          storeSteeredMessage(turn, params);
+          turn.inputIds.add(inputId);
         }),
       onHandled: () => this.#settle(turn, () => markSteerHandled(inputId)),
       onUnhandled: (code, message) =>
         this.#settle(turn, () => {
-          // One of the two: it stands in the conversation already, or still in the queue.
+          // Only one of these applies: the message is either in the history already or still in the queue.
           markSteerUnhandled(inputId, code, message);
           rejectSteer(inputId, code, message);
         }),
     };
   }
 
-  #settle({ identityScope, subChatId }: RunningTurn, work: () => void): void {
+  #settle(turn: RunningTurn, work: () => void): void {
+    const { dispatcher, presentation } = this.#deps;
     try {
-      runWithChatIdentityScope(identityScope, () => {
+      runWithChatIdentityScope(turn.identityScope, () => {
         work();
-        this.#deps.sessions.broadcastQueueState(subChatId);
+        dispatcher.broadcastQueueState(turn.subChatId);
+        presentation.scheduleSteerPresentation(turn.subChatId);
       });
     } catch (error) {
-      // Somebody has signed out. What became of the message is settled when they open the conversation.
-      const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
-      this.#deps.log.warn('A steered message is left as it is', facts);
+      // Usually the user has signed out. Recovery settles the input when the queue is next read.
+      this.#logOf(turn).warn('Failed to settle a steered message', { error: errorMessage(error) });
     }
+  }
+
+  #logOf({ subChatId, hostTurnId }: RunningTurn): BoundLogger {
+    return conversationLogger(this.#deps.log, subChatId, hostTurnId);
   }
 }
 
 /** Moves the input from the queue into the conversation. */
-function storeSteeredMessage(turn: RunningTurn, params: TurnInputParams): StoredMessage {
+function storeSteeredMessage(turn: RunningTurn, params: TurnInputParams): void {
   const { chatId, subChatId } = turn;
-  return identityTransaction(() => {
+  identityTransaction(() => {
     const message = appendMessage({ chatId, subChatId, message: toUserMessage(params) });
     markSteerAccepted(message.id, message.sequence);
     markSteerHandedOff(message.id);
-    return message;
   });
 }

@@ -4,20 +4,23 @@ import type { ReplayTurnInput } from '#shared/chat-session/submit-message.ts';
 import { CodedError } from '#shared/errors.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
-import type { ChatSessionService } from '../turns/chat-session-service.ts';
+import { replayContextSchema } from '../executor/turn-question.ts';
+import type { TurnDispatcher } from '../turns/turn-dispatcher.ts';
 
-/** Asks the last question of the conversation again. */
+/** Runs the conversation's last user message again, replacing its answer. */
 export function replayTurn(
   { chatId, subChatId, userMessageId, mode }: ReplayTurnInput,
-  sessions: Pick<ChatSessionService, 'startInput' | 'runSubChatSerial'>,
+  dispatcher: Pick<TurnDispatcher, 'executeNow' | 'runSubChatSerial'>,
 ): Promise<void> {
-  return sessions.runSubChatSerial(subChatId, () => {
+  return dispatcher.runSubChatSerial(subChatId, () => {
     const { messages } = listMessagesBySubChat({ subChatId });
     const question = messages.findLast(({ role }) => role === 'user');
     if (question?.id !== userMessageId) throw new CodedError('TURN_REPLAY_CONFLICT');
     // The list leaves out the content of very large messages.
-    const parts = getMessageById(subChatId, userMessageId)?.parts as UserMessagePart[];
-    const isStarted = sessions.startInput({
+    const stored = getMessageById(subChatId, userMessageId);
+    const parts = stored?.parts as UserMessagePart[];
+    const turn = dispatcher.executeNow({
+      ...replayContextSchema.safeParse(stored?.metadata.replayContext).data,
       chatId,
       subChatId,
       userMessageId,
@@ -25,7 +28,9 @@ export function replayTurn(
       prompt: getUserMessageText(parts),
       cwd: '',
       userMessageParts: parts,
+      turnInputSource: 'desktop',
+      callerContext: { source: 'desktop' },
     });
-    if (!isStarted) throw new CodedError('SESSION_BUSY');
+    if (!turn) throw new CodedError('SESSION_BUSY');
   });
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
-import { jsonDigest } from '#main/lib/system/digest.ts';
+import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import type { SubmitMessageInput, SubmittedMessage } from '#shared/chat-session/submit-message.ts';
 import { buildMcpAppContextReminder } from '../prompt/turn-reminders.ts';
@@ -30,7 +30,7 @@ export async function submitMessage(
 export function durableMessageRequestDigest(params: TurnInputParams): string {
   const { chatId, subChatId, userMessageId, prompt, userMessageParts } = params;
   const { runtimeReminders, userMessageMetadata } = params;
-  return jsonDigest({
+  return canonicalJsonDigest({
     chatId,
     subChatId,
     userMessageId,

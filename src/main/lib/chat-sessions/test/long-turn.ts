@@ -1,7 +1,7 @@
 import { type HeldCommand, holdCommand } from '#test/held-command.ts';
 import type { TestChat } from './test-chat.ts';
 
-/** Lets the next turn run until it is told to end. The model's further answers are these. */
+/** Makes the next turn run until `end` is called. The model then gives `answers` in order. */
 export function arrangeLongTurn(
   chat: TestChat,
   answers: readonly string[],

@@ -11,6 +11,7 @@ import { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repos
 import type { SubmitMessageInput, SubmittedMessage } from '#shared/chat-session/submit-message.ts';
 import type { ChatWindowPayloads } from '#shared/chat-session/window-events.ts';
 import { silentLogger } from '#shared/logger.ts';
+import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import {
   type ChatSessions,
@@ -18,32 +19,42 @@ import {
   createChatSessions,
 } from '../create-chat-sessions.ts';
 import { IdentityCompletions } from '../fan-out/identity-completions.ts';
+import { StreamErrorPrechecks } from '../fan-out/stream-error-prechecks.ts';
 import { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import { RuntimeMediaAssetStore } from '../media/runtime-media-asset-store.ts';
+import { buildMainSessionSystemPrompt, toSystemPromptPolicy } from '../prompt/system-prompt.ts';
 import { submitMessage } from '../submission/submit-message.ts';
+import { AgentTurnEventStream } from '../turn-events/agent-turn-event-stream.ts';
 
 type WindowEvent = {
   [Channel in keyof ChatWindowPayloads]: { channel: Channel; payload: ChatWindowPayloads[Channel] };
 }[keyof ChatWindowPayloads];
 
 export interface TestChat extends TestEngines, ChatSessions {
-  /** What the windows have heard. */
+  /** The events that were sent to the windows. */
   events: WindowEvent[];
+  turnEvents: AgentTurnEventStream;
+  prechecks: StreamErrorPrechecks;
+  /** Returns the body of the latest request to the model, as JSON text. */
+  lastModelRequest: () => string;
   submit: (text: string, more?: Partial<SubmitMessageInput>) => Promise<SubmittedMessage>;
-  /** Settles when nothing runs and nothing can start. */
+  /** Resolves when no turn is running and none can start. */
   idle: () => Promise<void>;
   messages: () => StoredMessage[];
-  /** As if the process had been killed now, and the application started again. */
+  /** Simulates killing the process and starting the application again. */
   crash: () => Promise<TestChat>;
 }
 
 interface TestChatOptions {
   silenceLimit?: number;
+  titles?: ChatSessionsDeps['titles'];
   approvePrompt?: ChatSessionsDeps['approvePrompt'];
-  messages?: ChatSessionsDeps['messages'];
+  messages?: ChatSessionsDeps['projection']['messages'];
+  /** Replaces the harness of the conversation's route. */
+  harness?: ModelExecutionHarness;
 }
 
-/** A conversation of a signed-in user with everything that is behind it, but no windows. */
+/** Creates a signed-in user's conversation with a real database, agent and back end, and a fake window. */
 export async function createTestChat(options: TestChatOptions = {}): Promise<TestChat> {
   return openChat(await createTestEngines(), options);
 }
@@ -52,20 +63,45 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
   const { silenceLimit = 10_000, approvePrompt = async ({ prompt }) => prompt } = options;
   const { asUser, directory, runtimes, routes } = engines;
   const events: WindowEvent[] = [];
-  const broadcast = (channel: string, payload: unknown): void => {
+  const send = (channel: string, payload: unknown): void => {
     events.push({ channel, payload } as WindowEvent);
   };
+  const window = { role: 'main', isClosed: false, page: { send, address: '/', isLoading: false } };
+  const turnEvents = new AgentTurnEventStream({ log: silentLogger });
+  const prechecks = new StreamErrorPrechecks();
   const chat = createChatSessions({
     inputs: new TurnInputRepository(),
     runtimes,
-    routes,
-    windows: new ChatWindowBroadcast({ desktop: { broadcast } }),
+    routes: {
+      async resolveSessionRoute(subChatId) {
+        const model = await routes.resolveSessionRoute(subChatId);
+        return {
+          ...model,
+          route: { ...model.route, harness: options.harness ?? model.route.harness },
+        };
+      },
+    },
+    windows: new ChatWindowBroadcast({ listWindows: () => [window] }),
+    turnEvents,
+    prechecks,
+    approvals: { rejectPendingApprovalsForUserStop: () => {} },
     interactions: { snapshot: () => [] },
     completions: new IdentityCompletions(),
     catalog: engines.catalog,
-    messages: options.messages ?? { saveMessage },
+    projection: { messages: options.messages ?? { saveMessage }, publishFact: () => {} },
     mediaStore: new RuntimeMediaAssetStore({ getUploadsDirectory: () => directory }),
-    buildAgentOptions: () => ({
+    buildAgentOptions: ({ policy, cwd }) => ({
+      systemPrompt: buildMainSessionSystemPrompt({
+        ...toSystemPromptPolicy(policy),
+        // A short prompt keeps its own words out of assertions on the request.
+        systemPromptTemplateOverride: policy.systemPromptTemplateOverride ?? 'You are Nuvi.',
+        productName: 'Nuvi',
+        language: 'en',
+        searchToolName: 'WebSearch',
+        cwd,
+        homeDirectory: directory,
+        platform: 'linux',
+      }),
       canUseTool: async () => ({ behavior: 'allow' }),
       requestLimits: { maxAttempts: 2, retryDelay: 10, silenceLimit },
     }),
@@ -79,7 +115,9 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
       resolveManagedAttachmentSource: () => null,
       resolveReadableChatUploadSource: async (file) => file,
     },
-    publishFact: () => {},
+    apiErrors: {},
+    titles: options.titles ?? { nameTask: async () => {} },
+    isPremiumEdition: () => false,
     log: silentLogger,
   });
   const submit: TestChat['submit'] = (text, more) =>
@@ -102,6 +140,12 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
     ...engines,
     ...chat,
     events,
+    turnEvents,
+    prechecks,
+    lastModelRequest() {
+      const { received } = engines.account.backend.faultInjector;
+      return JSON.stringify(received.findLast(({ path: at }) => at === '/v1/messages')?.body);
+    },
     submit,
     async idle() {
       for (;;) {

@@ -1,4 +1,4 @@
-import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
+import { notifyManagedConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
 import { requireChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getUtilityModelClient } from '#main/lib/agent-engines/engines.ts';
 import type { UtilityModelClient } from '#main/lib/agent-engines/model-gateway/utility-model-client.ts';
@@ -6,7 +6,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { UserMessagePart } from '#shared/messages/parts.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
 import { type ChatWindowBroadcast, chatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import { isPromptChecked } from '#main/lib/permissions/hooks/hooks.ts';
 import { describeRequest } from './title-context.ts';
@@ -32,10 +32,20 @@ const systemPrompt =
 
 interface TitleRequest {
   subChatId: string;
-  /** What the user asks for. */
+  /** Describes what the user asked for. */
   description: string;
-  /** The same for all titles of one request, which may replace each other and nothing else. */
-  titleGuard: object;
+  /** Shared by the titles of one request. They may replace each other, but no other name. */
+  titleGuard?: object;
+}
+
+interface InitialTitleOptions {
+  generateTitle: boolean;
+  isNewSession: boolean;
+  isSessionRecovery: boolean;
+  /** A name that the caller has set explicitly. */
+  sessionName?: string;
+  /** The task's current name. It is needed only for a request without a guard. */
+  existingName?: string | null;
 }
 
 type TitleResult =
@@ -43,38 +53,50 @@ type TitleResult =
   | { status: 'skipped'; reason: 'empty' | 'renamed' | 'missing' }
   | { status: 'failed'; error: string };
 
-/** Names new tasks after what the user asks for. */
+const outcomes = { applied: 'applied', failed: 'write-failed' };
+
+/** Names new tasks after the user's request. A name that the user has chosen is never replaced. */
 export class SessionTitleService {
   readonly #deps: Deps;
-  /** Null once somebody else has named the task. */
+  /** Maps each guard to the snapshot that it pinned, or to null once the task has been renamed. */
   readonly #guardedSnapshots = new WeakMap<object, TitleSnapshot | null>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
 
-  /**
-   * For the first message of a new task: it gets the message's own words at once, and a better title when a
-   * model has found one. It never fails and never replaces what a person wrote.
-   */
-  async nameTask(subChatId: string, parts: readonly UserMessagePart[]): Promise<void> {
+  /** Names a new task at once after its first message, and again when a model has written a better title. */
+  async nameTask(
+    subChatId: string,
+    parts: readonly MessagePart[],
+    options: InitialTitleOptions,
+  ): Promise<void> {
     const request = { subChatId, description: describeRequest(parts), titleGuard: {} };
-    const result = this.applyFallback(request);
-    if (result.status === 'applied') await this.requestGeneration(request);
+    this.applyInitialTitle(request, options);
+    if (this.#guardedSnapshots.get(request.titleGuard)) await this.requestGeneration(request);
   }
 
-  /** The request's own words as the title. */
+  /** Applies the fallback title if the session is new and unnamed. Otherwise the request's guard is closed. */
+  applyInitialTitle(request: TitleRequest, options: InitialTitleOptions): void {
+    const { generateTitle, isNewSession, isSessionRecovery, sessionName, existingName } = options;
+    const { titleGuard } = request;
+    const wantsTitle = generateTitle && isNewSession && !isSessionRecovery && !sessionName;
+    if (wantsTitle && (titleGuard || isUntitled(existingName))) this.applyFallback(request);
+    else if (titleGuard) this.#guardedSnapshots.set(titleGuard, null);
+  }
+
+  /** Uses the start of the request's own text as the title. */
   applyFallback(request: TitleRequest): TitleResult {
     const result = this.#tryFallback(request);
-    const outcome = 'reason' in result ? result.reason : result.status;
-    const facts = { subChat: request.subChatId.slice(-8), outcome };
-    this.#deps.log.info('Fallback session title resolved', facts);
+    const outcome = result.status === 'skipped' ? result.reason : outcomes[result.status];
+    const details = { subChat: request.subChatId.slice(-8), outcome };
+    this.#deps.log.info('Fallback session title resolved', details);
     return result;
   }
 
-  /** What a model calls it, unless somebody has named the task meanwhile. */
+  /** Asks a model for a title, and writes it unless the task has been renamed meanwhile. */
   async requestGeneration(request: TitleRequest): Promise<void> {
-    // No model may read by this way what the organisation has kept from the agent.
+    // The title model must not receive a prompt that the organisation's checks may still block.
     if (this.#deps.isPromptChecked()) return;
     try {
       await businessAdmission.whenTaskExecutionAvailable();
@@ -84,20 +106,20 @@ export class SessionTitleService {
         if (title && seen && seen !== 'renamed') this.#write(request, seen, title);
       });
     } catch (error) {
-      const facts = { subChat: request.subChatId.slice(-8), error: errorMessage(error) };
-      this.#deps.log.warn('A task keeps its first title', facts);
+      const details = { subChat: request.subChatId.slice(-8), error: errorMessage(error) };
+      this.#deps.log.warn('Failed to generate a session title', details);
     }
   }
 
-  /** The names that a title may replace: those that the request has seen or given itself. */
+  /** Returns the current names if the request may replace them, and "renamed" if it may not. */
   captureEligibleSnapshot({
     subChatId,
     titleGuard,
   }: TitleRequest): TitleSnapshot | 'renamed' | undefined {
-    const known = this.#guardedSnapshots.get(titleGuard);
+    const known = titleGuard && this.#guardedSnapshots.get(titleGuard);
     if (known === null) return 'renamed';
     const snapshot = captureTitleSnapshot(subChatId);
-    if (!snapshot) return undefined;
+    if (!snapshot || !titleGuard) return snapshot;
     const isEligible = known
       ? isSameSnapshot(known, snapshot)
       : isUntitled(snapshot.chatName) && isUntitled(snapshot.subChatName);
@@ -136,15 +158,15 @@ export class SessionTitleService {
   #write({ titleGuard }: TitleRequest, seen: TitleSnapshot, title: string): boolean {
     const named = writeTitle(seen, title);
     if (!named) return false;
-    this.#guardedSnapshots.set(titleGuard, named);
+    if (titleGuard) this.#guardedSnapshots.set(titleGuard, named);
     const { chatId, subChatId } = named;
-    notifyConversationChanged({ chatId, subChatId, type: 'updated' });
+    notifyManagedConversationChanged(chatId, 'updated', subChatId);
     this.#deps.windows.broadcastTitleUpdated(chatId, subChatId, title);
     return true;
   }
 }
 
-function isUntitled(name: string | null): boolean {
+function isUntitled(name: string | null | undefined): boolean {
   return ['', 'new chat'].includes(name?.trim().toLowerCase() ?? '');
 }
 

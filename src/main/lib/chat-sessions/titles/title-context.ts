@@ -1,6 +1,11 @@
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { stripAgentContentBlocksFromParts } from '#shared/messages/agent-content.ts';
+import {
+  stripHiddenChatContextBlocks,
+  stripSdkInjectedBlocks,
+} from '#shared/messages/hidden-context.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { cleanMentionsForTitle, cut, oneLine } from './title-text.ts';
 
@@ -19,28 +24,60 @@ const locations = [
   /^[\w-]+(?:\.[\w-]+)+(?::\d+)?\//,
 ];
 
-/** What the user asked for: their words, and the names of what they attached. */
-export function describeRequest(parts: readonly MessagePart[]): string {
+interface FileReference {
+  mention?: string;
+  filePath?: string;
+  filename?: string;
+}
+
+/** Messages from other devices and older versions list the files that a text mentions. */
+type TitlePart = MessagePart & { fileReferences?: readonly FileReference[] };
+
+/** Describes a request by the user's words and the names of the attachments. */
+export function describeRequest(parts: readonly TitlePart[]): string {
   const visible = visibleContextParts(parts);
-  const names = visible.flatMap((part) => {
-    if (part.type !== 'data-file' && part.type !== 'data-image') return [];
-    const { filename, filePath, url } = part.data;
-    return readableSourceName(filename ?? filePath ?? url) || [];
-  });
+  const sources = visible.flatMap((part): readonly (FileReference & { url?: string })[] =>
+    part.type === 'data-file' || part.type === 'data-image'
+      ? [part.data]
+      : (part.fileReferences ?? []),
+  );
+  const names = sources.map(({ filename, filePath, url }) =>
+    readableSourceName(filename ?? filePath ?? url),
+  );
   const words = cleanMentionsForTitle(getUserMessageText(visible), {
     maxLength: SESSION_TITLE_DESCRIPTION_MAX_CHARS,
   });
-  return joinTitleContext(words, [...new Set(names)]) ?? '';
+  return joinTitleContext(words, [...new Set(names)].filter(Boolean)) ?? '';
 }
 
-/** Without what the host has put beside the user's own words. */
-export function visibleContextParts(parts: readonly MessagePart[]): MessagePart[] {
-  return stripAgentContentBlocksFromParts(parts).filter(
-    (part) => part.type !== 'text' || part.text.trim() !== '',
-  );
+/** Removes hidden context from the parts, together with the file references that only it mentioned. */
+export function visibleContextParts(parts: readonly TitlePart[]): TitlePart[] {
+  return stripAgentContentBlocksFromParts(parts).flatMap((part: TitlePart): TitlePart[] => {
+    if (part.type !== 'text') return [part];
+    const text = part.literal ? part.text : stripHiddenText(part.text);
+    if (text.trim() === '') return [];
+    const fileReferences = part.fileReferences?.filter((file) => isMentioned(file, text));
+    return [{ ...part, text, ...(fileReferences && { fileReferences }) }];
+  });
 }
 
-/** A file, page or other source by a name that tells people something. Empty when it has none. */
+/** Keeps the outer white space, because it separates the text from neighbouring parts. */
+function stripHiddenText(text: string): string {
+  const visible = stripHiddenChatContextBlocks(stripSdkInjectedBlocks(text));
+  return text.replace(text.trim(), () => visible);
+}
+
+function isMentioned({ mention, filePath, filename }: FileReference, text: string): boolean {
+  return findMentionTokens(text).some(({ kind, body, start, end }) => {
+    const path = /^(?:local|external):(.+)$/s.exec(body)?.[1];
+    if (kind !== 'file' || !path) return false;
+    const hasSameName =
+      Boolean(filename) && readableSourceName(filename) === readableSourceName(path);
+    return mention === text.slice(start, end) || filePath === path || hasSameName;
+  });
+}
+
+/** Returns a readable name for a file, page or other source, or an empty string if it has none. */
 export function readableSourceName(source: unknown): string {
   if (typeof source !== 'string') return '';
   const text = source.trim();
@@ -49,7 +86,7 @@ export function readableSourceName(source: unknown): string {
   return cut(oneLine(isLocation ? fileNameOf(text.replace(/[?#].*$/, '')) : text), maxName);
 }
 
-/** The words, and as much of every further text as there is room for. Null when there is nothing. */
+/** Joins the description and an equal share of each context within the limit. Returns null if all are empty. */
 export function joinTitleContext(description: string, contexts: readonly string[]): string | null {
   const limit = SESSION_TITLE_DESCRIPTION_MAX_CHARS;
   const words = description.trim();

@@ -5,7 +5,7 @@ import { getDatabase } from '#main/lib/data/db/database.ts';
 import { runMetadataWrite } from '#main/lib/data/db/metadata-write.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '#main/lib/data/ownership.ts';
 
-/** The names of a task as somebody has seen them. */
+/** The names of a task and its conversation at one moment. */
 export interface TitleSnapshot {
   chatId: string;
   subChatId: string;
@@ -40,10 +40,7 @@ export function isSameSnapshot(one: TitleSnapshot, other: TitleSnapshot): boolea
   );
 }
 
-/**
- * Names the task if nobody has touched it since, and answers what it looks like then. What a person has
- * named in the meantime stays.
- */
+/** Writes the title if `seen` is still current, and returns the new snapshot. Otherwise it returns undefined. */
 export function writeTitle(seen: TitleSnapshot, title: string): TitleSnapshot | undefined {
   return identityTransaction(() => {
     const { chatId, subChatId } = seen;
@@ -54,12 +51,12 @@ export function writeTitle(seen: TitleSnapshot, title: string): TitleSnapshot | 
       .update(subChats)
       .set({ name: title })
       .where(eq(subChats.id, subChatId));
-    runMetadataWrite('subChats', rename);
+    runMetadataWrite(getDatabase(), 'subChats', rename);
     return { ...seen, chatName: title, subChatName: title, chatVersion: version };
   });
 }
 
-/** What people see as the name of the conversation. Undefined when it has none, or is no part of the chat. */
+/** Returns the displayed title, or undefined if there is none or the conversation belongs to another task. */
 export function getLocalSessionTitle(chatId: string, subChatId: string): string | undefined {
   const names = captureTitleSnapshot(subChatId);
   if (names?.chatId !== chatId) return undefined;

@@ -1,16 +1,20 @@
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { findMentionTokens, parseSkillMentionReference } from '#shared/messages/mention-tokens.ts';
+import { stripProfileReferenceMentions } from '../prompt/reference-mentions.ts';
 
 export const SESSION_TITLE_MAX_CHARS = 60;
 
+const internalMarker = /system-reminder|nk-agent-(?:content|image)|nuvikwork-\w+-context/i;
+
 /**
- * The text with the names of the files that it mentions, and without its other mentions. When nothing else is
- * in it, their names.
+ * Replaces file mentions with their names and removes other mentions. If no text remains, returns the names of
+ * what was mentioned.
  */
 export function cleanMentionsForTitle(
-  text: string,
+  prompt: string,
   { maxLength = 50, ellipsis = false } = {},
 ): string {
+  const text = stripProfileReferenceMentions(prompt);
   const capabilities = new Set<string>();
   const tasks = new Set<string>();
   let words = '';
@@ -32,8 +36,9 @@ export function cleanMentionsForTitle(
   return cut(title, maxLength) + (ellipsis ? '...' : '');
 }
 
-/** Null for an answer that is no title. */
-export function normalizeGeneratedSessionTitle(answer: string): string | null {
+/** Returns the model's answer as a title, or null if it is empty or contains markup or hidden context. */
+export function normalizeGeneratedSessionTitle(answer: unknown): string | null {
+  if (typeof answer !== 'string' || internalMarker.test(answer)) return null;
   const title = oneLine(oneLine(answer).replace(/^["']/, '').replace(/["']$/, ''));
   if (title.includes('```') || /<\/?[a-z][^>]*>/i.test(title)) return null;
   if (title.length <= SESSION_TITLE_MAX_CHARS) return title || null;
@@ -46,7 +51,7 @@ export function oneLine(text: string): string {
   return text.replaceAll(/\s+/g, ' ').trim();
 }
 
-/** Never in the middle of a character. */
+/** Truncates the text without splitting a surrogate pair. */
 export function cut(text: string, length: number): string {
   return text
     .slice(0, length)

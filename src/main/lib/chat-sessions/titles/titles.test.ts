@@ -6,10 +6,13 @@ import { chats } from '#main/lib/data/chats/schema.ts';
 import { compareAndSwapSession } from '#main/lib/data/chats/chat-records.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { silentLogger } from '#shared/logger.ts';
+import { createTestChat } from '../test/test-chat.ts';
 import { SessionTitleService } from './session-title-service.ts';
 import { describeRequest, joinTitleContext, readableSourceName } from './title-context.ts';
 import { getLocalSessionTitle } from './title-store.ts';
 import { cleanMentionsForTitle, normalizeGeneratedSessionTitle } from './title-text.ts';
+
+const newSession = { generateTitle: true, isNewSession: true, isSessionRecovery: false };
 
 async function createTitles({ isPromptChecked = false } = {}) {
   const engines = await createTestEngines();
@@ -23,8 +26,10 @@ async function createTitles({ isPromptChecked = false } = {}) {
   return {
     ...engines,
     titlesShown: () => broadcastTitleUpdated.mock.calls.map(([, , title]) => title),
-    nameTask: (text: string) =>
-      engines.asUser(() => titles.nameTask('sub-chat', [{ type: 'text', text }])),
+    nameTask: (text: string, options = {}) =>
+      engines.asUser(() =>
+        titles.nameTask('sub-chat', [{ type: 'text', text }], { ...newSession, ...options }),
+      ),
     rename: (name: string) =>
       engines.asUser(() => compareAndSwapSession({ sessionId: 'chat', patch: { name } })),
     chatName: () => getDatabase().select().from(chats).where(eq(chats.id, 'chat')).get()?.name,
@@ -62,7 +67,7 @@ test('a name that the user gives wins, also while the model thinks', async () =>
   expect([titleIn('chat'), titleIn('another')]).toEqual(['Write the report', undefined]);
 });
 
-test('where an organisation checks messages, no model reads them for a title', async () => {
+test('generates no title if the organisation checks prompts', async () => {
   const chat = await createTitles({ isPromptChecked: true });
   await chat.nameTask('Write the secret report');
   expect(chat.chatName()).toBe('Write the secret report');
@@ -70,7 +75,7 @@ test('where an organisation checks messages, no model reads them for a title', a
   expect(requests.filter((path) => path.endsWith('/messages'))).toEqual([]);
 });
 
-test('without a model the first words stay', async () => {
+test('keeps the fallback title if the model fails', async () => {
   const chat = await createTitles();
   chat.account.backend.models.arrange([{ error: { status: 500, message: 'No' }, match: 'report' }]);
   await chat.nameTask('Write the report');
@@ -113,4 +118,31 @@ test('a description has the words first, and room for everything that is attache
   const file = { type: 'data-file' as const, data: { filename: 'a.pdf' } };
   const hidden = { type: 'text' as const, text: '<nk-agent-content>\nx\n</nk-agent-content>' };
   expect(describeRequest([hidden, file, file])).toBe('a.pdf');
+});
+
+test.each([{ sessionName: 'Mine' }, { isSessionRecovery: true }, { generateTitle: false }])(
+  'writes no title with %j',
+  async (options) => {
+    const chat = await createTitles();
+    await chat.nameTask('Write the report', options);
+    expect(chat.titlesShown()).toEqual([]);
+  },
+);
+
+test('the first turn of any conversation asks for a title, and later turns do not', async () => {
+  const nameTask = vi.fn<SessionTitleService['nameTask']>(() => Promise.reject(new Error('No')));
+  const chat = await createTestChat({ titles: { nameTask } });
+  for (const text of ['One', 'Two']) {
+    await chat.submit(text);
+    await chat.idle();
+  }
+  expect(nameTask.mock.calls).toMatchObject([['sub-chat', [{ text: 'One' }], newSession]]);
+  expect(chat.messages()[1]?.metadata.taskStatus).toBe('completed');
+});
+
+test('a description leaves out injected blocks and the files that only they mention', () => {
+  const text =
+    '<system-reminder>@[file:local:/b.md]</system-reminder>Fix @[file:local:/a.md] @[profile-ref:kit:x]';
+  const fileReferences = [{ filePath: '/a.md', filename: 'Plan.md' }, { filePath: '/b.md' }];
+  expect(describeRequest([{ type: 'text', text, fileReferences }])).toBe('Fix a.md\nPlan.md');
 });

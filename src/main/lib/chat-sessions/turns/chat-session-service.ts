@@ -1,30 +1,33 @@
-import { notifyConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
-import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { isInTrash } from '#main/lib/data/chats/chat-records.ts';
+import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { listConversationsOfChats } from '#main/lib/data/chats/delete-chats.ts';
 import {
   assertSubChatIdentityAccess,
   checkSubChatIdentityAccess,
 } from '#main/lib/data/ownership.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
-import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
-import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { SubmittedMessage } from '#shared/chat-session/submit-message.ts';
 import type { StreamingSnapshot } from '#shared/chat-session/window-events.ts';
-import { CodedError, errorMessage } from '#shared/errors.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
+import { CodedError } from '#shared/errors.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
-import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
-import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import type { TurnExecutionOptions } from '../executor/execution-options.ts';
+import type { TurnExtensions } from '../turn-extensions.ts';
+import {
+  assertApprovedAnnotationSubmission,
+  identifyTurnInput,
+  type SubmittedTurnInput,
+} from './accept-turn-input.ts';
+import type { TurnInputLatencyTracker } from './input-latency.ts';
 import { listStreamingSubChats, settleInterruptedTurn } from './interrupted-turn.ts';
-import { holdOrReleaseQueue, settleExecutionStartFailure } from './queue-settlement.ts';
-import { RunningTurn, type RunningTurnInput } from './running-turn.ts';
-import { type RunningTaskInfo, RunningTurns } from './running-turns.ts';
+import type { RunningTurn, TurnStop } from './running-turn.ts';
+import type { ExecutionEnvironmentState, RunningTaskInfo, RunningTurns } from './running-turns.ts';
 import { describeSessions, type SessionDiagnostics } from './session-diagnostics.ts';
-
-/** Settles when nothing of the turn runs any more. Rejects when the turn could not begin. */
-export type TurnWork = (turn: RunningTurn) => Promise<void>;
+import type { TurnDispatcher } from './turn-dispatcher.ts';
+import type { TurnOutcomes } from './turn-outcomes.ts';
+import type { VolatileAgentTurns } from './volatile-agent-turns.ts';
 
 interface Deps {
   inputs: Pick<
@@ -33,294 +36,280 @@ interface Deps {
     | 'getSubmission'
     | 'getSnapshot'
     | 'getQueueCounts'
-    | 'getParams'
-    | 'claimNext'
     | 'pauseForUserStop'
     | 'pauseForFailedTurn'
-    | 'requestResume'
     | 'clear'
-    | 'markStartFailed'
   >;
-  windows: Pick<ChatWindowBroadcast, 'broadcastToAllWindows'>;
-  interactions: Pick<DefaultRuntimeInteractionCoordinator, 'snapshot'>;
-  executeTask: (turn: RunningTurn, params: TurnInputParams) => Promise<void>;
-  /** Lets a waiting message join the running turn, if it can. */
-  steer: (subChatId: string, inputId: string) => Promise<boolean>;
-  tracking: Pick<TrackingService, 'track'>;
-  log: CategoryLogger;
+  turns: RunningTurns;
+  dispatcher: TurnDispatcher;
+  volatileAgentTurns: Pick<VolatileAgentTurns, 'hasPending' | 'pause' | 'clear'>;
+  outcomes: Pick<TurnOutcomes, 'settle'>;
+  latency: Pick<TurnInputLatencyTracker, 'noteReceived'>;
+  extensions: Pick<TurnExtensions, 'assertAllowed' | 'inputAcceptors'>;
+  interactions: { snapshot(subChatId: string): PendingInteraction[] };
 }
 
-/** Where every input becomes a turn: one at a time in each conversation, in the order of its queue. */
+interface PersistentSubmission {
+  /** Tells a repeated submission of the same input from a different input with the same id. */
+  requestDigest: string;
+  source: TurnInputSource;
+  /** Overrides the conversation's follow-up mode for this input. */
+  mode?: 'followup' | 'steer';
+  /** Runs right before the input is stored. If it throws, nothing is stored. */
+  beforeCommit?: () => void;
+}
+
+export interface StopGuard {
+  /** The turn that the caller means. A different turn that has started since keeps running. */
+  hostTurnId: string;
+  /** Throws if the caller may no longer stop the turn. */
+  check?: () => void;
+}
+
+/** Accepts inputs from every source, reports what is running, and stops turns. */
 export class ChatSessionService {
   readonly #deps: Deps;
-  readonly #runningTurns = new RunningTurns();
-  readonly #operations = new KeyedMutex();
-  #isCleaningUp = false;
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
 
   isTaskRunning(subChatId: string): boolean {
-    return this.#runningTurns.get(subChatId) !== undefined;
+    return this.getRunningTurn(subChatId) !== undefined;
   }
 
   getRunningTurn(subChatId: string): RunningTurn | undefined {
-    return this.#runningTurns.get(subChatId);
-  }
-
-  /** Whether a turn may begin. */
-  isFree(subChatId: string): boolean {
-    return this.getExecutionEnvironmentState(subChatId).type === 'idle';
-  }
-
-  /** Whether the place in which the conversation's commands run may be changed. */
-  getExecutionEnvironmentState(
-    subChatId: string,
-  ): { type: 'idle' | 'pending' } | { type: 'turn'; turnId: string } {
-    const turn = this.#runningTurns.get(subChatId);
-    const isLocked = this.#isCleaningUp || this.#runningTurns.isLocked(subChatId);
-    if (isLocked || turn?.stopped) return { type: 'pending' };
-    return turn ? { type: 'turn', turnId: turn.hostTurnId } : { type: 'idle' };
-  }
-
-  /** Whether anything runs, is about to, or waits for its turn. */
-  hasPendingExecution(subChatId: string): boolean {
-    const { items } = this.#deps.inputs.getSnapshot(subChatId);
-    return (
-      !this.isFree(subChatId) ||
-      this.#operations.isBusy(subChatId) ||
-      items.some(({ state, blockedByPause }) => state === 'queued' && !blockedByPause)
-    );
+    return this.#deps.turns.get(subChatId);
   }
 
   getRunningTaskIds(): string[] {
-    return this.#runningTurns.getRunningTaskIds();
+    return this.#deps.turns.getRunningTaskIds();
   }
 
   getRunningTaskInfo(subChatId: string): RunningTaskInfo | null {
-    return this.#runningTurns.getRunningTaskInfo(subChatId);
+    return this.#deps.turns.getRunningTaskInfo(subChatId);
+  }
+
+  /** The conversation's execution environment may be changed only while this state is "idle". */
+  getExecutionEnvironmentState(subChatId: string): ExecutionEnvironmentState {
+    return this.#deps.turns.getExecutionEnvironmentState(subChatId);
+  }
+
+  /** Returns true if anything is running, starting or waiting in the conversation. */
+  hasPendingExecution(subChatId: string): boolean {
+    const { dispatcher, volatileAgentTurns } = this.#deps;
+    return (
+      this.getExecutionEnvironmentState(subChatId).type !== 'idle' ||
+      dispatcher.hasPendingOperation(subChatId) ||
+      volatileAgentTurns.hasPending(subChatId) ||
+      dispatcher.hasRunnableInput(subChatId)
+    );
   }
 
   getDiagnostics(): SessionDiagnostics {
-    return describeSessions(this.#runningTurns.all, this.#deps.inputs.getQueueCounts());
+    return describeSessions(this.#deps.turns.all, this.#deps.inputs.getQueueCounts());
   }
 
-  waitForTurnCompletion(subChatId: string, hostTurnId: string, timeout?: number): Promise<boolean> {
-    return this.#runningTurns.waitForTurnCompletion(subChatId, hostTurnId, timeout);
-  }
-
-  /** For a page that opens the conversation; null when no answer is being written. */
+  /** Returns the answer that is streaming, or null, for a page that opens the conversation. */
   getSnapshot(subChatId: string): StreamingSnapshot | null {
     assertSubChatIdentityAccess(subChatId);
-    const turn = this.#runningTurns.get(subChatId);
+    const turn = this.getRunningTurn(subChatId);
     if (!turn) this.#settleInterruptedTurn(subChatId);
     const answer = turn?.readAnswer?.();
     if (!answer) return null;
     return { ...answer, pendingInteractions: this.#deps.interactions.snapshot(subChatId) };
   }
 
-  /** What a crash has cut off must not look as if it were running. */
+  waitForTurnCompletion(subChatId: string, turnId: string, timeoutMs?: number): Promise<boolean> {
+    return this.#deps.turns.waitForTurnCompletion(subChatId, turnId, timeoutMs);
+  }
+
+  waitForInputReady(
+    subChatId: string,
+    ownerRunId?: string,
+    signal?: AbortSignal,
+  ): Promise<boolean> {
+    return this.#deps.turns.waitForInputReady(subChatId, ownerRunId, signal);
+  }
+
+  beginPendingTaskTransition(subChatId: string, ownerRunId?: string): Dispose {
+    return this.#deps.turns.beginPendingTaskTransition(subChatId, ownerRunId);
+  }
+
+  /** Checks an input, gives it its id and source, and passes it through the registered acceptors. */
+  acceptTurnInput(params: SubmittedTurnInput, source: string | undefined): TurnInputParams {
+    const { latency, extensions } = this.#deps;
+    if (!checkSubChatIdentityAccess(params.subChatId, getChatIdentityScope(), params.chatId)) {
+      throw new CodedError('SUB_CHAT_NOT_FOUND');
+    }
+    extensions.assertAllowed('submit-message', params.subChatId);
+    assertApprovedAnnotationSubmission(params);
+    const identified: TurnInputParams = identifyTurnInput(params, source);
+    latency.noteReceived(identified.userMessageId);
+    return extensions.inputAcceptors.all.reduce((input, accept) => accept(input), identified);
+  }
+
+  /** Stores the input in the queue and starts it if nothing is ahead of it. A repeated submission counts once. */
+  async submitPersistentInput(
+    input: TurnInputParams,
+    { requestDigest, source, mode, beforeCommit }: PersistentSubmission,
+  ): Promise<SubmittedMessage> {
+    const { inputs, dispatcher } = this.#deps;
+    const params = this.acceptTurnInput(input, source);
+    const { subChatId, userMessageId } = params;
+    return dispatcher.runSubChatSerial(subChatId, async () => {
+      beforeCommit?.();
+      inputs.submit({ params, requestDigest, source });
+      dispatcher.processNextInQueue(subChatId);
+      dispatcher.broadcastQueueState(subChatId);
+      const queued = inputs.getSubmission(userMessageId)?.state === 'queued';
+      const shouldSteer = (mode ?? inputs.getSnapshot(subChatId).followUpMode) === 'steer';
+      if (queued && shouldSteer) await dispatcher.runner.steer(subChatId, userMessageId);
+      return { queued, queueItemId: userMessageId };
+    });
+  }
+
+  /** Starts a turn immediately. Throws `SESSION_BUSY` if anything is running or queued. */
+  async submitExclusive(
+    input: SubmittedTurnInput,
+    options?: TurnExecutionOptions,
+  ): Promise<RunningTurn> {
+    const { inputs, dispatcher } = this.#deps;
+    const { subChatId } = input;
+    businessAdmission.assertTaskExecutionAvailable();
+    const params = this.acceptTurnInput(input, input.callerContext?.source);
+    if (this.hasPendingExecution(subChatId)) throw new CodedError('SESSION_BUSY');
+    return dispatcher.runSubChatSerial(subChatId, () => {
+      const isQueueEmpty = inputs.getSnapshot(subChatId).items.length === 0;
+      const turn = isQueueEmpty ? dispatcher.executeNow(params, options) : undefined;
+      if (!turn) throw new CodedError('SESSION_BUSY');
+      return turn;
+    });
+  }
+
+  /** Runs `work` only if nothing is running or queued, and keeps turns from starting meanwhile. */
+  runIfIdle<Result>(
+    subChatId: string,
+    work: () => Result | Promise<Result>,
+  ): Promise<{ ran: false } | { ran: true; result: Result }> {
+    const { inputs, turns, dispatcher } = this.#deps;
+    return dispatcher.runSubChatSerial(subChatId, async () => {
+      const hasQueued = inputs.getSnapshot(subChatId).items.some(({ state }) => state === 'queued');
+      if (hasQueued || turns.getExecutionEnvironmentState(subChatId).type !== 'idle') {
+        return { ran: false };
+      }
+      const unlock = turns.lock(subChatId);
+      try {
+        return { ran: true, result: await work() };
+      } finally {
+        unlock();
+        dispatcher.processNextInQueue(subChatId);
+      }
+    });
+  }
+
+  /** Aborts the running turn without waiting for it to stop. */
+  cancel(subChatId: string, { error, taskStatus = 'cancelled' }: Partial<TurnStop> = {}): void {
+    assertSubChatIdentityAccess(subChatId);
+    this.getRunningTurn(subChatId)?.stop({ taskStatus, error });
+  }
+
+  /** Stops the turn, pauses the queue and resolves once the agent has stopped. Returns false if no such turn runs. */
+  async stopByUser(
+    subChatId: string,
+    guard?: StopGuard,
+    beforeStop?: () => void,
+  ): Promise<boolean> {
+    const { inputs, dispatcher, volatileAgentTurns } = this.#deps;
+    assertSubChatIdentityAccess(subChatId);
+    guard?.check?.();
+    const turn = this.getRunningTurn(subChatId);
+    if (!turn || (guard && turn.hostTurnId !== guard.hostTurnId)) return false;
+    beforeStop?.();
+    volatileAgentTurns.pause(subChatId);
+    if (inputs.pauseForUserStop(subChatId)) dispatcher.broadcastQueueState(subChatId);
+    turn.stop({ taskStatus: 'cancelled' });
+    await turn.completion;
+    return true;
+  }
+
+  /** Stops all work, or only that of `owner`, and keeps new turns from starting until `release` is called. */
+  async stopTaskAndWait(
+    subChatId: string,
+    owner?: { ownerRunId: string; failureReason: string },
+  ): Promise<{ release: (resume?: boolean) => void }> {
+    const { turns, dispatcher, volatileAgentTurns } = this.#deps;
+    assertSubChatIdentityAccess(subChatId);
+    const listWork = () =>
+      [turns.get(subChatId) ?? [], turns.listTransitions(subChatId)]
+        .flat()
+        .filter(({ ownerRunId }) => !owner || ownerRunId === owner.ownerRunId);
+    if (owner && listWork().length === 0) return { release: () => {} };
+    const unlock = turns.lock(subChatId);
+    if (owner) volatileAgentTurns.pause(subChatId);
+    else turns.releaseControlTurn(subChatId);
+    for (let work = listWork(); work.length > 0; work = listWork()) {
+      const turn = turns.get(subChatId);
+      if (turn && work.includes(turn)) {
+        turn.stop({ taskStatus: owner ? 'failed' : 'cancelled', error: owner?.failureReason });
+      }
+      await Promise.all(work.map(({ completion }) => completion));
+    }
+    return {
+      release: (resume = true) => {
+        unlock();
+        if (resume) dispatcher.processNextInQueue(subChatId);
+      },
+    };
+  }
+
+  /** Stops all work before a deletion. Call `finalize` once it has succeeded and `rollback` if it has failed. */
+  async stopTaskForDelete(subChatId: string): Promise<{
+    finalize: (options?: { permanentlyDeleted?: boolean }) => void;
+    rollback: () => void;
+  }> {
+    const { inputs, volatileAgentTurns, outcomes } = this.#deps;
+    const { release } = await this.stopTaskAndWait(subChatId);
+    return {
+      finalize: ({ permanentlyDeleted = false } = {}) => {
+        try {
+          if (!permanentlyDeleted) inputs.clear(subChatId);
+          volatileAgentTurns.clear(subChatId);
+          outcomes.settle({ type: 'input.discarded' }, (input) => input.subChatId === subChatId);
+        } finally {
+          release(false);
+        }
+      },
+      rollback: () => release(),
+    };
+  }
+
+  /** Starts the next waiting input of each conversation in the task, after a guard has changed its verdict. */
+  operationControlChanged(chatId: string): void {
+    for (const { id } of listConversationsOfChats([chatId])) {
+      assertSubChatIdentityAccess(id, getChatIdentityScope(), chatId);
+      this.#deps.dispatcher.processNextInQueue(id);
+    }
+  }
+
+  /** Marks the answers that a crash cut off as interrupted, so that they do not appear to be running. */
   settleInterruptedTurns(): void {
     for (const subChatId of listStreamingSubChats()) {
       if (!this.isTaskRunning(subChatId)) this.#settleInterruptedTurn(subChatId);
     }
   }
 
-  /** Work of one conversation in the order it was asked for, as the identity that asked. None in the trash. */
-  runSubChatSerial<Result>(
-    subChatId: string,
-    work: () => Result | Promise<Result>,
-  ): Promise<Result> {
-    const scope = requireChatIdentityScope();
-    assertSubChatIdentityAccess(subChatId);
-    return this.#operations.run(subChatId, () => {
-      if (isInTrash(subChatId)) throw new CodedError('CHAT_IN_TRASH');
-      return runWithChatIdentityScope(scope, work);
-    });
-  }
-
-  /** Puts the input into the queue, and starts it if nothing is before it. The same input counts once. */
-  submitPersistentInput(
-    params: TurnInputParams,
-    submission: { requestDigest: string; source: TurnInputSource },
-  ): Promise<SubmittedMessage> {
-    const { chatId, subChatId, userMessageId } = params;
-    if (!checkSubChatIdentityAccess(subChatId, chatId)) throw new CodedError('SUB_CHAT_NOT_FOUND');
-    return this.runSubChatSerial(subChatId, async () => {
-      const { inputs, steer } = this.#deps;
-      inputs.submit({ params, ...submission });
-      this.processNextInQueue(subChatId);
-      this.broadcastQueueState(subChatId);
-      const queued = inputs.getSubmission(userMessageId)?.state === 'queued';
-      const { followUpMode } = inputs.getSnapshot(subChatId);
-      if (queued && followUpMode === 'steer') await steer(subChatId, userMessageId);
-      return { queued, queueItemId: userMessageId };
-    });
-  }
-
-  /** For whoever cannot wait: fails with "SESSION_BUSY" unless nothing runs and nothing waits. */
-  submitExclusive(params: TurnInputParams): Promise<void> {
-    const { subChatId } = params;
-    return this.runSubChatSerial(subChatId, () => {
-      businessAdmission.assertTaskExecutionAvailable();
-      const isBusy = this.#deps.inputs.getSnapshot(subChatId).items.length > 0;
-      if (isBusy || !this.startInput(params)) throw new CodedError('SESSION_BUSY');
-    });
-  }
-
-  /** No turn begins meanwhile. */
-  runIfIdle<Result>(
-    subChatId: string,
-    work: () => Result | Promise<Result>,
-  ): Promise<{ ran: false } | { ran: true; result: Result }> {
-    return this.runSubChatSerial(subChatId, async () => {
-      const { items } = this.#deps.inputs.getSnapshot(subChatId);
-      if (!this.isFree(subChatId) || items.some(({ state }) => state === 'queued')) {
-        return { ran: false };
-      }
-      const { release } = await this.stopTaskAndWait(subChatId);
-      try {
-        return { ran: true, result: await work() };
-      } finally {
-        release();
-      }
-    });
-  }
-
-  processNextInQueue(subChatId: string): void {
-    if (!this.isFree(subChatId)) return;
-    if (businessAdmission.isTaskExecutionBlocked()) {
-      void this.#processQueueLater(subChatId);
-      return;
-    }
-    const item = this.#deps.inputs.claimNext(subChatId);
-    if (item) this.startClaimedInput(subChatId, item.id);
-  }
-
-  /** For an input that was taken out of the queue while the conversation is free. */
-  startClaimedInput(subChatId: string, inputId: string): void {
-    const params = this.#deps.inputs.getParams(inputId, subChatId);
-    if (params) this.startInput(params);
-  }
-
-  /** False when the conversation is not free. */
-  startInput(params: TurnInputParams): boolean {
-    return this.startTurn(params, async (turn) => {
-      try {
-        await this.#deps.executeTask(turn, params);
-      } catch (error) {
-        settleExecutionStartFailure(params, error, this.#deps);
-        this.broadcastQueueState(params.subChatId);
-      }
-    });
-  }
-
-  /** False when the conversation is not free. The work begins before this returns. */
-  startTurn(input: Omit<RunningTurnInput, 'identityScope'>, work: TurnWork): boolean {
-    const { subChatId } = input;
-    businessAdmission.assertTaskExecutionAvailable();
-    if (!this.isFree(subChatId)) return false;
-    settleInterruptedTurn(subChatId);
-    const turn = new RunningTurn({ ...input, identityScope: requireChatIdentityScope() });
-    this.#runningTurns.add(turn);
-    notifyConversationChanged({ chatId: turn.chatId, subChatId, type: 'updated' });
-    turn.completion = businessAdmission.runTask(() => this.#complete(turn, work(turn)));
-    return true;
-  }
-
-  /**
-   * Settles when the agent has really stopped. What waits stays in the queue until the user resumes it.
-   * False when nothing runs, or when it is another turn than the one that the user saw.
-   */
-  async stopByUser(subChatId: string, turnId?: string): Promise<boolean> {
-    assertSubChatIdentityAccess(subChatId);
-    const turn = this.#runningTurns.get(subChatId);
-    if (!turn || (turnId !== undefined && turn.hostTurnId !== turnId)) return false;
-    if (this.#deps.inputs.pauseForUserStop(subChatId)) this.broadcastQueueState(subChatId);
-    turn.stop({ taskStatus: 'cancelled' });
-    await turn.completion;
-    return true;
-  }
-
-  /** Nothing runs in the conversation and nothing begins there until the release. */
-  async stopTaskAndWait(subChatId: string): Promise<{ release: (resume?: boolean) => void }> {
-    assertSubChatIdentityAccess(subChatId);
-    const unlock = this.#runningTurns.lock(subChatId);
-    const turn = this.#runningTurns.get(subChatId);
-    turn?.stop({ taskStatus: 'cancelled' });
-    await turn?.completion;
-    return {
-      release: (resume = true) => {
-        unlock();
-        if (resume) this.processNextInQueue(subChatId);
-      },
-    };
-  }
-
-  /** Like `stopTaskAndWait`, for a conversation that is about to go. */
-  async stopTaskForDelete(subChatId: string): Promise<{
-    finalize: (options?: { permanentlyDeleted?: boolean }) => void;
-    rollback: () => void;
-  }> {
-    const { release } = await this.stopTaskAndWait(subChatId);
-    return {
-      finalize: ({ permanentlyDeleted = false } = {}) => {
-        try {
-          if (!permanentlyDeleted) this.#deps.inputs.clear(subChatId);
-        } finally {
-          release(false);
-        }
-      },
-      rollback: release,
-    };
-  }
-
-  broadcastQueueState(subChatId: string): void {
-    const { inputs, windows } = this.#deps;
-    windows.broadcastToAllWindows('chat:queue-changed', inputs.getSnapshot(subChatId));
-  }
-
-  /** Ends every turn, so that its answer is stored as far as it got. */
+  /** Interrupts every turn and waits until the partial answers are stored. */
   async dispose(): Promise<void> {
-    this.#isCleaningUp = true;
-    const turns = this.#runningTurns.all;
-    for (const turn of turns) turn.stop({ taskStatus: 'interrupted' });
-    await Promise.all(turns.map(({ completion }) => completion));
+    const { turns, outcomes } = this.#deps;
+    turns.isCleaningUp = true;
+    const running = turns.all;
+    for (const turn of running) turn.stop({ taskStatus: 'interrupted' });
+    await Promise.all(running.map(({ completion }) => completion));
+    outcomes.settle({ type: 'input.deferred' }, () => true);
   }
 
   #settleInterruptedTurn(subChatId: string): void {
     if (settleInterruptedTurn(subChatId)) this.#deps.inputs.pauseForFailedTurn(subChatId);
-  }
-
-  async #processQueueLater(subChatId: string): Promise<void> {
-    try {
-      await businessAdmission.whenTaskExecutionAvailable();
-      await this.runSubChatSerial(subChatId, () => {
-        this.processNextInQueue(subChatId);
-        this.broadcastQueueState(subChatId);
-      });
-    } catch (error) {
-      const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
-      this.#deps.log.warn('Failed to resume task queue', facts);
-    }
-  }
-
-  async #complete(turn: RunningTurn, work: Promise<void>): Promise<void> {
-    const { chatId, subChatId } = turn;
-    const end = (): void => {
-      this.#runningTurns.remove(turn);
-      notifyConversationChanged({ chatId, subChatId, type: 'updated' });
-    };
-    try {
-      await work.finally(end);
-      holdOrReleaseQueue(turn, this.#deps.inputs);
-      this.processNextInQueue(subChatId);
-      this.broadcastQueueState(subChatId);
-    } catch (error) {
-      // Only somebody who has signed out meanwhile. What waits is still there when they come back.
-      const facts = { subChat: subChatId.slice(-8), error: errorMessage(error) };
-      this.#deps.log.warn('The queue stands still', facts);
-    }
   }
 }

@@ -8,7 +8,7 @@ import { chatIdentityCondition } from '#main/lib/data/ownership.ts';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
 import { readSessionRecord, updateSessionRecord } from '../executor/session-record.ts';
 
-/** The conversations of the identity in which an answer is being written, or was when the application died. */
+/** Returns the identity's conversations whose answer is streaming, or was when the application crashed. */
 export function listStreamingSubChats(): string[] {
   return getDatabase()
     .select({ id: subChats.id })
@@ -20,15 +20,15 @@ export function listStreamingSubChats(): string[] {
 }
 
 /**
- * Finishes the answer that was being written when the application died, and answers whether there was one.
- * Nothing may run there now.
+ * Marks an answer that a crash cut off as interrupted, and returns true if there was one. Call it only while no
+ * turn runs in the conversation.
  */
 export function settleInterruptedTurn(subChatId: string): boolean {
   const { chatId, streamId } = readSessionRecord(subChatId);
   if (!streamId) return false;
   const message = getMessageById(subChatId, streamId);
   const { parts, metadata } = message ?? { parts: [], metadata: { status: 'streaming' } };
-  // It may have died before the first words were stored. The question must not stand there as if nobody cared.
+  // If the crash came before the answer was stored, an empty one is created so that the question shows its fate.
   if (metadata.status === 'streaming') {
     const accumulator = new MessagePartProjectionAccumulator({
       type: 'message-parts-snapshot',

@@ -1,14 +1,21 @@
 import { randomUUID } from 'node:crypto';
-import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import type { TurnError } from '#shared/chat-session/agent-turn-events.ts';
+import { DEFAULT_TURN_POLICY, type TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { StreamingSnapshot } from '#shared/chat-session/window-events.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
 import type { SessionEventOf } from '#shared/messages/session-events.ts';
+import type { TurnInputSource } from '#shared/turn-inputs.ts';
+import type { EngineSteering } from '../executor/turn-engine.ts';
 
-/** Why a turn ends before it is done. */
+export type FinalTaskStatus = Exclude<TaskStatus, 'running'>;
+
+/** The reason why a turn was stopped early. */
 export interface TurnStop {
-  taskStatus: Extract<TaskStatus, 'cancelled' | 'interrupted'>;
+  taskStatus: Exclude<FinalTaskStatus, 'completed'>;
+  /** Shown to the user in the answer. */
+  error?: string;
 }
 
 export type UserDecision = SessionEventOf<'permission-result' | 'ask-user-question-result'>;
@@ -17,70 +24,96 @@ export interface RunningTurnInput {
   chatId: string;
   subChatId: string;
   identityScope: LocalIdentityScope;
-  /** "plan": the agent only says what it would do. */
+  /** In "plan" mode the agent describes what it would do and changes nothing. */
   mode?: 'agent' | 'plan';
-  /** Who asks, and from where. */
+  source?: TurnInputSource;
+  policy?: TurnPolicy;
   callerContext?: TurnInputParams['callerContext'];
-  /** The run of an application that the turn belongs to. */
+  /** The application run that owns the turn. */
   ownerRunId?: string;
 }
 
-/** The one turn of a conversation, from the moment its input leaves the queue until nothing of it runs. */
+/** The one running turn of a conversation, from the claim of its input until all its work has stopped. */
 export class RunningTurn {
   readonly chatId: string;
   readonly subChatId: string;
   readonly identityScope: LocalIdentityScope;
   readonly mode: 'agent' | 'plan';
+  readonly source: TurnInputSource;
   readonly callerContext: RunningTurnInput['callerContext'];
   readonly ownerRunId: string | undefined;
   readonly startedAt = new Date();
-  /** By which everything outside the engine knows the turn. */
-  readonly hostTurnId = randomUUID();
-  /** Another one after each message that joins the turn. */
-  assistantMessageId = randomUUID();
-  /** The answer tells of an error. */
-  hasFailed = false;
-  /** Settles when nothing of it runs any more. */
+  /** Identifies the turn everywhere outside the engine. */
+  readonly hostTurnId: string = randomUUID();
+  /** The inputs that the turn answers: the one that started it and those steered into it. */
+  readonly inputIds = new Set<string>();
+  /** The executor sets this once, before it opens the engine. */
+  policy: TurnPolicy;
+  /** Changes each time a steered message starts a new assistant message. */
+  assistantMessageId: string = randomUUID();
+  engineSessionId: string | undefined;
+  /** The first error of the turn. */
+  failure: TurnError | undefined;
+  /** The status that was stored with the answer. A later stop does not change it. */
+  storedStatus: FinalTaskStatus | undefined;
+  /** Resolves when all work of the turn has stopped. It never rejects. */
   completion: Promise<void> = Promise.resolve();
-  /** Set while the answer is being written. */
+  /** Returns the answer so far. It is set only while the answer is streaming. */
   readAnswer: (() => Omit<StreamingSnapshot, 'pendingInteractions'>) | undefined;
-  /** Set while the agent is heard. The message has joined the turn: what follows answers it too. */
-  onSteerBoundary: ((message: StoredMessage) => void) | undefined;
-  /** Set while the agent is heard. Keeps in the answer what the user has decided about a call. */
+  /** Records the user's decision about a tool call in the answer. It is set only while the engine runs. */
   onDecision: ((decision: UserDecision) => void) | undefined;
-  /** The agent takes further messages. */
-  steerReady = false;
-  #announceSteerReady = (): void => {};
-  /** Settles when the agent takes further messages; never when the turn ends before. */
+  #steering: EngineSteering | undefined;
+  #resolveSteerReady = (): void => {};
+  /** Resolves when the engine accepts steering. It stays pending if the turn ends before that. */
   readonly whenSteerReady = new Promise<void>((resolve) => {
-    this.#announceSteerReady = resolve;
+    this.#resolveSteerReady = resolve;
   });
-  readonly #abort = new AbortController();
+  readonly #abortController = new AbortController();
 
   constructor(input: RunningTurnInput) {
     this.chatId = input.chatId;
     this.subChatId = input.subChatId;
     this.identityScope = input.identityScope;
     this.mode = input.mode ?? 'agent';
+    this.source = input.source ?? 'desktop';
+    this.policy = input.policy ?? DEFAULT_TURN_POLICY;
     this.callerContext = input.callerContext;
     this.ownerRunId = input.ownerRunId;
   }
 
-  markSteerReady(): void {
-    this.steerReady = true;
-    this.#announceSteerReady();
+  /** True if the turn was not started from a window. */
+  get detached(): boolean {
+    return this.source !== 'desktop';
+  }
+
+  get steering(): EngineSteering | undefined {
+    return this.#steering;
+  }
+
+  get steerReady(): boolean {
+    return this.#steering !== undefined;
+  }
+
+  markSteerReady(steering: EngineSteering): void {
+    this.#steering = steering;
+    this.#resolveSteerReady();
   }
 
   get signal(): AbortSignal {
-    return this.#abort.signal;
+    return this.#abortController.signal;
   }
 
   get stopped(): TurnStop | undefined {
     return this.signal.aborted ? (this.signal.reason as TurnStop) : undefined;
   }
 
-  /** The first reason counts. */
+  /** The status that the turn ends with unless something else happens to it. */
+  get finalStatus(): FinalTaskStatus {
+    return this.storedStatus ?? this.stopped?.taskStatus ?? (this.failure ? 'failed' : 'completed');
+  }
+
+  /** Aborts the turn. Only the first reason counts. */
   stop(reason: TurnStop): void {
-    this.#abort.abort(reason);
+    this.#abortController.abort(reason);
   }
 }

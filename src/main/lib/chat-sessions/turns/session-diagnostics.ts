@@ -1,13 +1,15 @@
 import type { RunningTurn } from './running-turn.ts';
 
-/** How much is going on, for those who look into a slow or full application. */
+/** Counts running and queued work, for diagnosing a slow application or high memory use. */
 export interface SessionDiagnostics {
   runningTurnCount: number;
-  /** 0 when nothing runs. */
+  detachedCount: number;
+  attachedCount: number;
+  /** Is 0 when no turn is running. */
   oldestRunningAgeMs: number;
   queuedSubChatCount: number;
   queuedMessageCount: number;
-  /** By the end of the conversation's id; only the first ones. */
+  /** Maps the last characters of a conversation id to its queue length, for the first few conversations. */
   queuedBySubChat: Record<string, number>;
 }
 
@@ -19,8 +21,11 @@ export function describeSessions(
 ): SessionDiagnostics {
   const startTimes = turns.map(({ startedAt }) => startedAt.getTime());
   const listed = queues.slice(0, maxListed);
+  const detachedCount = turns.filter(({ detached }) => detached).length;
   return {
     runningTurnCount: turns.length,
+    detachedCount,
+    attachedCount: turns.length - detachedCount,
     oldestRunningAgeMs: turns.length > 0 ? Date.now() - Math.min(...startTimes) : 0,
     queuedSubChatCount: queues.length,
     queuedMessageCount: queues.reduce((sum, { count }) => sum + count, 0),

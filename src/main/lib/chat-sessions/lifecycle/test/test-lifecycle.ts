@@ -20,7 +20,7 @@ type LifecycleDeps = ConstructorParameters<typeof SessionDraftFirstTurns>[0] &
 
 /** The tasks of the person whose conversations the test chat has. */
 export function createTestLifecycle(chat: TestChat, parts: Partial<LifecycleDeps> = {}) {
-  const { asUser, directory, sessions, queue, routes, runtimes } = chat;
+  const { asUser, directory, sessions, queue, routes } = chat;
   const workspaces = new ChatWorkspaces({
     getRoot: () => path.join(directory, 'workspaces'),
     getTaskFolder: () => null,
@@ -44,13 +44,12 @@ export function createTestLifecycle(chat: TestChat, parts: Partial<LifecycleDeps
     inputs: new TurnInputRepository(),
     sessions,
     queue,
-    titles: { nameTask: async () => {} },
     ...parts,
   });
 
   const deletion = new ChatDeletion({
     sessions,
-    runtimes,
+    engines: chat.engines,
     shells: { cancelSession: () => {} },
     track: () => {},
     engineSessions,

@@ -3,7 +3,7 @@ import type { SdkMessage } from '#shared/model-api/sdk-messages.ts';
 
 type Delta = Extract<MessageStreamEvent, { type: 'content_block_delta' }>['delta'];
 
-/** One answer of the model as the agent SDK reports it: piece by piece, then whole. */
+/** Returns one model response as the agent SDK reports it: as stream events, then as a complete message. */
 function answer(
   id: string,
   parent_tool_use_id: string | null,
@@ -86,7 +86,7 @@ function result(
   };
 }
 
-/** Thinking, text, two tools of which one fails, a sub-agent that uses a tool, and a model that gives up. */
+/** A turn with thinking, text, two tool calls (one fails), a sub-agent that uses a tool, and a final error. */
 export const recordedTurn: SdkMessage[] = [
   ...answer('m1', null, [
     thinking('Let me ', 'look.'),

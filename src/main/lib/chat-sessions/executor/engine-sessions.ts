@@ -1,0 +1,108 @@
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import {
+  retryInitialization,
+  type RetryNotice,
+} from '#main/lib/agent-engines/main-session/initialization.ts';
+import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
+import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
+import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
+import { untilAborted } from '#shared/async/abort.ts';
+import { CHAT_EVENTS } from '#shared/tracking-events/chat.ts';
+import type { SessionContextBudgetService } from '../context-budget/session-context-budget-service.ts';
+import { resolveManualCompactionTurn } from '../sdk-events/manual-compaction.ts';
+import type { RunningTurn } from '../turns/running-turn.ts';
+import { buildHistoryReminder } from './history-reminder.ts';
+import { readSessionRecord, updateSessionRecord } from './session-record.ts';
+import type { TurnAnswer } from './turn-answer.ts';
+import type { EngineSession, EngineSessionRequest, TurnEngines } from './turn-engine.ts';
+
+/** Locates the directories that the application creates for a task. They may not exist yet. */
+export type AgentWorkspaces = Pick<
+  ChatWorkspaces,
+  'getChatDirectory' | 'getChatUploadsDirectoryById'
+>;
+
+interface Deps {
+  engines: Pick<TurnEngines, 'forHarness'>;
+  routes: Pick<SessionModelRouteService, 'resolveSessionRoute'>;
+  workspaces: AgentWorkspaces;
+  contextBudget: Pick<SessionContextBudgetService, 'evaluate'>;
+  tracking: Pick<TrackingService, 'track'>;
+}
+
+interface OpenRequest extends Pick<EngineSessionRequest, 'onPassiveTurn'> {
+  /** The sequence number of the turn's question, if it has one. */
+  questionSequence?: number;
+  params: TurnInputParams;
+  answer: Pick<TurnAnswer, 'stream' | 'log'>;
+}
+
+/** Chooses a turn's engine by the harness of its model route, and opens a session on it. */
+export class EngineSessions {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  async open(
+    turn: RunningTurn,
+    { params, answer, questionSequence, onPassiveTurn }: OpenRequest,
+  ): Promise<{ session: EngineSession; cwd: string; modelKey: string }> {
+    const { engines, routes, workspaces } = this.#deps;
+    const { chatId, subChatId, signal } = turn;
+    const { sessionId, ...record } = readSessionRecord(subChatId);
+    const cwd = params.cwd || (record.cwd ?? (await this.#createChatDirectory(chatId)));
+    const uploads = workspaces.getChatUploadsDirectoryById(chatId);
+    const directories = [
+      ...record.additionalDirectories,
+      ...(params.userSelectedDirectories ?? []),
+      ...(params.outputDirectory ? [params.outputDirectory] : []),
+      ...(existsSync(uploads) ? [uploads] : []),
+    ];
+    const route = await retryInitialization(
+      () => untilAborted(routes.resolveSessionRoute(subChatId), signal),
+      { signal, onRetry: (retry) => this.#reportRetry(subChatId, answer, retry) },
+    );
+    // Throws if the turn asks for a compaction that its engine cannot do.
+    resolveManualCompactionTurn({ ...params, harness: route.route.harness });
+    const history = {
+      subChatId,
+      beforeSequence: questionSequence,
+      route: route.route,
+      currentUserMessage: params.prompt,
+    };
+    const buildHistory = (): string => buildHistoryReminder(history, this.#deps.contextBudget);
+    const session = await engines
+      .forHarness(route.route.harness)
+      .open({ turn, route, sessionId, cwd, directories, buildHistory, onPassiveTurn });
+    turn.engineSessionId = session.sessionId;
+    if (session.sessionId !== sessionId) {
+      updateSessionRecord(subChatId, { sessionId: session.sessionId });
+      answer.log.info('SessionId persisted to DB');
+    }
+    return { session, cwd, modelKey: route.route.modeKey };
+  }
+
+  #reportRetry(subChatId: string, { stream }: OpenRequest['answer'], retry: RetryNotice): void {
+    const phase = 'runtime_initialization';
+    const errorCategory = 'network';
+    stream.broadcastStreamRetry({ ...retry, phase, errorCategory });
+    this.#deps.tracking.track({
+      event_type: CHAT_EVENTS.TASK_RETRY,
+      sub_chat_id: subChatId,
+      retry_count: retry.nextAttempt - 1,
+      max_retry_count: retry.maxAttempts - 1,
+      error_category: errorCategory,
+      retry_phase: phase,
+    });
+  }
+
+  async #createChatDirectory(chatId: string): Promise<string> {
+    const directory = this.#deps.workspaces.getChatDirectory(chatId);
+    await mkdir(directory, { recursive: true });
+    return directory;
+  }
+}

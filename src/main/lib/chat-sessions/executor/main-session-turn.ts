@@ -1,0 +1,111 @@
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
+import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
+import type {
+  RuntimeTurn,
+  TurnListener,
+} from '#main/lib/agent-engines/main-session/runtime-turn.ts';
+import type { SdkMessage } from '#shared/model-api/sdk-messages.ts';
+import type { ApiErrorOptions } from '../sdk-events/api-error-projection.ts';
+import { SdkMessageToSessionEventAdapter } from '../sdk-events/sdk-message-adapter.ts';
+import type {
+  EngineOutput,
+  EngineSteering,
+  EngineTurn,
+  EngineTurnListener,
+} from './turn-engine.ts';
+import { extractTaskMetricsUsage } from './turn-metrics.ts';
+
+interface Deps {
+  runtimes: MainSessionRuntimes;
+  apiErrors: ApiErrorOptions;
+  onMessage: (message: SdkMessage) => void;
+}
+
+export function toRuntimeListener({ hostTurnId, onRetry }: EngineTurnListener): TurnListener {
+  return {
+    hostTurnId,
+    onModelRetry: ({ failure, ...retry }) =>
+      onRetry({ ...retry, phase: 'model_request', errorCategory: failure.kind }),
+  };
+}
+
+/** Presents a turn of the in-process runtime as an `EngineTurn`. */
+export function createMainSessionTurn(
+  runtime: QueryRuntime,
+  turn: RuntimeTurn,
+  deps: Deps,
+): EngineTurn {
+  const { runtimes } = deps;
+  return {
+    output: readOutput(turn, deps),
+    steering: createSteering(runtime, turn, runtimes),
+    stop: async () => turn.resultReceived || terminate(runtime, runtimes),
+    close: () => runtime.completeTurn(turn),
+    getContextUsage: () => runtimes.getMainSessionContextUsage(runtime.subChatId),
+  };
+}
+
+async function* readOutput(
+  turn: RuntimeTurn,
+  { apiErrors, onMessage }: Deps,
+): AsyncGenerator<EngineOutput> {
+  const adapter = new SdkMessageToSessionEventAdapter({
+    ...apiErrors,
+    compactionOutcomesV2: true,
+    providerFailureEnabled: true,
+    emitSdkMessageUuid: true,
+  });
+  try {
+    for await (const message of turn.output) {
+      onMessage(message);
+      if (message.type === 'result')
+        yield { type: 'usage', usage: extractTaskMetricsUsage(message) };
+      yield message.type === 'command_lifecycle'
+        ? { type: 'steer-boundary', messageId: message.command_uuid }
+        : { type: 'events', events: adapter.convert(message) };
+    }
+  } catch (error) {
+    const outcome = turn.isInterrupted ? 'cancelled' : 'failed';
+    yield { type: 'events', events: adapter.settleInterruptedCompaction(outcome) };
+    throw error;
+  }
+  if (!turn.resultReceived) yield { type: 'events', events: adapter.finish() };
+}
+
+function createSteering(
+  runtime: QueryRuntime,
+  { hostTurnId, output }: RuntimeTurn,
+  runtimes: MainSessionRuntimes,
+): EngineSteering {
+  const { subChatId } = runtime;
+  return {
+    session: { sessionId: runtime.sessionId, cwd: runtime.cwd },
+    getSkillNames: () => runtime.skillNames,
+    addDirectories: (directories) => runtimes.addMainSessionDirectories(subChatId, directories),
+    send: (message, outcome) =>
+      runtimes.steerMainSessionTurn(subChatId, hostTurnId, message, {
+        ...outcome,
+        onDispatched: () => {
+          outcome.onDispatched?.();
+          // The boundary goes through the output queue, because earlier messages may still be unread.
+          if (output.isClosed || !message.uuid) return;
+          output.push({ type: 'command_lifecycle', command_uuid: message.uuid, state: 'started' });
+        },
+      }),
+  };
+}
+
+async function terminate(
+  { subChatId, identityScope }: QueryRuntime,
+  runtimes: MainSessionRuntimes,
+): Promise<boolean> {
+  try {
+    return await runWithChatIdentityScope(identityScope, () =>
+      runtimes.terminateMainSessionTurn(subChatId),
+    );
+  } catch {
+    // The user has signed out. Closing the runtime needs no identity.
+    return (await runtimes.closeMainSessionQueryRuntime(subChatId, 'identity-switch')) === 'closed';
+  }
+}

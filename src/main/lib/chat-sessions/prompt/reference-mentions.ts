@@ -1,0 +1,78 @@
+import { isRecord, parseJson } from '#shared/json.ts';
+import { decodePercent } from '#shared/messages/mention-tokens.ts';
+import { neutralizeHostTags, taggedBlock } from './host-tags.ts';
+
+/** Names something that the product profile offers, such as a template. */
+interface ProfileReference {
+  kind: string;
+  name: string;
+}
+
+interface RemoteResourceMention {
+  name: string;
+  server: string;
+  tool: string;
+  url?: string;
+  args?: Record<string, unknown>;
+}
+
+/** Removes every "@[profile-ref:kind:name]" token that decodes. Other text stays as it is. */
+export function stripProfileReferenceMentions(text: string): string {
+  return text.replace(/@\[profile-ref:[^\]]*\]/g, (token) =>
+    decodeProfileReferenceMentionToken(token) ? '' : token,
+  );
+}
+
+export function decodeProfileReferenceMentionToken(token: string): ProfileReference | undefined {
+  const fields = /^@\[profile-ref:([^:\]]+):([^:\]]+)\]$/.exec(token)?.slice(1) ?? [];
+  const [kind, name] = fields.map(decodePercent);
+  return kind && name ? { kind, name } : undefined;
+}
+
+/** Returns what the model reads for a reference, or null if the same prompt has already named it. */
+export async function resolveProfileReferenceBlock(
+  reference: ProfileReference,
+  seen: Set<string>,
+  resolve?: (
+    reference: ProfileReference,
+  ) => Promise<{ label: string; content: string } | undefined>,
+): Promise<string | null> {
+  const { kind, name } = reference;
+  const key = JSON.stringify([kind, name]);
+  if (seen.has(key)) return null;
+  seen.add(key);
+  const found = await resolve?.(reference).catch(() => undefined);
+  if (found) {
+    return taggedBlock(
+      'selected-profile-reference',
+      { kind, name, label: found.label },
+      found.content,
+    );
+  }
+  const quoted = neutralizeHostTags(JSON.stringify(name));
+  return `The user selected a reference ${quoted} that is unavailable (deleted or not accessible). Tell the user; do not substitute another reference or claim to have used it.`;
+}
+
+/** Returns null unless the payload is a JSON record that names a server and a tool. */
+export function parseRemoteResourceMentionPayload(payload: string): RemoteResourceMention | null {
+  const record = parseJson(payload);
+  if (!isRecord(record)) return null;
+  const server = readText(record.server).trim();
+  const tool = readText(record.tool).trim();
+  if (!server || !tool) return null;
+  const url = readText(record.url);
+  const args = sanitizeMentionArgs(record.args);
+  return { name: readText(record.name), server, tool, ...(url && { url }), ...(args && { args }) };
+}
+
+/** Keeps only scalar arguments. Returns undefined if none is left. */
+function sanitizeMentionArgs(args: unknown): Record<string, unknown> | undefined {
+  const entries = Object.entries(isRecord(args) ? args : {}).filter(([, value]) =>
+    ['string', 'number', 'boolean'].includes(typeof value),
+  );
+  return entries.length > 0 ? Object.fromEntries(entries) : undefined;
+}
+
+function readText(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}

@@ -1,0 +1,47 @@
+import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import type { AsyncDispose } from '#shared/async/disposable.ts';
+import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import type { StreamStartUserMessage } from '#shared/chat-session/window-events.ts';
+import type { SessionEvent } from '#shared/messages/session-events.ts';
+import { Contributions } from './contributions.ts';
+import type { PluginContributor } from './executor/agent-plugins.ts';
+import type { RunningTurn } from './turns/running-turn.ts';
+
+export type TurnOperation =
+  | 'submit-message'
+  | 'start-queued-message'
+  | 'edit-queue'
+  | 'runtime-control';
+
+/** Refuses an operation on a conversation by throwing. */
+export type TurnOperationGuard = (operation: TurnOperation, subChatId: string) => void;
+
+/** Returns the policy with a feature's changes applied. If it throws, the turn fails. */
+export type TurnPolicyContributor = (
+  policy: TurnPolicy,
+  turn: Pick<RunningTurn, 'chatId' | 'subChatId' | 'source' | 'callerContext' | 'ownerRunId'>,
+) => TurnPolicy | Promise<TurnPolicy>;
+
+/** Acquires something for the length of a turn, once its policy is known. If it throws, the turn fails. */
+export type TurnScope = (turn: RunningTurn) => AsyncDispose | Promise<AsyncDispose>;
+
+/** Follows the session events of every turn. Its errors are logged and do not affect the turn. */
+export interface TurnConsumer {
+  onSegmentStart?(turn: RunningTurn, userMessages: StreamStartUserMessage[]): void;
+  onEvent?(turn: RunningTurn, event: SessionEvent): void;
+}
+
+/** The points at which features take part in turns. */
+export class TurnExtensions {
+  readonly guards = new Contributions<TurnOperationGuard>();
+  /** Each acceptor sees every accepted input and returns the input to run. */
+  readonly inputAcceptors = new Contributions<(params: TurnInputParams) => TurnInputParams>();
+  readonly policies = new Contributions<TurnPolicyContributor>();
+  readonly scopes = new Contributions<TurnScope>();
+  readonly plugins = new Contributions<PluginContributor>();
+  readonly consumers = new Contributions<TurnConsumer>();
+
+  assertAllowed(operation: TurnOperation, subChatId: string): void {
+    for (const guard of this.guards.all) guard(operation, subChatId);
+  }
+}

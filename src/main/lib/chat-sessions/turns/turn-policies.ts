@@ -1,0 +1,28 @@
+import { DEFAULT_TURN_POLICY, type TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import type { TurnInputSource } from '#shared/turn-inputs.ts';
+import type { TurnPolicyContributor } from '../turn-extensions.ts';
+
+const attendedSources: readonly TurnInputSource[] = ['desktop', 'nkapp', 'nkapp-view'];
+const unattendedApprovalTimeoutMs = 30 * 60_000;
+
+/** Applies between the start of a turn and the resolution of its policy. It allows no tool call. */
+export const UNRESOLVED_TURN_POLICY: TurnPolicy = {
+  ...DEFAULT_TURN_POLICY,
+  allowedTools: [],
+  approvals: { answeredBy: 'none' },
+};
+
+/** Resolves a turn's policy by passing its source's default through each contributor in order. */
+export async function resolveTurnPolicy(
+  turn: Parameters<TurnPolicyContributor>[1],
+  contributors: readonly TurnPolicyContributor[],
+): Promise<TurnPolicy> {
+  let policy = DEFAULT_TURN_POLICY;
+  if (!attendedSources.includes(turn.source)) {
+    // The user may be away from the window, and an unanswered approval must not block the conversation for ever.
+    const approvals = { ...policy.approvals, timeoutMs: unattendedApprovalTimeoutMs };
+    policy = { ...policy, approvals };
+  }
+  for (const contribute of contributors) policy = await contribute(policy, turn);
+  return policy;
+}
