@@ -12,7 +12,7 @@ import ChatView from './chat-view.tsx';
 
 beforeEach(() => {
   localStorage.clear();
-  // Without a layout, the list would take every row for invisible.
+  // The test DOM has no layout, so the virtual list would otherwise draw no rows.
   vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(400);
   onTestFinished(() => void vi.restoreAllMocks());
 });
@@ -21,8 +21,8 @@ const place = { chatId: 'chat', subChatId: 'sub' };
 const createdAt = new Date();
 const question = {
   id: 'question',
-  role: 'user',
-  parts: [{ type: 'text', text: 'Tidy up', literal: true }],
+  role: 'user' as const,
+  parts: [{ type: 'text' as const, text: 'Tidy up', literal: true }],
   metadata: {},
   createdAt,
 };
@@ -30,7 +30,7 @@ const running = {
   ...place,
   turnId: 'turn',
   assistantMessageId: 'answer',
-  status: 'streaming',
+  status: 'streaming' as const,
   sequence: 1,
   parts: [],
   currentTextAcc: 'On it.',
@@ -40,7 +40,7 @@ const running = {
 const queue = {
   subChatId: 'sub',
   queueVersion: 1,
-  followUpMode: 'queue',
+  followUpMode: 'queue' as const,
   paused: false,
   items: [],
 };
@@ -54,7 +54,7 @@ async function openChat(procedures: TestProcedures) {
   ]);
   vi.stubGlobal('desktopApi', Object.fromEntries(members));
   onTestFinished(() => void vi.unstubAllGlobals());
-  const subChats = [{ id: 'sub', chatId: 'chat', mode: 'agent', modelLevel: null }];
+  const subChats = [{ id: 'sub', chatId: 'chat', mode: 'agent' as const, modelLevel: null }];
   const page = await renderScreen(<ChatView view={{ type: 'chat', chatId: 'chat' }} />, {
     'chats.get': () => ({
       id: 'chat',
@@ -73,14 +73,19 @@ async function openChat(procedures: TestProcedures) {
   return { ...page, tell };
 }
 
-it('asks for approval, says what a yes covers, and goes on', async () => {
+it('approves by button or key, but never by key while the message box holds text', async () => {
   const respond = vi.fn<(response: object) => boolean>(() => true);
   const surfaceDetails = {
     title: 'Run a command',
     subject: 'rm -r old',
     taskCoverage: 'This command, until the task ends.',
   };
-  const interaction = { interactionKey: 'k', kind: 'permission', toolName: 'Bash', surfaceDetails };
+  const interaction = {
+    interactionKey: 'k',
+    kind: 'permission' as const,
+    toolName: 'Bash',
+    surfaceDetails,
+  };
   const { user, tell } = await openChat({
     'agent.getSnapshot': () => ({ ...running, pendingInteractions: [interaction] }),
     'agent.respond': respond,
@@ -96,16 +101,21 @@ it('asks for approval, says what a yes covers, and goes on', async () => {
   await waitFor(() => expect(document.activeElement?.tagName).toBe('TEXTAREA'));
   await user.keyboard('{Control>}{Enter}{/Control}');
   expect(respond.mock.lastCall?.[0]).toEqual(answer);
-  // Whoever says what to do instead refuses, and cannot approve by mistake.
-  await user.type(within(card).getByRole('textbox'), 'Keep them{Control>}{Enter}{/Control}');
+  // While the message box holds text, no key approves, not even on the button.
+  const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+  await user.type(box, 'Keep them');
+  within(card).getByRole('button', { name: 'Approve' }).focus();
+  await user.keyboard('{Control>}{Enter}{/Control}{Enter} ');
   expect(respond).toHaveBeenCalledTimes(2);
-  await user.keyboard('{Enter}');
+  await user.type(box, '{Control>}{Enter}{/Control}');
+  await waitFor(() => expect(respond).toHaveBeenCalledTimes(3));
   expect(respond.mock.lastCall?.[0]).toEqual({ ...answer, approved: false, message: 'Keep them' });
+  expect(box.value).toBe('');
   tell('chat:interactions-changed', { pendingInteractions: [] });
   expect(screen.queryByRole('alertdialog')).toBeNull();
 });
 
-it('answers questions with a choice or in own words', async () => {
+it('answers questions with options or free text', async () => {
   const respond = vi.fn<(response: object) => boolean>(() => true);
   const options = [
     { label: 'PDF', description: '' },
@@ -119,7 +129,12 @@ it('answers questions with a choice or in own words', async () => {
     multiSelect,
   });
   const questions = [ask('0', false), ask('1', true)];
-  const interaction = { interactionKey: 'k', kind: 'question', toolInput: { a: 1 }, questions };
+  const interaction = {
+    interactionKey: 'k',
+    kind: 'question' as const,
+    toolInput: { a: 1 },
+    questions,
+  };
   const { user } = await openChat({
     'agent.getSnapshot': () => ({ ...running, pendingInteractions: [interaction] }),
     'agent.respond': respond,
@@ -138,7 +153,84 @@ it('answers questions with a choice or in own words', async () => {
   });
 });
 
-it('stops the agent, shows what waits, and resumes it', async () => {
+it('sends a typed reply as a normal message when the approval was settled meanwhile', async () => {
+  const submit = vi.fn<(input: object) => object>(() => ({}));
+  const interaction = { interactionKey: 'k', kind: 'permission' as const, toolName: 'Bash' };
+  const { user } = await openChat({
+    'agent.getSnapshot': () => ({ ...running, pendingInteractions: [interaction] }),
+    'agent.respond': () => false,
+    'agent.submitMessage': submit,
+  });
+  await screen.findByRole('alertdialog');
+  await user.type(screen.getByRole('textbox', { name: 'Message' }), 'Keep them{Enter}');
+  await waitFor(() => expect(submit.mock.lastCall?.[0]).toMatchObject({ prompt: 'Keep them' }));
+});
+
+const call = (toolName: string, fields: object) => ({
+  type: `tool-${toolName}` as const,
+  toolName,
+  toolCallId: 'call',
+  state: 'output-available' as const,
+  input: {},
+  ...fields,
+});
+const failed = (errorText: string) => ({ state: 'output-error' as const, errorText });
+
+function openAnswer(part: object, procedures?: TestProcedures) {
+  const answer = { ...question, id: 'answer', role: 'assistant' as const, parts: [part] };
+  return openChat({
+    'chats.listMessages': () => ({ messages: [question, answer], hasMoreBefore: false }),
+    ...procedures,
+  });
+}
+
+it.each([
+  [
+    'Show',
+    call('mcp__nk-builtin__nuvikwork_file_present_files', {
+      input: { files: [{}, {}] },
+      state: 'call',
+    }),
+    'Stopped',
+  ],
+  ['Looking for files', call('Glob', { state: 'input-streaming' }), ''],
+  ['Run a command', call('Bash', failed('SAFE_DELETE_REQUIRED: Call the tool')), 'Blocked'],
+  ['Run a command', call('Bash', failed('[interaction.policy-blocked] No')), 'Blocked'],
+  ['Run a command', call('Bash', failed('[interaction.user-rejected] No')), 'Denied'],
+  ['Run a command', call('Bash', { state: 'call' }), 'Stopped'],
+  ['Replaced', call('Write', { output: { type: 'update', filePath: '/desk/a' } }), ''],
+])('says only what happened in a step: %s (%#)', async (action, part, state) => {
+  await openAnswer(part);
+  expect((await screen.findByText(action)).closest('button')?.textContent).toBe(action + state);
+});
+
+it.each([
+  [true, call('Bash', failed('Exit code 1'))],
+  [true, call('mcp__mail__send', {})],
+  [false, call('Bash', failed('[interaction.user-rejected] No'))],
+  [false, call('Read', {})],
+])('warns before trying again only after a change: %s (%#)', async (isWarned, part) => {
+  const replay = vi.fn<() => object>(() => ({}));
+  const { user } = await openAnswer(part, { 'agent.replayTurn': replay });
+  await user.click(await screen.findByRole('button', { name: 'Try again' }));
+  const anyway = screen.queryByRole('button', { name: 'Try again anyway' });
+  expect(anyway !== null).toBe(isWarned);
+  expect(replay).toHaveBeenCalledTimes(isWarned ? 0 : 1);
+  if (anyway) await user.click(anyway);
+  await waitFor(() => expect(replay).toHaveBeenCalledOnce());
+});
+
+it('does not report a failed summary as a success', async () => {
+  await openAnswer({
+    type: 'system-Compact' as const,
+    toolCallId: 'summary',
+    state: 'output-error' as const,
+  });
+  await screen.findByText('Earlier messages could not be summarised');
+  expect(screen.queryByText('Earlier messages were summarised')).toBeNull();
+});
+
+it('stops the turn, shows the paused queue and resumes it', async () => {
   const stop = vi.fn<(input: object) => boolean>(() => true);
   const resume = vi.fn<() => void>();
   const { user, tell } = await openChat({
@@ -152,13 +244,13 @@ it('stops the agent, shows what waits, and resumes it', async () => {
   tell('chat:queue-changed', { ...queue, queueVersion: 2, paused: true, items: [item] });
   tell('chat:stream-complete', { turnId: 'turn', taskStatus: 'cancelled' });
   expect(screen.queryByRole('button', { name: 'Stop' })).toBeNull();
-  const waiting = within(screen.getByRole('region', { name: 'Waiting messages' }));
+  const waiting = within(screen.getByRole('region', { name: 'Queued messages' }));
   waiting.getByText('Then rest');
   await user.click(waiting.getByRole('button', { name: 'Resume' }));
   expect(resume).toHaveBeenCalledOnce();
 });
 
-it('tells a lost connection from a model that does not answer', async () => {
+it('distinguishes a lost connection from a model time-out', async () => {
   const { tell } = await openChat({ 'agent.getSnapshot': () => running });
   await screen.findByRole('button', { name: 'Stop' });
   const retry = { turnId: 'turn', nextAttempt: 2, maxAttempts: 4 };
@@ -170,30 +262,36 @@ it('tells a lost connection from a model that does not answer', async () => {
 
 it('offers the next step after a failure', async () => {
   const failure = {
-    type: 'api-error',
+    type: 'api-error' as const,
     errorKey: '10408',
-    primaryAction: { type: 'retry' },
+    primaryAction: { type: 'retry' as const },
   };
-  const answer = { ...question, id: 'answer', role: 'assistant', parts: [failure] };
-  const replay = vi.fn<(input: object) => void>();
+  const answer = { ...question, id: 'answer', role: 'assistant' as const, parts: [failure] };
+  const replay = vi.fn<(input: object) => object>(() => ({}));
   const { user } = await openChat({
     'chats.listMessages': () => ({ messages: [question, answer], hasMoreBefore: false }),
     'agent.replayTurn': replay,
   });
   const card = within(await screen.findByRole('alert'));
-  card.getByText('The model took too long');
+  card.getByText('The request timed out');
   await user.click(card.getByRole('button', { name: 'Try again' }));
   expect(replay.mock.lastCall?.[0]).toEqual({ ...place, userMessageId: 'question', mode: 'agent' });
 });
 
 it('shows the files that an answer names, and the rest when a part is damaged', async () => {
   const parts = [
-    { type: 'text', text: 'See `/desk/plans/a.md`, [b](/desk/b.md) and `/etc/hosts`.' },
-    { type: 'tool-Read', toolName: 'Read', toolCallId: 'c', state: 'output-available', input: 1 },
-    { type: 'api-error', errorKey: {}, primaryAction: 7 },
-    { type: 'text', text: 'That is all.' },
+    { type: 'text' as const, text: 'See `/desk/plans/a.md`, [b](/desk/b.md) and `/etc/hosts`.' },
+    {
+      type: 'tool-Read' as const,
+      toolName: 'Read',
+      toolCallId: 'c',
+      state: 'output-available' as const,
+      input: 1,
+    },
+    { type: 'error' as const, errorText: {} as string },
+    { type: 'text' as const, text: 'That is all.' },
   ];
-  const answer = { ...question, id: 'answer', role: 'assistant', parts };
+  const answer = { ...question, id: 'answer', role: 'assistant' as const, parts };
   vi.spyOn(console, 'error').mockReturnValue();
   const loadPreview = vi.fn<(input: { path: string }) => object>(() => ({
     state: 'ready',
@@ -214,17 +312,17 @@ it('shows the files that an answer names, and the rest when a part is damaged', 
   screen.getByText('That is all.');
 });
 
-it('tells of a file that is gone', async () => {
+it('marks a file that no longer exists', async () => {
   const write = (name: string) => ({
-    type: 'tool-Write',
+    type: 'tool-Write' as const,
     toolName: 'Write',
     toolCallId: name,
-    state: 'output-available',
+    state: 'output-available' as const,
     input: { file_path: `/desk/${name}` },
     output: { filePath: `/desk/${name}` },
   });
   const parts = [write('old.md'), write('new.md')];
-  const answer = { ...question, id: 'answer', role: 'assistant', parts };
+  const answer = { ...question, id: 'answer', role: 'assistant' as const, parts };
   await openChat({
     'chats.listMessages': () => ({ messages: [question, answer], hasMoreBefore: false }),
     'files.loadPreview': ({ path }: { path: string }) => {
@@ -232,8 +330,8 @@ it('tells of a file that is gone', async () => {
       return { state: 'ready', content: '', isComplete: true };
     },
   });
-  const files = within(await screen.findByRole('region', { name: 'Files' }));
+  const files = within(await screen.findByRole('list', { name: 'Files' }));
   const [newest, oldest] = files.getAllByRole('listitem');
-  await within(oldest!).findByText('This file is no longer there.');
+  await within(oldest!).findByText('This file was moved or deleted.');
   expect(newest!.textContent).toContain('desk');
 });

@@ -1,7 +1,7 @@
 import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query';
 import { MessageSquareOff } from 'lucide-react';
 import { useEffect } from 'react';
-import { TaskHeader } from '#renderer/features/sidebar/task-header.tsx';
+import { TaskHeader } from '#renderer/platform/tasks/task-header.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
@@ -13,7 +13,7 @@ import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import { ConversationView } from './conversation/conversation-view.tsx';
 import { TaskFolderButton } from './task-folder-button.tsx';
 
-/** The first messages give a task its name. */
+/** Reloads the task when its title has been generated. */
 function useNewTitle(chatId: string): void {
   const session = usePageSession();
   const queryClient = useQueryClient();
@@ -27,24 +27,24 @@ function useNewTitle(chatId: string): void {
   );
 }
 
-/** The address still leads to a task of whoever was signed in before. */
-function useWayHome(error: unknown): void {
+/** Leaves for the new-task page when the address points to a task of another identity. */
+function useRedirectOnOwnerMismatch(error: unknown): void {
   const isForeign = readFailureCode(error) === 'IDENTITY_OWNER_MISMATCH';
   useEffect(() => {
     if (isForeign) mainNavigation.navigate({ type: 'new-chat' }, { replace: true });
   }, [isForeign]);
 }
 
-/** A task: its title, and the conversation in which it is worked on. */
+/** Shows a task's header and its conversation. */
 export default function ChatView({ view }: { view: MainView<'chat'> }) {
   const { chats } = useRpc();
   const { data: chat, ...query } = useQuery({
     ...chats.get.queryOptions({ id: view.chatId }),
-    // The task before stays for the moment until the next one is there, out of reach.
+    // The previous task stays visible, but inert, until the next one has loaded.
     placeholderData: keepPreviousData,
   });
   useNewTitle(view.chatId);
-  useWayHome(query.error);
+  useRedirectOnOwnerMismatch(query.error);
   if (query.isPending) return <MainHeader />;
   if (query.isLoadingError) {
     return (
@@ -71,7 +71,13 @@ export default function ChatView({ view }: { view: MainView<'chat'> }) {
           <TaskFolderButton chat={chat} subChatId={subChat.id} />
         </TaskHeader>
       </ErrorBoundary>
-      <ConversationView key={subChat.id} chat={chat} subChat={subChat} messageId={view.messageId} />
+      <ConversationView
+        key={subChat.id}
+        chat={chat}
+        subChat={subChat}
+        messageId={view.messageId}
+        match={view.match}
+      />
     </div>
   );
 }

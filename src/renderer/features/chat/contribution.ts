@@ -10,7 +10,7 @@ const ChatView = lazyView(async () => {
 export const chatContribution: WorkbenchContribution = {
   id: 'workbench.contrib.chat',
   activate() {
-    // Most people go there next.
+    // Most users open a task next, so the view is loaded ahead of time.
     const idle = requestIdleCallback(() => void ChatView.preload());
     return () => cancelIdleCallback(idle);
   },

@@ -5,7 +5,7 @@ import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { folderName } from './files/task-paths.ts';
 import { useFileActions } from './files/use-file-actions.ts';
 
-/** Says where the task works, and leads there. */
+/** Shows the name of the task's folder and opens it on click. */
 export function TaskFolderButton({ chat, subChatId }: { chat: ChatRecord; subChatId: string }) {
   const { open } = useFileActions(subChatId);
   const { worktreePath: path } = chat;
@@ -15,7 +15,7 @@ export function TaskFolderButton({ chat, subChatId }: { chat: ChatRecord; subCha
       kind="quiet"
       icon={Folder}
       title={path}
-      aria-label={t('chat.openFolder')}
+      aria-label={t('chat.openFolder', { name: folderName(path, chat) })}
       className="max-w-60"
       onClick={() => open(path)}
     >

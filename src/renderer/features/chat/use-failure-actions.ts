@@ -12,11 +12,11 @@ const settingsPages: Partial<Record<ApiErrorAction['type'], string>> = {
   'open-network-diagnostics': 'network',
 };
 
-/** What can be done about a failure, as far as this window can do it. */
+/** Returns the handlers of the failure actions that this window supports. */
 export function useFailureActions(): FailureActions {
   const { auth } = usePageServices().openRpc;
   const retry = useReplay();
-  // Shows the sign-in when the account service no longer knows the user. They may also be back already.
+  // Checks the session again: an expired one brings up the sign-in screen, an active one retries the turn.
   const confirmAccount = useMutation({
     ...auth.refreshLocalIdentityStatus.mutationOptions(),
     onSuccess: ({ state }) => state === 'active' && retry(),

@@ -1,41 +1,56 @@
 import { useMutation } from '@tanstack/react-query';
-import { isEmptyDraft, useDraft } from '#renderer/features/composer/draft.ts';
-import { draftOfMessage, type OutgoingMessage } from '#renderer/features/composer/message-parts.ts';
+import { isEmptyDraft, useDraft } from '#renderer/platform/composer/draft.ts';
+import { draftOfMessage, type OutgoingMessage } from '#renderer/platform/composer/message-parts.ts';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { ShownMessage } from './conversation/shown-message.ts';
-import { useConversationPlace } from './conversation/use-conversation.ts';
+import { useConversationContext } from './conversation/use-conversation.ts';
+import { findChanges } from './steps/changes.ts';
 
-/** Settles when the message is safe in the main process. */
+/** Returns a function that submits a message and resolves once the main process has stored it. */
 export function useSend(): (message: OutgoingMessage) => Promise<void> {
-  const { chat, subChat, conversation, messages } = useConversationPlace();
+  const { chat, subChat, conversation, messages } = useConversationContext();
   const { agent } = useRpc();
   return async (message) => {
-    // Whoever asks wants to see the answer. What waits for its turn interrupts nobody who reads.
+    // A message that starts a turn scrolls to the end. A queued one leaves the scroll position alone.
     if (!conversation.getState().turn) messages.current?.scrollToEnd();
     const place = { chatId: chat.id, subChatId: subChat.id, cwd: '' };
     await agent.submitMessage.mutate({ ...place, ...message });
   };
 }
 
-/** Asks the last question again, in place of the answer that it got. */
+/** Returns a function that replays the last turn. It asks first if the turn has changed something. */
 export function useReplay(): () => void {
-  const { chat, subChat, conversation, draftName } = useConversationPlace();
+  const { chat, subChat, conversation, draftName } = useConversationContext();
   const [{ mode = subChat.mode }] = useDraft(draftName);
   const { agent } = useRpc();
   const replay = useMutation(agent.replayTurn.mutationOptions());
-  return () => {
+  const replayLastTurn = async (): Promise<void> => {
     const question = conversation.lastQuestion;
     if (!question || replay.isPending) return;
+    if (conversation.lastAnswers.some(mayHaveChanges) && !(await confirmRepeat())) return;
     const place = { chatId: chat.id, subChatId: subChat.id };
     replay.mutate({ ...place, userMessageId: question.id, mode });
   };
+  return () => void replayLastTurn();
 }
 
-/** Puts what was sent back into the composer, to change it and send it again. */
+function mayHaveChanges({ parts, historyContentOmitted }: ShownMessage): boolean {
+  return Boolean(historyContentOmitted) || findChanges(parts).length > 0;
+}
+
+function confirmRepeat(): Promise<boolean> {
+  return confirm({
+    title: t('chat.retryChanges'),
+    text: t('chat.retryChanges.text'),
+    action: t('chat.retryChanges.confirm'),
+  });
+}
+
+/** Returns a function that copies a sent message into the composer. */
 export function useEditMessage(): (message: ShownMessage) => Promise<void> {
-  const { draftName, composer } = useConversationPlace();
+  const { draftName, composer } = useConversationContext();
   const [draft, setDraft] = useDraft(draftName);
   return async (message) => {
     const question = { title: t('chat.replaceDraft'), action: t('chat.replace') };

@@ -1,9 +1,9 @@
 import { Fragment } from 'react';
 
-/** A text in which the words that somebody looked for stand out. */
+/** Renders a text with the query's words highlighted. */
 export function Highlighted({ text, query }: { text: string; query: string }) {
   return splitAtWords(text, query).map((part, index) =>
-    // Every second part is one of the words.
+    // The split puts the matches at the odd indexes.
     index % 2 === 1 ? (
       <mark key={index} className="rounded-xs bg-accent-soft text-accent">
         {part}
@@ -17,7 +17,7 @@ export function Highlighted({ text, query }: { text: string; query: string }) {
 export function splitAtWords(text: string, query: string): string[] {
   const words = query.split(/\s+/).filter(Boolean);
   if (words.length === 0) return [text];
-  // The longest first, or a part of a word would hide the whole.
+  // Longer words come first, so that a prefix does not shadow them.
   const alternatives = words
     .toSorted((a, b) => b.length - a.length)
     .map((word) => word.replaceAll(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`));

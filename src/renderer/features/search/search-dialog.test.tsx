@@ -7,7 +7,7 @@ import type { TaskSearchHit } from '#shared/sidebar/sidebar-records.ts';
 import { splitAtWords } from './highlighted.tsx';
 import { SearchDialog } from './search-dialog.tsx';
 
-it('leads to the message that has the words', async () => {
+it('navigates to the matching message', async () => {
   contributionRegistry.register({ id: 'workbench.contrib.test', views: { chat: () => null } });
   const message = { subChatId: 'talk', messageId: 'answer', createdAt: new Date() };
   const onClose = vi.fn<() => void>();
@@ -34,13 +34,18 @@ it('leads to the message that has the words', async () => {
   await user.keyboard('{ArrowDown}{ArrowDown}{Enter}');
   expect(onClose).toHaveBeenCalledOnce();
   const { createdAt: _createdAt, ...place } = message;
-  expect(mainNavigation.getCurrent()).toEqual({ type: 'chat', chatId: 'house', ...place });
+  expect(mainNavigation.getCurrent()).toEqual({
+    type: 'chat',
+    chatId: 'house',
+    ...place,
+    match: 'heating bill',
+  });
 });
 
 it.each([
   ['Heating (2026)', 'heat (2026', ['', 'Heat', 'ing ', '(2026', ')']],
   ['季度销售数据', '销售', ['季度', '销售', '数据']],
   ['Nothing', ' ', ['Nothing']],
-])('marks in "%s" what was looked for', (text, query, parts) => {
+])('highlights the query in "%s"', (text, query, parts) => {
   expect(splitAtWords(text, query)).toEqual(parts);
 });

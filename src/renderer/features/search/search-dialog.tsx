@@ -2,7 +2,7 @@ import { keepPreviousData, useQuery } from '@tanstack/react-query';
 import { Search } from 'lucide-react';
 import { Dialog } from 'radix-ui';
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
-import { useSidebarContent } from '#renderer/features/sidebar/use-sidebar.ts';
+import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { DialogContent } from '#renderer/platform/design/dialog-content.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
@@ -80,7 +80,9 @@ export function SearchDialog({ onClose }: { onClose: () => void }) {
           >
             {groups.map(({ heading, entries: members }) => (
               <div key={heading} role="group" aria-label={heading}>
-                <p className="px-2 pt-2 pb-1 text-small text-muted">{heading}</p>
+                <p aria-hidden className="px-2 pt-2 pb-1 text-small text-muted">
+                  {heading}
+                </p>
                 {members.map((entry) => (
                   <EntryRow
                     key={entry.key}
@@ -130,7 +132,7 @@ function EntryRow({ id, entry, query, isActive, onPoint, onChoose }: EntryRowPro
       id={id}
       role="option"
       aria-selected={isActive}
-      // Not when the list moves under a resting pointer.
+      // Unlike pointer enter, this does not fire when the list scrolls under a resting pointer.
       onPointerMove={() => isActive || onPoint()}
       onClick={onChoose}
       className={classNames(
@@ -156,12 +158,12 @@ function useSearch(query: string) {
   const found = useQuery({
     ...chats.searchChatsByContent.queryOptions({ query }),
     enabled: !isEmpty,
-    // The results stay until there are others.
+    // The previous results stay visible while the next ones load.
     placeholderData: keepPreviousData,
   });
   const tasks = isEmpty
     ? recentEntries(content?.tasks.values() ?? [])
-    : hitEntries(found.data ?? []);
+    : hitEntries(found.data ?? [], query.trim());
   const groups: SearchGroup[] = [
     { heading: t(isEmpty ? 'search.recent' : 'search.tasks'), entries: tasks },
     { heading: t('search.commands'), entries: commandEntries(query) },

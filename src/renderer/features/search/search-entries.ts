@@ -1,5 +1,5 @@
 import { ArrowRight, MessageSquare, MessageSquareText, type LucideIcon } from 'lucide-react';
-import { nameOf } from '#renderer/features/sidebar/use-sidebar-actions.ts';
+import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import {
@@ -11,14 +11,14 @@ import { contributionRegistry } from '#renderer/platform/workbench/contributions
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { SidebarTask, TaskSearchHit } from '#shared/sidebar/sidebar-records.ts';
 
-/** One thing to choose. */
+/** One selectable search result. */
 export interface SearchEntry {
   key: string;
   icon: LucideIcon;
   title: string;
   date?: Date;
   shortcut?: string;
-  /** Belongs to the entry above it. */
+  /** True for a message, which is indented below its task. */
   isPart?: boolean;
   choose: () => void;
 }
@@ -43,17 +43,18 @@ export function recentEntries(tasks: Iterable<SidebarTask>): SearchEntry[] {
     }));
 }
 
-/** Each task, followed by its messages; without the one that is its title word for word. */
-export function hitEntries(hits: readonly TaskSearchHit[]): SearchEntry[] {
+/** Returns each task followed by its matching messages, except one that only repeats the title. */
+export function hitEntries(hits: readonly TaskSearchHit[], query: string): SearchEntry[] {
   return hits.flatMap(({ id: chatId, name, messages }): SearchEntry[] => {
     const title = nameOf({ name });
     const parts = messages.map(({ subChatId, messageId, snippet, createdAt }) => ({
       key: messageId,
       icon: MessageSquareText,
-      title: toPlainText(snippet),
+      title: snippet,
       date: createdAt,
       isPart: true,
-      choose: () => mainNavigation.navigate({ type: 'chat', chatId, subChatId, messageId }),
+      choose: () =>
+        mainNavigation.navigate({ type: 'chat', chatId, subChatId, messageId, match: query }),
     }));
     const choose = () => mainNavigation.navigate({ type: 'chat', chatId });
     return [
@@ -63,7 +64,7 @@ export function hitEntries(hits: readonly TaskSearchHit[]): SearchEntry[] {
   });
 }
 
-/** Commands, settings pages and places whose names hold all words. */
+/** Returns the commands and settings pages whose titles contain every word of the query. */
 export function commandEntries(query: string): SearchEntry[] {
   const { SEARCH_OPEN, SETTINGS_OPEN } = RENDERER_COMMANDS;
   const commands = commandRegistry
@@ -87,14 +88,4 @@ export function commandEntries(query: string): SearchEntry[] {
   return [...commands, ...settings].filter(({ title }) =>
     words.every((word) => title.toLowerCase().includes(word)),
   );
-}
-
-/** A snippet begins and ends anywhere, and has the marks of Markdown and whole paths in it. */
-function toPlainText(snippet: string): string {
-  const text = snippet
-    .replaceAll(/(?<=^|[\s`"'(])(?:[A-Z]:)?(?:[/\\][^\s/\\`"']+)+[/\\](?=[^\s/\\`"'])/g, '')
-    .replaceAll(/:?-{3,}:?|[*`#|]+/g, '')
-    .replaceAll(/\s+/g, ' ')
-    .trim();
-  return text.replace(/^[a-z]\S* /, '… ');
 }

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useConversationState } from './use-conversation.ts';
 
-/** Tells people who do not see the list what happens in it. */
+/** Announces the state of the turn to screen readers. */
 export function Announcer() {
   const [openedAt] = useState(Date.now);
   const news = useConversationState(({ turn, interactions, rows }) => {

@@ -1,11 +1,11 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { ModelMenu } from '#renderer/features/composer/model-menu.tsx';
+import { ModelMenu } from '#renderer/platform/composer/model-menu.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { useConversationPlace } from './use-conversation.ts';
+import { useConversationContext } from './use-conversation.ts';
 
-/** The model of the conversation, from its next answer on. */
+/** Selects the conversation's model. A change applies from the next turn. */
 export function ChatModelMenu() {
-  const { subChat } = useConversationPlace();
+  const { subChat } = useConversationContext();
   const { agent } = useRpc();
   const { chats } = useRpc();
   const queryClient = useQueryClient();

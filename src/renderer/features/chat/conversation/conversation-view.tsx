@@ -1,14 +1,15 @@
 import { useMutation } from '@tanstack/react-query';
 import { useCallback, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
-import { Composer } from '#renderer/features/composer/composer.tsx';
-import { draftInTask } from '#renderer/features/composer/draft.ts';
-import { PermissionMenu } from '#renderer/features/composer/permission-menu.tsx';
+import { Composer } from '#renderer/platform/composer/composer.tsx';
+import { draftInTask } from '#renderer/platform/composer/draft.ts';
+import { PermissionMenu } from '#renderer/platform/composer/permission-menu.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { FileLinksContext } from '#renderer/platform/design/markdown/file-links.tsx';
 import type { VirtualListHandle } from '#renderer/platform/design/virtual-list.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
+import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { FilePreviewDialog } from '../files/file-preview-dialog.tsx';
@@ -17,30 +18,33 @@ import { InteractionPanel } from '../interactions/interaction-panel.tsx';
 import { QueueList } from '../queue/queue-list.tsx';
 import { FollowUpMenu } from '../queue/follow-up-menu.tsx';
 import { useSeenResults } from './use-seen-results.ts';
-import { useSend } from '../use-send.ts';
+import { useReplyOrSend } from '../interactions/typed-reply.ts';
 import { Announcer } from './announcer.tsx';
 import { ChatModelMenu } from './chat-model-menu.tsx';
 import { MessageList } from './message-list.tsx';
+import { PinnedPlan } from './pinned-plan.tsx';
+import type { SearchTarget } from './use-search-match.ts';
+import { useShortcut } from './use-shortcut.ts';
 import {
   ConversationContext,
-  useConversationPlace,
+  type TypedReply,
+  useConversationContext,
   useConversationState,
   useOpenConversation,
 } from './use-conversation.ts';
 
-interface ConversationViewProps {
+interface ConversationViewProps extends SearchTarget {
   chat: ChatRecord;
   subChat: SubChatRecord;
-  /** Where the reader wants to be; at the end otherwise. */
-  messageId?: string;
 }
 
-/** One conversation with all that belongs to it: its messages, what waits, and the place to write. */
-export function ConversationView({ chat, subChat, messageId }: ConversationViewProps) {
+/** Shows one conversation: its messages, the open interaction, the queue and the composer. */
+export function ConversationView({ chat, subChat, messageId, match }: ConversationViewProps) {
   const conversation = useOpenConversation(subChat.id);
   useSeenResults(subChat.id);
   const messages = useRef<VirtualListHandle>(null);
   const composer = useRef<HTMLTextAreaElement>(null);
+  const typedReply = useRef<TypedReply>(null);
   const [shownFile, setShownFile] = useState<{ path: string; name: string }>();
   const showFile = useCallback(
     (path: string, name = fileNameOf(path)) => setShownFile({ path, name }),
@@ -54,6 +58,7 @@ export function ConversationView({ chat, subChat, messageId }: ConversationViewP
       draftName: draftInTask(chat.id, subChat.id),
       messages,
       composer,
+      typedReply,
       showFile,
     }),
     [chat, subChat, conversation, showFile],
@@ -68,13 +73,14 @@ export function ConversationView({ chat, subChat, messageId }: ConversationViewP
   return (
     <ConversationContext value={place}>
       <FileLinksContext value={fileLinks}>
-        <MessageList messageId={messageId} />
+        <MessageList messageId={messageId} match={match} />
         <Announcer />
-        {/* Right below the last step, also where that is far from the end of the window. */}
+        {/* The card follows the last step directly, even when the conversation is short. */}
         <Column className="flex min-h-0 flex-col">
           <InteractionPanel />
         </Column>
         <Column className="mt-auto shrink-0 pt-1 pb-4 max-sm:pb-3">
+          <PinnedPlan />
           <QueueList />
           <ConversationComposer />
         </Column>
@@ -84,7 +90,7 @@ export function ConversationView({ chat, subChat, messageId }: ConversationViewP
   );
 }
 
-/** As wide as what is read above. If it fails, the rest of the conversation is still there. */
+/** Aligns its children with the messages and keeps their errors from breaking the conversation. */
 function Column({ className, children }: { className: string; children: ReactNode }) {
   return (
     <div className={classNames('mx-auto w-full max-w-[49rem] px-6 max-sm:px-4.5', className)}>
@@ -93,34 +99,49 @@ function Column({ className, children }: { className: string; children: ReactNod
   );
 }
 
+type WaitingFor = PendingInteraction['kind'] | undefined;
+
+function isApproval(kind: WaitingFor): boolean {
+  return kind !== undefined && kind !== 'question' && kind !== 'budget';
+}
+
+function placeholderFor(waitingFor: WaitingFor, isWorking: boolean): string {
+  if (waitingFor === 'question') return t('composer.asked');
+  if (isApproval(waitingFor)) return t('composer.askedForApproval');
+  return t(isWorking ? 'composer.followUp' : 'composer.reply');
+}
+
 function ConversationComposer() {
-  const { chat, subChat, draftName, composer, messages } = useConversationPlace();
+  const { chat, subChat, draftName, composer, messages } = useConversationContext();
   const turn = useConversationState(({ turn }) => turn);
-  const isAsking = useConversationState(({ interactions }) => interactions.length > 0);
+  const waitingFor = useConversationState(({ interactions }) => interactions[0]?.kind);
   const { agent, chats } = useRpc();
-  const send = useSend();
+  const send = useReplyOrSend();
   const stop = useMutation(agent.stopByUser.mutationOptions());
   const subChatId = subChat.id;
-  const readWhileWriting = (event: KeyboardEvent): void => {
+  const stopTurn = turn && (() => stop.mutate({ subChatId, turnId: turn.turnId }));
+  // Under an approval, Esc denies instead.
+  useShortcut('escape', isApproval(waitingFor) ? undefined : stopTurn);
+  const scrollWithPageKeys = (event: KeyboardEvent): void => {
     const direction = ({ PageUp: -1, PageDown: 1 } as const)[event.key];
-    // A text of several lines needs the keys itself.
+    // A multi-line draft needs Page Up and Page Down for its own cursor.
     if (!direction || composer.current?.value.includes('\n')) return;
     event.preventDefault();
     messages.current?.scrollByPage(direction);
   };
   return (
     <Composer
-      onKeyDown={readWhileWriting}
+      onKeyDown={scrollWithPageKeys}
       ref={composer}
       conversation={draftName}
       defaultMode={subChat.mode}
-      placeholder={t(isAsking ? 'composer.asked' : turn ? 'composer.followUp' : 'composer.reply')}
+      placeholder={placeholderFor(waitingFor, turn !== undefined)}
       directory={chat.worktreePath ?? undefined}
       onSend={send}
       onUpload={(upload) => chats.saveUpload.mutate({ subChatId, ...upload })}
-      onStop={turn && (() => stop.mutate({ subChatId, turnId: turn.turnId }))}
+      onStop={stopTurn}
       startMenus={<PermissionMenu />}
-      endMenus={turn ? <FollowUpMenu /> : <ChatModelMenu />}
+      endMenus={turn ? !waitingFor && <FollowUpMenu /> : <ChatModelMenu />}
     />
   );
 }

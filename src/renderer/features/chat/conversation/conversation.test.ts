@@ -25,7 +25,7 @@ function setUp(stored: ReturnType<typeof message>[], snapshot?: Partial<Streamin
       pendingInteractions: [],
       ...snapshot,
     },
-    /** Happens between the reading of the answer and that of the messages. */
+    /** Runs between the reads of the snapshot and of the messages. */
     meanwhile: () => {},
     countReads: 0,
   };
@@ -64,7 +64,7 @@ function setUp(stored: ReturnType<typeof message>[], snapshot?: Partial<Streamin
       userMessages,
     });
   const end = (): void => tell('chat:stream-complete', { turnId: 'turn', taskStatus: 'completed' });
-  /** What stands on the screen once the next picture is drawn. */
+  /** Runs the pending animation frames and returns the visible texts. */
   const read = (): string[] => {
     for (const work of frames.splice(0)) work();
     return conversation.getState().rows.flatMap((row) => {
@@ -91,7 +91,7 @@ it('follows an answer from its question to its end', async () => {
   expect(conversation.getState().turn).toBeUndefined();
 });
 
-it('joins an answer that is being written, whatever happens while it reads', async () => {
+it('joins a streaming answer while events arrive during the load', async () => {
   const stored = [message('q1', 'user', 'Hi'), message('answer', 'assistant', 'He')];
   const { main, conversation, begin, type, read } = setUp(stored, {
     currentTextAcc: 'Hel',
@@ -106,7 +106,7 @@ it('joins an answer that is being written, whatever happens while it reads', asy
   expect(read()).toEqual(['? Hi', 'Hello', '...']);
 });
 
-it('takes an answer that began while it read', async () => {
+it('shows an answer that started and ended during the load', async () => {
   const { main, conversation, begin, type, end, read } = setUp([]);
   main.meanwhile = () => {
     main.stored = [message('q1', 'user', 'Hi'), message('answer', 'assistant', 'Hello')];
@@ -118,7 +118,7 @@ it('takes an answer that began while it read', async () => {
   expect(read()).toEqual(['? Hi', 'Hello']);
 });
 
-it('reads again what it missed while it was cut off', async () => {
+it('reloads after a gap in the chunks', async () => {
   const { main, conversation, begin, type, read } = setUp([]);
   await conversation.open();
   begin([question]);
@@ -138,4 +138,12 @@ it('replaces the answer when its question is asked again', async () => {
   begin([question]);
   type(1, 'Hello');
   expect(read()).toEqual(['? Hi', 'Hello', '...']);
+});
+
+it('ignores a queue snapshot that is older than the one it has', async () => {
+  const { conversation, tell } = setUp([]);
+  await conversation.open();
+  tell('chat:queue-changed', { queueVersion: 3, items: [] });
+  tell('chat:queue-changed', { queueVersion: 2, items: [{ id: 'already-sent' }] });
+  expect(conversation.getState().queue).toMatchObject({ queueVersion: 3, items: [] });
 });

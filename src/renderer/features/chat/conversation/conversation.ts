@@ -17,53 +17,52 @@ import { MessageHistory } from './message-history.ts';
 import { RunningAnswer } from './running-answer.ts';
 import type { ShownMessage } from './shown-message.ts';
 
-/** What the main process tells of conversations. */
+/** A conversation event from the main process, with its channel. */
 export type ConversationEvent = {
   [Channel in keyof ChatWindowPayloads]: { channel: Channel; event: ChatWindowPayloads[Channel] };
 }[keyof ChatWindowPayloads];
 
 export interface RunningTurn {
   turnId: string;
-  /** Milliseconds. */
+  /** Milliseconds since the epoch. */
   startedAt: number;
-  /** The model did not answer and is asked again. */
+  /** Set while a failed model request is being retried. */
   retry?: StreamRetry;
 }
 
 export interface ConversationState {
   phase: 'opening' | 'open' | 'failed';
-  /** Why it could not be opened. */
+  /** The error that kept the conversation from loading. */
   error?: unknown;
   rows: readonly Row[];
   turn?: RunningTurn;
   queue?: TurnInputQueueSnapshot;
   interactions: readonly PendingInteraction[];
-  /** Why the last message did not start an answer. */
+  /** The reason why the last message failed to start a turn. */
   startError?: string;
 }
 
 interface Deps {
   subChatId: string;
   rpc: Pick<RpcApi, 'agent' | 'chats'>;
-  /** Runs the work when the next picture is due. */
+  /** Schedules `work` for the next animation frame. */
   onNextFrame: (work: () => void) => void;
 }
 
 /**
- * One conversation as a window shows it: the history as far as it was read, and the answer that is being
- * written. What arrives between two pictures is drawn together.
+ * Holds the state of one open conversation: the loaded history and the streaming answer. Chunks that arrive
+ * within one animation frame cause a single render.
  */
 export class Conversation {
   readonly subChatId: string;
-  /** What the rows want to remember while they are out of sight. */
-  readonly kept = new Map<string, unknown>();
+  readonly #expanded = new Set<string>();
   readonly #deps: Deps;
   readonly #changed = new Emitter();
   readonly #history: MessageHistory;
   #state: ConversationState = { phase: 'opening', rows: [], interactions: [] };
   #historyRows: readonly Row[] = [];
   #answer: RunningAnswer | undefined;
-  /** What happens while the conversation is being read. */
+  /** Buffers the events that arrive while the conversation is loading. */
   #waiting: ConversationEvent[] | undefined;
   #isDrawn = true;
 
@@ -77,19 +76,35 @@ export class Conversation {
 
   readonly getState = (): ConversationState => this.#state;
 
-  /** What was asked last. */
+  /** Returns the last user message. */
   get lastQuestion(): ShownMessage | undefined {
     return this.#history.messages.findLast(({ role }) => role === 'user');
   }
 
-  /** Reads the conversation from the main process, again if it was read before. */
+  /** Returns the messages that "Try again" would replace. */
+  get lastAnswers(): readonly ShownMessage[] {
+    const { messages } = this.#history;
+    return messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+  }
+
+  isExpanded(key: string): boolean {
+    return this.#expanded.has(key);
+  }
+
+  setExpanded(key: string, isExpanded: boolean): void {
+    if (isExpanded) this.#expanded.add(key);
+    else this.#expanded.delete(key);
+    this.#changed.emit();
+  }
+
+  /** Loads or reloads the conversation from the main process. */
   async open(): Promise<void> {
     const waiting: ConversationEvent[] = [];
     this.#waiting = waiting;
     const { subChatId } = this;
     const { agent } = this.#deps.rpc;
     try {
-      // In this order: what the messages do not have yet is in the snapshot or comes as an event.
+      // The snapshot is read first, so anything missing from the messages is in it or arrives as an event.
       const snapshot = await agent.getSnapshot.query({ subChatId });
       const [queue] = await Promise.all([
         agent.getQueueState.query({ subChatId }),
@@ -124,7 +139,7 @@ export class Conversation {
     this.#drawHistory();
   }
 
-  /** Brings a message into the rows, however old it is. */
+  /** Loads older pages until the message has rows. Returns false if it no longer exists. */
   async reveal(messageId: string): Promise<boolean> {
     const isThere = await this.#history.loadUntil(messageId);
     this.#drawHistory();
@@ -136,7 +151,7 @@ export class Conversation {
     this.#drawHistory();
   }
 
-  /** Events of other conversations pass by. */
+  /** Applies an event. Events of other conversations are ignored. */
   receive(received: ConversationEvent): void {
     const { event } = received;
     const subChatIds = 'subChatIds' in event ? event.subChatIds : [event.subChatId];
@@ -183,7 +198,7 @@ export class Conversation {
     });
   }
 
-  /** A turn has several answers when the user adds something to it while it runs. */
+  /** Starts a new answer. A turn has several when the user steers it while it runs. */
   #beginAnswer({ turnId, assistantMessageId, userMessages }: StreamSegmentStart): void {
     const before = this.#answer;
     if (before?.id === assistantMessageId) return;
@@ -209,7 +224,7 @@ export class Conversation {
   #write(chunk: StreamChunk): void {
     if (this.#answer?.turnId !== chunk.turnId) return;
     const result = this.#answer.write(chunk);
-    // The window was cut off from the main process for a moment.
+    // Chunks were lost while the window was disconnected from the main process.
     if (result === 'gap') void this.open();
     if (result !== 'written') return;
     const { turn } = this.#state;

@@ -2,10 +2,10 @@ import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import type { ShownMessage } from './shown-message.ts';
 
 const pageSize = 80;
-/** What the main process gives at once. */
+/** The largest page that the main process returns. */
 const maxPageSize = 200;
 
-/** The stored messages of a conversation, from the newest back to where the reader has been. */
+/** Holds the stored messages of a conversation, loaded page by page from the newest. */
 export class MessageHistory {
   readonly #subChatId: string;
   readonly #chats: RpcApi['chats'];
@@ -31,7 +31,7 @@ export class MessageHistory {
     return this.#loading !== undefined;
   }
 
-  /** Reads the newest messages, as many as there were. */
+  /** Reloads the newest messages, keeping as many as were loaded before, up to one page. */
   async read(): Promise<void> {
     const limit = Math.min(Math.max(pageSize, this.#messages.length), maxPageSize);
     const page = await this.#chats.listMessages.query({ subChatId: this.#subChatId, limit });
@@ -45,7 +45,7 @@ export class MessageHistory {
     return this.#loading;
   }
 
-  /** Goes back as far as this message; false when it is not there any more. */
+  /** Loads older pages until the message is included. Returns false if it no longer exists. */
   async loadUntil(messageId: string): Promise<boolean> {
     const message = await this.#chats.getMessage.query({ subChatId: this.#subChatId, messageId });
     if (!message) return false;
@@ -55,14 +55,14 @@ export class MessageHistory {
     return true;
   }
 
-  /** Gets a message that was too large to come with the others. */
+  /** Loads the content of a message that was too large to be included in its page. */
   async loadOmitted(messageId: string): Promise<void> {
     const whole = await this.#chats.getMessage.query({ subChatId: this.#subChatId, messageId });
     if (!whole) return;
     this.#messages = this.#messages.map((message) => (message.id === messageId ? whole : message));
   }
 
-  /** Adds messages at the end. One that was there before stood at the end of what has been replaced. */
+  /** Appends messages. If one already exists, the turn was replayed, so it and all later ones are replaced. */
   append(...added: ShownMessage[]): void {
     const ids = new Set(added.map(({ id }) => id));
     const replaced = this.#messages.findIndex(({ id }) => ids.has(id));
@@ -70,7 +70,7 @@ export class MessageHistory {
     this.#messages = [...kept, ...added];
   }
 
-  /** Takes out the message that is still being written. */
+  /** Removes and returns the message that is still streaming. */
   take(messageId: string): ShownMessage | undefined {
     const taken = this.#messages.find(({ id }) => id === messageId);
     this.#messages = this.#messages.filter((message) => message !== taken);
@@ -84,7 +84,7 @@ export class MessageHistory {
       limit,
       beforeSequence,
     });
-    // The history was read anew meanwhile.
+    // The history was reloaded in the meantime, so this page may not fit.
     if (this.#oldestSequence !== beforeSequence) return;
     this.#messages = [...page.messages, ...this.#messages];
     this.#oldestSequence = page.oldestSequence ?? beforeSequence;

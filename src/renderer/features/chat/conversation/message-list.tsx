@@ -1,5 +1,5 @@
 import { ArrowDown } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
@@ -9,12 +9,13 @@ import { VirtualList } from '#renderer/platform/design/virtual-list.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { Row } from '../rows/row.ts';
 import { RowView } from '../rows/row-view.tsx';
-import { useConversationPlace, useConversationState } from './use-conversation.ts';
+import { useConversationContext, useConversationState } from './use-conversation.ts';
+import { type SearchTarget, useSearchMatch } from './use-search-match.ts';
 
-/** Older messages are asked for this many rows before the first one. */
+/** Older messages load once the viewport is within this many rows of the top. */
 const rowsAhead = 30;
 
-const usualHeights: Record<Row['kind'], number> = {
+const estimatedHeights: Record<Row['kind'], number> = {
   day: 48,
   question: 110,
   omitted: 44,
@@ -28,31 +29,21 @@ const usualHeights: Record<Row['kind'], number> = {
   products: 72,
 };
 
-/** Opens at the message, or at the end. */
-export function MessageList({ messageId }: { messageId: string | undefined }) {
-  const { conversation, messages: list } = useConversationPlace();
+/** Shows the messages, scrolled to the search result or else to the end. */
+export function MessageList(target: SearchTarget) {
+  const { conversation, messages: list } = useConversationContext();
   const phase = useConversationState((state) => state.phase);
   const error = useConversationState((state) => state.error);
   const allRows = useConversationState((state) => state.rows);
   const isAsking = useConversationState((state) => state.interactions.length > 0);
-  // What the agent asks stands right below; nothing else needs to say that it works.
+  // The "Working" row is hidden while a card below the list waits for the user.
   const rows = useMemo(
     () => (isAsking ? allRows.filter(({ kind }) => kind !== 'working') : allRows),
     [allRows, isAsking],
   );
   const [isAtEnd, setIsAtEnd] = useState(true);
-
-  const isOpen = phase === 'open';
-  useEffect(() => {
-    if (!messageId || !isOpen) return;
-    const goThere = async (): Promise<void> => {
-      await conversation.reveal(messageId);
-      const { rows: all } = conversation.getState();
-      const index = all.findIndex(({ key }) => key.startsWith(messageId) && !key.endsWith(':day'));
-      if (index !== -1) list.current?.scrollToIndex(index);
-    };
-    goThere().catch(showErrorToast);
-  }, [conversation, list, messageId, isOpen]);
+  const container = useRef<HTMLDivElement>(null);
+  useSearchMatch(container, target);
 
   if (phase === 'failed') {
     return (
@@ -69,11 +60,12 @@ export function MessageList({ messageId }: { messageId: string | undefined }) {
     );
   }
   return (
-    // No higher than its messages, so that what the agent asks stands right below them.
+    // The list is no taller than its messages, so that a card follows them directly.
     <div
+      ref={container}
       className={classNames(
         'relative flex min-h-0 shrink-[9999] flex-col',
-        // What goes on above or below fades, beside the scrollbar.
+        // These gradients fade out clipped content without covering the scrollbar.
         'before:pointer-events-none before:absolute before:inset-x-3 before:top-0 before:z-10 before:h-4 before:bg-linear-to-b before:from-canvas',
         !isAtEnd &&
           'after:pointer-events-none after:absolute after:inset-x-3 after:bottom-0 after:h-6 after:bg-linear-to-t after:from-canvas',
@@ -84,13 +76,13 @@ export function MessageList({ messageId }: { messageId: string | undefined }) {
         label={t('chat.messages')}
         items={rows}
         keyOf={(row) => row.key}
-        estimateHeight={(row) => usualHeights[row.kind]}
+        estimateHeight={(row) => estimatedHeights[row.kind]}
         isAnchoredToEnd
         onScrolled={(sight) => {
           setIsAtEnd(sight.isAtEnd);
           if (sight.firstIndex < rowsAhead) conversation.loadOlder().catch(showErrorToast);
         }}
-        // The same room at both sides, so that it stands exactly above the composer.
+        // Equal gutters keep the messages aligned with the composer.
         className="[scrollbar-gutter:stable_both-edges]"
       >
         {(row) => <RowView row={row} />}

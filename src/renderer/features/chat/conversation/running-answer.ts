@@ -11,12 +11,12 @@ import type { ShownMessage } from './shown-message.ts';
 interface Start {
   turnId: string;
   message: ShownMessage;
-  /** Of the last chunk that is in it. */
+  /** The sequence number of the last chunk that the message includes. */
   sequence: number;
   snapshot?: MessagePartsSnapshot;
 }
 
-/** The assistant's message while it is being written. */
+/** Accumulates the assistant's message while it streams. */
 export class RunningAnswer {
   readonly turnId: string;
   readonly #message: ShownMessage;
@@ -39,7 +39,7 @@ export class RunningAnswer {
     return this.#sequence;
   }
 
-  /** "gap": chunks before this one are missing. */
+  /** Applies a chunk. Returns "known" for a duplicate and "gap" if earlier chunks are missing. */
   write({ sequence, chunk }: StreamChunk): 'written' | 'known' | 'gap' {
     if (sequence <= this.#sequence) return 'known';
     if (sequence > this.#sequence + 1) return 'gap';
@@ -56,7 +56,7 @@ export class RunningAnswer {
     return this.#rows.build(this.read());
   }
 
-  /** The message as it is now. */
+  /** Returns the message in its current state. */
   read(metadata?: MessageMetadata): ShownMessage {
     return {
       ...this.#message,

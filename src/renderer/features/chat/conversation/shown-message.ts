@@ -1,4 +1,4 @@
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 
-/** A message as the history has it. Its place in it is not known while it is being written. */
+/** A stored message without its sequence number, which is unknown while it streams. */
 export type ShownMessage = Omit<StoredMessage, 'sequence'>;

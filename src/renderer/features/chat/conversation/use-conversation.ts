@@ -10,11 +10,12 @@ import { usePageSession, useRpc } from '#renderer/platform/identity/page-context
 import type { VirtualListHandle } from '#renderer/platform/design/virtual-list.tsx';
 import type { PageSession } from '#renderer/platform/identity/page-session.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import type { InteractionResponse } from '#shared/chat-session/interactions.ts';
 import { chatWindowEventMembers } from '#shared/chat-session/window-events.ts';
 import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
 import { Conversation, type ConversationEvent, type ConversationState } from './conversation.ts';
 
-/** Opens a conversation and follows it as long as it is shown. */
+/** Loads a conversation and subscribes to its events while the component is mounted. */
 export function useOpenConversation(subChatId: string): Conversation {
   const session = usePageSession();
   const rpc = useRpc();
@@ -24,7 +25,7 @@ export function useOpenConversation(subChatId: string): Conversation {
     [subChatId, rpc],
   );
   useEffect(() => {
-    // First, so that nothing is missed between what is read and what is heard.
+    // Subscribing before loading ensures that no event is missed.
     const stop = followEvents(session, conversation);
     void conversation.open();
     return stop;
@@ -45,37 +46,38 @@ function followEvents(session: PageSession, conversation: Conversation): Dispose
   return () => ends.forEach((end) => end());
 }
 
-interface ConversationPlace {
+/** Turns the text of the message box into the response to the open question or approval. */
+export type TypedReply = (text: string) => InteractionResponse;
+
+interface ConversationContextValue {
   chat: ChatRecord;
   subChat: SubChatRecord;
   conversation: Conversation;
-  /** Of what somebody writes here. */
+  /** The key of this conversation's draft. */
   draftName: string;
-  /** The list of messages. */
   messages: RefObject<VirtualListHandle | null>;
-  /** The text box below. */
+  /** The message box. */
   composer: RefObject<HTMLTextAreaElement | null>;
-  /** Beside the conversation. The name is that of the file, unless it has a better one. */
+  /** Set while a question or an approval is open. */
+  typedReply: RefObject<TypedReply | null>;
+  /** Opens the preview of a file. `name` defaults to the file name. */
   showFile: (path: string, name?: string) => void;
 }
 
-/** The conversation that the components below belong to. */
-export const ConversationContext = createContext<ConversationPlace | undefined>(undefined);
+/** Provides the open conversation to the components inside of it. */
+export const ConversationContext = createContext<ConversationContextValue | undefined>(undefined);
 
-export function useConversationPlace(): ConversationPlace {
+export function useConversationContext(): ConversationContextValue {
   const place = use(ConversationContext);
-  if (!place) throw new Error('This is drawn outside of a conversation');
+  if (!place) throw new Error('This component must be rendered inside of a conversation');
   return place;
 }
 
 export function useConversation(): Conversation {
-  return useConversationPlace().conversation;
+  return useConversationContext().conversation;
 }
 
-/**
- * Something of the conversation's state, or what follows from it; the component is drawn again when that is
- * another one.
- */
+/** Selects a value from the conversation's state, and renders again when its identity changes. */
 export function useConversationState<Value>(read: (state: ConversationState) => Value): Value {
   const conversation = useConversation();
   return useSyncExternalStore(conversation.subscribe, () => read(conversation.getState()));

@@ -5,7 +5,7 @@ import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 
 const log = createPageLogger('SeenResults');
 
-/** Tells the main process that the user sees what has ended in the conversation. */
+/** Marks the conversation's finished turns as read while the window has the focus. */
 export function useSeenResults(subChatId: string): void {
   const session = usePageSession();
   useEffect(() => {
@@ -21,7 +21,7 @@ export function useSeenResults(subChatId: string): void {
     };
     const look = (): void => {
       acknowledge().catch((error: unknown) =>
-        log.warn('A result stays marked as new', { error: String(error) }),
+        log.warn('Failed to mark results as read', { error: String(error) }),
       );
     };
     look();

@@ -13,7 +13,7 @@ interface FilePreviewDialogProps {
   onClose: () => void;
 }
 
-/** A look into a file without leaving the conversation. */
+/** Previews a file in a dialog above the conversation. */
 export function FilePreviewDialog({ name, path, onClose }: FilePreviewDialogProps) {
   const { subChatId } = useConversation();
   const files = useFileActions(subChatId);

@@ -16,8 +16,9 @@ import { readWorkbook } from './documents/read-workbook.ts';
 import { SheetsView } from './sheets-view.tsx';
 import { WebPageFrame } from './web-page-frame.tsx';
 
-/** Shows what is in a file, in the form that suits it. Nothing in it runs. */
+/** Shows a file's content with the viewer for its type. Scripts in the file never run. */
 export function FilePreview({ name, path }: { name: string; path: string }) {
+  const { subChatId } = useConversation();
   const extension = name.split('.').at(-1)?.toLowerCase() ?? '';
   switch (extension) {
     case 'png':
@@ -29,7 +30,7 @@ export function FilePreview({ name, path }: { name: string; path: string }) {
     case 'bmp':
       return (
         <img
-          src={localFileAddress(path)}
+          src={localFileAddress(path, subChatId)}
           alt={name}
           className="mx-auto max-h-[65vh] rounded-control"
         />
@@ -116,7 +117,7 @@ function DocumentPreview<Content>({ path, read, children }: DocumentPreviewProps
   const document = useQuery({
     queryKey: files.readDocument.queryKey(place),
     queryFn: async () => read(await files.readDocument.query(place)),
-    // It can be large, and another one the next time.
+    // The content is not cached, because it can be large and may change.
     gcTime: 0,
   });
   if (document.isPending) return <SkeletonLines label={t('design.loading')} count={5} />;

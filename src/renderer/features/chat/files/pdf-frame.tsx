@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 
-/** The browser's own viewer draws it, apart from this page. */
+/** Shows a PDF with the browser's viewer, isolated from this page. */
 export function PdfFrame({ name, bytes }: { name: string; bytes: Uint8Array<ArrayBuffer> }) {
   const frame = useRef<HTMLIFrameElement>(null);
   useEffect(() => {

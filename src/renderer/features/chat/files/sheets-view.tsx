@@ -4,7 +4,7 @@ import { Tabs } from '#renderer/platform/design/tabs.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { maxSheetRows, type Sheet } from './documents/sheet.ts';
 
-/** The tables of a workbook, or the only one of a file. */
+/** Shows the sheets of a workbook, or the single table of a CSV file. */
 export function SheetsView({ sheets }: { sheets: readonly Sheet[] }) {
   const [shown, setShown] = useState('0');
   const [only, ...others] = sheets;

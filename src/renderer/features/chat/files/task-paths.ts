@@ -4,14 +4,17 @@ import { fileNameOf } from '#shared/files/file-name.ts';
 
 type Places = Pick<ChatRecord, 'worktreePath' | 'hasPrivateWorkspace'>;
 
-/** The path from the task's folder on; undefined for what lies elsewhere. */
+/** Returns the path relative to the task's folder, or undefined if it lies outside. */
 export function pathInTask(path: string, { worktreePath }: Places): string | undefined {
   if (!worktreePath || !path.startsWith(worktreePath)) return undefined;
   const rest = path.slice(worktreePath.length);
   return /^[/\\]./.test(rest) ? rest.slice(1) : undefined;
 }
 
-/** A folder as the reader of the task knows it. One that was made for the task has no name that says anything. */
+/**
+ * Returns a folder's display name. A generated task folder gets a label, because its name means nothing to
+ * users.
+ */
 export function folderName(folder: string, { worktreePath, hasPrivateWorkspace }: Places): string {
   return hasPrivateWorkspace && folder === worktreePath ? t('chat.ownFolder') : fileNameOf(folder);
 }

@@ -11,7 +11,7 @@ const failures: FailureTexts = {
   FILE_ACCESS_DENIED: 'chat.fileDenied',
 };
 
-/** What the desktop does with a file or folder of the conversation. */
+/** Returns actions that open or reveal a file of the conversation on the desktop. */
 export function useFileActions(subChatId: string) {
   const { files } = useRpc();
   const { mutate: run } = useMutation({

@@ -1,10 +1,10 @@
 import { t } from '#renderer/platform/locale/t.ts';
 
-/** Beside what the frame forbids by itself: nothing is loaded, so nobody learns that it is looked at. */
+/** Blocks all network requests, in addition to the frame's sandbox, so that the page cannot track its reader. */
 const policy =
   "default-src 'none'; style-src 'unsafe-inline'; img-src data:; font-src data:; form-action 'none'";
 
-/** A web page as it looks at first, without its scripts. */
+/** Shows an HTML file without running its scripts. */
 export function WebPageFrame({ name, source }: { name: string; source: string }) {
   const rule = `<meta http-equiv="Content-Security-Policy" content="${policy}">`;
   return (
@@ -12,7 +12,7 @@ export function WebPageFrame({ name, source }: { name: string; source: string })
       <iframe
         title={name}
         sandbox=""
-        // After the document type, or the page would be drawn by the rules of long ago.
+        // The policy goes after the doctype; before it, the page would render in quirks mode.
         srcDoc={source.replace(/^\s*(?:<!doctype[^>]*>)?/i, (start) => start + rule)}
         className="h-[60vh] w-full rounded-control border border-line"
       />

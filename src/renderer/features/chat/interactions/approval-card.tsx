@@ -1,28 +1,44 @@
 import { ShieldQuestionMark } from 'lucide-react';
-import { useState } from 'react';
+import type { MouseEvent } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { KeyHint } from '#renderer/platform/design/key-hint.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { InteractionResponse } from '#shared/chat-session/interactions.ts';
+import { useConversationContext } from '../conversation/use-conversation.ts';
+import { useShortcut } from '../conversation/use-shortcut.ts';
 import { ApprovalSubject } from './approval-subject.tsx';
 import { InteractionFrame, type InteractionCardProps } from './interaction-card.tsx';
-import { ObjectionField } from './objection-field.tsx';
-import { useShortcut } from './use-shortcut.ts';
+import { useHasDraft, useTypedReply } from './typed-reply.ts';
 
 type Approval = Extract<InteractionResponse, { kind: 'approval' }>;
 
-/** The agent may not do this by itself: says who wants what, and why. */
+/** Asks the user to approve or deny a tool call: first what will change, then the exact call. */
 export function ApprovalCard({ interaction, count, isBusy, onRespond }: InteractionCardProps) {
   const { interactionKey: toolUseId, toolName, surfaceDetails } = interaction;
-  const { title = toolName, requester, warning, taskCoverage } = surfaceDetails ?? {};
-  const [objection, setObjection] = useState('');
-  // Whoever writes what is wrong with it does not want it.
-  const canApprove = objection.trim() === '';
-  const decide = (decision: Pick<Approval, 'approved' | 'scope' | 'message'>): void => {
+  const {
+    title = toolName,
+    summary,
+    reason,
+    requester,
+    warning,
+    taskCoverage,
+  } = surfaceDetails ?? {};
+  const { composer } = useConversationContext();
+  // A draft may be an objection, so no key approves while there is one.
+  const hasDraft = useHasDraft();
+
+  const decide = (decision: Pick<Approval, 'approved' | 'scope'>): void => {
     if (!isBusy) onRespond({ kind: 'approval', toolUseId, ...decision });
   };
-  const deny = (): void => decide({ approved: false, message: objection.trim() || undefined });
-  useShortcut('mod+enter', () => canApprove && decide({ approved: true }));
+  const approveByButton = (event: MouseEvent, scope?: 'task'): void => {
+    const isFromKeyboard = event.detail === 0;
+    if (!hasDraft || !isFromKeyboard) decide({ approved: true, scope });
+  };
+  const deny = (): void => decide({ approved: false });
+  const denyWithDraft = (): void => composer.current?.form?.requestSubmit();
+
+  useTypedReply((message) => ({ kind: 'approval', toolUseId, approved: false, message }));
+  useShortcut('mod+enter', hasDraft ? undefined : () => decide({ approved: true }));
   useShortcut('escape', deny);
   return (
     <InteractionFrame
@@ -32,57 +48,59 @@ export function ApprovalCard({ interaction, count, isBusy, onRespond }: Interact
       count={count}
       footer={
         <>
-          <ObjectionField value={objection} onChange={setObjection} onSubmit={deny} />
-          <Button kind={canApprove ? 'quiet' : 'secondary'} onClick={deny}>
+          {hasDraft && (
+            <p className="flex-1 text-small text-muted max-sm:basis-full">
+              {t('interaction.draftHint')}
+            </p>
+          )}
+          <Button kind={hasDraft ? 'primary' : 'quiet'} onClick={hasDraft ? denyWithDraft : deny}>
             {t('interaction.deny')}
-            <KeyHint shortcut={canApprove ? 'escape' : 'enter'} />
+            <KeyHint shortcut={hasDraft ? 'enter' : 'escape'} />
           </Button>
           {taskCoverage && (
-            <Button
-              title={taskCoverage}
-              disabled={!canApprove}
-              onClick={() => decide({ approved: true, scope: 'task' })}
-            >
+            <Button title={taskCoverage} onClick={(event) => approveByButton(event, 'task')}>
               {t('interaction.approveForTask')}
             </Button>
           )}
           <Button
-            kind="primary"
-            disabled={!canApprove}
+            kind={hasDraft ? 'secondary' : 'primary'}
             isBusy={isBusy}
-            onClick={() => decide({ approved: true })}
+            onClick={approveByButton}
           >
             {t('interaction.approve')}
-            <KeyHint shortcut="mod+enter" />
+            {!hasDraft && <KeyHint shortcut="mod+enter" />}
           </Button>
         </>
       }
     >
+      {summary && <p className="selectable -mt-1.5 wrap-anywhere">{summary}</p>}
+      {reason && reason !== title && (
+        <p className="selectable -mt-1.5 wrap-anywhere">{t('interaction.reason', { reason })}</p>
+      )}
       {warning && (
         <p className="rounded-control bg-warning-soft px-3 py-2 text-warning">{warning}</p>
       )}
       <ApprovalSubject interaction={interaction} />
-      <Facts interaction={interaction} />
+      <Details interaction={interaction} />
     </InteractionFrame>
   );
 }
 
-function Facts({ interaction }: Pick<InteractionCardProps, 'interaction'>) {
-  const { subject, directory, reason, taskCoverage } = interaction.surfaceDetails ?? {};
+function Details({ interaction }: Pick<InteractionCardProps, 'interaction'>) {
+  const { directory, taskCoverage } = interaction.surfaceDetails ?? {};
   return (
-    <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-0.5 text-small empty:hidden">
-      <Fact name={t('interaction.reason')} value={reason === subject ? undefined : reason} />
-      <Fact name={t('interaction.directory')} value={directory} />
-      <Fact name={t('interaction.approveForTask')} value={taskCoverage} />
+    <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-0.5 text-small text-muted empty:hidden max-sm:grid-cols-1">
+      <Detail name={t('interaction.directory')} value={directory} />
+      <Detail name={t('interaction.approveForTask')} value={taskCoverage} />
     </dl>
   );
 }
 
-function Fact({ name, value }: { name: string; value: string | undefined }) {
+function Detail({ name, value }: { name: string; value: string | undefined }) {
   if (!value) return null;
   return (
     <>
-      <dt className="text-muted">{name}</dt>
+      <dt className="font-medium">{name}</dt>
       <dd className="selectable wrap-anywhere">{value}</dd>
     </>
   );

@@ -3,7 +3,7 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { InteractionFrame, type InteractionCardProps } from './interaction-card.tsx';
 
-/** The agent has done more than it may without asking whether it is still on the right way. */
+/** Asks whether to continue after the turn has used up its tool call budget. */
 export function BudgetCard({ interaction, count, isBusy, onRespond }: InteractionCardProps) {
   const toolUseId = interaction.interactionKey;
   return (

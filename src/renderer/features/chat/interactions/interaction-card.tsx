@@ -5,7 +5,7 @@ import type { InteractionResponse, PendingInteraction } from '#shared/chat-sessi
 
 export interface InteractionCardProps {
   interaction: PendingInteraction;
-  /** How many wait, this one included. */
+  /** The number of pending interactions, including this one. */
   count: number;
   isBusy: boolean;
   onRespond: (response: InteractionResponse) => void;
@@ -14,17 +14,17 @@ export interface InteractionCardProps {
 interface InteractionFrameProps {
   icon: LucideIcon;
   title: string;
-  /** Who asks, if it needs to be said. */
+  /** Names the sub-agent that asks, if any. */
   requester?: string;
   count: number;
   children: ReactNode;
-  /** The answers, the main one last. */
+  /** The buttons, with the primary one last. */
   footer: ReactNode;
-  /** What the enter key does, where the footer has a button of the type "submit". */
+  /** Called on Enter if the footer has a submit button. */
   onSubmit?: () => void;
 }
 
-/** Stands below the messages and does not scroll with them, so that it is seen wherever one reads. */
+/** Frames a card. It sits outside of the scrolling list, so it is always visible. */
 export function InteractionFrame(props: InteractionFrameProps) {
   const { icon: Icon, title, requester, count, children, footer, onSubmit } = props;
   return (
@@ -43,20 +43,20 @@ export function InteractionFrame(props: InteractionFrameProps) {
         <div className="flex max-h-[45vh] flex-col gap-3 overflow-y-auto px-4 pt-3.5">
           <header className="flex items-center gap-2.5">
             <Icon size={16} className="text-accent" aria-hidden />
-            <h2 className="font-medium">{title}</h2>
+            <h2 className="selectable min-w-0 font-semibold wrap-anywhere">{title}</h2>
             <span className="min-w-0 flex-1 truncate text-right text-small text-muted">
               {requester}
             </span>
             {count > 1 && (
-              <span className="text-small text-muted">
+              <span className="shrink-0 text-small text-muted">
                 {t('interaction.more', { count: count - 1 })}
               </span>
             )}
           </header>
           {children}
         </div>
-        {/* The second click of a double click must not answer a question that nobody has read. */}
-        <footer className="flex animate-settle flex-wrap items-center justify-end gap-2 px-4 pt-3 pb-4">
+        {/* The buttons ignore clicks at first, so that a double click cannot answer the next card unread. */}
+        <footer className="flex animate-settle flex-wrap items-center justify-end gap-2 px-4 pt-3 pb-4 max-sm:[&_kbd]:hidden">
           {footer}
         </footer>
       </form>

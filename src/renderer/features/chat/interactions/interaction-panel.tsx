@@ -1,19 +1,19 @@
 import { useMutation } from '@tanstack/react-query';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import type { InteractionResponse } from '#shared/chat-session/interactions.ts';
-import { useConversationPlace, useConversationState } from '../conversation/use-conversation.ts';
+import { useConversationContext, useConversationState } from '../conversation/use-conversation.ts';
 import { ApprovalCard } from './approval-card.tsx';
 import { BudgetCard } from './budget-card.tsx';
 import { QuestionCard } from './question-card.tsx';
 
-/** What the agent waits for, in front of everything else that one could do here. One thing at a time. */
+/** Shows the oldest pending question or approval. */
 export function InteractionPanel() {
   const interactions = useConversationState(({ interactions }) => interactions);
   const { agent } = useRpc();
-  const { composer } = useConversationPlace();
+  const { composer } = useConversationContext();
   const respond = useMutation({
     ...agent.respond.mutationOptions(),
-    // The buttons that had the focus are gone.
+    // The focused button disappears with the card.
     onSuccess: () => composer.current?.focus(),
   });
   const [current] = interactions;

@@ -1,23 +1,27 @@
 import { useMutation } from '@tanstack/react-query';
 import { MessageCircleQuestionMark } from 'lucide-react';
-import { type Ref, type RefObject, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type Ref, type RefObject, useEffect, useRef, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatDuration } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { InteractionQuestion } from '#shared/chat-session/interactions.ts';
-import { useConversationPlace } from '../conversation/use-conversation.ts';
+import type {
+  InteractionQuestion,
+  InteractionResponse,
+} from '#shared/chat-session/interactions.ts';
+import { useConversationContext } from '../conversation/use-conversation.ts';
 import { InteractionFrame, type InteractionCardProps } from './interaction-card.tsx';
+import { useHasDraft, useTypedReply } from './typed-reply.ts';
 
 interface Answer {
   chosen: readonly string[];
-  /** In the person's own words. */
+  /** The free-text answer. */
   own: string;
 }
 
 const noAnswer: Answer = { chosen: [], own: '' };
 
-/** The agent cannot go on without a decision. */
+/** Shows the agent's questions and collects the answers. */
 export function QuestionCard({ interaction, count, isBusy, onRespond }: InteractionCardProps) {
   const {
     interactionKey: toolUseId,
@@ -27,32 +31,43 @@ export function QuestionCard({ interaction, count, isBusy, onRespond }: Interact
   } = interaction;
   const [answers, setAnswers] = useState<Record<string, Answer>>({});
   const answerTo = ({ responseKey }: InteractionQuestion) => answers[responseKey] ?? noAnswer;
-  const keepOpen = useMutation(useRpc().agent.disableQuestionAutoSelect.mutationOptions());
+  const { mutate: stopCountdown } = useMutation(
+    useRpc().agent.disableQuestionAutoSelect.mutationOptions(),
+  );
   const firstQuestion = useFocusWhenIdle();
   const isComplete = questions.every((question) => valuesOf(answerTo(question)).length > 0);
 
-  const send = (): void => {
-    const given = questions.map((question) => {
+  const toResponse = (typed = ''): InteractionResponse => {
+    // Typed text answers every open question. If none is open, it adds to the last answer.
+    const given = questions.map((question, index) => {
       const values = valuesOf(answerTo(question));
-      return [question.responseKey, question.multiSelect ? values : values[0]];
+      const takesTyped = isComplete ? index === questions.length - 1 : values.length === 0;
+      if (typed && takesTyped) values.push(typed);
+      return [question.responseKey, question.multiSelect ? values : values.join('; ')];
     });
     const updatedInput = { ...toolInput, answers: Object.fromEntries(given) as unknown };
-    onRespond({ kind: 'approval', toolUseId, approved: true, updatedInput });
+    return { kind: 'approval', toolUseId, approved: true, updatedInput };
   };
+  const skipped: InteractionResponse = { kind: 'approval', toolUseId, approved: false };
+  useTypedReply((typed) => (typed || isComplete ? toResponse(typed) : skipped));
+
+  // The countdown must not answer for a user who has begun to.
+  const isAnswering = useHasDraft() || Object.keys(answers).length > 0;
+  const mustStopCountdown = isAnswering && autoSelectDeadlineAt !== undefined;
+  useEffect(() => {
+    if (mustStopCountdown) stopCountdown({ toolUseId });
+  }, [mustStopCountdown, stopCountdown, toolUseId]);
 
   return (
     <InteractionFrame
       icon={MessageCircleQuestionMark}
       title={t('interaction.question')}
       count={count}
-      onSubmit={send}
+      onSubmit={() => onRespond(toResponse())}
       footer={
         <>
           {autoSelectDeadlineAt !== undefined && <Countdown deadline={autoSelectDeadlineAt} />}
-          <Button
-            kind="quiet"
-            onClick={() => onRespond({ kind: 'approval', toolUseId, approved: false })}
-          >
+          <Button kind="quiet" onClick={() => onRespond(skipped)}>
             {t('interaction.skip')}
           </Button>
           <Button type="submit" kind="primary" disabled={!isComplete} isBusy={isBusy}>
@@ -67,21 +82,16 @@ export function QuestionCard({ interaction, count, isBusy, onRespond }: Interact
           ref={index === 0 ? firstQuestion : undefined}
           question={question}
           answer={answerTo(question)}
-          onChange={(answer) => {
-            if (autoSelectDeadlineAt !== undefined && !keepOpen.isPending) {
-              keepOpen.mutate({ toolUseId });
-            }
-            setAnswers({ ...answers, [question.responseKey]: answer });
-          }}
+          onChange={(answer) => setAnswers({ ...answers, [question.responseKey]: answer })}
         />
       ))}
     </InteractionFrame>
   );
 }
 
-/** Takes whoever writes nothing at the moment to the first answer. */
+/** Focuses the first option, unless the user is typing or working elsewhere. */
 function useFocusWhenIdle(): RefObject<HTMLFieldSetElement | null> {
-  const { composer } = useConversationPlace();
+  const { composer } = useConversationContext();
   const question = useRef<HTMLFieldSetElement>(null);
   useEffect(() => {
     const { activeElement, body } = document;
@@ -104,6 +114,11 @@ interface QuestionFieldProps {
 
 function QuestionField({ ref, question, answer, onChange }: QuestionFieldProps) {
   const { questionId, question: text, options, multiSelect } = question;
+  const { composer } = useConversationContext();
+  // The card takes the focus when it appears, so typing on an option continues in the message box.
+  const redirectTyping = ({ key, ctrlKey, metaKey }: KeyboardEvent): void => {
+    if (/^\S$/u.test(key) && !ctrlKey && !metaKey) composer.current?.focus();
+  };
   const toggle = (label: string): void => {
     const isChosen = answer.chosen.includes(label);
     if (!multiSelect) return onChange({ chosen: [label], own: '' });
@@ -124,6 +139,7 @@ function QuestionField({ ref, question, answer, onChange }: QuestionFieldProps) 
               name={questionId}
               checked={answer.chosen.includes(label)}
               onChange={() => toggle(label)}
+              onKeyDown={redirectTyping}
               className="mt-0.5 size-4 shrink-0 accent-accent outline-none"
             />
             <span>
@@ -146,7 +162,7 @@ function QuestionField({ ref, question, answer, onChange }: QuestionFieldProps) 
   );
 }
 
-/** Without an answer, the recommended ones are taken. */
+/** Shows the time until the recommended answers are used. */
 function Countdown({ deadline }: { deadline: number }) {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

@@ -1,11 +1,11 @@
 import { useMutation } from '@tanstack/react-query';
-import { QuietMenu } from '#renderer/features/composer/quiet-menu.tsx';
+import { QuietMenu } from '#renderer/platform/composer/quiet-menu.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { followUpModeSchema } from '#shared/chat-session/turn-queue.ts';
 import { useConversation, useConversationState } from '../conversation/use-conversation.ts';
 
-/** When the agent reads what is written while it works. */
+/** Selects whether messages sent during a turn are queued or steer it. */
 export function FollowUpMenu() {
   const { subChatId } = useConversation();
   const mode = useConversationState(({ queue }) => queue?.followUpMode ?? 'queue');

@@ -7,7 +7,7 @@ import type { TurnInputQueueSnapshot } from '#shared/chat-session/turn-queue.ts'
 import { useConversationState } from '../conversation/use-conversation.ts';
 import { QueuedMessage } from './queued-message.tsx';
 
-/** The messages that wait until the agent is free. */
+/** Lists the queued messages. */
 export function QueueList() {
   const queue = useConversationState((state) => state.queue);
   const waiting = (queue?.items ?? []).filter(({ state }) => state !== 'starting');
@@ -17,7 +17,11 @@ export function QueueList() {
       aria-label={t('queue.title')}
       className="mx-3 rounded-t-card border border-b-0 border-line bg-sunken px-1.5 pt-1.5 pb-1"
     >
-      {queue.paused && <Pause queue={queue} />}
+      {queue.paused ? (
+        <Pause queue={queue} />
+      ) : (
+        <h2 className="px-2 py-0.5 text-small text-muted">{t('queue.title')}</h2>
+      )}
       <ol>
         {waiting.map((item, index) => (
           <QueuedMessage key={item.id} item={item} before={waiting[index - 1]} />

@@ -9,7 +9,7 @@ import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
 import { useConversation } from '../conversation/use-conversation.ts';
 
-/** The message waits as long as this is open. */
+/** Edits a queued message. The queue holds the message back while the editor is open. */
 export function QueuedMessageEditor(props: { item: TurnInputQueueItem; onClose: () => void }) {
   const { item, onClose } = props;
   const { subChatId } = useConversation();
@@ -21,7 +21,7 @@ export function QueuedMessageEditor(props: { item: TurnInputQueueItem; onClose: 
   });
   const place = { subChatId, id: item.id };
   useSubscription(agent.editQueuedMessage, place, {
-    // Its turn has just come.
+    // The message left the queue before it could be held.
     onData: (isHeld) => !isHeld && onClose(),
   });
 

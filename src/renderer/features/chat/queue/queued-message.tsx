@@ -6,18 +6,18 @@ import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
-import { useConversationPlace, useConversationState } from '../conversation/use-conversation.ts';
+import { useConversationContext, useConversationState } from '../conversation/use-conversation.ts';
 import { QueuedMessageEditor } from './queued-message-editor.tsx';
 
 interface QueuedMessageProps {
   item: TurnInputQueueItem;
-  /** The one whose turn comes earlier. */
+  /** The previous item in the queue. */
   before: TurnInputQueueItem | undefined;
 }
 
 export function QueuedMessage({ item, before }: QueuedMessageProps) {
   const { id, promptPreview, attachmentCount, errorMessage } = item;
-  const { conversation, composer } = useConversationPlace();
+  const { conversation, composer } = useConversationContext();
   const { subChatId } = conversation;
   const isWorking = useConversationState(({ turn }) => turn !== undefined);
   const queue = useConversationState((state) => state.queue);

@@ -9,13 +9,13 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
-import { useConversationPlace, useConversationState } from '../conversation/use-conversation.ts';
+import { useConversationContext, useConversationState } from '../conversation/use-conversation.ts';
 import { useReplay } from '../use-send.ts';
-import { CarryOutButton } from './carry-out-button.tsx';
+import { RunPlanButton } from './run-plan-button.tsx';
 
-/** Below a whole answer: how it ended, and what one can do with it. */
+/** Shows the status and the actions of a finished answer. */
 export function AnswerEnd({ message }: { message: ShownMessage }) {
-  const { chat, subChat } = useConversationPlace();
+  const { chat, subChat } = useConversationContext();
   const { chats } = useRpc();
   const replay = useReplay();
   const fork = useMutation({
@@ -31,7 +31,7 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
   const text = answerText(parts);
   return (
     <div className="group flex h-9 items-center gap-0.5 text-small text-muted">
-      {isLast && taskStatus === 'completed' && <CarryOutButton />}
+      {isLast && taskStatus === 'completed' && <RunPlanButton />}
       {taskStatus === 'cancelled' && <span className="mr-1.5">{t('chat.stopped')}</span>}
       {taskStatus === 'interrupted' && <span className="mr-1.5">{t('chat.interrupted')}</span>}
       <div

@@ -65,7 +65,7 @@ it('shows an answer as texts, steps, one plan and the files it made', () => {
   expect(rows[1]).toMatchObject({ parts: [{ toolCallId: 'TodoWrite-2' }] });
 });
 
-it('draws again only the end of an answer that grows', () => {
+it('rebuilds only the last row of a streaming answer', () => {
   const long = Array.from({ length: 300 }, (_, index) => `Paragraph ${index} of a long text.`);
   const parts = [call('Read'), text(long.join('\n\n'))];
   const growing = new AnswerRows();

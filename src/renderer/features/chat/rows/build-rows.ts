@@ -7,10 +7,10 @@ import { TextSplitter } from './split-text.ts';
 
 const rowsOfMessages = new WeakMap<ShownMessage, readonly Row[]>();
 
-/** Everything before the answer that is being written. */
+/** Builds the rows of all finished messages. */
 export function buildHistoryRows(messages: readonly ShownMessage[]): Row[] {
   const rows: Row[] = [];
-  // Nobody needs to be told that it is today, unless there was another day before.
+  // Starting with today means that a conversation from today alone gets no date divider.
   let day = new Date().toDateString();
   for (const message of messages) {
     if (message.role === 'user' && message.createdAt.toDateString() !== day) {
@@ -35,19 +35,19 @@ function buildMessageRows(message: ShownMessage): Row[] {
   const rows: Row[] = buildPartRows(message);
   const sources = parts.filter(isProductSource);
   if (sources.length > 0) rows.push({ kind: 'products', key: `${id}:products`, parts: sources });
-  // One that was cut off before its first words still says so.
+  // An answer that was interrupted before any output still shows its status.
   const hasEnd = rows.length > 0 || metadata.taskStatus === 'interrupted';
   return hasEnd ? [...rows, { kind: 'answer-end', key: `${id}:end`, message }] : [];
 }
 
-/** The rows of an answer while it is being written. Those that did not change stay the same objects. */
+/** Builds the rows of a streaming answer. Unchanged rows keep their identity, so they do not render again. */
 export class AnswerRows {
   readonly #splitter = new TextSplitter();
   #rows: readonly Row[] = [];
 
   build(answer: ShownMessage): readonly Row[] {
     const rows: Row[] = buildPartRows(answer, this.#splitter);
-    // Another one whenever rows were added: the list follows only what is new at its very end.
+    // The key changes whenever rows are added, because the list only follows a new last item.
     rows.push({ kind: 'working', key: `${answer.id}:working:${rows.length}` });
     this.#rows = rows.map((row, index) => {
       const before = this.#rows[index];
@@ -69,7 +69,7 @@ function isUnchanged(before: Row, after: Row): boolean {
   );
 }
 
-/** With the splitter of its last text if the message is still being written. */
+/** Groups a message's parts into rows. `growing` splits the last text of a message that is still streaming. */
 function buildPartRows(
   { id, parts }: ShownMessage,
   growing?: TextSplitter,
@@ -79,7 +79,7 @@ function buildPartRows(
   let todos: MessagePart[] | undefined;
 
   parts.forEach((part, index) => {
-    // The place of its first part names a row, so that it stays the same one while it grows.
+    // A row is keyed by the index of its first part, so the key is stable while the row grows.
     const key = `${id}:${index}`;
     if (part.type === 'text') {
       const isGrowing = growing !== undefined && index === parts.length - 1;
@@ -100,11 +100,11 @@ function buildPartRows(
     if (!kind) return;
     const call = isToolPart(part) ? part : undefined;
     if (kind === 'todos' && todos) {
-      // A list of steps replaces the one before, once it is whole.
+      // A new plan replaces the previous one once its input is complete.
       if (call?.input !== undefined) todos[0] = part;
       return;
     }
-    // What a sub-agent does stands with the call that launched it.
+    // A sub-agent's steps go into the row of the call that launched it.
     let target = partsOfCalls.get(call?.parentToolUseId ?? '');
     const last = rows.at(-1);
     if (!target && kind === 'steps' && last?.kind === 'steps') target = last.parts;

@@ -1,9 +1,7 @@
-import { useAtomValue } from 'jotai';
 import { TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
-import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { describeApiError } from '#shared/messages/api-error-texts.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
@@ -11,11 +9,10 @@ import { ChatModelMenu } from '../conversation/chat-model-menu.tsx';
 import { useConversationState } from '../conversation/use-conversation.ts';
 import { useFailureActions } from '../use-failure-actions.ts';
 
-/** Why an answer could not be finished, and what helps. */
+/** Explains why a turn failed and offers the next step. */
 export function FailureCard({ part }: { part: MessagePart }) {
-  const language = useAtomValue(languageAtom);
   const actions = useFailureActions();
-  // Later it is only history.
+  // Only the latest failure offers actions.
   const isLatest = useConversationState(({ rows }) => {
     const last = rows.at(-1);
     return last?.kind === 'answer-end' && last.message.parts.includes(part);
@@ -25,7 +22,7 @@ export function FailureCard({ part }: { part: MessagePart }) {
     const text = isText ? part.errorText : '';
     return <Card title={t('chat.failed')} text={text} isLatest={isLatest} />;
   }
-  const { title, message, detail, buttons } = describeApiError(language, part);
+  const { title, message, detail, buttons } = describeApiError(t, part);
   return (
     <Card title={title} text={message} detail={detail} isLatest={isLatest}>
       {isLatest &&

@@ -4,7 +4,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { useConversation } from '../conversation/use-conversation.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
 
-/** So large that it is only read when somebody wants to see it. */
+/** Stands in for a very large message, which is loaded on request. */
 export function OmittedMessage({ message }: { message: ShownMessage }) {
   const conversation = useConversation();
   const show = useMutation({ mutationFn: () => conversation.showOmitted(message.id) });

@@ -12,21 +12,21 @@ import { openExternal } from '#renderer/platform/desktop/open-external.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
-import { useConversationPlace } from '../conversation/use-conversation.ts';
+import { useConversationContext } from '../conversation/use-conversation.ts';
 import { folderName, folderOf } from '../files/task-paths.ts';
 import { useFileActions } from '../files/use-file-actions.ts';
 import { listProducts, type Product } from './products.ts';
 
 const shownAtOnce = 4;
 
-/** The files that an answer has made, ready to be opened. */
+/** Shows a card for each file or link that an answer produced. */
 export function ProductCards({ sources }: { sources: readonly MessagePart[] }) {
   const [isAllShown, setIsAllShown] = useState(false);
   const products = listProducts(sources).toReversed();
   const shown = isAllShown ? products : products.slice(0, shownAtOnce);
   return (
-    <section aria-label={t('chat.files')} className="@container my-2">
-      <ul className="grid grid-cols-1 gap-2 @lg:grid-cols-2">
+    <div className="@container my-2">
+      <ul aria-label={t('chat.files')} className="grid grid-cols-1 gap-2 @lg:grid-cols-2">
         {shown.map((product) => (
           <li key={product.path ?? product.url}>
             <ProductCard product={product} />
@@ -38,13 +38,13 @@ export function ProductCards({ sources }: { sources: readonly MessagePart[] }) {
           {t('chat.showAllFiles', { count: products.length })}
         </Button>
       )}
-    </section>
+    </div>
   );
 }
 
 function ProductCard({ product }: { product: Product }) {
   const { name, path, url } = product;
-  const { chat, subChat, showFile } = useConversationPlace();
+  const { chat, subChat, showFile } = useConversationContext();
   const files = useFileActions(subChat.id);
   const isGone = useIsGone(path);
   const open = (): void => {
@@ -104,9 +104,9 @@ function ProductCard({ product }: { product: Product }) {
   );
 }
 
-/** Somebody may have moved or deleted the file since. */
+/** Returns true if the file has been moved or deleted since. */
 function useIsGone(path: string | undefined): boolean {
-  const { subChat } = useConversationPlace();
+  const { subChat } = useConversationContext();
   const place = { subChatId: subChat.id, path: path ?? '', view: 'card' } as const;
   const { error } = useQuery({
     ...useRpc().files.loadPreview.queryOptions(place),

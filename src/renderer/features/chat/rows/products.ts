@@ -3,12 +3,12 @@ import { isRecord } from '#shared/json.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 
-/** Something that an answer has made and that its reader may want to have. */
+/** A file or link that an answer produced. */
 export interface Product {
   name: string;
-  /** On this computer. */
+  /** Set for a local file. */
   path?: string;
-  /** Online. */
+  /** Set for a link. */
   url?: string;
 }
 
@@ -19,7 +19,7 @@ export function isProductSource(part: MessagePart): boolean {
   return isFileChange(part) && part.state === 'output-available';
 }
 
-/** Each file once, where it was last worked on. */
+/** Lists each file once, ordered by its last change. */
 export function listProducts(sources: readonly MessagePart[]): Product[] {
   const products = new Map<string, Product>();
   for (const source of sources) {

@@ -1,12 +1,12 @@
 import { Pencil } from 'lucide-react';
 import { Fragment, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
-import { AttachmentChip } from '#renderer/features/composer/attachment-chip.tsx';
-import type { Attachment } from '#renderer/features/composer/draft.ts';
+import { AttachmentChip } from '#renderer/platform/composer/attachment-chip.tsx';
+import type { Attachment } from '#renderer/platform/composer/draft.ts';
 import {
   draftOfMessage,
   labelOfToken,
   mapMentionTokens,
-} from '#renderer/features/composer/message-parts.ts';
+} from '#renderer/platform/composer/message-parts.ts';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -17,10 +17,11 @@ import { getEditableUserMessageParts } from '#shared/messages/agent-content.ts';
 import { collectAnnotationDisplayEntries } from '#shared/messages/annotations/display.ts';
 import type { InlinePart } from '#shared/messages/inline-parts.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
-import { useConversationPlace } from '../conversation/use-conversation.ts';
+import { useConversationContext } from '../conversation/use-conversation.ts';
+import { useExpanded } from '../conversation/use-expanded.ts';
 import { useEditMessage } from '../use-send.ts';
 
-/** What the person wrote. */
+/** Shows a user message with its attachments. */
 export function Question({ message }: { message: ShownMessage }) {
   const edit = useEditMessage();
   const { text, attachments } = draftOfMessage(message.parts);
@@ -45,7 +46,7 @@ export function Question({ message }: { message: ShownMessage }) {
         </blockquote>
       ))}
       {text && (
-        <Folded>
+        <Folded messageId={message.id}>
           <p className="selectable text-reading wrap-anywhere whitespace-pre-wrap">
             {getEditableUserMessageParts(message.parts).map((part, index) => (
               <Fragment key={index}>{drawWords(part)}</Fragment>
@@ -68,11 +69,12 @@ export function Question({ message }: { message: ShownMessage }) {
 }
 
 function SentAttachment({ attachment }: { attachment: Attachment }) {
-  const { showFile } = useConversationPlace();
+  const { showFile, subChat } = useConversationContext();
   const { name, path } = attachment;
   return (
     <AttachmentChip
       attachment={attachment}
+      subChatId={subChat.id}
       onOpen={path ? () => showFile(path, name) : undefined}
     />
   );
@@ -108,21 +110,24 @@ function Link({ href, children }: { href: string; children: ReactNode }) {
   );
 }
 
-/** A long message shows its beginning. */
-function Folded({ children }: { children: ReactNode }) {
+/** In pixels; equals `max-h-72` below. */
+const foldedHeight = 288;
+
+/** Collapses a long message behind "Show more". */
+function Folded({ messageId, children }: { messageId: string; children: ReactNode }) {
   const content = useRef<HTMLDivElement>(null);
   const [isLong, setIsLong] = useState(false);
-  const [isOpen, setIsOpen] = useState(false);
+  const [isOpen, setIsOpen] = useExpanded(`message:${messageId}`);
   useLayoutEffect(() => {
     const element = content.current;
-    if (isOpen || !element) return undefined;
-    const measure = (): void => setIsLong(element.scrollHeight > element.clientHeight + 4);
+    if (!element) return undefined;
+    const measure = (): void => setIsLong(element.scrollHeight > foldedHeight + 4);
     measure();
-    // A narrower window makes it longer.
+    // The text wraps differently when the window is resized.
     const observer = new ResizeObserver(measure);
     observer.observe(element);
     return () => observer.disconnect();
-  }, [isOpen]);
+  }, []);
   return (
     <div className="max-w-[85%] rounded-card bg-hover px-4 py-2.5">
       <div

@@ -14,11 +14,14 @@ import type { PartsRow, Row } from './row.ts';
 import { TodoList } from './todo-list.tsx';
 import { Working } from './working.tsx';
 
-/** One piece of a conversation, in the column in which it is read. If it fails, the others are still there. */
+/** Renders one row. An error in it does not affect the other rows. */
 export const RowView = memo(function RowView({ row }: { row: Row }) {
   return (
-    // With the room for the scrollbar, as wide as the composer below.
-    <div className="mx-auto w-[min(46rem,100%-1.75rem)] max-sm:w-[calc(100%-1rem)]">
+    // Together with the scrollbar gutters, this matches the width of the composer.
+    <div
+      data-row={row.key}
+      className="mx-auto w-[min(46rem,100%-1.75rem)] max-sm:w-[calc(100%-1rem)]"
+    >
       <ErrorBoundary
         subject={row}
         fallback={() => <p className="py-2 text-muted">{t('chat.rowFailed')}</p>}
@@ -34,7 +37,7 @@ function drawRow(row: Row): ReactNode {
   switch (row.kind) {
     case 'text':
       return (
-        // Items of one list stand closer than paragraphs.
+        // The items of a list that was split across rows keep their tighter spacing.
         <div className={row.continuesList ? '-mt-2 py-1.5' : 'py-1.5'}>
           <Markdown text={row.text} isGrowing={row.isGrowing} />
         </div>
@@ -68,8 +71,17 @@ function drawParts({ kind, parts }: PartsRow): ReactNode {
 }
 
 function Compaction({ part }: { part: MessagePart }) {
-  const isRunning = 'state' in part && part.state === 'call';
-  return <Divider>{t(isRunning ? 'chat.compacting' : 'chat.compacted')}</Divider>;
+  if (part.type !== 'system-Compact') return null;
+  if (part.state === 'output-error') {
+    return (
+      <Divider>
+        <span className="text-danger">{t('chat.compactionFailed')}</span>
+      </Divider>
+    );
+  }
+  if (part.compaction?.status === 'cancelled')
+    return <Divider>{t('chat.compactionCancelled')}</Divider>;
+  return <Divider>{t(part.state === 'call' ? 'chat.compacting' : 'chat.compacted')}</Divider>;
 }
 
 function Divider({ children }: { children: ReactNode }) {

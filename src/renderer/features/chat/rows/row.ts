@@ -3,8 +3,8 @@ import type { ShownMessage } from '../conversation/shown-message.ts';
 import type { TextPiece } from './split-text.ts';
 
 /**
- * A piece of a conversation that is drawn by itself. A long answer consists of many, so that only those in
- * sight are drawn, and only the last of them again while it is being written.
+ * One item of the virtual list. A long answer has many rows, so that only the visible ones render, and only the
+ * last one renders again while it streams.
  */
 export type Row = MessageRow | TextRow | PartsRow | WorkingRow;
 
@@ -14,22 +14,22 @@ interface MessageRow {
   message: ShownMessage;
 }
 
-/** What the agent writes, or a piece of it. */
+/** The agent's text, or one piece of a long text. */
 export interface TextRow extends TextPiece {
   key: string;
   kind: 'text';
-  /** The rest is still being written. */
+  /** True while more text is streaming into this row. */
   isGrowing: boolean;
 }
 
-/** Other parts of an answer that are shown together. */
+/** A group of parts other than text. */
 export interface PartsRow {
   key: string;
   kind: 'steps' | 'todos' | 'compaction' | 'failure' | 'products';
   parts: readonly MessagePart[];
 }
 
-/** Stands below an answer that is being written. */
+/** The progress indicator below a streaming answer. */
 interface WorkingRow {
   key: string;
   kind: 'working';

@@ -1,18 +1,15 @@
 import { BlockSplitter } from '#renderer/platform/design/markdown/split-blocks.ts';
 
-/** About two screens. */
+/** The minimum length of a piece in characters, about two screens. */
 const pieceLength = 3000;
 
 export interface TextPiece {
   text: string;
-  /** It begins with the next item of a list. */
+  /** True if the piece starts in the middle of a list. */
   continuesList: boolean;
 }
 
-/**
- * Cuts a long text between its blocks, so that each piece can be a row of its own. What follows never
- * changes a piece once another comes after it.
- */
+/** Splits a long text between Markdown blocks, one piece per row. Appending text only changes the last piece. */
 export class TextSplitter {
   readonly #splitter = new BlockSplitter();
 
@@ -22,7 +19,7 @@ export class TextSplitter {
     let start = 0;
     let continuesList = false;
     const blocks = this.#splitter.split(text);
-    // The last two blocks may still grow together.
+    // The last two blocks may still merge as more text arrives.
     for (const [index, { end }] of blocks.slice(0, -2).entries()) {
       if (end - start < pieceLength) continue;
       pieces.push({ text: text.slice(start, end), continuesList });

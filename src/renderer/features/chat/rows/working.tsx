@@ -4,7 +4,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import type { StreamRetry } from '#shared/chat-session/window-events.ts';
 import { useConversationState } from '../conversation/use-conversation.ts';
 
-/** Tells that the agent is still at it, and for how long. Stands where the end of the answer will be. */
+/** Shows that the turn is running, and for how long. It is as tall as the row that replaces it. */
 export function Working() {
   const turn = useConversationState(({ turn }) => turn);
   const elapsed = useElapsed(turn?.startedAt ?? 0);

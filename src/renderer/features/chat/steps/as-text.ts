@@ -1,6 +1,6 @@
 import { isRecord } from '#shared/json.ts';
 
-/** What a tool got or answered, as text: its words where there are any, otherwise its data. */
+/** Returns a tool's input or output as text: its text field if it has one, otherwise JSON. */
 export function asText(value: unknown): string {
   if (typeof value === 'string') return value;
   if (value === undefined || value === null) return '';

@@ -1,10 +1,12 @@
 import { structuredPatch } from 'diff';
+import { useMemo } from 'react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
+import { t } from '#renderer/platform/locale/t.ts';
 
 interface DiffViewProps {
   path: string;
   name: string;
-  /** Empty for a new text, which is shown as it is. */
+  /** Empty for a new file, whose content is shown without diff markers. */
   before: string;
   after: string;
 }
@@ -14,12 +16,12 @@ const looks: Partial<Record<string, string>> = {
   '-': 'bg-danger-soft',
 };
 
-/** What changed in a text, line by line. */
+/** Shows a line diff of two texts. */
 export function DiffView({ path, name, before, after }: DiffViewProps) {
-  const lines = before === '' ? [] : compareLines(before, after);
+  const lines = useMemo(() => (before === '' ? [] : compareLines(before, after)), [before, after]);
   const count = (sign: string): number => lines.filter((line) => line.startsWith(sign)).length;
   return (
-    // Where there is little room, the text gives way and what is around it stays.
+    // When space is short, the diff shrinks and scrolls, so that the text around it stays visible.
     <figure className="flex min-h-12 flex-col overflow-hidden rounded-control border border-line">
       <figcaption
         className="flex shrink-0 gap-2 border-b border-line px-3 py-1 text-small text-muted"
@@ -37,11 +39,15 @@ export function DiffView({ path, name, before, after }: DiffViewProps) {
         {before === '' ? (
           <code className="block px-3 wrap-anywhere whitespace-pre-wrap">{after}</code>
         ) : (
-          <code className="block w-fit min-w-full">
+          <code className="block">
+            {lines.length === 0 && <span className="px-3">{t('chat.noDifference')}</span>}
             {lines.map((line, index) => (
               <span
                 key={index}
-                className={classNames('block px-3 whitespace-pre', looks[line[0] ?? ''])}
+                className={classNames(
+                  'block pr-3 pl-5 -indent-2 wrap-anywhere whitespace-pre-wrap',
+                  looks[line[0] ?? ''],
+                )}
               >
                 {line}
               </span>
@@ -53,11 +59,17 @@ export function DiffView({ path, name, before, after }: DiffViewProps) {
   );
 }
 
+function prefixLines(sign: string, text: string): string[] {
+  return text.split('\n').map((line) => sign + line);
+}
+
 function compareLines(before: string, after: string): string[] {
   const patch = structuredPatch('', '', before, after, '', '', { context: 3, timeout: 500 });
-  return (patch?.hunks ?? []).flatMap((hunk, index) => [
+  // Texts that differ too much to compare in time are shown as a complete replacement.
+  if (!patch) return [...prefixLines('-', before), ...prefixLines('+', after)];
+  return patch.hunks.flatMap((hunk, index) => [
     ...(index > 0 ? [' ⋯'] : []),
-    // Without the remark that a text has no line end, which a piece of a file never has.
+    // The "No newline at end of file" marker is dropped, because every excerpt would have it.
     ...hunk.lines.filter((line) => !line.startsWith('\\')),
   ]);
 }

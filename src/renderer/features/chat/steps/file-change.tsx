@@ -3,20 +3,22 @@ import { asText } from './as-text.ts';
 import { DiffView } from './diff-view.tsx';
 
 interface FileChangeProps {
-  /** Of a tool that writes or edits a file. */
+  /** The input of a Write or Edit call. */
   input: Record<string, unknown>;
-  /** The file as the reader knows it. */
+  /** The display name; defaults to the file name. */
   name?: string;
+  /** The current content of the file, when the tool replaces all of it. */
+  replacedText?: string;
 }
 
-/** What becomes of a file: all of a new text, or the lines that change. */
-export function FileChange({ input, name }: FileChangeProps) {
+/** Shows the content of a new file, or the lines that change in an existing one. */
+export function FileChange({ input, name, replacedText }: FileChangeProps) {
   const path = asText(input.file_path);
   return (
     <DiffView
       path={path}
       name={name ?? fileNameOf(path)}
-      before={asText(input.old_string)}
+      before={replacedText ?? asText(input.old_string)}
       after={asText(input.new_string ?? input.content)}
     />
   );

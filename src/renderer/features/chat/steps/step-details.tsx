@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, use } from 'react';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
 import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
@@ -6,13 +6,14 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { isRecord } from '#shared/json.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
+import { ConversationContext } from '../conversation/use-conversation.ts';
 import { DiffView } from './diff-view.tsx';
 import { FileChange } from './file-change.tsx';
 import { readInput } from './describe-step.ts';
 import { asText } from './as-text.ts';
-import type { Step } from './step.ts';
+import { isBlockedDeletion, type Step } from './step.ts';
 
-/** Everything about a step: what went in and what came out, each in the form that suits it. */
+/** Shows the input and output of an expanded step. */
 export function StepDetails({ part }: { part: Step['part'] }) {
   if (part.type === 'permission-result') return <TextBox text={part.command ?? ''} />;
   if (part.type === 'child-run') {
@@ -23,8 +24,17 @@ export function StepDetails({ part }: { part: Step['part'] }) {
 }
 
 function ToolDetails({ part }: { part: ToolPart }) {
+  const subChatId = use(ConversationContext)?.subChat.id;
   const { toolName, output, errorText, permission, imagePaths = [] } = part;
   const input = readInput(part);
+  if (isBlockedDeletion(part)) {
+    return (
+      <>
+        {drawInput(part, input)}
+        <p className="text-muted">{t('chat.step.deletionBlocked')}</p>
+      </>
+    );
+  }
   return (
     <>
       {drawInput(part, input)}
@@ -36,7 +46,9 @@ function ToolDetails({ part }: { part: ToolPart }) {
       )}
       {errorText
         ? // The words of a refusal are for the model.
-          !errorText.startsWith('[interaction.') && <TextBox text={errorText} isError />
+          !errorText.startsWith('[interaction.user-rejected]') && (
+            <TextBox text={errorText.replace(/^\[(?:interaction|hook)\.[\w-]+\] /, '')} isError />
+          )
         : !['Thinking', 'TaskText', 'Write', 'Edit', 'AskUserQuestion'].includes(toolName) && (
             <TextBox text={asText(output)} />
           )}
@@ -44,7 +56,7 @@ function ToolDetails({ part }: { part: ToolPart }) {
         path ? (
           <img
             key={index}
-            src={localFileAddress(path)}
+            src={localFileAddress(path, subChatId)}
             alt=""
             className="max-h-80 w-fit rounded-control"
           />
@@ -120,7 +132,7 @@ function InputTable({ input }: { input: Record<string, unknown> }) {
   );
 }
 
-/** Opening a line must not fill the screen, nor hold up the page. */
+/** Longer output is truncated to keep the page responsive. */
 const maxShownText = 100_000;
 
 function TextBox({ text, isError }: { text: string; isError?: boolean }) {
@@ -129,6 +141,7 @@ function TextBox({ text, isError }: { text: string; isError?: boolean }) {
   return (
     <div className="group/box relative">
       <pre
+        role="group"
         tabIndex={0}
         aria-label={t(isError ? 'chat.step.error' : 'chat.step.output')}
         className={

@@ -5,18 +5,20 @@ import { formatDuration } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useConversationState } from '../conversation/use-conversation.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
-import { useKept } from '../conversation/kept-state.ts';
+import { useExpanded } from '../conversation/use-expanded.ts';
 import { describeStep } from './describe-step.ts';
 import { StepDetails } from './step-details.tsx';
 import { buildSteps, stateOfStep, type Step } from './step.ts';
 
-/** Of many steps only the last are shown, while they run and afterwards, so that nothing moves at the end. */
+/**
+ * Only the last steps of a long list are shown, both while it runs and afterwards, so the layout does not jump.
+ */
 const shownAtOnce = 4;
 
 const lineClass =
   'group -ml-2 flex min-h-7 w-[calc(100%+1rem)] items-center gap-2 rounded-control px-2 py-0.5 text-left text-muted transition-colors hover:bg-hover hover:text-ink';
 
-/** What the agent did between two texts. */
+/** Lists the steps that the agent took between two texts. */
 export function StepList({ parts }: { parts: readonly MessagePart[] }) {
   return (
     <div className="py-1">
@@ -26,7 +28,7 @@ export function StepList({ parts }: { parts: readonly MessagePart[] }) {
 }
 
 function Steps({ steps }: { steps: readonly Step[] }) {
-  const [isOpen, setIsOpen] = useKept(`steps:${steps[0]?.key}`, false);
+  const [isOpen, setIsOpen] = useExpanded(`steps:${steps[0]?.key}`);
   const hidden = steps.length > shownAtOnce + 1 && !isOpen ? steps.length - shownAtOnce : 0;
   return (
     <>
@@ -43,14 +45,15 @@ function Steps({ steps }: { steps: readonly Step[] }) {
   );
 }
 
-/** One thing that the agent did, in a line that opens. */
+/** Shows one step as a line that expands to its details. */
 function StepLine({ step }: { step: Step }) {
-  const [isOpen, setIsOpen] = useKept(`step:${step.key}`, false);
-  const { icon: Icon, action, subject, duration } = describeStep(step);
-  const state = stateOfStep(step);
-  const interaction = useConversationState(({ interactions }) =>
-    interactions.find(({ interactionId }) => `:${step.key}`.endsWith(`:${interactionId}`)),
+  const [isOpen, setIsOpen] = useExpanded(`step:${step.key}`);
+  const isWaiting = useConversationState(({ interactions }) =>
+    interactions.some(({ interactionId }) => `:${step.key}`.endsWith(`:${interactionId}`)),
   );
+  const state = isWaiting ? 'waiting' : stateOfStep(step);
+  const { icon: Icon, action, subject, duration } = describeStep(step, state);
+  const isSkipped = state === 'denied' && step.part.type === 'tool-AskUserQuestion';
   return (
     <div>
       <button
@@ -59,21 +62,20 @@ function StepLine({ step }: { step: Step }) {
         onClick={() => setIsOpen(!isOpen)}
         className={lineClass}
       >
-        {state === 'running' && !interaction ? <Spinner /> : <Icon size={16} aria-hidden />}
-        {/* Nothing is "running" that still waits for a yes. */}
-        <span className="shrink-0">{interaction?.surfaceDetails?.title ?? action}</span>
+        {state === 'running' ? <Spinner /> : <Icon size={16} aria-hidden />}
+        <span className="shrink-0">{action}</span>
         {subject && <span className="truncate text-faint group-hover:text-muted">{subject}</span>}
         {duration !== undefined && duration >= 1000 && (
           <span className="shrink-0 text-small text-faint">{formatDuration(duration)}</span>
         )}
-        {(state === 'failed' || state === 'interrupted') && (
+        {state !== 'running' && state !== 'done' && (
           <span
             className={classNames(
               'shrink-0 text-small',
               state === 'failed' ? 'text-danger' : 'text-faint',
             )}
           >
-            {t(`chat.step.state.${state}`)}
+            {t(`chat.step.state.${isSkipped ? 'skipped' : state}`)}
           </span>
         )}
         <ChevronRight

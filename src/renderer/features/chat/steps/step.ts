@@ -4,7 +4,7 @@ import type { MessagePart } from '#shared/messages/parts.ts';
 
 type DecisionPart = Extract<MessagePart, { type: 'permission-result' }>;
 
-/** Something the agent did, with what its helpers did for it. */
+/** A tool call or similar action, with the steps of the sub-agent that it launched. */
 export interface Step {
   key: string;
   part: ToolPart | ChildRunPart | DecisionPart;
@@ -30,7 +30,13 @@ export function buildSteps(parts: readonly MessagePart[]): Step[] {
   return steps;
 }
 
-export type StepState = 'running' | 'done' | 'failed' | 'denied' | 'interrupted';
+/** Returns the steps together with those of their sub-agents. */
+export function flattenSteps(steps: readonly Step[]): Step[] {
+  return steps.flatMap((step) => [step, ...flattenSteps(step.children)]);
+}
+
+/** "denied" was the user's decision, "blocked" that of a rule. In both cases the tool did not run. */
+export type StepState = 'running' | 'done' | 'failed' | 'denied' | 'blocked' | 'interrupted';
 
 const statesOfCalls = {
   'input-streaming': 'running',
@@ -48,7 +54,15 @@ export function stateOfStep({ part }: Step): StepState {
     return /run|progress|pending/i.test(status) ? 'running' : 'done';
   }
   if (part.permission?.approved === false) return 'denied';
-  const [, reason] = /^\[interaction\.([\w-]+)\]/.exec(part.errorText ?? '') ?? [];
-  if (reason) return reason === 'cancelled' ? 'interrupted' : 'denied';
-  return statesOfCalls[part.state];
+  if (isBlockedDeletion(part)) return 'blocked';
+  const [, source, reason] =
+    /^\[(interaction|hook|connector|turn-policy)\.([\w-]+)\]/.exec(part.errorText ?? '') ?? [];
+  if (!reason) return statesOfCalls[part.state];
+  if (source !== 'interaction' || reason === 'policy-blocked') return 'blocked';
+  return reason === 'user-rejected' ? 'denied' : 'interrupted';
+}
+
+/** Returns true for a delete command that deletion protection did not let run. */
+export function isBlockedDeletion({ errorText }: ToolPart): boolean {
+  return errorText?.startsWith('SAFE_DELETE_REQUIRED:') ?? false;
 }

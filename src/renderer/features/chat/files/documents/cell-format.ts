@@ -4,7 +4,7 @@ import { findAll } from './xml.ts';
 
 export type CellFormat = (value: number) => string;
 
-/** Those that every workbook knows by their numbers. */
+/** The number formats that workbooks refer to by id without defining them. */
 const builtInCodes: Partial<Record<string, string>> = {
   1: '0',
   2: '0.00',
@@ -27,7 +27,7 @@ const builtInCodes: Partial<Record<string, string>> = {
   40: '#,##0.00',
 };
 
-/** How numbers are written, in the order in which cells refer to it. */
+/** Returns the number formats, indexed as the cells' style attribute refers to them. */
 export function readCellFormats(styles: Document): CellFormat[] {
   const codes = new Map(
     findAll(styles, 'numFmt').map((format) => [
@@ -43,14 +43,14 @@ export function readCellFormats(styles: Document): CellFormat[] {
   });
 }
 
-/** Days are counted from here. */
+/** The epoch of spreadsheet dates. */
 const firstDay = Date.UTC(1899, 11, 30);
 const dayLength = 86_400_000;
 
-/** For a code like `#,##0.00 "€"`. It keeps to the reader's language rather than to every detail. */
+/** Creates a formatter for a code like `#,##0.00 "€"`. It approximates the code in the user's locale. */
 function createFormat(code: string): CellFormat {
   const language = getDefaultStore().get(languageAtom);
-  // Without what is shown as it stands, and without the parts for negative numbers and others.
+  // Literal text and the sections for negative numbers and zero are ignored.
   const [bare = ''] = code.replaceAll(/"[^"]*"|\\.|\[[^\]]*\]|_./g, '').split(';');
   const hasDate = /[dy]/i.test(bare);
   const hasTime = /[hs]/i.test(bare);

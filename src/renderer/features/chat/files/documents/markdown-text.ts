@@ -3,7 +3,7 @@ interface Piece {
   isStrong: boolean;
 }
 
-/** The text of a part of an office document in one line, with nothing that Markdown would take for a mark. */
+/** Returns the text of a document element as one line with Markdown syntax escaped. */
 export function readMarkdownText(
   element: Element,
   isStrong: (run: Element) => boolean = () => false,
@@ -20,7 +20,7 @@ export function readMarkdownText(
   return joinAlike(pieces).map(toMarkdown).join('').replaceAll(/\s+/g, ' ').trim();
 }
 
-/** Programs cut a text anywhere. */
+/** Merges adjacent runs with the same style, because editors split text at arbitrary points. */
 function joinAlike(pieces: readonly Piece[]): Piece[] {
   const joined: Piece[] = [];
   for (const { text, isStrong } of pieces) {
@@ -33,6 +33,6 @@ function joinAlike(pieces: readonly Piece[]): Piece[] {
 
 function toMarkdown({ text, isStrong }: Piece): string {
   const escaped = text.replaceAll(/[\\`*_{}[\]()#+\-.!|<>~$&]/g, String.raw`\$&`);
-  // Blanks inside of the marks would spoil them.
+  // Markdown does not recognise bold text that starts or ends with a space.
   return isStrong ? escaped.replace(/\S(?:.*\S)?/s, '**$&**') : escaped;
 }

@@ -1,13 +1,13 @@
 import { maxSheetRows } from './sheet.ts';
 
-/** The cells of a table that was saved as text, whatever separates them. */
+/** Parses delimited text into rows of cells, detecting the separator. */
 export function readCsv(text: string): string[][] {
   const [firstLine = ''] = text.split('\n', 1);
   const countIn = (separator: string): number => firstLine.split(separator).length;
   const [separator = ','] = [',', ';', '\t'].toSorted((a, b) => countIn(b) - countIn(a));
   const rows: string[][] = [];
   let row: string[] = [];
-  // A quoted cell holds separators, line ends and doubled quotes.
+  // A quoted cell can contain separators, line breaks and doubled quotes.
   const cells = new RegExp(
     String.raw`(?:"((?:[^"]|"")*)"|([^${separator}\r\n]*))(${separator}|\r?\n|$)`,
     'g',

@@ -5,7 +5,7 @@ import { findAll, readXml } from './xml.ts';
 
 const titleMark = '## ';
 
-/** What the slides of a PowerPoint presentation say, as Markdown, with a line between them. */
+/** Returns the text of a PowerPoint presentation as Markdown, with a rule between slides. */
 export async function readSlides(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
   const readEntry = readZip(bytes);
   const main = 'ppt/presentation.xml';
@@ -13,7 +13,7 @@ export async function readSlides(bytes: Uint8Array<ArrayBuffer>): Promise<string
   const slides = findAll(await readXml(readEntry, main), 'sldId').map(async (slide) => {
     const content = await readXml(readEntry, fileOf(slide));
     const lines = [...findAll(content, 'sp'), ...findAll(content, 'tbl')].flatMap(readShape);
-    // Where the program did not say which text is the title, it is the first.
+    // If no placeholder is marked as the title, the first text serves as one.
     if (lines[0] && !lines.some((line) => line.startsWith(titleMark))) {
       lines[0] = `${lines[0].replace('- ', titleMark)}\n`;
     }
@@ -24,7 +24,7 @@ export async function readSlides(bytes: Uint8Array<ArrayBuffer>): Promise<string
 
 function readShape(shape: Element): string[] {
   const kind = findAll(shape, 'ph')[0]?.getAttribute('type') ?? '';
-  // Numbers, dates and footers are the same on each slide.
+  // Slide numbers, dates and footers repeat on every slide.
   if (['sldNum', 'dt', 'ftr'].includes(kind)) return [];
   const isTitle = /title$/i.test(kind) && kind !== 'subTitle';
   return findAll(shape, 'p')

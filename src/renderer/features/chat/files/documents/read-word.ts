@@ -2,7 +2,7 @@ import { readMarkdownText } from './markdown-text.ts';
 import { readZip } from './read-zip.ts';
 import { findAll, readXml } from './xml.ts';
 
-/** What a Word document says, as Markdown: its text, headings, lists and tables. */
+/** Returns the text, headings, lists and tables of a Word document as Markdown. */
 export async function readWord(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
   const content = await readXml(readZip(bytes), 'word/document.xml');
   const [body] = findAll(content, 'body');
@@ -16,7 +16,7 @@ function readBlocks(parent: Element): string[] {
         return readParagraph(element);
       case 'tbl':
         return [readTable(element)];
-      // Frames around other blocks, such as a table of contents.
+      // A content control wraps other blocks, such as a table of contents.
       case 'sdt':
       case 'sdtContent':
         return readBlocks(element);
@@ -44,7 +44,7 @@ function isBold(run: Element): boolean {
 
 const maxListDepth = 8;
 
-/** How deep it lies in its list. */
+/** Returns the nesting level of a list item. */
 function depthOf(paragraph: Element): number {
   const depth = Number(findAll(paragraph, 'ilvl')[0]?.attributes[0]?.value ?? 0);
   return Math.min(depth, maxListDepth);

@@ -4,7 +4,7 @@ import { readZip } from './read-zip.ts';
 import { maxSheetColumns, maxSheetRows, type Sheet } from './sheet.ts';
 import { findAll, readXml } from './xml.ts';
 
-/** The cells of an Excel workbook as text, sheet by sheet. */
+/** Returns the cells of an Excel workbook as text, sheet by sheet. */
 export async function readWorkbook(bytes: Uint8Array<ArrayBuffer>): Promise<Sheet[]> {
   const readEntry = readZip(bytes);
   const main = 'xl/workbook.xml';
@@ -50,7 +50,7 @@ function readRows(
 function readCell(cell: Element, words: readonly string[], formats: readonly CellFormat[]): string {
   const [value] = findAll(cell, 'v');
   const [formula] = findAll(cell, 'f');
-  // Programs that do not calculate leave the result to the one that opens the file.
+  // Libraries that write formulas without calculating them store no value.
   if (!value && formula?.textContent) return `=${formula.textContent}`;
   const text = value?.textContent ?? '';
   switch (cell.getAttribute('t') ?? 'n') {
@@ -69,14 +69,14 @@ function readCell(cell: Element, words: readonly string[], formats: readonly Cel
   }
 }
 
-/** 27 for "AB12", since the first one is 0. */
+/** Returns the zero-based column of a cell reference: 27 for "AB12". */
 function columnOf(reference: string | null): number | undefined {
   const letters = /^[A-Z]+/.exec(reference ?? '')?.[0];
   if (!letters) return undefined;
   return Array.from(letters).reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1;
 }
 
-/** Without the hints how to pronounce it. */
+/** Returns the text of a string item without its phonetic hints. */
 function textOf(element: Element): string {
   return findAll(element, 't')
     .filter((text) => text.parentElement?.localName !== 'rPh')

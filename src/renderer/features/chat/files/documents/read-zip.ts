@@ -1,14 +1,14 @@
-/** More than this, in all that is read of it, is no document that somebody wants to glance at. */
+/** Limits the total size of all entries read, as a guard against ZIP bombs. */
 const maxUnpackedSize = 60 * 1024 * 1024;
 
-/** Reads files out of a ZIP archive, as which office documents are stored; undefined for one that is not in it. */
+/** Reads one entry of a ZIP archive. Returns undefined if there is no such entry. */
 export type ReadEntry = (name: string) => Promise<string | undefined>;
 
 export function readZip(bytes: Uint8Array<ArrayBuffer>): ReadEntry {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const places = readDirectory(bytes, view);
   let unpackedSize = 0;
-  // A small archive can name one file a thousand times.
+  // The total is counted because a small archive can refer to one entry many times.
   const count = (length: number): void => {
     unpackedSize += length;
     if (unpackedSize > maxUnpackedSize) throw new Error('The document is too large');
@@ -59,7 +59,7 @@ async function inflate(
 ): Promise<Uint8Array> {
   const stream = new DecompressionStream('deflate-raw');
   const writer = stream.writable.getWriter();
-  // A damaged archive fails while it is read, below.
+  // Errors of a damaged archive surface on the reading side below.
   writer
     .write(packed)
     .then(() => writer.close())

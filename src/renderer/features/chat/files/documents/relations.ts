@@ -1,7 +1,7 @@
 import type { ReadEntry } from './read-zip.ts';
 import { findAll, readXml } from './xml.ts';
 
-/** Finds the file in the archive that an element of the main document, such as "xl/workbook.xml", refers to. */
+/** Returns a lookup from the elements of a document, such as "xl/workbook.xml", to the entries they refer to. */
 export async function readRelations(
   readEntry: ReadEntry,
   document: string,

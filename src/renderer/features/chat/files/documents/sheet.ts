@@ -1,9 +1,9 @@
-/** A table as text. */
+/** A sheet whose cells are formatted as text. */
 export interface Sheet {
   name: string;
   rows: string[][];
 }
 
-/** As much as somebody looks through before they open the file. */
+/** The preview shows at most this many rows. */
 export const maxSheetRows = 500;
 export const maxSheetColumns = 60;

@@ -1,12 +1,12 @@
 import type { ReadEntry } from './read-zip.ts';
 
-/** An empty document when the archive has no such file. */
+/** Parses an XML entry. Returns an empty document if the archive lacks it. */
 export async function readXml(readEntry: ReadEntry, name: string): Promise<Document> {
   const source = (await readEntry(name)) ?? '<none/>';
   return new DOMParser().parseFromString(source, 'application/xml');
 }
 
-/** All within the element, whatever prefix the program that wrote the document gave to their names. */
+/** Returns all descendants with this local name, whatever their namespace prefix. */
 export function findAll(parent: Document | Element, localName: string): Element[] {
   return Array.from(parent.getElementsByTagName('*')).filter(
     (each) => each.localName === localName,

@@ -1,4 +1,4 @@
-import { ArrowUp, Paperclip, Square } from 'lucide-react';
+import { ArrowUp, Square } from 'lucide-react';
 import {
   useEffect,
   useImperativeHandle,
@@ -8,47 +8,48 @@ import {
   type ReactNode,
   type Ref,
 } from 'react';
-import { classNames } from '#renderer/platform/design/class-names.ts';
-import { focusAtEnd } from '#renderer/platform/design/focus-at-end.ts';
-import { IconButton } from '#renderer/platform/design/icon-button.tsx';
-import { Spinner } from '#renderer/platform/design/spinner.tsx';
-import { t } from '#renderer/platform/locale/t.ts';
+import { classNames } from '../design/class-names.ts';
+import { focusAtEnd } from '../design/focus-at-end.ts';
+import { IconButton } from '../design/icon-button.tsx';
+import { Spinner } from '../design/spinner.tsx';
+import { t } from '../locale/t.ts';
 import type { SaveUpload } from './attach-files.ts';
 import { AttachmentChip } from './attachment-chip.tsx';
-import { isEmptyDraft, type InteractionMode } from './draft.ts';
+import { isEmptyDraft, type InteractionMode, type Mention } from './draft.ts';
 import { MessageBox } from './message-box.tsx';
 import { pastedText, type OutgoingMessage } from './message-parts.ts';
 import { ModeMenu } from './mode-menu.tsx';
-import { WritingContext } from './quiet-menu.tsx';
+import { PlusMenu } from './plus-menu.tsx';
+import { MessageBoxContext } from './quiet-menu.tsx';
 import { useComposerDraft } from './use-composer-draft.ts';
 import { useFileDrop } from './use-file-drop.ts';
 
 interface ComposerProps {
-  /** Whose draft it shows. */
+  /** The key of the draft to edit. */
   conversation: string;
-  /** Until the person chooses another one. */
+  /** Applies until the user selects a mode. */
   defaultMode?: InteractionMode;
   placeholder: string;
-  /** Where "@" looks for files. */
+  /** The folder in which "@" searches for files. */
   directory?: string;
-  /** Settles when the message is safe. */
+  /** Resolves once the message is stored. If it rejects, the text returns to the draft. */
   onSend: (message: OutgoingMessage) => Promise<void>;
   onUpload: SaveUpload;
-  /** Given while the agent works. */
+  /** Given while a turn is running. */
   onStop?: () => void;
-  /** For keys that the composer has no use for. */
+  /** Receives the key events that bubble up from the composer. */
   onKeyDown?: (event: KeyboardEvent) => void;
   isLarge?: boolean;
-  /** Quiet menus at the start and end of the last line. */
+  /** Extra menus for the left and right side of the toolbar. */
   startMenus?: ReactNode;
   endMenus?: ReactNode;
   ref?: Ref<HTMLTextAreaElement>;
 }
 
-/** A text this long would bury what the person wants to say about it. */
+/** A longer paste becomes an attachment, so that it does not bury the user's own text. */
 const longPaste = { characters: 4000, lines: 60 };
 
-/** Where one writes to the agent. */
+/** The message box with its attachments and toolbar. */
 export function Composer(props: ComposerProps) {
   const { conversation, onStop, isLarge = false, defaultMode = 'agent' } = props;
   const composed = useComposerDraft({ ...props, defaultMode });
@@ -66,6 +67,12 @@ export function Composer(props: ComposerProps) {
   };
   const isDropTarget = useFileDrop(attach);
 
+  const appendMention = (mention: Mention): void => {
+    const separator = /\S$/.test(draft.text) ? ' ' : '';
+    const others = draft.mentions.filter(({ label }) => label !== mention.label);
+    edit({ text: `${draft.text}${separator}${mention.label} `, mentions: [...others, mention] });
+  };
+
   const paste = (event: ClipboardEvent): void => {
     const files = [...event.clipboardData.files];
     const text = event.clipboardData.getData('text/plain');
@@ -79,7 +86,10 @@ export function Composer(props: ComposerProps) {
   return (
     <form
       aria-label={t('composer.label')}
-      onSubmit={(event) => event.preventDefault()}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void send();
+      }}
       onKeyDown={props.onKeyDown}
       className={classNames(
         '@container relative rounded-card border bg-raised transition-colors',
@@ -128,28 +138,29 @@ export function Composer(props: ComposerProps) {
             target.value = '';
           }}
         />
-        <IconButton
-          icon={Paperclip}
-          label={t('composer.attach')}
-          tooltipSide="top"
-          onClick={() => picker.current?.click()}
+        <PlusMenu
+          directory={props.directory}
+          box={box}
+          onAttach={() => picker.current?.click()}
+          onMention={appendMention}
         />
-        <WritingContext value={box}>
+        <MessageBoxContext value={box}>
           <ModeMenu mode={mode} onChange={(next) => edit({ mode: next })} />
           {props.startMenus}
           <div className="flex-1" />
           {props.endMenus}
-        </WritingContext>
+        </MessageBoxContext>
         {onStop && (
           <IconButton
             kind="secondary"
             icon={Square}
             className="[&_svg]:size-3 [&_svg]:fill-current"
             label={t('composer.stop')}
+            shortcut="escape"
             tooltipSide="top"
             onClick={() => {
               onStop();
-              // The button goes with the answer.
+              // The button disappears when the turn ends, and would take the focus with it.
               box.current?.focus();
             }}
           />

@@ -1,27 +1,29 @@
 import { ClipboardType, X } from 'lucide-react';
 import { useState } from 'react';
-import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
-import { FileIcon } from '#renderer/platform/design/file-icon.tsx';
-import { IconButton } from '#renderer/platform/design/icon-button.tsx';
-import { formatSize } from '#renderer/platform/locale/format.ts';
-import { t } from '#renderer/platform/locale/t.ts';
+import { localFileAddress } from '../desktop/local-file.ts';
+import { FileIcon } from '../design/file-icon.tsx';
+import { IconButton } from '../design/icon-button.tsx';
+import { formatSize } from '../locale/format.ts';
+import { t } from '../locale/t.ts';
 import type { Attachment } from './draft.ts';
 
 interface AttachmentChipProps {
   attachment: Attachment;
-  /** Only before the message is sent. */
+  /** The conversation in which the attachment was sent. */
+  subChatId?: string;
+  /** Given only while the message is a draft. */
   onRemove?: () => void;
   onOpen?: () => void;
 }
 
-/** A file or image that goes, or went, with a message. */
-export function AttachmentChip({ attachment, onRemove, onOpen }: AttachmentChipProps) {
+/** Shows an attachment of a draft or of a sent message. */
+export function AttachmentChip({ attachment, subChatId, onRemove, onOpen }: AttachmentChipProps) {
   const { name, size, text } = attachment;
   const label = name || t('composer.pastedText');
   const details = text === undefined ? formatSize(size) : countLines(text);
   return (
     <div className="relative flex h-12 max-w-60 items-center gap-2.5 rounded-control border border-line bg-raised py-1 pr-3 pl-1.5">
-      <Preview attachment={attachment} />
+      <Preview attachment={attachment} subChatId={subChatId} />
       <span className="min-w-0">
         <span className="block truncate">{label}</span>
         {details && <span className="block text-small text-muted">{details}</span>}
@@ -47,13 +49,13 @@ export function AttachmentChip({ attachment, onRemove, onOpen }: AttachmentChipP
   );
 }
 
-function Preview({ attachment }: { attachment: Attachment }) {
+function Preview({ attachment, subChatId }: Pick<AttachmentChipProps, 'attachment' | 'subChatId'>) {
   const [isBroken, setIsBroken] = useState(false);
   const { name, path, mediaType } = attachment;
   if (path !== undefined && mediaType.startsWith('image/') && !isBroken) {
     return (
       <img
-        src={localFileAddress(path)}
+        src={localFileAddress(path, subChatId)}
         alt=""
         className="size-9 shrink-0 rounded-[5px] bg-sunken object-cover outline outline-line"
         onError={() => setIsBroken(true)}

@@ -8,9 +8,9 @@ import {
   type KeyboardEvent,
   type Ref,
 } from 'react';
-import { classNames } from '#renderer/platform/design/class-names.ts';
-import { t } from '#renderer/platform/locale/t.ts';
-import type { Draft } from './draft.ts';
+import { classNames } from '../design/class-names.ts';
+import { t } from '../locale/t.ts';
+import { isEmptyDraft, type Draft } from './draft.ts';
 import { splitAtMentions } from './message-parts.ts';
 import { SuggestionList } from './suggestion-list.tsx';
 import { readSuggestionRequest, useSuggestions, type Suggestion } from './suggestions.ts';
@@ -21,15 +21,15 @@ interface MessageBoxProps {
   onSubmit: () => void;
   onPaste: (event: ClipboardEvent) => void;
   placeholder: string;
-  /** Where "@" looks for files. */
+  /** The folder in which "@" searches for files. */
   directory?: string;
   ref?: Ref<HTMLTextAreaElement>;
 }
 
-/** Of the text and of the marks behind its mentions, which lie exactly on each other. */
+/** Shared by the text area and the mention highlights behind it, which must wrap identically. */
 const textClass = 'col-start-1 row-start-1 min-w-0 wrap-anywhere whitespace-pre-wrap';
 
-/** The growing text of a message, with what "@" and "/" offer above it. */
+/** A growing text area with suggestions for "@" and "/". */
 export function MessageBox(props: MessageBoxProps) {
   const { draft, onChange, onSubmit, directory, ref } = props;
   const { text, mentions } = draft;
@@ -44,7 +44,7 @@ export function MessageBox(props: MessageBoxProps) {
   const suggestions = useSuggestions(request, directory);
   const chosen = suggestions[choice] ?? suggestions[0];
 
-  // The browser puts the cursor to the end of a text that was set from outside.
+  // Setting the value moves the cursor to the end, so its position is restored after the render.
   const cursorAfterChange = useRef<number>(undefined);
   useLayoutEffect(() => {
     const position = cursorAfterChange.current;
@@ -59,8 +59,14 @@ export function MessageBox(props: MessageBoxProps) {
     setChoice(0);
   };
 
-  const accept = ({ mention }: Suggestion): void => {
+  const accept = (suggestion: Suggestion): void => {
     if (!request || cursor === undefined) return;
+    if ('run' in suggestion) {
+      change(text.slice(0, request.start) + text.slice(cursor));
+      suggestion.run();
+      return;
+    }
+    const { mention } = suggestion;
     const end = request.start + mention.label.length + 1;
     const next = `${text.slice(0, request.start)}${mention.label} ${text.slice(cursor)}`;
     const others = mentions.filter(({ label }) => label !== mention.label);
@@ -69,7 +75,7 @@ export function MessageBox(props: MessageBoxProps) {
     cursorAfterChange.current = end;
   };
 
-  /** A mention goes as a whole. */
+  /** Deletes the whole mention before the cursor. */
   const removeMentionBefore = (event: KeyboardEvent): void => {
     const { selectionStart = 0, selectionEnd = 0 } = box.current ?? {};
     const mention = mentions.find(({ label }) => text.slice(0, selectionStart).endsWith(label));
@@ -81,7 +87,7 @@ export function MessageBox(props: MessageBoxProps) {
   };
 
   const handleKey = (event: KeyboardEvent): void => {
-    // The key belongs to whoever writes Chinese or Japanese and chooses a word with it.
+    // During IME composition, as for Chinese or Japanese, the keys select candidates.
     if (event.nativeEvent.isComposing || event.keyCode === 229) return;
     if (chosen) {
       const steps: Partial<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 };
@@ -104,8 +110,8 @@ export function MessageBox(props: MessageBoxProps) {
     }
     if (event.key === 'Backspace') removeMentionBefore(event);
     if (event.key !== 'Enter' || event.shiftKey || event.altKey) return;
-    // With a modifier, the key answers what the agent asks.
-    if (event.ctrlKey || event.metaKey) return;
+    // In an empty box, Ctrl+Enter is left to the approval card.
+    if ((event.ctrlKey || event.metaKey) && isEmptyDraft(draft)) return;
     event.preventDefault();
     onSubmit();
   };

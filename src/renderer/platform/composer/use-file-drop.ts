@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 
-/** Takes files that are dropped anywhere in the window. Answers whether some hover over it. */
+/** Accepts files dropped anywhere in the window. Returns true while files are dragged over it. */
 export function useFileDrop(onDrop: (files: File[]) => void): boolean {
   const [isHovering, setIsHovering] = useState(false);
   const drop = useEffectEvent(onDrop);
@@ -13,7 +13,7 @@ export function useFileDrop(onDrop: (files: File[]) => void): boolean {
       setIsHovering(true);
     };
     const leave = (event: DragEvent): void => {
-      // Inside the window, the mouse goes from one element to the next.
+      // "dragleave" also fires between elements; only leaving the window has no related target.
       if (event.relatedTarget === null) setIsHovering(false);
     };
     const take = (event: DragEvent): void => {

@@ -1,19 +1,19 @@
 import { useMutation } from '@tanstack/react-query';
 import { Zap } from 'lucide-react';
-import { useDraft } from '#renderer/features/composer/draft.ts';
+import { useDraft } from '#renderer/platform/composer/draft.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
-import { useConversationPlace } from '../conversation/use-conversation.ts';
+import { useConversationContext } from '../conversation/use-conversation.ts';
 import { useSend } from '../use-send.ts';
 
-/** Below a plan: has the agent get to work. */
-export function CarryOutButton() {
-  const { subChat, draftName } = useConversationPlace();
+/** Switches from plan mode to agent mode and tells the agent to run its plan. */
+export function RunPlanButton() {
+  const { subChat, draftName } = useConversationContext();
   const [{ mode = subChat.mode }, setDraft] = useDraft(draftName);
   const send = useSend();
-  const carryOut = useMutation({
+  const runPlan = useMutation({
     mutationFn: () => {
-      const prompt = t('chat.carryOut.prompt');
+      const prompt = t('chat.runPlan.prompt');
       const userMessageParts = [{ type: 'text' as const, text: prompt, literal: true }];
       const userMessageId = crypto.randomUUID();
       return send({ userMessageId, prompt, userMessageParts, mode: 'agent' });
@@ -27,10 +27,10 @@ export function CarryOutButton() {
       size="small"
       icon={Zap}
       className="mr-2"
-      isBusy={carryOut.isPending}
-      onClick={() => carryOut.mutate()}
+      isBusy={runPlan.isPending}
+      onClick={() => runPlan.mutate()}
     >
-      {t('chat.carryOut')}
+      {t('chat.runPlan')}
     </Button>
   );
 }

@@ -1,11 +1,11 @@
 import { atom, useAtom, useStore } from 'jotai';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { showErrorToast } from '../design/toast.tsx';
 import { readFiles, type SaveUpload } from './attach-files.ts';
 import {
   isEmptyDraft,
-  sendOff,
-  takeBack,
+  moveToOutgoing,
+  restoreOutgoing,
   useDraftAtom,
   type Attachment,
   type Draft,
@@ -20,15 +20,15 @@ interface Options {
   onUpload: SaveUpload;
 }
 
-/** Drafts whose messages are being sent, one after the other, by a composer that may be gone by now. */
+/** The drafts whose messages are being delivered. Delivery continues after their composer unmounts. */
 const deliveringAtom = atom(() => new Set<object>());
 
-/** The draft of a conversation, with all that happens to it until it is sent. */
+/** Returns a conversation's draft with the operations that edit and send it. */
 export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }: Options) {
   const draftAtom = useDraftAtom(conversation);
   const [draft, setDraft] = useAtom(draftAtom);
   const store = useStore();
-  /** Settles when all files are there that were added. */
+  /** Resolves when all added files have been read. */
   const attached = useRef(Promise.resolve());
   const [attachingCount, setAttachingCount] = useState(0);
 
@@ -59,22 +59,22 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
         }));
       }
     } catch (error) {
-      setDraft((now) => ({ ...takeBack(now), userMessageId: undefined }));
+      setDraft((now) => ({ ...restoreOutgoing(now), userMessageId: undefined }));
       showErrorToast(error);
     } finally {
       delivering.delete(draftAtom);
     }
   };
-  // Sent while the task was being made.
+  // Delivers the messages that were sent while the task was still being created.
   const deliverEarlier = useEffectEvent(deliver);
   useEffect(() => void deliverEarlier(), [draftAtom]);
 
-  /** What is written from now on is the next message. This one comes back if it does not arrive. */
+  /** Empties the draft at once and delivers its content. A failed delivery restores it. */
   const send = async (): Promise<void> => {
-    // Whoever drops a file and sends at once means it to be there.
+    // A file that was dropped just before sending belongs to this message.
     if (attachingCount > 0) await attached.current;
     if (isEmptyDraft(store.get(draftAtom))) return;
-    setDraft((now) => sendOff(now, now.mode ?? defaultMode));
+    setDraft((now) => moveToOutgoing(now, now.mode ?? defaultMode));
     await deliver();
   };
   return { draft, mode: draft.mode ?? defaultMode, edit, add, attach, attachingCount, send };

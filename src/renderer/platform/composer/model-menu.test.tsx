@@ -21,3 +21,17 @@ it('shows the models that there are now, whoever has asked for them', async () =
   page.unmount();
   expect(refreshed.hasListeners).toBe(false);
 });
+
+it('drops a model that was removed while the window was in the background', async () => {
+  let models = [{ key: 'standard', displayName: 'My model' }];
+  await renderScreen(<ModelMenu modelKey="standard" onChange={() => {}} />, {
+    'agent.listModels': () => ({ models }),
+    'settings.refreshModels': () => ({ models }),
+  });
+  await screen.findByText('My model');
+  models = [{ key: 'standard', displayName: 'Practice model' }];
+  window.dispatchEvent(new Event('focus'));
+  await screen.findByText('Practice model');
+  expect(screen.queryByText('My model')).toBeNull();
+  expect(screen.queryByText('My model')).toBeNull();
+});

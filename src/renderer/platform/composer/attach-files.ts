@@ -1,13 +1,13 @@
-import { pathOfFile } from '#renderer/platform/desktop/local-file.ts';
+import { pathOfFile } from '../desktop/local-file.ts';
 import type { Attachment } from './draft.ts';
 
-/** Keeps a file that lies nowhere on this computer, such as a pasted image, and answers where it is now. */
+/** Saves a file that has no path, such as a pasted image, and returns where it was saved. */
 export type SaveUpload = (upload: {
   name: string;
   bytes: Uint8Array<ArrayBuffer>;
 }) => Promise<{ path: string }>;
 
-/** What was chosen, dropped or pasted, ready to be sent. */
+/** Turns chosen, dropped or pasted files into attachments. */
 export function readFiles(files: readonly File[], save: SaveUpload): Promise<Attachment[]> {
   return Promise.all(files.map((file) => readFile(file, save)));
 }

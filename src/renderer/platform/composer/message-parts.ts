@@ -4,7 +4,7 @@ import { findMentionTokens, type MentionToken } from '#shared/messages/mention-t
 import type { MessagePart, UserMessagePart } from '#shared/messages/parts.ts';
 import { emptyDraft, type Attachment, type Draft, type Mention } from './draft.ts';
 
-/** A message on its way. */
+/** A message in the form that is submitted. */
 export type OutgoingMessage = Required<
   Pick<SubmitMessageInput, 'userMessageId' | 'prompt' | 'userMessageParts' | 'mode'>
 >;
@@ -16,17 +16,17 @@ export function buildMessageParts({
 }: Pick<Draft, 'text' | 'mentions' | 'attachments'>): UserMessagePart[] {
   const words = splitAtMentions(text.trim(), mentions).map((piece, index): UserMessagePart => ({
     type: 'text',
-    // What people type is never markup of ours, even if it looks like it.
+    // Typed text is marked literal, so that it is never parsed as a mention token or other markup.
     ...(typeof piece === 'string' ? { text: piece, literal: true } : { text: piece.token }),
     editorBody: index === 0 ? 'start' : 'continue',
   }));
   return [...words, ...attachments.map(toPart)];
 }
 
-/** The text in order, each mention as itself. */
+/** Splits a text into plain strings and mentions. */
 export function splitAtMentions(text: string, mentions: readonly Mention[]): (string | Mention)[] {
   const pieces: (string | Mention)[] = [];
-  // Longer labels first: one may begin like another.
+  // Longer labels come first, because one label can be a prefix of another.
   const byLength = mentions.toSorted((a, b) => b.label.length - a.label.length);
   let start = 0;
   let position = text.indexOf('@');
@@ -59,7 +59,7 @@ function toPart(attachment: Attachment): UserMessagePart {
   };
 }
 
-/** The message as it was before it was sent, to change it and send it again. */
+/** Converts the parts of a sent message back into a draft. */
 export function draftOfMessage(parts: readonly MessagePart[]): Draft {
   const mentions: Mention[] = [];
   const nameMention = (token: MentionToken, source: string): string => {
@@ -98,7 +98,7 @@ export function pastedText(text: string): Attachment {
   return { id: crypto.randomUUID(), name: '', mediaType: 'text/plain', size: text.length, text };
 }
 
-/** A text piece by piece: its words, and the references between them. */
+/** Maps the plain text and the mention tokens of a text, in order. */
 export function mapMentionTokens<Result>(
   text: string,
   ofWords: (words: string) => Result,
@@ -115,7 +115,7 @@ export function mapMentionTokens<Result>(
   return results;
 }
 
-/** A reference as people read it. */
+/** Returns the displayed form of a mention token. */
 export function labelOfToken({ kind, body }: Pick<MentionToken, 'kind' | 'body'>): string {
   const name =
     kind === 'file' || kind === 'folder'

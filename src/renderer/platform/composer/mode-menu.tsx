@@ -1,5 +1,5 @@
 import { ListTodo, Zap } from 'lucide-react';
-import { t } from '#renderer/platform/locale/t.ts';
+import { t } from '../locale/t.ts';
 import type { InteractionMode } from './draft.ts';
 import { QuietMenu } from './quiet-menu.tsx';
 

@@ -1,12 +1,17 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
-import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { confirm } from '../design/confirm.tsx';
+import { useRpc } from '../identity/page-context.ts';
+import { t } from '../locale/t.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 
 const offeredModes = ['request_approval', 'auto_review', 'full_access'] as const;
 
 type OfferedMode = (typeof offeredModes)[number];
 
-/** Who decides what the agent may do, for all tasks. Undefined until it is known. */
+/**
+ * Returns the permission mode of all tasks, or undefined while it loads. Selecting full access asks for
+ * confirmation.
+ */
 export function usePermissionMode() {
   const { agent } = useRpc();
   const queryClient = useQueryClient();
@@ -18,16 +23,29 @@ export function usePermissionMode() {
   if (!state) return undefined;
   const { mode, fallbackFrom, disabledModes = [], unavailableModes } = state;
   const unusable: readonly PermissionMode[] = [...disabledModes, ...unavailableModes];
+  const setMode = async (next: OfferedMode): Promise<void> => {
+    if (next === 'full_access' && mode !== next && !(await confirmFullAccess())) return;
+    change.mutate({ mode: next });
+  };
   return {
     mode: asOffered(mode),
-    /** What the user has chosen, if it cannot be had at the moment. */
+    /** The user's preferred mode, if it is currently unavailable. */
     fallbackFrom: fallbackFrom && asOffered(fallbackFrom),
     offered: offeredModes.filter((each) => !unusable.includes(each)),
-    setMode: (next: OfferedMode) => change.mutate({ mode: next }),
+    setMode: (next: OfferedMode) => void setMode(next),
   };
 }
 
-/** With a sandbox, asking first is also held by it; to people it is the same. */
+function confirmFullAccess(): Promise<boolean> {
+  return confirm({
+    title: t('composer.fullAccess.title'),
+    text: t('composer.fullAccess.text'),
+    action: t('composer.fullAccess.allow'),
+    isDangerous: true,
+  });
+}
+
+/** "restricted_access" is the approval mode inside of a sandbox, so users see the two as one. */
 function asOffered(mode: PermissionMode): OfferedMode {
   return mode === 'restricted_access' ? 'request_approval' : mode;
 }

@@ -38,7 +38,7 @@ async function openComposer(onSend: (message: OutgoingMessage) => Promise<void> 
   return { ...page, box, send, upload };
 }
 
-it('sends with Enter, breaks lines with Shift, and leaves the key to whoever composes words', async () => {
+it('sends with Enter, breaks lines with Shift+Enter, and ignores Enter during IME composition', async () => {
   const { user, box, send } = await openComposer();
   await user.type(box, 'One{Shift>}{Enter}{/Shift}two');
   fireEvent.keyDown(box, { key: 'Enter', isComposing: true });
@@ -49,7 +49,7 @@ it('sends with Enter, breaks lines with Shift, and leaves the key to whoever com
   await waitFor(() => expect(box.value).toBe(''));
 });
 
-it('keeps what was refused, and what was written while it was on its way', async () => {
+it('restores a rejected message and keeps the text typed during delivery', async () => {
   let settle = (_error?: Error): void => {};
   const { user, box, send } = await openComposer(
     () =>
@@ -59,13 +59,13 @@ it('keeps what was refused, and what was written while it was on its way', async
   );
   await user.type(box, 'Hello{Enter}');
   settle(new CodedError('IDENTITY_AUTHORIZATION_PAUSED'));
-  await screen.findByText(/sign-in is being renewed/);
+  await screen.findByText(/Renewing your session/);
   expect(box.value).toBe('Hello');
 
   await user.type(box, '{Enter}');
   const ids = send.mock.calls.map(([{ userMessageId }]) => userMessageId);
   expect(new Set(ids).size).toBe(2);
-  // Stored with the text, so that the same message counts once if the window is reloaded now.
+  // The id is stored with the text, so that sending again after a reload does not duplicate the message.
   expect(Object.values(localStorage).join()).toContain(ids[1]);
   await user.type(box, 'And');
   settle();
@@ -75,7 +75,7 @@ it('keeps what was refused, and what was written while it was on its way', async
   await user.type(box, ' then{Enter}Bye{Enter}');
   expect(send).toHaveBeenCalledTimes(3);
   settle(new CodedError('IDENTITY_AUTHORIZATION_PAUSED'));
-  // What waited for it comes back with it.
+  // The message that was waiting behind the failed one is restored too.
   await waitFor(() => expect(box.value).toBe('And then\n\nBye'));
   expect(send).toHaveBeenCalledTimes(3);
 
@@ -111,7 +111,7 @@ it('mentions files and skills with the keyboard', async () => {
   ]);
 });
 
-it('takes pasted images and long texts beside the message', async () => {
+it('attaches pasted images and long texts', async () => {
   const { user, box, send, upload } = await openComposer();
   const image = new File(['x'], 'image.png', { type: 'image/png' });
   const clipboard = (files: File[], text: string) => ({

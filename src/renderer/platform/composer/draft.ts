@@ -1,13 +1,13 @@
 import { atom, useAtom, useStore, type WritableAtom } from 'jotai';
 import * as z from 'zod';
-import { usePageSession } from '#renderer/platform/identity/page-context.ts';
-import { forgetStored, readStored, writeStored } from '#renderer/platform/storage/page-storage.ts';
+import { usePageSession } from '../identity/page-context.ts';
+import { forgetStored, readStored, writeStored } from '../storage/page-storage.ts';
 
-/** A file, a skill or the like inside the text, where it stands as its label. */
+/** A reference to a file, skill or similar item. The draft's text contains its label. */
 const mentionSchema = z.object({
-  /** As it is read: "@report.pdf". */
+  /** The displayed form: "@report.pdf". */
   label: z.string(),
-  /** As it is sent: "@[file:local:docs/report.pdf]". */
+  /** The submitted form: "@[file:local:docs/report.pdf]". */
   token: z.string(),
 });
 
@@ -16,21 +16,21 @@ const attachmentSchema = z.object({
   name: z.string(),
   mediaType: z.string(),
   size: z.number(),
-  /** Where the file lies; a pasted text has none. */
+  /** Missing for pasted text. */
   path: z.string().optional(),
-  /** The user's own file, and not a copy that was made for the message. */
+  /** True for the user's original file, false for an uploaded copy. */
   isOwnFile: z.boolean().optional(),
   text: z.string().optional(),
 });
 
-/** Whether the agent gets to work, or first only says how. */
+/** In "plan" mode the agent only proposes a plan and changes nothing. */
 const interactionModeSchema = z.enum(['agent', 'plan']);
 
 const writtenSchema = z.object({
   text: z.string(),
   mentions: z.array(mentionSchema),
   attachments: z.array(attachmentSchema),
-  /** Under which it was sent before the window went away: sent again with the same id, it counts once. */
+  /** The id of an interrupted send. Reusing it after a reload keeps the message from being duplicated. */
   userMessageId: z.string().optional(),
 });
 
@@ -40,18 +40,18 @@ const outgoingSchema = writtenSchema.extend({
 });
 
 const draftSchema = writtenSchema.extend({
-  /** Stays for the next message. */
+  /** The mode carries over to the next message. */
   mode: interactionModeSchema.optional(),
-  /** The messages before, in their order, until they are safe. */
+  /** Sent messages that the main process has not acknowledged yet, oldest first. */
   outgoing: z.array(outgoingSchema).default([]),
 });
 
 export type Mention = z.infer<typeof mentionSchema>;
 export type Attachment = z.infer<typeof attachmentSchema>;
 export type InteractionMode = z.infer<typeof interactionModeSchema>;
-/** A message before it is sent. */
+/** An unsent message. */
 export type Draft = z.infer<typeof draftSchema>;
-/** A message that its writer has sent, and that has not arrived yet. */
+/** A sent message that the main process has not acknowledged yet. */
 export type Outgoing = z.infer<typeof outgoingSchema>;
 
 const nothingWritten = { text: '', mentions: [], attachments: [], userMessageId: undefined };
@@ -61,15 +61,15 @@ export function isEmptyDraft({ text, attachments }: Pick<Draft, 'text' | 'attach
   return text.trim() === '' && attachments.length === 0;
 }
 
-/** What is written goes on its way, and the next message begins. */
-export function sendOff(draft: Draft, mode: InteractionMode): Draft {
+/** Moves the draft's content to the outgoing messages and empties the draft. */
+export function moveToOutgoing(draft: Draft, mode: InteractionMode): Draft {
   const { text, mentions, attachments, userMessageId = crypto.randomUUID() } = draft;
   const message = { text, mentions, attachments, userMessageId, mode };
   return { ...draft, ...nothingWritten, outgoing: [...draft.outgoing, message] };
 }
 
-/** The messages that were on their way stand again before what was written since. */
-export function takeBack({ outgoing, ...draft }: Draft): Draft {
+/** Puts the outgoing messages back into the draft, before any text typed since. */
+export function restoreOutgoing({ outgoing, ...draft }: Draft): Draft {
   const messages = [...outgoing, draft].filter((message) => !isEmptyDraft(message));
   const [only] = messages;
   if (messages.length < 2) return { ...draft, ...only, outgoing: [] };
@@ -90,14 +90,14 @@ function keyOf(owner: string, conversation: string): string {
   return `draft:${owner}:${conversation}`;
 }
 
-/** Waits for its writer, also over a restart. */
+/** Returns the atom of a draft, which is stored so that it survives a restart. */
 function draftAtom(owner: string, conversation: string): DraftAtom {
   const key = keyOf(owner, conversation);
   const known = draftAtoms.get(key);
   if (known) return known;
   const changed = atom<Draft | undefined>(undefined);
   const created: DraftAtom = atom(
-    (get) => get(changed) ?? takeBack(readStored(key, draftSchema) ?? emptyDraft),
+    (get) => get(changed) ?? restoreOutgoing(readStored(key, draftSchema) ?? emptyDraft),
     (get, set, change) => {
       const next = change(get(created));
       set(changed, next);
@@ -109,12 +109,12 @@ function draftAtom(owner: string, conversation: string): DraftAtom {
   return created;
 }
 
-/** Names the draft of a conversation in a task. */
+/** Returns the draft key of a conversation. */
 export function draftInTask(chatId: string, subChatId: string): string {
   return `${chatId}/${subChatId}`;
 }
 
-/** For a task that is gone for good. */
+/** Removes the drafts of a permanently deleted task. */
 export function forgetDrafts(owner: string, chatId: string): void {
   const prefix = keyOf(owner, draftInTask(chatId, ''));
   forgetStored(prefix);
@@ -125,12 +125,12 @@ export function useDraftAtom(conversation: string): DraftAtom {
   return draftAtom(usePageSession().scope.identityKey, conversation);
 }
 
-/** What somebody writes in a conversation, or for a new one. */
+/** Returns the draft of a conversation, or of a new task, and its setter. */
 export function useDraft(conversation: string) {
   return useAtom(useDraftAtom(conversation));
 }
 
-/** Takes what was written in one conversation to another, but for the message that has just arrived. */
+/** Returns a function that moves a draft to another conversation, without the message `arrivedId`. */
 export function useMoveDraft(): (from: string, to: string, arrivedId: string) => void {
   const store = useStore();
   const { identityKey } = usePageSession().scope;

@@ -1,5 +1,5 @@
 import { Hand, ScanSearch, ShieldOff } from 'lucide-react';
-import { t } from '#renderer/platform/locale/t.ts';
+import { t } from '../locale/t.ts';
 import { QuietMenu } from './quiet-menu.tsx';
 import { usePermissionMode } from './use-permission-mode.ts';
 
@@ -12,16 +12,20 @@ export function PermissionMenu() {
   return (
     <QuietMenu
       isShort
+      isWarning={mode === 'full_access'}
       label={t('composer.permission')}
       value={t(`composer.permission.${mode}`)}
       icon={icons[mode]}
-      entries={offered.map((each) => ({
-        icon: icons[each],
-        label: t(`composer.permission.${each}`),
-        description: t(`composer.permission.${each}.text`),
-        isChecked: each === mode,
-        onSelect: () => setMode(each),
-      }))}
+      entries={[
+        { heading: t('composer.permission.scope') },
+        ...offered.map((each) => ({
+          icon: icons[each],
+          label: t(`composer.permission.${each}`),
+          description: t(`composer.permission.${each}.text`),
+          isChecked: each === mode,
+          onSelect: () => setMode(each),
+        })),
+      ]}
     />
   );
 }

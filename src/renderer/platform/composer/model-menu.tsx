@@ -1,0 +1,40 @@
+import { useCurrentModel, useWatchModels } from '../models/use-current-model.ts';
+import { t } from '../locale/t.ts';
+import type { MenuEntry } from '../design/menu.tsx';
+import { commandRegistry, RENDERER_COMMANDS } from '../workbench/commands.ts';
+import { QuietMenu } from './quiet-menu.tsx';
+
+interface ModelMenuProps {
+  /** The selected model. Defaults to the user's preference for new tasks. */
+  modelKey: string | undefined;
+  onChange: (modelKey: string) => void;
+}
+
+export function ModelMenu({ modelKey, onChange }: ModelMenuProps) {
+  const { models, current, isPractice } = useCurrentModel(modelKey);
+  useWatchModels();
+  if (!current) return null;
+  return (
+    <QuietMenu
+      align="end"
+      label={t('composer.model')}
+      value={current.displayName}
+      entries={[
+        ...models.map((model): MenuEntry => ({
+          label: model.displayName,
+          description: model.isVl ? undefined : t('composer.model.noImages'),
+          isChecked: model === current,
+          onSelect: () => onChange(model.key),
+        })),
+        'separator',
+        {
+          label: t(isPractice ? 'composer.model.connect' : 'composer.model.settings'),
+          onSelect: () =>
+            void (isPractice
+              ? commandRegistry.execute(RENDERER_COMMANDS.MODEL_ADD)
+              : commandRegistry.execute(RENDERER_COMMANDS.SETTINGS_OPEN, 'models')),
+        },
+      ]}
+    />
+  );
+}

@@ -1,0 +1,41 @@
+import { Paperclip, Plus } from 'lucide-react';
+import { useState, type RefObject } from 'react';
+import { IconButton } from '../design/icon-button.tsx';
+import { Menu } from '../design/menu.tsx';
+import { t } from '../locale/t.ts';
+import { useComposerSections } from '../workbench/use-composer-sections.ts';
+import type { Mention } from './draft.ts';
+
+interface PlusMenuProps {
+  directory: string | undefined;
+  /** The message box, which gets the focus back when the menu closes. */
+  box: RefObject<HTMLElement | null>;
+  onAttach: () => void;
+  onMention: (mention: Mention) => void;
+}
+
+/** Offers what can be added to a message: files, and one submenu per contributed section. */
+export function PlusMenu({ directory, box, onAttach, onMention }: PlusMenuProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  const sections = useComposerSections('plus', { isOpen, directory });
+  return (
+    <Menu
+      focusAfter={box}
+      onOpenChange={setIsOpen}
+      entries={[
+        { icon: Paperclip, label: t('composer.attach'), onSelect: onAttach },
+        ...sections.map(({ title, icon, items }) => ({
+          icon,
+          label: title,
+          entries: items.map((item) => ({
+            icon: item.icon,
+            label: item.name,
+            onSelect: () => ('run' in item ? item.run() : onMention(item.mention)),
+          })),
+        })),
+      ]}
+    >
+      <IconButton icon={Plus} label={t('workbench.addToMessage')} tooltipSide="top" />
+    </Menu>
+  );
+}

@@ -1,0 +1,82 @@
+import { keepPreviousData, useQuery } from '@tanstack/react-query';
+import { Folder } from 'lucide-react';
+import { iconOfFile } from '../design/file-icon.tsx';
+import { useRpc } from '../identity/page-context.ts';
+import { useSkillItems } from '../skills/use-skill-items.ts';
+import type { ComposerItem } from '../workbench/composer-sections.ts';
+import { matchesQuery, useComposerSections } from '../workbench/use-composer-sections.ts';
+import type { FoundFile } from '#shared/files/file-records.ts';
+
+/** The trigger and the query that precede the cursor. */
+export interface SuggestionRequest {
+  trigger: '@' | '/';
+  query: string;
+  /** The position of the trigger in the text. */
+  start: number;
+}
+
+/** `section` is the heading under which the item is listed. */
+export type Suggestion = ComposerItem & { section?: string };
+
+/**
+ * Parses the text before the cursor. "@" triggers at the start of any word, "/" only at the start of the
+ * message.
+ */
+export function readSuggestionRequest(before: string): SuggestionRequest | undefined {
+  const found =
+    /(?:^|[\s(（，。])(?<at>@)(?<query>[^\s@]{0,60})$|^(?<slash>\/)(?<command>[^\s/]{0,60})$/u.exec(
+      before,
+    )?.groups;
+  if (!found) return undefined;
+  const query = found.query ?? found.command ?? '';
+  return { trigger: found.at ? '@' : '/', query, start: before.length - query.length - 1 };
+}
+
+const maxFiles = 6;
+
+/**
+ * Returns the mention token of a path, or the quoted path if it contains a character that would end the token.
+ */
+function tokenOfFile(path: string, type: FoundFile['type']): string {
+  return /[\]\r\n]/.test(path) ? JSON.stringify(path) : `@[${type}:local:${path}]`;
+}
+
+export function useSuggestions(
+  request: SuggestionRequest | undefined,
+  directory: string | undefined,
+): readonly Suggestion[] {
+  const { files } = useRpc();
+  const query = request?.query ?? '';
+  const skills = useSkillItems({ isOpen: request?.trigger === '@' });
+  const sections = useComposerSections('slash', {
+    isOpen: request?.trigger === '/',
+    directory,
+    query,
+  });
+  const found = useQuery({
+    ...files.search.queryOptions({ projectPath: directory ?? '', query, limit: maxFiles }),
+    enabled: request?.trigger === '@' && directory !== undefined,
+    placeholderData: keepPreviousData,
+  });
+  if (!request) return [];
+
+  if (request.trigger === '/') {
+    return sections.flatMap(({ title, items }) =>
+      items.map((item) => ({ ...item, section: title })),
+    );
+  }
+
+  const skillSuggestions = skills.filter((skill) => matchesQuery(skill, query));
+
+  const fileSuggestions = (found.data?.items ?? []).map(({ path, type }): Suggestion => {
+    const segments = path.split('/');
+    const name = segments.pop() ?? path;
+    return {
+      icon: type === 'folder' ? Folder : iconOfFile(name),
+      name,
+      mention: { label: `@${name}`, token: tokenOfFile(path, type) },
+      detail: segments.join('/'),
+    };
+  });
+  return [...fileSuggestions, ...skillSuggestions];
+}
