@@ -3,18 +3,18 @@ import path from 'node:path';
 import { expect, it } from 'vitest';
 import { meetPerson } from './meet-person.ts';
 
-// Somebody who has the agent work all day.
+// A user who works with the agent all day.
 
 const person = meetPerson();
 const { device } = person;
 
-/** It can be told from each other answer, and takes its time. */
+/** Returns a slowly streaming answer whose words identify it. */
 function slowAnswer(name: string, count = 60) {
   const words = Array.from({ length: count }, (_, index) => `${name}${index} `);
   return { text: [...words, `${name}-end`], pause: 25 };
 }
 
-it('does not do what the person refuses, and hears why', async () => {
+it('does not run a denied command, and passes on the reason', async () => {
   const file = path.join(device.home, 'list.txt');
   await person.startTask(`Run touch ${file}`);
   const approval = person.page.getByRole('alertdialog').getByText(`touch ${file}`).first();
@@ -26,8 +26,8 @@ it('does not do what the person refuses, and hears why', async () => {
   expect(existsSync(file)).toBe(false);
 
   await person.say(`Run touch ${file}`);
-  await person.page.getByRole('textbox', { name: 'Or say what to do instead' }).fill('Ask Ada');
-  await person.page.keyboard.press('Enter');
+  await approval.waitFor();
+  await person.say('Ask Ada');
   await person.page.getByText('You said no, so I have not done it.').nth(1).waitFor();
   const requests = await device.control('requests', { path: '/v1/messages' });
   expect(JSON.stringify(requests)).toContain('Ask Ada');
@@ -49,7 +49,7 @@ it('answers what the agent asks', async () => {
   expect(await person.reads()).toMatch(/I was told:[^]*A report/);
 });
 
-it('writes faster than messages leave', async () => {
+it('keeps the order of messages that are typed in quick succession', async () => {
   await device.control('answers', [{ text: 'One' }, { text: 'Two' }, { text: 'Three' }]);
   await person.button('New task').click();
   await person.page.keyboard.type('First\nSecond\nThird\n', { delay: 30 });
@@ -67,16 +67,16 @@ it('stops an answer, and the task goes on from there', async () => {
   await person.button('Stop').click();
   await person.button('Stop').waitFor({ state: 'hidden' });
   await person.sees('Stopped');
-  // Nobody clicks into the composer first.
+  // The focus returns to the message box without a click.
   await person.page.getByRole('button', { name: /^Permissions/ }).click();
-  await person.page.getByRole('menuitemcheckbox', { name: 'Ask me' }).click();
+  await person.page.getByRole('menuitemcheckbox', { name: 'Ask first' }).click();
   await person.page.getByRole('menu').waitFor({ state: 'hidden' });
   await person.page.keyboard.type('Think about it\n');
   await person.sees('Thought');
   expect(await person.reads()).toContain('long5 ');
 });
 
-it('sees the answer to a question that was written far above the end', async () => {
+it('scrolls to the answer when a message is sent from far above the end', async () => {
   const lines = Array.from({ length: 300 }, (_, index) => `Line ${index}`);
   await device.control('answers', [{ text: lines.join('\n\n') }, { text: 'Down here' }]);
   await person.startTask('Count');
@@ -93,15 +93,15 @@ it('sees the answer to a question that was written far above the end', async () 
   await expect.poll(() => answer.evaluate(isInWindow)).toBe(true);
 });
 
-it('writes ahead while the agent works, and a reload in between loses nothing', async () => {
-  // Long enough for all that is done meanwhile.
+it('queues and reorders messages, and keeps them across a reload', async () => {
+  // The first answer must outlast the steps below.
   const answers = [slowAnswer('one', 400), slowAnswer('two'), slowAnswer('three')];
   await device.control('answers', answers);
   await person.startTask('First');
   await person.sees('one5 ');
   await person.say('Third');
   await person.say('Second');
-  const waiting = person.page.getByRole('region', { name: 'Waiting messages' });
+  const waiting = person.page.getByRole('region', { name: 'Queued messages' });
   await waiting.getByText('Second').hover();
   await waiting.getByRole('button', { name: 'Move up' }).click();
   await person.page.reload();
@@ -118,16 +118,16 @@ it('writes ahead while the agent works, and a reload in between loses nothing', 
   );
 });
 
-it('tells the agent at once what was meant for later', async () => {
+it('steers the running turn with a queued message', async () => {
   const steps = [{ name: 'Bash', input: { command: 'sleep 3; pwd' } }];
   await device.control('answers', [{ text: 'Working', toolCalls: steps }, { text: 'In German' }]);
   await device.rpc.agent.setMode.mutate({ mode: 'full_access' });
   await person.startTask('Write a letter');
   await person.sees('Working');
   await person.say('In German, please');
-  const waiting = person.page.getByRole('region', { name: 'Waiting messages' });
+  const waiting = person.page.getByRole('region', { name: 'Queued messages' });
   await waiting.getByText('In German, please').hover();
-  await waiting.getByRole('button', { name: 'Tell the agent now' }).click();
+  await waiting.getByRole('button', { name: 'Send to the agent now' }).click();
   await person.button('Stop').waitFor({ state: 'hidden' });
   const said = (await person.reads()).match(/Write a letter|Working|In German(?:, please)?/g);
   expect(said).toEqual(['Write a letter', 'Working', 'In German, please', 'In German']);

@@ -13,7 +13,7 @@ it('gives the agent the tools of a connector until it is switched off or gone', 
     await person.page.getByText('Connectors', { exact: true }).click();
   };
   const call = { name: 'mcp__nk-builtin__Diary__echo', input: { text: 'plums' } };
-  /** Has the agent call the tool, and tells what came of it. */
+  /** Makes the agent call the tool and returns the model request that holds the result. */
   const tryTool = async (answer: string): Promise<string> => {
     await device.control('answers', [{ toolCalls: [call] }, { text: answer }]);
     await person.startTask('Try it');
@@ -40,10 +40,17 @@ it('gives the agent the tools of a connector until it is switched off or gone', 
   await openSettings();
   await control.click();
   await person.sees(/Connected · \d tools/);
-  await person.button('More for Diary').click();
+  const listServers = () => device.processes().filter(({ command }) => command.includes(server));
+  const [before] = listServers();
+  await person.button('More options for Diary').click();
+  await person.page.getByRole('menuitem', { name: 'Reconnect' }).click();
+  await expect
+    .poll(() => listServers().map(({ pid }) => pid === before?.pid), { timeout: 10_000 })
+    .toEqual([false]);
+  await person.button('More options for Diary').click();
   await person.page.getByRole('menuitem', { name: 'Remove' }).click();
   await person.button('Remove').click();
   await person.sees('No connectors yet');
   expect(await tryTool('Was gone')).toContain(`There is no tool ${call.name}`);
-  expect(device.processes().filter(({ command }) => command.includes(server))).toEqual([]);
+  expect(listServers()).toEqual([]);
 });

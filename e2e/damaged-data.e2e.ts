@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import Database from 'better-sqlite3';
 import { expect, it } from 'vitest';
 import { meetPerson } from './meet-person.ts';
 
@@ -11,8 +12,8 @@ it('says what happened to damaged data and shows what is left', async () => {
   await person.sees('I am the practice model');
   expect(await device.quit()).toBe(0);
   const file = path.join(device.userData, 'data/agents.identity-v2.db');
-  const data = readFileSync(file);
-  writeFileSync(file, data.fill('?', data.length / 2, data.length / 2 + 10_000));
+  const offset = findMessagePage(file);
+  writeFileSync(file, readFileSync(file).fill('?', offset, offset + 100));
 
   await device.startApplication();
   await person.sees('Some of your data was damaged');
@@ -20,3 +21,12 @@ it('says what happened to damaged data and shows what is left', async () => {
   await person.page.getByText('My plums are ripe').first().click();
   await person.composer.waitFor();
 });
+
+/** Returns the offset of a page that holds message text. An arbitrary offset could hit a free page. */
+function findMessagePage(file: string): number {
+  const database = new Database(file);
+  const query = `SELECT pgoffset FROM dbstat WHERE name = 'messages' AND pagetype = 'overflow'`;
+  const offset = database.prepare<[], number>(query).pluck().get()!;
+  database.close();
+  return offset;
+}

@@ -99,8 +99,11 @@ export class Device {
     return readAddressMap(this.#servicesFolder)!;
   }
 
-  async startServices(): Promise<void> {
-    const program = this.#spawn('dist/local-backend/index.js', ['--folder', this.#servicesFolder]);
+  /** With test accounts there is a choice, so signing in goes through a page. */
+  async startServices({ hasTestAccounts = true } = {}): Promise<void> {
+    const program = this.#spawn('dist/local-backend/index.js', ['--folder', this.#servicesFolder], {
+      NUVIKWORK_BACKEND_TEST_ACCOUNTS: hasTestAccounts ? '1' : undefined,
+    });
     this.#services = program;
     const lines = createInterface(program.stdout!);
     const started = Promise.race([once(lines, 'line'), once(lines, 'close')]);
@@ -159,6 +162,7 @@ export class Device {
 
   async signIn(identity = 'local'): Promise<void> {
     const page = await this.rpc.auth.startLogin.mutate();
+    if (!page) return;
     await Promise.all([this.rpc.auth.waitForLogin.mutate(), this.chooseIdentity(page, identity)]);
   }
 
@@ -192,7 +196,7 @@ export class Device {
     rmSync(this.#root, { recursive: true });
   }
 
-  #spawn(program: string, args: string[]): ChildProcess {
+  #spawn(program: string, args: string[], variables: NodeJS.ProcessEnv = {}): ChildProcess {
     const env = {
       PATH: process.env.PATH,
       CHROMIUM: process.env.CHROMIUM,
@@ -202,6 +206,7 @@ export class Device {
       SHELL_TEST: '1',
       NUVIKWORK_ADDRESS_MAP: this.#services && addressMapFile(this.#servicesFolder),
       NUVIKWORK_BACKEND_CONTROL_TOKEN: controlToken,
+      ...variables,
     };
     const complaints = openSync(this.#complaints, 'a');
     const child = spawn(process.execPath, ['--enable-source-maps', program, ...args], {

@@ -1,20 +1,28 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
+import { readSystemUserName } from '#services/local-backend/sign-in/system-user.ts';
 import { meetPerson } from './meet-person.ts';
 
 // Somebody who has never seen the application.
 
-const person = meetPerson({ isSignedIn: false });
+const person = meetPerson({ isSignedIn: false, hasTestAccounts: false });
 
-it('signs in with the browser', async () => {
-  const opened = person.page.context().waitForEvent('page');
+it('signs in with one click and no second window', async () => {
   await person.button('Sign in').click();
-  const signInPage = await opened;
-  await signInPage.getByRole('button', { name: /^Continue as/ }).click();
-  await signInPage.getByText('You can close this page').waitFor();
   await person.composer.waitFor();
   expect(await person.button('Sign in').count()).toBe(0);
+  expect(person.page.context().pages()).toEqual([person.page]);
+  await person.button(`Account: ${await readSystemUserName()}`).waitFor();
+});
+
+it('changes their name', async () => {
+  await person.page.getByRole('button', { name: /^Account/ }).click();
+  await person.page.getByRole('menuitem', { name: 'Change name' }).click();
+  await person.page.getByRole('textbox', { name: 'Your name' }).fill('Mira');
+  await person.button('Save').click();
+  await person.sees(', Mira?');
+  expect(await person.button('Account: Mira').count()).toBe(1);
 });
 
 it('gets work done in a folder of their own', async () => {
@@ -27,7 +35,7 @@ it('gets work done in a folder of their own', async () => {
   await person.page.getByRole('option', { name: 'Harvest' }).click();
   await person.button('Choose').click();
   await person.button('Create').click();
-  await person.button('New task in Harvest').click();
+  await person.button(/^Working folder.*Harvest/).waitFor();
   await person.say('Write a report about this folder');
   await person.button('Approve').click();
 

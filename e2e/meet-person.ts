@@ -4,11 +4,11 @@ import { Person } from './person.ts';
 const longestStart = 200_000;
 
 /** Somebody for all tests of a file. A picture shows what they saw when a test failed. */
-export function meetPerson({ isSignedIn = true } = {}): Person {
+export function meetPerson({ isSignedIn = true, hasTestAccounts = true } = {}): Person {
   const person = new Person();
   const { device } = person;
   beforeAll(async () => {
-    await device.startServices();
+    await device.startServices({ hasTestAccounts });
     await device.startApplication();
     if (isSignedIn) await device.signIn();
   }, longestStart);

@@ -123,7 +123,7 @@ it('garbage, endless and dawdling requests hold nobody up', async () => {
 });
 
 it('nobody else on this computer can sign in as its user', async () => {
-  const page = new URL(await device.rpc.auth.startLogin.mutate());
+  const page = new URL((await device.rpc.auth.startLogin.mutate())!);
   const verifier = oauth.generateRandomCodeVerifier();
   page.searchParams.set('redirect_uri', 'http://127.0.0.1:9/mine');
   page.searchParams.set('code_challenge', await oauth.calculatePKCECodeChallenge(verifier));
@@ -240,7 +240,7 @@ it('no path leads a page out of its conversation', async () => {
   const draw = async (file: string): Promise<number> => {
     const address = await page.evaluate(
       (url) => window.shell.toPageAddress(url),
-      `local-file://${file}`,
+      `local-file://${file}?subChatId=${ids.subChatId}`,
     );
     const answered = page.waitForResponse(address);
     await page.evaluate((src) => void (new Image().src = src), address);

@@ -26,13 +26,20 @@ export class Person {
     return this.page.getByRole('list', { name: 'Messages' }).innerText();
   }
 
+  /** Opens an entry of the account menu, such as "Settings". */
+  async openFromAccountMenu(name: string): Promise<void> {
+    await this.page.getByRole('button', { name: /^Account/ }).click();
+    await this.page.getByRole('menuitem', { name }).click();
+  }
+
   async say(words: string): Promise<void> {
     await this.composer.fill(words);
     await this.page.keyboard.press('Enter');
   }
 
   async startTask(words: string): Promise<void> {
-    await this.button('New task').click();
+    // A failed turn can offer a second button with this name; the sidebar's comes first.
+    await this.button('New task').first().click();
     await this.say(words);
   }
 }

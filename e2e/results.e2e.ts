@@ -3,11 +3,11 @@ import path from 'node:path';
 import { expect, it } from 'vitest';
 import { meetPerson } from './meet-person.ts';
 
-// Somebody who wants the result of a task, and to find it again.
+// A user who opens the results of a task.
 
 const person = meetPerson();
 
-it('opens a report from its card, and the next command still stands in its folder', async () => {
+it('opens a report from its card, and keeps the working directory between commands', async () => {
   await person.startTask('Write a report into the folder notes');
   await person.button('Approve').click();
   await person.button('Show practice-report.md').click();
@@ -22,12 +22,12 @@ it('opens a report from its card, and the next command still stands in its folde
   await person.sees('I am in notes');
 });
 
-it('learns that a file is gone', async () => {
+it('shows that a result was deleted', async () => {
   const { home } = person.device;
   const files = readdirSync(home, { recursive: true, encoding: 'utf8' });
   const report = files.find((file) => file.endsWith('notes/practice-report.md'));
   rmSync(path.join(home, report!));
   await person.page.reload();
-  await person.sees('This file is no longer there.');
+  await person.sees('This file was moved or deleted.');
   expect(await person.button('Show practice-report.md').count()).toBe(1);
 });

@@ -1,6 +1,8 @@
 import { spawn } from 'node:child_process';
+import path from 'node:path';
+import Database from 'better-sqlite3';
 import { expect, it, onTestFinished } from 'vitest';
-import type { DesktopApi } from '#shared/desktop-api.ts';
+import type { DesktopApi } from '../src/page-bridge/desktop-api.ts';
 import { Device, exitCode } from './device.ts';
 
 async function startOnNewDevice(args?: string[]): Promise<Device> {
@@ -8,6 +10,17 @@ async function startOnNewDevice(args?: string[]): Promise<Device> {
   onTestFinished(() => device.dispose());
   await device.startApplication(args);
   return device;
+}
+
+function readSavedBounds(device: Device): unknown {
+  const file = path.join(device.userData, 'data/agents.identity-v2.db');
+  const database = new Database(file, { readonly: true });
+  try {
+    const query = database.prepare("SELECT value FROM app_settings WHERE key = 'mainWindowBounds'");
+    return JSON.parse((query.pluck().get() as string | undefined) ?? '{}');
+  } finally {
+    database.close();
+  }
 }
 
 it('connects its page, and no frame in it, with the main process', async () => {
@@ -45,9 +58,12 @@ it('runs once, and later launches hand it their links', async () => {
   const heard = await page.evaluate(async () => {
     const { desktopApi } = window as unknown as { desktopApi: DesktopApi };
     const targets: unknown[] = [];
-    desktopApi.onDevizOvevConnectorNavigate((target) => void targets.push(target));
-    await desktopApi.notifyDeeplinkRendererReady();
-    while (targets.length < 2) await new Promise((resolve) => setTimeout(resolve, 10));
+    await new Promise<void>((resolve) => {
+      desktopApi.onDevizOvevConnectorNavigate((target) => {
+        if (targets.push(target) === 2) resolve();
+      });
+      void desktopApi.notifyDeeplinkRendererReady();
+    });
     return targets;
   });
   expect(heard).toEqual([{ settingsTab: 'keyboard' }, { mainView: 'connectors' }]);
@@ -63,13 +79,14 @@ it('opens its window where it was', async () => {
   const { session, windowId } = await findWindow();
   const bounds = { left: 40, top: 50, width: 700, height: 500 };
   await session.send('Browser.setWindowBounds', { windowId, bounds });
-  // The shell looks once a second where its windows are.
-  await new Promise((resolve) => setTimeout(resolve, 1500));
+  await expect
+    .poll(() => readSavedBounds(device), { timeout: 10_000 })
+    .toMatchObject({ width: 700 });
   expect(await device.quit()).toBe(0);
 
   await device.startApplication();
   expect((await findWindow()).bounds).toMatchObject(bounds);
-  // Nothing is left to do without a window.
+  // The application quits with its last window.
   await device.page.close();
   expect(await exitCode(device.application)).toBe(0);
 });
@@ -80,9 +97,9 @@ it('leaves no process behind, however its command ends', async () => {
   const env = { PATH: process.env.PATH, HOME: device.home, TMPDIR: device.temporary };
   for (const signal of ['SIGINT', 'SIGKILL'] as const) {
     const command = spawn(process.execPath, ['scripts/run.mjs'], { env });
-    let said = '';
-    command.stdout.on('data', (text: Buffer) => (said += text.toString()));
-    await expect.poll(() => said, { timeout: 10_000 }).toContain('Open this address');
+    let output = '';
+    command.stdout.on('data', (text: Buffer) => (output += text.toString()));
+    await expect.poll(() => output, { timeout: 10_000 }).toContain('Open this address');
     command.kill(signal);
     expect(await exitCode(command)).toBe(signal === 'SIGINT' ? 0 : null);
     await expect.poll(() => device.processes(), { timeout: 10_000 }).toEqual([]);

@@ -53,7 +53,7 @@ it('shows the pages in a browser that is not ours', async () => {
 
   const stranger = await (await browser.newContext()).newPage();
   await stranger.goto(address);
-  await stranger.getByText('has been used or has expired').waitFor();
+  await stranger.getByText('has expired or was already used').waitFor();
 });
 
 it('keeps its addresses over restarts, so that browsers keep what pages have stored', async () => {

@@ -91,7 +91,11 @@ export interface Windows {
   /** The open ones, oldest first. */
   all(): ShellWindow[];
   focused(): ShellWindow | undefined;
+  /** Fires before the window's page starts to load. Opening the window may still fail. */
+  readonly onCreated: Listen<ShellWindow>;
   readonly onOpened: Listen<ShellWindow>;
+  /** Reports the path of each file that the user picked or dropped and that a page asked `pathOf` for. */
+  readonly onFilePicked: Listen<string>;
 }
 
 export interface WindowOptions {
@@ -146,6 +150,8 @@ export interface Page {
   readonly onLoaded: Listen;
   /** The document has gone: another address, a reload, a crash, a closed window. Not for in-page routes. */
   readonly onUnloaded: Listen<{ documentId: string }>;
+  /** Fires when a new document replaces an earlier one. Not for frames or in-page routes. */
+  readonly onNavigated: Listen;
   /** The page's process died; the page is being loaded again. */
   readonly onCrashed: Listen;
 }
@@ -178,7 +184,17 @@ export interface Ipc {
   broadcast(channel: string, ...args: unknown[]): void;
 }
 
+export interface PrivilegedScheme {
+  readonly scheme: string;
+  readonly privileges: Readonly<Record<string, boolean | undefined>>;
+}
+
 export interface Schemes {
+  /**
+   * Declares what pages may do with schemes; only the first call counts. Every scheme here is a secure,
+   * streaming origin of its own, so only `corsEnabled` changes anything: it lets our pages read the responses.
+   */
+  declare(schemes: readonly PrivilegedScheme[]): void;
   /**
    * Serves a scheme ("local-file://...") to pages. The handler sees the logical address; its documents are
    * strangers to the application's pages and get no bridge.

@@ -242,7 +242,7 @@ it('lets the person choose files and answer questions', async () => {
   const saved = dialogs.save(window, { name: 'index', start: folder, filters });
   await page.getByRole('option', { name: 'index.html' }).waitFor();
   await page.getByRole('textbox', { name: 'Name' }).press('Enter');
-  await page.getByText('“index.html” is already there. Replace it?').waitFor();
+  await page.getByText('“index.html” already exists. Do you want to replace it?').waitFor();
   await page.keyboard.press('Escape');
   await page.keyboard.type('-new\n');
   expect(await saved).toBe(path.join(folder, 'index-new.html'));

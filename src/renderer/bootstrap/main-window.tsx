@@ -5,7 +5,7 @@ import { Workbench } from '#renderer/features/frame/workbench.tsx';
 import { startPage } from './start-page.tsx';
 
 registerDefaultContributions();
-startPage(
+void startPage(
   <SignInGate>
     <Workbench />
   </SignInGate>,

@@ -10,7 +10,7 @@ import {
   PageServicesContext,
   type PageServices,
 } from '#renderer/platform/identity/page-context.ts';
-import { languageAtom } from '#renderer/platform/locale/language.ts';
+import { loadedTextsAtom } from '#renderer/platform/locale/loaded-texts.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import { getLocalizedDisplayName } from '#shared/profile/product.ts';
@@ -23,7 +23,7 @@ interface PageRootProps {
 
 /** What every window of the application puts around its screens. */
 export function PageRoot({ services, queryClient, children }: PageRootProps) {
-  const language = useAtomValue(languageAtom);
+  const { language } = useAtomValue(loadedTextsAtom);
   // Before a screen gives the window a better title.
   useLayoutEffect(() => {
     document.documentElement.lang = language;

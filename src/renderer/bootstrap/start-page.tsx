@@ -7,6 +7,7 @@ import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import type { PageServices } from '#renderer/platform/identity/page-context.ts';
 import { PageIdentityScope } from '#renderer/platform/identity/page-identity-scope.ts';
 import { followLanguage } from '#renderer/platform/locale/language.ts';
+import { followTexts } from '#renderer/platform/locale/loaded-texts.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { createRpcClients } from '#renderer/platform/rpc/client.ts';
 import { createQueryClient } from '#renderer/platform/rpc/query-client.ts';
@@ -16,7 +17,7 @@ import { ClosedPage } from './closed-page.tsx';
 import { PageRoot } from './page-root.tsx';
 
 /** Connects a window with the main process and draws its screens. */
-export function startPage(screens: ReactNode): void {
+export async function startPage(screens: ReactNode): Promise<void> {
   const log = createPageLogger('Page');
   window.addEventListener('error', ({ message, filename, lineno }) => {
     // What grows inside of something that grows with it is measured with the next picture.
@@ -43,6 +44,8 @@ export function startPage(screens: ReactNode): void {
     log,
   });
   identity.start();
+
+  await followTexts();
 
   const services: PageServices = { identity, clients, openRpc };
   const queryClient = createQueryClient({ log, showFailure: showErrorToast });

@@ -4,8 +4,9 @@ import { chatContribution } from './chat/contribution.ts';
 import { frameContribution } from './frame/contribution.ts';
 import { homeContribution } from './home/contribution.ts';
 import { connectorsContribution } from './connectors/contribution.ts';
+import { projectsContribution } from './projects/contribution.ts';
 import { searchContribution } from './search/contribution.ts';
-import { aboutContribution, settingsContribution } from './settings/contribution.ts';
+import { settingsContribution } from './settings/contribution.ts';
 import { sidebarContribution } from './sidebar/contribution.ts';
 import { skillsContribution } from './skills/contribution.ts';
 
@@ -15,11 +16,11 @@ const contributions = [
   homeContribution,
   searchContribution,
   sidebarContribution,
+  projectsContribution,
   chatContribution,
   settingsContribution,
-  connectorsContribution,
   skillsContribution,
-  aboutContribution,
+  connectorsContribution,
   authContribution,
 ];
 

@@ -1,8 +1,46 @@
+import type { AnyTRPCProcedure, inferProcedureInput, inferProcedureOutput } from '@trpc/server';
+import type { AppRouter } from '#main/rpc/router.ts';
 import type { RpcCall } from '#shared/rpc/channel.ts';
 import { createRpcClients, type RpcClients } from '#renderer/platform/rpc/client.ts';
 
-/** Answers a call, or throws what the page is to see; a generator feeds a subscription. */
-export type TestProcedures = Record<string, (input: never, call: RpcCall) => unknown>;
+/** A fake may leave out the fields that its test does not need. Those that it returns are checked. */
+type Sparse<Value> = Value extends Date | Uint8Array
+  ? Value
+  : Value extends readonly (infer Item)[]
+    ? readonly Sparse<Item>[]
+    : Value extends object
+      ? { [Field in keyof Value]?: Sparse<Value[Field]> }
+      : Value;
+
+type Result<Output> = [Output] extends [AsyncIterable<infer Event>]
+  ? AsyncIterable<Sparse<Event>> | Iterable<Sparse<Event>>
+  : [Output] extends [void]
+    ? unknown
+    : Sparse<Output> | Promise<Sparse<Output>>;
+
+type Implementation<Procedure extends AnyTRPCProcedure> = (
+  input: inferProcedureInput<Procedure>,
+  call: RpcCall,
+) => Result<inferProcedureOutput<Procedure>>;
+
+/** One `{ path, procedure }` for each procedure of a router and of its nested routers. */
+type Flatten<Routes, Prefix extends string = ''> = {
+  [Name in keyof Routes & string]: Routes[Name] extends AnyTRPCProcedure
+    ? { path: `${Prefix}${Name}`; procedure: Routes[Name] }
+    : Flatten<Routes[Name], `${Prefix}${Name}.`>;
+}[keyof Routes & string];
+
+/**
+ * Fake procedures by path ("chats.list"), typed from the router. Each returns its result or throws the error
+ * that the page should see. A subscription is a generator.
+ */
+export type TestProcedures = {
+  [Route in Flatten<AppRouter['_def']['record']> as Route['path']]?: Implementation<
+    Route['procedure']
+  >;
+};
+
+type UntypedProcedures = Partial<Record<string, (input: never, call: RpcCall) => unknown>>;
 
 /** The clients of a page whose main process knows only these procedures ("chats.list"). */
 export function connectTestProcedures(procedures: TestProcedures): RpcClients {
@@ -10,7 +48,7 @@ export function connectTestProcedures(procedures: TestProcedures): RpcClients {
   async function answer(call: RpcCall): Promise<void> {
     const { id, path, input, type } = call;
     try {
-      const procedure = procedures[path];
+      const procedure = (procedures as UntypedProcedures)[path];
       if (!procedure) throw new Error(`No procedure "${path}"`);
       const result = await procedure(input as never, call);
       if (type !== 'subscription') {

@@ -19,6 +19,7 @@ import { createRpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import { connectTestProcedures, type TestProcedures } from './main-process.ts';
 
 export const signedInAccount: AccountStatus = {
+  authState: 'logged_in',
   loggedIn: true,
   userId: 'ann',
   username: 'Ann',

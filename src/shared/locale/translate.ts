@@ -1,49 +1,54 @@
-import { apiErrorTexts } from './texts/api-errors.ts';
-import { authTexts } from './texts/auth.ts';
-import { chatTexts } from './texts/chat.ts';
+import { pageTexts } from './page-texts.ts';
+import {
+  formatMessage,
+  toTextLanguage,
+  type PlainKeyOf,
+  type TextArgs,
+  type TranslatorOf,
+} from './texts.ts';
+import { agentTexts } from './texts/agent.ts';
 import { chatSessionTexts } from './texts/chat-session.ts';
-import { commonTexts } from './texts/common.ts';
-import { composerTexts } from './texts/composer.ts';
-import { connectorTexts } from './texts/connectors.ts';
 import { desktopTexts } from './texts/desktop.ts';
 import { entryTexts } from './texts/entry.ts';
 import { localServicesTexts } from './texts/local-services.ts';
-import { pagesTexts } from './texts/pages.ts';
 import { permissionsTexts } from './texts/permissions.ts';
-import { settingsTexts } from './texts/settings.ts';
 import { shellTexts } from './texts/shell.ts';
-import { sidebarTexts } from './texts/sidebar.ts';
-import { skillsTexts } from './texts/skills.ts';
-import { workbenchTexts } from './texts/workbench.ts';
 
+/** All texts, for the main process and the local back end. Tables that pages show go in `pageTexts`. */
 const texts = {
-  ...apiErrorTexts,
-  ...authTexts,
-  ...chatTexts,
+  ...pageTexts,
+  ...agentTexts,
   ...chatSessionTexts,
-  ...commonTexts,
-  ...composerTexts,
-  ...connectorTexts,
   ...desktopTexts,
   ...entryTexts,
   ...localServicesTexts,
-  ...pagesTexts,
   ...permissionsTexts,
-  ...settingsTexts,
   ...shellTexts,
-  ...sidebarTexts,
-  ...skillsTexts,
-  ...workbenchTexts,
 };
 
-export type TextKey = keyof typeof texts;
+type AllTexts = typeof texts;
 
-/** The text in the language of the interface; every language but Chinese reads English so far. */
-export function translate(
+/** The key of a text without placeholders. */
+export type TextKey = PlainKeyOf<AllTexts>;
+
+export type Translator = TranslatorOf<AllTexts>;
+
+/** Returns a text in the given language, with its placeholders filled in. */
+export function translate<Key extends keyof AllTexts>(
   language: string,
-  key: TextKey,
-  values: Record<string, string | number> = {},
+  key: Key,
+  ...[values]: TextArgs<AllTexts[Key]>
 ): string {
-  const text = texts[key][language.toLowerCase().startsWith('zh') ? 'zh' : 'en'];
-  return text.replaceAll(/\{(\w+)\}/g, (whole, name: string) => String(values[name] ?? whole));
+  const textLanguage = toTextLanguage(language);
+  return formatMessage(textLanguage, texts[key][textLanguage], values);
+}
+
+/** Binds `translate` to a language, or to a function that returns the current one. */
+export function createTranslator(language: string | (() => string)): Translator {
+  const getLanguage = typeof language === 'string' ? () => language : language;
+  return Object.assign(
+    <Key extends keyof AllTexts>(key: Key, ...args: TextArgs<AllTexts[Key]>) =>
+      translate(getLanguage(), key, ...args),
+    { has: (key: string) => Object.hasOwn(texts, key) },
+  );
 }

@@ -33,10 +33,13 @@ export class HostPage implements Page {
   readonly #loaded = new Emitter();
   readonly #unloaded = new Emitter<{ documentId: string }>();
   readonly #crashed = new Emitter();
+  readonly #navigated = new Emitter();
+  #hasHadDocument = false;
 
   readonly onLoaded = this.#loaded.on;
   readonly onUnloaded = this.#unloaded.on;
   readonly onCrashed = this.#crashed.on;
+  readonly onNavigated = this.#navigated.on;
 
   constructor(window: HostWindow, address: string, parts: PageParts) {
     this.#window = window;
@@ -106,6 +109,8 @@ export class HostPage implements Page {
     this.document = document;
     this.address = document.address;
     this.isLoading = true;
+    if (this.#hasHadDocument) this.#navigated.emit();
+    this.#hasHadDocument = true;
     document.onClosed(() => {
       if (this.document === document) this.document = undefined;
       this.isLoading = true;

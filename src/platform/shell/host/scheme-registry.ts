@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
-import type { Schemes } from '../api.ts';
+import type { PrivilegedScheme, Schemes } from '../api.ts';
 import { createSchemeAddresses } from '../page/scheme-addresses.ts';
 import type { Site } from './server.ts';
 
@@ -22,11 +22,16 @@ interface Deps {
 export class SchemeRegistry implements Schemes {
   readonly #deps: Deps;
   readonly #handles = new Map<string, Handle>();
+  #declared: readonly PrivilegedScheme[] | undefined;
   /** Scheme to the secret part of its host names. */
   readonly keys: Record<string, string> = {};
 
   constructor(deps: Deps) {
     this.#deps = deps;
+  }
+
+  declare(schemes: readonly PrivilegedScheme[]): void {
+    this.#declared ??= schemes;
   }
 
   register(scheme: string, handle: Handle): Dispose {
@@ -79,6 +84,10 @@ export class SchemeRegistry implements Schemes {
     headers.append('content-security-policy', `frame-ancestors 'self' ${this.#deps.origin()}`);
     headers.set('x-content-type-options', 'nosniff');
     headers.set('referrer-policy', 'no-referrer');
+    const declared = this.#declared?.find(({ scheme }) => address.startsWith(`${scheme}:`));
+    if (declared?.privileges.corsEnabled) {
+      headers.set('access-control-allow-origin', this.#deps.origin());
+    }
     response.writeHead(reply.status, Object.fromEntries(headers));
     if (!reply.body) {
       response.end();

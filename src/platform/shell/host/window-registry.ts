@@ -17,9 +17,14 @@ export class WindowRegistry implements Windows {
   readonly #windows = new Set<HostWindow>();
   readonly #losses = new Recurrence();
   readonly #opened = new Emitter<ShellWindow>();
+  readonly #created = new Emitter<ShellWindow>();
   readonly #allClosed = new Emitter();
   #browser: Browser | undefined;
 
+  readonly #filePicked = new Emitter<string>();
+
+  readonly onFilePicked = this.#filePicked.on;
+  readonly onCreated = this.#created.on;
   readonly onOpened = this.#opened.on;
   readonly onAllClosed = this.#allClosed.on;
 
@@ -30,7 +35,11 @@ export class WindowRegistry implements Windows {
       windowOf(from).updateState(isFocused === true, isVisible === true);
     });
     parts.ipc.on('~loaded', (from) => windowOf(from).page.markLoaded());
-    parts.ipc.handle('~path-of', (from, id) => windowOf(from).page.filePath(Number(id)));
+    parts.ipc.handle('~path-of', async (from, id) => {
+      const file = await windowOf(from).page.filePath(Number(id));
+      if (file) this.#filePicked.emit(file);
+      return file;
+    });
   }
 
   /** Without one, windows wait for the person to open their address. */
@@ -51,6 +60,7 @@ export class WindowRegistry implements Windows {
       // After a dialog at the start, the first window is still to come.
       if (this.#windows.size === 0 && options.role !== dialogRole) this.#allClosed.emit();
     });
+    this.#created.emit(window);
     try {
       if (this.#browser) await window.attach(await this.#browser.open(options.bounds));
     } catch (error) {

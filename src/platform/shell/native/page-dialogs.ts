@@ -87,6 +87,7 @@ export class PageDialogs implements Dialogs {
         ...chosen,
         channel,
         start: await findRemaining(chosen.start ?? this.#lastFolder),
+        home: homedir(),
         places: await findPlaces(language),
         texts: {
           ...texts,
@@ -97,7 +98,13 @@ export class PageDialogs implements Dialogs {
           newFolder: this.#text('shell.newFolder'),
           create: this.#text('shell.create'),
           empty: this.#text('shell.empty'),
-          replace: this.#text('shell.replace'),
+          fileType: this.#text('shell.fileType'),
+          // The page fills in the name.
+          replace: translate(language, 'shell.replace', { name: '{name}' }),
+          replaceButton: this.#text('shell.replaceButton'),
+          wholeHome: this.#text('shell.wholeHome'),
+          wholeHomeDetail: this.#text('shell.wholeHome.detail'),
+          wholeHomeButton: this.#text('shell.wholeHome.button'),
         },
       };
       return await this.#show<string[]>(window, 'chooseFiles', request, []);

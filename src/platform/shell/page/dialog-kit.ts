@@ -6,6 +6,7 @@ export interface DialogKit {
     properties?: Partial<HTMLElementTagNameMap[Tag]>,
     ...children: Child[]
   ) => HTMLElementTagNameMap[Tag];
+  icon(name: 'folder' | 'file' | 'up'): SVGElement;
   /** Shows a modal dialog over the page. It settles with what `finish` gets, or `cancelled` on Escape. */
   open<Result>(options: {
     cancelled: Result;
@@ -24,6 +25,7 @@ export function createDialogKit(): DialogKit {
       border-radius: 12px; background: var(--back); color: var(--text);
       font: 14px/1.45 var(--default-font-family, system-ui, sans-serif);
       box-shadow: 0 0 0 1px color-mix(in srgb, var(--text) 8%, transparent), 0 8px 28px #0003; }
+    dialog[role=alertdialog] { max-width: min(440px, 92vw); }
     dialog::backdrop { background: var(--scrim, #0005); }
     h1 { margin: 0 0 8px; font-size: 16px; font-weight: 600; }
     p { margin: 0 0 8px; white-space: pre-wrap; overflow-wrap: anywhere; }
@@ -48,10 +50,16 @@ export function createDialogKit(): DialogKit {
     .list span:first-child { flex: 1; overflow: hidden; text-overflow: ellipsis; }
     .list [aria-selected=true] { background: var(--main); color: var(--on-main); }
     .list [aria-selected=true] .quiet { color: inherit; }
-    .icon { display: inline-block; width: 14px; height: 11px; margin-right: 8px; border-radius: 2px;
-      border: 1px solid currentColor; opacity: 0.7; }
-    .icon.folder { background: currentColor; opacity: 0.45; }
-    .icon.file { width: 10px; height: 13px; margin: 0 10px 0 2px; vertical-align: -2px; }
+    .list [aria-disabled=true] { color: color-mix(in srgb, var(--text) 50%, var(--back)); }
+    .list [aria-disabled=true] .quiet { color: inherit; }
+    svg { width: 16px; height: 16px; vertical-align: -3px; fill: none; stroke: currentColor;
+      stroke-width: 2; stroke-linecap: round; stroke-linejoin: round; }
+    .list svg { margin-right: 8px; }
+    @media (max-width: 640px) {
+      .files { grid-template-columns: minmax(0, 1fr); }
+      .places { flex-flow: row wrap; }
+      .list { box-sizing: border-box; width: auto; }
+    }
     .wide { flex: 1; min-width: 0; }`;
 
   const element: DialogKit['element'] = (tag, properties, ...children) => {
@@ -60,8 +68,24 @@ export function createDialogKit(): DialogKit {
     return made;
   };
 
+  const iconPaths = {
+    folder: 'M3 6a2 2 0 0 1 2-2h4l2 3h8a2 2 0 0 1 2 2v9a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2z',
+    file: 'M14 3H7a2 2 0 0 0-2 2v14a2 2 0 0 0 2 2h10a2 2 0 0 0 2-2V8zm0 0v5h5',
+    up: 'M12 19V5m-6 6 6-6 6 6',
+  };
+
   return {
     element,
+    icon(name) {
+      const namespace = 'http://www.w3.org/2000/svg';
+      const icon = document.createElementNS(namespace, 'svg');
+      icon.setAttribute('viewBox', '0 0 24 24');
+      icon.ariaHidden = 'true';
+      icon
+        .appendChild(document.createElementNS(namespace, 'path'))
+        .setAttribute('d', iconPaths[name]);
+      return icon;
+    },
     open: ({ cancelled, role = 'dialog', fill }) =>
       new Promise((resolve) => {
         const host = element('div');
@@ -71,12 +95,19 @@ export function createDialogKit(): DialogKit {
           result = chosen;
           dialog.close();
         });
+        dialog.ariaLabel ??= dialog.querySelector('h1')?.textContent ?? null;
         dialog.addEventListener('close', () => {
           host.remove();
           resolve(result);
         });
         // Neither the page's styles nor its key handlers reach into the dialog.
-        dialog.addEventListener('keydown', (event) => event.stopPropagation());
+        dialog.addEventListener('keydown', (event) => {
+          event.stopPropagation();
+          if (event.key !== 'Escape' || event.isComposing) return;
+          // A dialog of the page may have prevented the default action while capturing the key.
+          event.preventDefault();
+          dialog.close();
+        });
         host
           .attachShadow({ mode: 'open' })
           .append(element('style', { textContent: style }), dialog);

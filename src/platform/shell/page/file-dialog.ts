@@ -30,6 +30,12 @@ export interface FileTexts {
   empty: string;
   /** Asks whether `{name}` may be replaced. */
   replace: string;
+  replaceButton: string;
+  fileType: string;
+  /** The warning before the home directory, or a folder above it, is chosen. */
+  wholeHome: string;
+  wholeHomeDetail: string;
+  wholeHomeButton: string;
 }
 
 export interface FileRequest {
@@ -39,6 +45,7 @@ export interface FileRequest {
   many: boolean;
   name: string;
   start: string;
+  home: string;
   filters: FileFilter[];
   places: { name: string; path: string }[];
   texts: FileTexts;
@@ -72,7 +79,7 @@ export function chooseFiles(
   });
   const filterField = element(
     'select',
-    { hidden: filters.length === 0, onchange: () => render() },
+    { hidden: filters.length === 0, ariaLabel: texts.fileType, onchange: () => render() },
     ...filters.map(({ name }) => element('option', { textContent: name })),
   );
   const list = element('div', {
@@ -123,31 +130,29 @@ export function chooseFiles(
   }
 
   function render(): void {
-    shown = listing.entries.filter(
-      (entry) => matchesFilter(entry) && (kind !== 'folder' || entry.isFolder),
-    );
+    const entries = listing.entries.filter(matchesFilter);
+    // Files help to recognize a folder. They are listed last, so the indexes of `shown` are those of the rows.
+    shown = entries.filter((entry) => kind !== 'folder' || entry.isFolder);
     selected.clear();
     list.replaceChildren(
-      ...shown.map((entry, index) =>
+      ...entries.map((entry, index) =>
         element(
           'div',
-          {
-            role: 'option',
-            onclick: (event) => select(index, event),
-            ondblclick: () => (entry.isFolder ? void load('list', entry.path) : void accept()),
-          },
-          element(
-            'span',
-            {},
-            element('i', { className: `icon ${entry.isFolder ? 'folder' : 'file'}` }),
-            entry.name,
-          ),
+          index < shown.length
+            ? {
+                role: 'option',
+                onclick: (event) => select(index, event),
+                ondblclick: () => (entry.isFolder ? void load('list', entry.path) : void accept()),
+              }
+            : { role: 'option', ariaDisabled: 'true' },
+          element('span', {}, kit.icon(entry.isFolder ? 'folder' : 'file'), entry.name),
           element('span', { className: 'quiet', textContent: entry.modified }),
         ),
       ),
     );
-    if (shown.length === 0)
-      list.append(element('p', { className: 'quiet', textContent: texts.empty }));
+    if (entries.length === 0) {
+      list.append(element('div', { role: 'option', ariaDisabled: 'true' }, texts.empty));
+    }
     const wanted = shown.findIndex((entry) => entry.name === listing.selected);
     if (wanted >= 0) select(wanted);
     else mark();
@@ -189,7 +194,21 @@ export function chooseFiles(
     if (kind === 'save') return acceptName();
     if (kind === 'file' && first?.isFolder) return load('list', first.path);
     const paths = Array.from(selected, (entry) => entry.path);
-    finish(paths.length > 0 ? paths : [listing.path]);
+    if (paths.length === 0) paths.push(listing.path);
+    if (kind === 'folder' && paths.some(containsHome) && !(await confirmWholeHome())) return;
+    finish(paths);
+  }
+
+  function containsHome(folder: string): boolean {
+    const normalize = (path: string): string => path.replaceAll('\\', '/').replace(/\/?$/, '/');
+    return normalize(request.home).startsWith(normalize(folder));
+  }
+
+  async function confirmWholeHome(): Promise<boolean> {
+    // Cancel is the default button, so that pressing Enter twice does not skip the warning.
+    const buttons = [texts.cancel, texts.wholeHomeButton];
+    const warning = { text: texts.wholeHome, detail: texts.wholeHomeDetail, buttons, cancel: 0 };
+    return (await tools.showMessage(kit, { ...warning, isAlert: true })) === 1;
   }
 
   async function acceptName(): Promise<void> {
@@ -201,7 +220,7 @@ export function chooseFiles(
     if (!isNamed) name += `.${extensions[0]}`;
     if (listing.entries.some((entry) => entry.name === name)) {
       const question = { isAlert: true, text: texts.replace.replace('{name}', name), cancel: 1 };
-      const buttons = [texts.choose, texts.cancel];
+      const buttons = [texts.replaceButton, texts.cancel];
       if ((await tools.showMessage(kit, { ...question, buttons })) === 1) return;
     }
     finish([folderOf() + name]);
@@ -266,11 +285,15 @@ export function chooseFiles(
         element(
           'div',
           { className: 'row' },
-          element('button', {
-            textContent: '↑',
-            title: texts.up,
-            onclick: () => void load('list', listing.parent),
-          }),
+          element(
+            'button',
+            {
+              ariaLabel: texts.up,
+              title: texts.up,
+              onclick: () => void load('list', listing.parent),
+            },
+            kit.icon('up'),
+          ),
           pathField,
           kind === 'file'
             ? ''

@@ -1,12 +1,13 @@
 import { useMutation } from '@tanstack/react-query';
-import { ChevronRight, Ellipsis, Pencil, Trash2 } from 'lucide-react';
+import { ChevronRight, Ellipsis, Pencil, RotateCw, Trash2 } from 'lucide-react';
 import { Collapsible } from 'radix-ui';
 import { toast } from 'sonner';
-import { classNames } from '#renderer/platform/design/class-names.ts';
+import { cardFrame } from '#renderer/platform/design/card.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { List, ListRow } from '#renderer/platform/design/list.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
-import { Spinner } from '#renderer/platform/design/spinner.tsx';
+import { Status, type StatusTone } from '#renderer/platform/design/status.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -29,6 +30,7 @@ export function ConnectorCard({ connector, onEdit }: ConnectorCardProps) {
   const { name, displayName, status, tools } = connector;
   const setEnabled = useMutation({ ...mcp.setServerEnabled.mutationOptions(), ...refusal });
   const remove = useMutation({ ...mcp.removeServer.mutationOptions(), ...refusal });
+  const reconnect = useMutation({ ...mcp.reconnectServer.mutationOptions(), ...refusal });
   const isOn = setEnabled.isPending ? setEnabled.variables.enabled : status !== 'disabled';
   const askToRemove = async (): Promise<void> => {
     const isAgreed = await confirm({
@@ -40,7 +42,7 @@ export function ConnectorCard({ connector, onEdit }: ConnectorCardProps) {
     if (isAgreed) remove.mutate({ serverName: name });
   };
   return (
-    <Collapsible.Root className="rounded-card border border-line bg-raised">
+    <Collapsible.Root className={cardFrame}>
       <div className="flex items-center gap-1 py-2.5 pr-4 pl-2">
         <Collapsible.Trigger
           disabled={tools.length === 0}
@@ -60,6 +62,15 @@ export function ConnectorCard({ connector, onEdit }: ConnectorCardProps) {
           align="end"
           entries={[
             { icon: Pencil, label: t('connectors.edit'), onSelect: onEdit },
+            ...(status === 'disabled' || status === 'needs-setup'
+              ? []
+              : [
+                  {
+                    icon: RotateCw,
+                    label: t('connectors.reconnect'),
+                    onSelect: () => reconnect.mutate({ serverName: name }),
+                  },
+                ]),
             {
               icon: Trash2,
               label: t('connectors.remove'),
@@ -83,39 +94,33 @@ export function ConnectorCard({ connector, onEdit }: ConnectorCardProps) {
         </div>
       </div>
       <ConnectorFailureLine connector={connector} />
-      <Collapsible.Content className="border-t border-line">
-        <ul className="py-2 pr-4 pl-9">
+      <Collapsible.Content className="border-t border-line pl-5">
+        <List label={t('connectors.toolsOf', { name: displayName })} isLabelHidden isPlain>
           {tools.map((tool) => (
             <ToolRow key={tool.name} serverName={name} tool={tool} />
           ))}
-        </ul>
+        </List>
       </Collapsible.Content>
     </Collapsible.Root>
   );
 }
 
-const dots = {
-  disabled: 'bg-faint',
-  pending: '',
-  connected: 'bg-success',
-  failed: 'bg-danger',
-  'needs-auth': 'bg-warning',
-  'needs-setup': 'bg-warning',
+const tones: Record<ConnectorState['status'], StatusTone> = {
+  disabled: 'off',
+  pending: 'busy',
+  connected: 'ok',
+  unhealthy: 'warning',
+  failed: 'error',
+  'needs-auth': 'warning',
+  'needs-setup': 'warning',
 };
 
 function ConnectorStatusLine({ connector: { status, tools } }: { connector: ConnectorState }) {
-  const count = tools.length;
   return (
-    <span className="flex items-center gap-1.5 text-small text-muted">
-      {status === 'pending' ? (
-        <Spinner size={12} />
-      ) : (
-        <span className={classNames('mx-0.5 size-2 rounded-full', dots[status])} aria-hidden />
-      )}
+    <Status tone={tones[status]}>
       {t(`connectors.status.${status}`)}
-      {status === 'connected' &&
-        ` · ${t(count === 1 ? 'connectors.tool' : 'connectors.tools', { count })}`}
-    </span>
+      {status === 'connected' && ` · ${t('connectors.tools', { count: tools.length })}`}
+    </Status>
   );
 }
 
@@ -134,16 +139,12 @@ function ToolRow({ serverName, tool }: { serverName: string; tool: ConnectorTool
   const setEnabled = useMutation({ ...mcp.setConnectorToolEnabled.mutationOptions(), ...refusal });
   const { name: toolName, title = toolName, description, enabled } = tool;
   return (
-    <li className="flex items-center gap-4 py-1.5">
-      <div className="min-w-0 flex-1">
-        <p className="truncate">{title}</p>
-        {description && <p className="line-clamp-2 text-small text-muted">{description}</p>}
-      </div>
+    <ListRow title={title} text={description}>
       <Switch
         label={title}
         isOn={setEnabled.isPending ? setEnabled.variables.enabled : enabled}
         onChange={(next) => setEnabled.mutate({ serverName, toolName, enabled: next })}
       />
-    </li>
+    </ListRow>
   );
 }

@@ -1,8 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
-import { useId, useState, type SubmitEvent } from 'react';
-import { Button } from '#renderer/platform/design/button.tsx';
-import { Dialog } from '#renderer/platform/design/dialog.tsx';
+import { useState } from 'react';
 import { TextField } from '#renderer/platform/design/field.tsx';
+import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { Tabs } from '#renderer/platform/design/tabs.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -24,15 +23,13 @@ interface ConnectorDialogProps {
 }
 
 export function ConnectorDialog({ connector, onClose }: ConnectorDialogProps) {
-  const formId = useId();
   const [form, setForm] = useState(() => toConnectorForm(connector));
   const [isChecked, setIsChecked] = useState(false);
   const save = useSaveConnector(connector);
   const errors = isChecked ? findFormErrors(form, connector) : {};
   const change = (change: Partial<ConnectorForm>): void => setForm({ ...form, ...change });
 
-  const submit = (event: SubmitEvent): void => {
-    event.preventDefault();
+  const submit = (): void => {
     setIsChecked(true);
     if (Object.keys(findFormErrors(form, connector)).length > 0) return;
     save.mutate(form, { onSuccess: onClose });
@@ -45,87 +42,75 @@ export function ConnectorDialog({ connector, onClose }: ConnectorDialogProps) {
     />
   );
   return (
-    <Dialog
-      isOpen
-      onClose={onClose}
+    <FormDialog
       title={connector ? t('connectors.change', { name: connector.name }) : t('connectors.add')}
-      footer={
-        <>
-          <Button onClick={onClose}>{t('common.cancel')}</Button>
-          <Button type="submit" form={formId} kind="primary" isBusy={save.isPending}>
-            {t(connector ? 'connectors.save' : 'connectors.connect')}
-          </Button>
-        </>
-      }
+      action={t(connector ? 'connectors.save' : 'connectors.connect')}
+      error={save.isError ? connectorFailureText(save.error) : undefined}
+      isBusy={save.isPending}
+      onSubmit={submit}
+      onClose={onClose}
     >
-      <form id={formId} noValidate className="flex flex-col gap-4 pb-1" onSubmit={submit}>
-        {!connector && (
-          <TextField
-            label={t('connectors.form.name')}
-            value={form.name}
-            error={errors.name && t(errors.name)}
-            onChange={({ target }) => change({ name: target.value })}
-          />
-        )}
-        <Tabs
-          label={t('connectors.form.kind')}
-          value={form.kind}
-          onChange={(kind) => change({ kind })}
-          tabs={[
-            {
-              id: 'program',
-              label: t('connectors.form.program'),
-              content: (
-                <div className="flex flex-col gap-4">
-                  <TextField
-                    label={t('connectors.form.command')}
-                    className="font-mono text-small"
-                    placeholder="npx -y some-server"
-                    spellCheck={false}
-                    hint={t(
-                      connector?.config.command
-                        ? 'connectors.form.argumentsKept'
-                        : 'connectors.form.command.hint',
-                    )}
-                    value={form.commandLine}
-                    error={errors.commandLine && t(errors.commandLine)}
-                    onChange={({ target }) => change({ commandLine: target.value })}
-                  />
-                  {secretFields}
-                </div>
-              ),
-            },
-            {
-              id: 'web',
-              label: t('connectors.form.web'),
-              content: (
-                <div className="flex flex-col gap-4">
-                  <TextField
-                    label={t('connectors.form.url')}
-                    type="url"
-                    placeholder={
-                      connector && connector.config.type !== 'stdio' && !connector.config.url
-                        ? t('connectors.form.saved')
-                        : 'https://example.com/mcp'
-                    }
-                    spellCheck={false}
-                    value={form.url}
-                    error={errors.url && t(errors.url)}
-                    onChange={({ target }) => change({ url: target.value })}
-                  />
-                  {secretFields}
-                </div>
-              ),
-            },
-          ]}
+      {!connector && (
+        <TextField
+          label={t('connectors.form.name')}
+          value={form.name}
+          error={errors.name && t(errors.name)}
+          onChange={({ target }) => change({ name: target.value })}
         />
-        {save.isError && (
-          <p role="alert" className="text-danger">
-            {connectorFailureText(save.error)}
-          </p>
-        )}
-      </form>
-    </Dialog>
+      )}
+      <Tabs
+        label={t('connectors.form.kind')}
+        value={form.kind}
+        onChange={(kind) => change({ kind })}
+        tabs={[
+          {
+            id: 'program',
+            label: t('connectors.form.program'),
+            content: (
+              <div className="flex flex-col gap-4">
+                <TextField
+                  label={t('connectors.form.command')}
+                  className="font-mono text-small"
+                  placeholder="npx -y some-server"
+                  spellCheck={false}
+                  hint={t(
+                    connector?.config.command
+                      ? 'connectors.form.argumentsKept'
+                      : 'connectors.form.command.hint',
+                  )}
+                  value={form.commandLine}
+                  error={errors.commandLine && t(errors.commandLine)}
+                  onChange={({ target }) => change({ commandLine: target.value })}
+                />
+                {secretFields}
+              </div>
+            ),
+          },
+          {
+            id: 'web',
+            label: t('connectors.form.web'),
+            content: (
+              <div className="flex flex-col gap-4">
+                <TextField
+                  label={t('connectors.form.url')}
+                  type="url"
+                  placeholder={
+                    connector && connector.config.type !== 'stdio' && !connector.config.url
+                      ? t('connectors.form.saved')
+                      : 'https://example.com/mcp'
+                  }
+                  spellCheck={false}
+                  value={form.url}
+                  error={errors.url && t(errors.url)}
+                  onChange={({ target }) => change({ url: target.value })}
+                />
+                {secretFields}
+              </div>
+            ),
+          },
+        ]}
+      />
+    </FormDialog>
   );
 }
 

@@ -1,4 +1,4 @@
-import type { TextKey } from '#shared/locale/translate.ts';
+import type { LabelKey } from '#shared/locale/page-texts.ts';
 import type { ConnectorState } from '#shared/mcp/connector.ts';
 import type { ServerConfigEdit } from '#shared/mcp/server-config.ts';
 import { parseCommandLine, quoteWord } from './command-line.ts';
@@ -20,7 +20,7 @@ export interface ConnectorForm {
   secrets: Record<ConnectorForm['kind'], SecretField[]>;
 }
 
-export type ConnectorFormErrors = Partial<Record<'name' | 'commandLine' | 'url', TextKey>>;
+export type ConnectorFormErrors = Partial<Record<'name' | 'commandLine' | 'url', LabelKey>>;
 
 export function toConnectorForm(connector?: ConnectorState): ConnectorForm {
   const { type, command, url = '', secretNames = [] } = connector?.config ?? { type: 'stdio' };

@@ -1,6 +1,7 @@
 import { Plug, Plus } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
@@ -33,10 +34,7 @@ export default function ConnectorsPage() {
         </EmptyState>
       ) : (
         <>
-          <div className="mb-4 flex flex-wrap items-center gap-x-6 gap-y-3">
-            <p className="min-w-60 flex-1 text-muted">{t('connectors.text')}</p>
-            {addButton}
-          </div>
+          <PageIntro text={t('connectors.text')}>{addButton}</PageIntro>
           <ul className="flex flex-col gap-2">
             {connectors.map((connector) => (
               <li key={connector.connectorId}>

@@ -7,6 +7,7 @@ export const connectorsContribution: WorkbenchContribution = {
   settingsPages: [
     {
       id: 'connectors',
+      group: 'extensions',
       title: 'connectors.title',
       icon: Plug,
       component: lazy(() => import('./connectors-page.tsx')),

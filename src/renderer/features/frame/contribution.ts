@@ -6,6 +6,7 @@ import {
   isNarrowWindow,
   isSidebarShownAtom,
 } from '#renderer/platform/workbench/sidebar-state.ts';
+import { EditMenu } from './edit-menu.tsx';
 
 export const frameContribution: WorkbenchContribution = {
   id: 'workbench.contrib.frame',
@@ -14,6 +15,7 @@ export const frameContribution: WorkbenchContribution = {
       title: 'workbench.toggleSidebar',
       shortcut: 'mod+b',
     }),
+  render: { 'global-dialogs': EditMenu },
 };
 
 function toggleSidebar(): void {

@@ -5,6 +5,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { SidebarToggle } from '#renderer/platform/workbench/main-header.tsx';
 import { Slot } from '#renderer/platform/workbench/slot.tsx';
 import { getLocalizedDisplayName } from '#shared/profile/product.ts';
+import { SidebarEntries } from './sidebar-entries.tsx';
 
 export function Sidebar() {
   const language = useAtomValue(languageAtom);
@@ -17,6 +18,7 @@ export function Sidebar() {
       </div>
       <div className="shrink-0 px-2">
         <Slot name="sidebar-actions" />
+        <SidebarEntries />
       </div>
       <div className="mt-3 flex min-h-0 flex-1 flex-col overflow-y-auto px-2">
         <Slot name="sidebar" />

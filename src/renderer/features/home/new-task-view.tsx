@@ -1,44 +1,18 @@
 import { useQuery } from '@tanstack/react-query';
-import { FileChartColumn, FolderTree, Globe, Mail, type LucideIcon } from 'lucide-react';
 import { useRef, useState } from 'react';
-import { Composer } from '#renderer/features/composer/composer.tsx';
-import { ModelMenu } from '#renderer/features/composer/model-menu.tsx';
-import { PermissionMenu } from '#renderer/features/composer/permission-menu.tsx';
+import { Composer } from '#renderer/platform/composer/composer.tsx';
+import { ModelMenu } from '#renderer/platform/composer/model-menu.tsx';
+import { PermissionMenu } from '#renderer/platform/composer/permission-menu.tsx';
 import { useIdentityReading, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
-import type { TextKey } from '#shared/locale/translate.ts';
+import { Starters } from './starters.tsx';
 import { newTaskDraft, useSuggestedText } from './suggested-text.ts';
 import { useStartTask } from './use-start-task.ts';
 import { useWorkFolders } from './use-work-folders.ts';
 import { useWorkplace } from './use-workplace.ts';
 import { WorkplaceMenu } from './workplace-menu.tsx';
-
-interface Starter {
-  icon: LucideIcon;
-  title: TextKey;
-  prompt: TextKey;
-  /** It speaks of "this folder". */
-  isAboutFolder?: boolean;
-}
-
-const starters: readonly Starter[] = [
-  {
-    icon: FileChartColumn,
-    title: 'home.starter.report',
-    prompt: 'home.starter.report.prompt',
-    isAboutFolder: true,
-  },
-  {
-    icon: FolderTree,
-    title: 'home.starter.tidy',
-    prompt: 'home.starter.tidy.prompt',
-    isAboutFolder: true,
-  },
-  { icon: Globe, title: 'home.starter.research', prompt: 'home.starter.research.prompt' },
-  { icon: Mail, title: 'home.starter.letter', prompt: 'home.starter.letter.prompt' },
-];
 
 export function NewTaskView({ view }: { view: MainView<'new-chat'> }) {
   const { localProjectId } = view;
@@ -90,23 +64,15 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
               onChange={setWorkplace}
             />
           </div>
-          <ul className="mt-6 grid gap-2 sm:grid-cols-2">
-            {starters.map(({ icon: Icon, title, prompt, isAboutFolder }) => (
-              <li key={title}>
-                <button
-                  type="button"
-                  className="flex h-11 w-full items-center gap-3 rounded-card border border-line px-3.5 text-left text-muted transition-colors hover:border-line-strong hover:text-ink"
-                  onClick={() => {
-                    suggest(t(prompt));
-                    if (isAboutFolder && !folder) folders.browse();
-                  }}
-                >
-                  <Icon size={16} aria-hidden />
-                  <span className="truncate">{t(title)}</span>
-                </button>
-              </li>
-            ))}
-          </ul>
+          <div className="mt-6 min-h-25">
+            <Starters
+              modelKey={modelLevel}
+              onChoose={(prompt, { needsFolder }) => {
+                suggest(prompt);
+                if (needsFolder && !folder) folders.browse();
+              }}
+            />
+          </div>
         </div>
       </div>
     </>

@@ -7,7 +7,7 @@ import { NewTaskView } from './new-task-view.tsx';
 it('makes one task of a message that is sent again after a reload, in the folder that it is about', async () => {
   localStorage.clear();
   let lastDraft = 0;
-  const begin = vi.fn<(input: object) => Promise<void>>(() => new Promise(() => {}));
+  const begin = vi.fn<(input: object) => Promise<never>>(() => new Promise(() => {}));
   const page = (
     <Provider>
       <NewTaskView view={{ type: 'new-chat' }} />
@@ -16,6 +16,7 @@ it('makes one task of a message that is sent again after a reload, in the folder
   const open = () =>
     renderScreen(page, {
       'localProjects.list': () => [],
+      'agent.listModels': () => ({ models: [{ key: 'standard', displayName: 'Standard' }] }),
       'files.selectFilesAndFolders': () => ({ paths: [{ path: '/home/ann/Bills' }] }),
       'chats.getOrCreateSessionDraft': () => {
         lastDraft += 1;
@@ -24,7 +25,7 @@ it('makes one task of a message that is sent again after a reload, in the folder
       'chats.submitSessionDraftFirstTurn': begin,
     });
   const first = await open();
-  await first.user.click(screen.getByRole('button', { name: 'Tidy up a folder' }));
+  await first.user.click(await screen.findByRole('button', { name: 'Tidy up a folder' }));
   await screen.findByRole('button', { name: /Bills/ });
   await first.user.keyboard('{Enter}');
   await waitFor(() => expect(begin).toHaveBeenCalledOnce());
@@ -41,14 +42,14 @@ it('makes one task of a message that is sent again after a reload, in the folder
 
 it('begins in a project of which the page has not heard yet', async () => {
   localStorage.clear();
-  const begin = vi.fn<(input: object) => Promise<void>>(() => new Promise(() => {}));
+  const begin = vi.fn<(input: object) => Promise<never>>(() => new Promise(() => {}));
   const lists = [[], [{ id: 'p', name: 'Harvest', rootPaths: ['/home/ann/Harvest'] }]];
   const { user } = await renderScreen(
     <Provider>
       <NewTaskView view={{ type: 'new-chat', localProjectId: 'p' }} />
     </Provider>,
     {
-      'localProjects.list': () => lists.shift(),
+      'localProjects.list': () => lists.shift() ?? [],
       'chats.getOrCreateSessionDraft': () => ({ chatId: 'chat', subChatId: 'sub' }),
       'chats.submitSessionDraftFirstTurn': begin,
     },

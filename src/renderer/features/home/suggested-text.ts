@@ -1,7 +1,7 @@
 import { atom, useAtom } from 'jotai';
 import { useCallback, useEffect, type RefObject } from 'react';
-import { useDraft } from '#renderer/features/composer/draft.ts';
-import { draftOfMessage } from '#renderer/features/composer/message-parts.ts';
+import { useDraft } from '#renderer/platform/composer/draft.ts';
+import { draftOfMessage } from '#renderer/platform/composer/message-parts.ts';
 
 /** Under which the message of the next task is kept. */
 export const newTaskDraft = 'new';

@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import * as z from 'zod';
-import { draftInTask, useMoveDraft } from '#renderer/features/composer/draft.ts';
-import type { OutgoingMessage } from '#renderer/features/composer/message-parts.ts';
+import { draftInTask, useMoveDraft } from '#renderer/platform/composer/draft.ts';
+import type { OutgoingMessage } from '#renderer/platform/composer/message-parts.ts';
 import type { PageSession } from '#renderer/platform/identity/page-session.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { readStored, writeStored } from '#renderer/platform/storage/page-storage.ts';

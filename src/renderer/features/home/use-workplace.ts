@@ -1,7 +1,7 @@
 import { useAtom } from 'jotai';
 import { useLayoutEffect } from 'react';
 import * as z from 'zod';
-import { isEmptyDraft, useDraft } from '#renderer/features/composer/draft.ts';
+import { isEmptyDraft, useDraft } from '#renderer/platform/composer/draft.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { ownStoredAtom } from '#renderer/platform/storage/page-storage.ts';
 import { newTaskDraft } from './suggested-text.ts';

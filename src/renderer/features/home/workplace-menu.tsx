@@ -1,6 +1,6 @@
 import { Folder, FolderPlus, FolderX } from 'lucide-react';
-import { QuietMenu } from '#renderer/features/composer/quiet-menu.tsx';
-import { iconOfProject } from '#renderer/features/projects/project-icon.tsx';
+import { QuietMenu } from '#renderer/platform/composer/quiet-menu.tsx';
+import { iconOfProject } from '#renderer/platform/projects/project-icon.tsx';
 import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';

@@ -1,17 +1,18 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { FolderPlus, X } from 'lucide-react';
-import { useId, useState, type SubmitEvent } from 'react';
+import { useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
-import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextField } from '#renderer/platform/design/field.tsx';
+import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import type { NewProject } from '#shared/sidebar/project-records.ts';
 import type { SidebarProject } from '#shared/sidebar/sidebar-records.ts';
-import type { ProjectColor, ProjectIconName } from './project-icon.tsx';
+import type { ProjectColor, ProjectIconName } from '#renderer/platform/projects/project-icon.tsx';
 import { ProjectLook } from './project-look.tsx';
 
 interface ProjectDialogProps {
@@ -26,7 +27,6 @@ const failures = {
 } as const;
 
 export function ProjectDialog({ project, onClose }: ProjectDialogProps) {
-  const formId = useId();
   const [form, setForm] = useState<NewProject>(() => ({
     name: project?.name ?? '',
     icon: (project?.icon ?? 'folder') as ProjectIconName,
@@ -37,50 +37,43 @@ export function ProjectDialog({ project, onClose }: ProjectDialogProps) {
   const save = useSaveProject(project);
   const { name, rootPaths } = form;
   const change = (change: Partial<NewProject>): void => setForm({ ...form, ...change });
-  const submit = (event: SubmitEvent): void => {
-    event.preventDefault();
+  const submit = (): void => {
     setIsChecked(true);
-    if (name.trim()) save.mutate(form, { onSuccess: onClose });
+    if (!name.trim()) return;
+    save.mutate(form, {
+      onSuccess: ({ id }) => {
+        onClose();
+        if (!project) mainNavigation.navigate({ type: 'new-chat', localProjectId: id });
+      },
+    });
   };
   return (
-    <Dialog
-      isOpen
-      onClose={onClose}
+    <FormDialog
       title={t(project ? 'projects.change' : 'projects.new')}
       description={project ? undefined : t('projects.text')}
-      footer={
-        <>
-          <Button onClick={onClose}>{t('common.cancel')}</Button>
-          <Button type="submit" form={formId} kind="primary" isBusy={save.isPending}>
-            {t(project ? 'projects.save' : 'projects.create')}
-          </Button>
-        </>
-      }
+      action={t(project ? 'projects.save' : 'projects.create')}
+      error={save.isError ? failureText(save.error, failures) : undefined}
+      isBusy={save.isPending}
+      onSubmit={submit}
+      onClose={onClose}
     >
-      <form id={formId} noValidate className="flex flex-col gap-4 pb-1" onSubmit={submit}>
-        <TextField
-          label={t('projects.name')}
-          maxLength={100}
-          value={name}
-          error={isChecked && !name.trim() ? t('projects.nameMissing') : undefined}
-          onChange={({ target }) => change({ name: target.value })}
-        />
-        <ProjectFolders
-          project={project}
-          rootPaths={rootPaths}
-          onChange={(next) =>
-            // Most projects are called like their folder.
-            change({ rootPaths: next, name: name || (next[0] ? fileNameOf(next[0]) : '') })
-          }
-        />
-        <ProjectLook icon={form.icon} iconColor={form.iconColor} onChange={change} />
-        {save.isError && (
-          <p role="alert" className="text-danger">
-            {failureText(save.error, failures)}
-          </p>
-        )}
-      </form>
-    </Dialog>
+      <TextField
+        label={t('projects.name')}
+        maxLength={100}
+        value={name}
+        error={isChecked && !name.trim() ? t('projects.nameMissing') : undefined}
+        onChange={({ target }) => change({ name: target.value })}
+      />
+      <ProjectFolders
+        project={project}
+        rootPaths={rootPaths}
+        onChange={(next) =>
+          // Most projects are called like their folder.
+          change({ rootPaths: next, name: name || (next[0] ? fileNameOf(next[0]) : '') })
+        }
+      />
+      <ProjectLook icon={form.icon} iconColor={form.iconColor} onChange={change} />
+    </FormDialog>
   );
 }
 

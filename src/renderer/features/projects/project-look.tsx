@@ -8,7 +8,7 @@ import {
   ProjectIcon,
   type ProjectIconName,
   projectTints,
-} from './project-icon.tsx';
+} from '#renderer/platform/projects/project-icon.tsx';
 
 interface Look {
   icon: ProjectIconName;

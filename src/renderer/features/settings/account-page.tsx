@@ -1,5 +1,5 @@
 import { LogOut } from 'lucide-react';
-import { useSignOut } from '#renderer/features/auth/use-sign-out.ts';
+import { useSignOut } from '#renderer/platform/identity/use-sign-out.ts';
 import { Avatar } from '#renderer/platform/design/avatar.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { useIdentityReading } from '#renderer/platform/identity/page-context.ts';

@@ -16,59 +16,62 @@ const SettingsView = lazy(() => import('./settings-view.tsx'));
 
 export const settingsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.settings',
-  activate: () =>
-    commandRegistry.register(
-      RENDERER_COMMANDS.SETTINGS_OPEN,
-      (page?: string) => mainNavigation.navigate({ type: 'settings', page }),
-      { title: 'settings.title', shortcut: 'mod+,' },
-    ),
+  activate() {
+    const { MODEL_ADD, SETTINGS_OPEN } = RENDERER_COMMANDS;
+    const open = (page?: string) => mainNavigation.navigate({ type: 'settings', page });
+    const disposals = [
+      commandRegistry.register(SETTINGS_OPEN, open, { title: 'settings.title', shortcut: 'mod+,' }),
+      commandRegistry.register(MODEL_ADD, () => open('models'), { title: 'settings.models.add' }),
+    ];
+    return () => disposals.forEach((dispose) => dispose());
+  },
   views: { settings: SettingsView, connectors: SettingsView, skills: SettingsView },
   settingsPages: [
     {
       id: 'preferences',
+      group: 'personal',
       title: 'settings.general',
       icon: SlidersHorizontal,
       component: lazy(() => import('./general-page.tsx')),
     },
     {
       id: 'profile',
+      group: 'personal',
       title: 'settings.account',
       icon: CircleUserRound,
       component: lazy(() => import('./account-page.tsx')),
     },
     {
       id: 'models',
+      group: 'agent',
       title: 'settings.models',
       icon: Cpu,
       component: lazy(() => import('./models-page.tsx')),
     },
     {
       id: 'permissions',
+      group: 'agent',
       title: 'settings.permissions',
       icon: Shield,
       component: lazy(() => import('./permissions-page.tsx')),
     },
-  ],
-};
-
-/** The pages that come after those of all other features. */
-export const aboutContribution: WorkbenchContribution = {
-  id: 'workbench.contrib.about',
-  settingsPages: [
     {
       id: 'keyboard',
+      group: 'personal',
       title: 'settings.keyboard',
       icon: Keyboard,
       component: lazy(() => import('./keyboard-page.tsx')),
     },
     {
       id: 'network',
+      group: 'system',
       title: 'settings.network',
       icon: Network,
       component: lazy(() => import('./network-page.tsx')),
     },
     {
       id: 'about',
+      group: 'system',
       title: 'settings.about',
       icon: Info,
       component: lazy(() => import('./about-page.tsx')),

@@ -2,16 +2,17 @@ import { nameKeys } from '#renderer/platform/design/key-hint.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { commandRegistry } from '#renderer/platform/workbench/commands.ts';
 import { SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
-import type { TextKey } from '#shared/locale/translate.ts';
+import type { LabelKey } from '#shared/locale/page-texts.ts';
 
 interface Shortcut {
-  title: TextKey;
+  title: LabelKey;
   keys: readonly string[];
 }
 
 const whileWriting: readonly Shortcut[] = [
   { title: 'settings.keyboard.send', keys: ['enter'] },
   { title: 'settings.keyboard.newLine', keys: ['shift+enter'] },
+  { title: 'composer.stop', keys: ['escape'] },
   { title: 'settings.keyboard.read', keys: ['pageup', 'pagedown'] },
 ];
 

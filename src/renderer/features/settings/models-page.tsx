@@ -1,17 +1,19 @@
 import { useMutation, useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
-import { useId } from 'react';
+import { Cpu } from 'lucide-react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { RadioList } from '#renderer/platform/design/radio-list.tsx';
+import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsChoice, SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
-import type { TextKey } from '#shared/locale/translate.ts';
+import type { LabelKey } from '#shared/locale/page-texts.ts';
 import type { ModelPreference } from '#shared/models/model-preference.ts';
 import { PracticeModelCard } from './practice-model-card.tsx';
-import { useModelUpdates } from './use-model-updates.ts';
-import { useRefreshModels } from './use-refresh-models.ts';
+import { useModelUpdates } from '#renderer/platform/models/use-model-updates.ts';
+import { useRefreshModels } from '#renderer/platform/models/use-refresh-models.ts';
 
-const levelNames: Partial<Record<string, TextKey>> = {
+const levelNames: Partial<Record<string, LabelKey>> = {
   off: 'settings.thinking.off',
   low: 'settings.thinking.low',
   medium: 'settings.thinking.medium',
@@ -23,7 +25,6 @@ const unset = 'unset';
 export default function ModelsPage() {
   const { agent, settings } = useRpc();
   const queryClient = useQueryClient();
-  const id = useId();
   const { models } = useSuspenseQuery(agent.listModels.queryOptions()).data;
   useModelUpdates();
   const preference = useSuspenseQuery(settings.getModelPreference.queryOptions()).data;
@@ -50,9 +51,7 @@ export default function ModelsPage() {
   return (
     <>
       {chosen.modelProvider === 'practice' && <PracticeModelCard />}
-      <p id={id} className="mb-3 text-muted">
-        {t('settings.models.forNewTasks')}
-      </p>
+      <PageIntro text={t('settings.models.forNewTasks')} />
       <RadioList
         label={t('settings.models')}
         value={chosen.key}
@@ -83,16 +82,10 @@ export default function ModelsPage() {
 function NoModels() {
   const refresh = useRefreshModels();
   return (
-    <SettingsGroup>
-      <div className="flex flex-col items-start gap-3 p-4">
-        <div>
-          <p className="font-medium">{t('settings.models.none')}</p>
-          <p className="text-muted">{t('settings.models.none.text')}</p>
-        </div>
-        <Button isBusy={refresh.isPending} onClick={() => refresh.mutate()}>
-          {t('common.retry')}
-        </Button>
-      </div>
-    </SettingsGroup>
+    <EmptyState icon={Cpu} title={t('settings.models.none')} text={t('settings.models.none.text')}>
+      <Button isBusy={refresh.isPending} onClick={() => refresh.mutate()}>
+        {t('common.retry')}
+      </Button>
+    </EmptyState>
   );
 }

@@ -1,5 +1,7 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
-import { usePermissionMode } from '#renderer/features/composer/use-permission-mode.ts';
+import { usePermissionMode } from '#renderer/platform/composer/use-permission-mode.ts';
+import { Notice } from '#renderer/platform/design/notice.tsx';
+import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { RadioList } from '#renderer/platform/design/radio-list.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
@@ -35,11 +37,11 @@ export default function PermissionsPage() {
   const { mode, fallbackFrom, offered, setMode } = permission;
   return (
     <>
-      <p className="mb-3 text-muted">{t('settings.permissions.text')}</p>
+      <PageIntro text={t('settings.permissions.text')} />
       {fallbackFrom && (
-        <p className="mb-3 rounded-card bg-warning-soft px-4 py-3 text-warning">
+        <Notice tone="warning">
           {t('settings.permissions.fallback', { mode: t(`composer.permission.${fallbackFrom}`) })}
-        </p>
+        </Notice>
       )}
       <RadioList
         label={t('settings.permissions')}

@@ -1,9 +1,10 @@
 import { GraduationCap } from 'lucide-react';
 import { toast } from 'sonner';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { Card } from '#renderer/platform/design/card.tsx';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
-import { useRefreshModels } from './use-refresh-models.ts';
+import { useRefreshModels } from '#renderer/platform/models/use-refresh-models.ts';
 
 /** Read by the local services, see their README. */
 const file = '~/.zevudazevud/.env';
@@ -22,13 +23,13 @@ export function PracticeModelCard() {
       },
     });
   return (
-    <section className="mb-8 flex gap-3 rounded-card border border-line bg-raised p-4">
+    <Card className="mb-8 flex gap-3 p-4">
       <GraduationCap size={20} className="text-accent" aria-hidden />
       <div className="min-w-0 flex-1">
         <h3 className="font-medium">{t('settings.practice')}</h3>
         <p className="mt-1 text-muted">{t('settings.practice.text', { file })}</p>
         <div className="my-3 flex items-start rounded-control bg-sunken py-1 pr-1 pl-3">
-          <pre className="selectable flex-1 overflow-x-auto py-1.5 font-mono text-small">
+          <pre className="selectable flex-1 py-1.5 wrap-anywhere whitespace-pre-wrap font-mono text-small">
             {lines}
           </pre>
           <CopyButton text={() => lines} />
@@ -37,6 +38,6 @@ export function PracticeModelCard() {
           {t('settings.practice.check')}
         </Button>
       </div>
-    </section>
+    </Card>
   );
 }

@@ -9,7 +9,7 @@ import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
-import { SidebarItem } from '#renderer/platform/workbench/sidebar-item.tsx';
+import { SettingsNavigation } from './settings-navigation.tsx';
 
 type SettingsMainView = MainView<'settings' | 'connectors' | 'skills'>;
 
@@ -21,6 +21,9 @@ export default function SettingsView({ view }: { view: SettingsMainView }) {
   const page = pages.find(({ id }) => id === wanted) ?? pages[0];
   if (!page) return null;
   const { component: Page } = page;
+  const sections = contributionRegistry
+    .list('settingsSections')
+    .filter((section) => section.page === page.id);
   const goTo = (id: string): void => {
     mainNavigation.navigate({ type: 'settings', page: id }, { replace: true });
   };
@@ -29,20 +32,7 @@ export default function SettingsView({ view }: { view: SettingsMainView }) {
       <MainHeader title={t('settings.title')} />
       <div className="@container min-h-0 flex-1 overflow-y-auto">
         <div className="flex gap-8 px-4 pb-8 @2xl:px-6">
-          <nav
-            aria-label={t('settings.title')}
-            className="sticky top-0 hidden w-44 shrink-0 flex-col gap-0.5 self-start py-2 @2xl:flex"
-          >
-            {pages.map(({ id, title, icon }) => (
-              <SidebarItem
-                key={id}
-                icon={icon}
-                label={t(title)}
-                isActive={id === page.id}
-                onClick={() => goTo(id)}
-              />
-            ))}
-          </nav>
+          <SettingsNavigation pages={pages} currentId={page.id} onOpen={goTo} />
           <section aria-label={t(page.title)} className="w-full max-w-2xl min-w-0">
             <div className="pt-1 pb-5 @2xl:hidden">
               <Select
@@ -70,6 +60,9 @@ export default function SettingsView({ view }: { view: SettingsMainView }) {
             >
               <Suspense fallback={<SkeletonLines label={t('design.loading')} />}>
                 <Page />
+                {sections.map(({ id, component: Section }) => (
+                  <Section key={id} />
+                ))}
               </Suspense>
             </ErrorBoundary>
           </section>

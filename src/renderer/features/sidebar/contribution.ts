@@ -3,6 +3,7 @@ import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { SidebarList } from './sidebar-list.tsx';
+import { TaskHeaderWithMenu } from './task-header.tsx';
 
 const PutAwayView = lazy(() => import('./put-away-view.tsx'));
 
@@ -20,6 +21,6 @@ export const sidebarContribution: WorkbenchContribution = {
     ];
     return () => ends.forEach((end) => end());
   },
-  render: { sidebar: SidebarList },
+  render: { sidebar: SidebarList, 'task-header': TaskHeaderWithMenu },
   views: { archive: PutAwayView, trash: PutAwayView },
 };

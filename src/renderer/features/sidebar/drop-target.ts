@@ -3,20 +3,14 @@ import {
   toSidebarPinnedTaskEntryId,
 } from '#shared/sidebar/pinned-entries.ts';
 import type { SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
+import type { Drop } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 import type { ProjectMove, TaskMove } from '#shared/sidebar/sidebar-requests.ts';
 import type { DropPosition } from '#shared/sidebar/task-order.ts';
 import type { ProjectRow, SidebarRow, SidebarSection, TaskRow } from './sidebar-rows.ts';
 
 export type MovableRow = TaskRow | ProjectRow;
 
-export type Move =
-  | ({ type: 'task' } & Omit<TaskMove, 'expectedRevision'>)
-  | ({ type: 'project' } & Omit<ProjectMove, 'expectedRevision'>);
-
-export interface DropTarget {
-  move: Move;
-  /** The place counts only where this section is in an order by hand. */
-  orderedSection?: SidebarSection;
+export interface DropTarget extends Drop {
   /** What is marked, and where. */
   key: string;
   mark: 'before' | 'after' | 'into';

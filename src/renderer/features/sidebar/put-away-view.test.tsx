@@ -1,6 +1,6 @@
 import { screen, waitFor } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { draftInTask, useDraft } from '#renderer/features/composer/draft.ts';
+import { draftInTask, useDraft } from '#renderer/platform/composer/draft.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import PutAwayView from './put-away-view.tsx';
 
@@ -33,7 +33,7 @@ it('forgets what was begun in a task that is deleted for good, and nothing else'
   await user.type(screen.getByLabelText('letter'), 'Secret');
   await user.type(screen.getByLabelText('letter-2'), 'Kept');
   await user.click(await screen.findByRole('button', { name: /^Delete.*Letter/ }));
-  await user.click(await screen.findByRole('button', { name: 'Delete for good' }));
+  await user.click(await screen.findByRole('button', { name: 'Delete permanently' }));
   await waitFor(() => expect(JSON.stringify(localStorage)).not.toContain('Secret'));
   expect(JSON.stringify(localStorage)).toContain('Kept');
   expect(deletePermanently.mock.lastCall?.[0]).toEqual({ ids: ['letter'] });

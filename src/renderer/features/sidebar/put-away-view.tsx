@@ -1,7 +1,7 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { Archive, RotateCcw, Trash2 } from 'lucide-react';
 import { useEffect } from 'react';
-import { forgetDrafts } from '#renderer/features/composer/draft.ts';
+import { forgetDrafts } from '#renderer/platform/composer/draft.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -15,8 +15,8 @@ import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import type { HiddenChat } from '#shared/chats/chat-records.ts';
-import { useSidebarContent } from './use-sidebar.ts';
-import { nameOf } from './use-sidebar-actions.ts';
+import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
+import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
 /** The archive, or the trash. */
 export default function PutAwayView({ view }: { view: MainView<'archive' | 'trash'> }) {

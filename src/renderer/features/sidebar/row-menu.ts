@@ -16,8 +16,8 @@ import type { TaskMove } from '#shared/sidebar/sidebar-requests.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { findStep, type MovableRow } from './drop-target.ts';
 import type { ProjectRow, SidebarRow, SidebarSection, TaskRow } from './sidebar-rows.ts';
-import type { SidebarContent } from './sidebar-store.ts';
-import type { SidebarActions } from './use-sidebar-actions.ts';
+import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
+import type { SidebarActions } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
 interface MenuParts {
   rows: readonly SidebarRow[];

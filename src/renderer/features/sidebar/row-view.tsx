@@ -1,13 +1,14 @@
 import { Plus, SquarePen } from 'lucide-react';
 import { memo } from 'react';
-import { ProjectIcon } from '#renderer/features/projects/project-icon.tsx';
+import { ProjectIcon } from '#renderer/platform/projects/project-icon.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { nameOfDay } from './group-by-day.ts';
 import { MissingFolderMark } from './missing-folder-mark.tsx';
 import { OpenMark, RowButton, RowFrame, type RowState, RowTool, RowTools } from './row-parts.tsx';
+import { TaskDate } from './task-date.tsx';
 import { TaskMark } from './task-mark.tsx';
-import { nameOf } from './use-sidebar-actions.ts';
+import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
 type RowViewProps = RowState & { today: Date };
 
@@ -87,6 +88,7 @@ export const RowView = memo(function RowView(props: RowViewProps) {
               {nameOf(task)}
             </span>
             <TaskMark task={task} />
+            <TaskDate date={task.activityAt} today={today} />
           </RowButton>
           <RowTools {...props} name={nameOf(task)} />
         </RowFrame>

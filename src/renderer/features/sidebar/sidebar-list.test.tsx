@@ -21,8 +21,8 @@ async function openSidebar(tasks: readonly SidebarTask[]) {
   const taskOf = (id: string): SidebarTask => tasks.find((task) => task.id === id)!;
   const calls: [string, unknown][] = [];
   const does =
-    <Input,>(name: string, work: (input: Input) => unknown) =>
-    (input: Input): unknown => {
+    <Input, Output>(name: string, work: (input: Input) => Output) =>
+    (input: Input): Output => {
       calls.push([name, input]);
       return work(input);
     };
@@ -55,7 +55,7 @@ it('renames a task in its place', async () => {
   expect(calls).toEqual([['rename', { subChatId: 'Letter-talk', name: 'Letter to the bank' }]]);
 
   await user.keyboard('{ArrowDown}{F2}Something else{Escape}');
-  expect(document.activeElement?.textContent).toBe('Invoice');
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Invoice' }));
   expect(calls).toHaveLength(1);
 });
 

@@ -1,7 +1,6 @@
 import { useAtom } from 'jotai';
 import { useMemo, useState, useSyncExternalStore, type MouseEvent } from 'react';
 import * as z from 'zod';
-import { ProjectDialog } from '#renderer/features/projects/project-dialog.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { MenuAt } from '#renderer/platform/design/menu.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
@@ -11,19 +10,19 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { storedAtom } from '#renderer/platform/storage/page-storage.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { useMainView } from '#renderer/platform/workbench/navigation.ts';
-import type { SidebarProject } from '#shared/sidebar/sidebar-records.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { RenameField } from './rename-field.tsx';
 import { rowAt } from './row-at.ts';
 import { menuOf } from './row-menu.ts';
 import type { RowRequest } from './row-parts.tsx';
 import { RowView } from './row-view.tsx';
 import { buildSidebarRows, type SidebarRow } from './sidebar-rows.ts';
-import type { SidebarContent } from './sidebar-store.ts';
+import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
 import { useListFocus } from './use-list-focus.ts';
 import { useListKeys } from './use-list-keys.ts';
 import { useRowDrag } from './use-row-drag.ts';
-import { useSidebarStore } from './use-sidebar.ts';
-import { useSidebarActions } from './use-sidebar-actions.ts';
+import { useSidebarStore } from '#renderer/platform/tasks/use-sidebar.ts';
+import { useSidebarActions } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 import { useToday } from './use-today.ts';
 
 const closedKeysAtom = storedAtom('sidebar-closed', z.array(z.string()), []);
@@ -55,7 +54,6 @@ function KnownList({ content }: { content: SidebarContent }) {
   const actions = useSidebarActions();
   const [menu, setMenu] = useState<{ row: SidebarRow; place: { x: number; y: number } }>();
   const [renamedKey, setRenamedKey] = useState<string>();
-  const [editedProject, setEditedProject] = useState<SidebarProject | 'new'>();
   const focus = useListFocus(rows, activeKey);
 
   const toggle = ({ key }: SidebarRow): void => {
@@ -68,12 +66,13 @@ function KnownList({ content }: { content: SidebarContent }) {
     else toggle(row);
   };
   const add = (row: SidebarRow): void => {
-    if (row.type !== 'project') setEditedProject('new');
+    if (row.type !== 'project') void commandRegistry.execute(RENDERER_COMMANDS.PROJECT_EDIT);
     else mainNavigation.navigate({ type: 'new-chat', localProjectId: row.project.id });
   };
   const edit = (row: SidebarRow): void => {
     if (row.type === 'task') setRenamedKey(row.key);
-    if (row.type === 'project') setEditedProject(row.project);
+    if (row.type === 'project')
+      void commandRegistry.execute(RENDERER_COMMANDS.PROJECT_EDIT, row.project);
   };
 
   const keys = useListKeys({ rows, layout: content.layout, actions, focus, toggle, edit });
@@ -152,12 +151,6 @@ function KnownList({ content }: { content: SidebarContent }) {
             setMenu(undefined);
             focus.moveTo(menu.row.key);
           }}
-        />
-      )}
-      {editedProject && (
-        <ProjectDialog
-          project={editedProject === 'new' ? undefined : editedProject}
-          onClose={() => setEditedProject(undefined)}
         />
       )}
     </>

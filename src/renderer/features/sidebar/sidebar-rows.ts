@@ -9,7 +9,7 @@ import type {
 } from '#shared/sidebar/sidebar-records.ts';
 import { materializeSidebarTaskOrder, type TaskSortMode } from '#shared/sidebar/task-order.ts';
 import { type Day, groupByDay } from './group-by-day.ts';
-import type { SidebarContent } from './sidebar-store.ts';
+import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
 
 export type SidebarSection = 'pinned' | 'projects' | 'recent';
 

@@ -1,26 +1,20 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { ChevronDown, RotateCcw } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import { useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu, type MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
-import type { ChatRecord } from '#shared/chats/chat-records.ts';
+import type { SlotProps } from '#renderer/platform/workbench/contributions.ts';
 import { RenameField } from './rename-field.tsx';
 import { menuOf } from './row-menu.ts';
-import { useSidebarContent } from './use-sidebar.ts';
-import { useSidebarActions } from './use-sidebar-actions.ts';
-
-interface TaskHeaderProps {
-  chat: ChatRecord;
-  /** Buttons at the right end. */
-  children?: ReactNode;
-}
+import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
+import { useSidebarActions } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
 /** The name of the task that is shown, with what the list offers for it. */
-export function TaskHeader({ chat, children }: TaskHeaderProps) {
+export function TaskHeaderWithMenu({ chat, children }: SlotProps['task-header']) {
   const content = useSidebarContent();
   const actions = useSidebarActions();
   const [isRenaming, setIsRenaming] = useState(false);

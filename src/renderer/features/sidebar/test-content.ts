@@ -3,7 +3,7 @@ import type {
   SidebarProject,
   SidebarTask,
 } from '#shared/sidebar/sidebar-records.ts';
-import type { SidebarContent } from './sidebar-store.ts';
+import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
 
 const noon = new Date(2026, 4, 20, 12).getTime();
 

@@ -4,7 +4,7 @@ import { findStep } from './drop-target.ts';
 import { rowAt } from './row-at.ts';
 import type { SidebarRow } from './sidebar-rows.ts';
 import type { ListFocus } from './use-list-focus.ts';
-import type { SidebarActions } from './use-sidebar-actions.ts';
+import type { SidebarActions } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
 interface Deps {
   rows: readonly SidebarRow[];

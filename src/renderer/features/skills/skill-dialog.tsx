@@ -10,7 +10,7 @@ import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
-import type { ListedSkill } from './skill-list.ts';
+import type { ListedSkill } from '#renderer/platform/skills/skill-list.ts';
 import { useDeleteSkill } from './use-skill-changes.ts';
 
 /** As many as there is room for. */

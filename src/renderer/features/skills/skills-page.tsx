@@ -1,13 +1,17 @@
 import { useSuspenseQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
+import { SearchX } from 'lucide-react';
 import { useState } from 'react';
+import { List, ListRow } from '#renderer/platform/design/list.tsx';
+import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
+import { SearchField } from '#renderer/platform/design/search-field.tsx';
+import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
+import { type ListedSkill, listSkills } from '#renderer/platform/skills/skill-list.ts';
 import { SkillDialog } from './skill-dialog.tsx';
-import { type ListedSkill, listSkills } from './skill-list.ts';
 import { useSwitchSkill } from './use-skill-changes.ts';
 
 export default function SkillsPage() {
@@ -16,24 +20,31 @@ export default function SkillsPage() {
   const installed = useSuspenseQuery(skills.list.queryOptions()).data;
   const builtin = useSuspenseQuery(skills.listBuiltin.queryOptions()).data;
   const [opened, setOpened] = useState<ListedSkill>();
-  const listed = listSkills(installed, builtin, language);
-  const own = listed.filter(({ isOwn }) => isOwn);
+  const [query, setQuery] = useState('');
+  const listed = listSkills(installed, builtin, language).filter(({ title, description }) =>
+    `${title}\n${description}`.toLowerCase().includes(query.trim().toLowerCase()),
+  );
+  const toRow = (skill: ListedSkill) => (
+    <SkillRow key={skill.folderName} skill={skill} onOpen={() => setOpened(skill)} />
+  );
+  const ownRows = listed.filter(({ isOwn }) => isOwn).map(toRow);
+  const builtinRows = listed.filter(({ isOwn }) => !isOwn).map(toRow);
   return (
     <>
-      <p className="mb-6 text-muted">{t('skills.text')}</p>
-      <SettingsGroup title={t('skills.own')}>
-        {own.length === 0 && <p className="px-4 py-3 text-muted">{t('skills.own.none')}</p>}
-        {own.map((skill) => (
-          <SkillRow key={skill.folderName} skill={skill} onOpen={() => setOpened(skill)} />
-        ))}
-      </SettingsGroup>
-      <SettingsGroup title={t('skills.builtin')}>
-        {listed
-          .filter(({ isOwn }) => !isOwn)
-          .map((skill) => (
-            <SkillRow key={skill.folderName} skill={skill} onOpen={() => setOpened(skill)} />
-          ))}
-      </SettingsGroup>
+      <PageIntro text={t('skills.text')}>
+        <SearchField label={t('skills.search')} value={query} onChange={setQuery} />
+      </PageIntro>
+      {query && listed.length === 0 && <EmptyState icon={SearchX} title={t('skills.noMatch')} />}
+      {(!query || ownRows.length > 0) && (
+        <List label={t('skills.own')}>
+          {ownRows.length > 0 ? (
+            ownRows
+          ) : (
+            <ListRow title={t('skills.own.none')} text={t('skills.own.none.text')} />
+          )}
+        </List>
+      )}
+      {builtinRows.length > 0 && <List label={t('skills.builtin')}>{builtinRows}</List>}
       {opened && <SkillDialog skill={opened} onClose={() => setOpened(undefined)} />}
     </>
   );
@@ -43,21 +54,13 @@ function SkillRow({ skill, onOpen }: { skill: ListedSkill; onOpen: () => void })
   const { title, description, isOn } = skill;
   const change = useSwitchSkill(skill);
   return (
-    <div className="flex items-center gap-4 pr-4">
-      <button
-        type="button"
-        className="min-w-0 flex-1 rounded-control py-2.5 pl-4 text-left"
-        onClick={onOpen}
-      >
-        <span className="block truncate">{title}</span>
-        <span className="line-clamp-2 text-small text-muted">{firstSentence(description)}</span>
-      </button>
+    <ListRow title={title} text={firstSentence(description)} onOpen={onOpen}>
       <Switch
         label={title}
         isOn={change.isPending ? change.variables : isOn}
         onChange={(next) => change.mutate(next)}
       />
-    </div>
+    </ListRow>
   );
 }
 

@@ -1,6 +1,6 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import type { ListedSkill } from './skill-list.ts';
+import type { ListedSkill } from '#renderer/platform/skills/skill-list.ts';
 
 /** Shows the skill to agents, or hides it from them. */
 export function useSwitchSkill({ folderName, isOwn }: ListedSkill) {

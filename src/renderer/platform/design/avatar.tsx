@@ -16,7 +16,11 @@ export function Avatar({ name, imageUrl, size = 28 }: AvatarProps) {
       aria-hidden
     >
       {imageUrl && <Primitive.Image src={imageUrl} alt="" className="size-full object-cover" />}
-      <Primitive.Fallback>{first?.segment.toUpperCase()}</Primitive.Fallback>
+      {/* Generated content, so that the letter is not part of the visible label of a button. */}
+      <Primitive.Fallback
+        data-initial={first?.segment.toUpperCase()}
+        className="before:content-[attr(data-initial)]"
+      />
     </Primitive.Root>
   );
 }

@@ -6,6 +6,7 @@ export function DialogContent(props: ComponentProps<typeof Dialog.Content>) {
   return (
     <Dialog.Content
       onInteractOutside={stayForDesktop}
+      onEscapeKeyDown={stayForDesktop}
       onCloseAutoFocus={useReturnFocus()}
       {...props}
     />

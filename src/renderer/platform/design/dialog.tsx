@@ -30,7 +30,7 @@ export function Dialog(props: DialogProps) {
           )}
           {...(!description && { 'aria-describedby': undefined })}
         >
-          <header className="pt-4 pr-14 pl-5">
+          <header className="pt-4 pr-14 pb-3 pl-5">
             <Primitive.Title className="text-title font-semibold">{title}</Primitive.Title>
             {description && (
               <Primitive.Description className="mt-1 text-muted">
@@ -38,8 +38,10 @@ export function Dialog(props: DialogProps) {
               </Primitive.Description>
             )}
           </header>
-          {children && <div className="min-h-0 overflow-y-auto px-5 pt-4">{children}</div>}
-          <footer className="flex justify-end gap-2 px-5 pt-5 pb-5 empty:pt-0">{footer}</footer>
+          {children && <div className="min-h-0 overflow-y-auto px-5 pt-1">{children}</div>}
+          <footer className="flex flex-wrap justify-end gap-2 px-5 pt-5 pb-5 empty:pt-0">
+            {footer}
+          </footer>
           {/* The last one, so that the focus starts with what the dialog is for. */}
           <Primitive.Close asChild>
             <IconButton icon={X} label={t('common.close')} className="absolute top-3 right-3" />

@@ -1,10 +1,10 @@
 import type { ErrorCode } from '#shared/errors.ts';
-import type { TextKey } from '#shared/locale/translate.ts';
+import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { t } from '../locale/t.ts';
 import { readFailureCode } from '../rpc/error-classifiers.ts';
 
 /** What a failure code means where the failure happened. */
-export type FailureTexts = Partial<Record<ErrorCode, TextKey>>;
+export type FailureTexts = Partial<Record<ErrorCode, LabelKey>>;
 
 const commonTexts: FailureTexts = {
   IDENTITY_REQUIRED: 'failure.signedOut',

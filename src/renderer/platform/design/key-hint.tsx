@@ -21,7 +21,7 @@ export function nameKeys(shortcut: string): string {
 /** Stands in buttons and menus, and is no part of their names. */
 export function KeyHint({ shortcut }: { shortcut: string }) {
   return (
-    <kbd aria-hidden className="font-sans text-small tracking-wide opacity-75">
+    <kbd aria-hidden className="font-sans text-small tracking-wide">
       {nameKeys(shortcut)}
     </kbd>
   );

@@ -27,6 +27,7 @@ interface MenuProps {
   children: ReactElement;
   /** Where the focus goes afterwards; back to what opened it otherwise. */
   focusAfter?: RefObject<HTMLElement | null>;
+  onOpenChange?: (isOpen: boolean) => void;
 }
 
 /** A menu that its button opens. */
@@ -34,11 +35,13 @@ export function Menu({
   entries,
   children,
   focusAfter,
+  onOpenChange,
   align = 'start',
   side,
 }: MenuProps & { align?: 'start' | 'end'; side?: 'top' | 'bottom' }) {
   return (
-    <Primitive.Root>
+    // Not modal: that would hide the page from screen readers while its controls stay focusable.
+    <Primitive.Root modal={false} onOpenChange={onOpenChange}>
       <Primitive.Trigger asChild>{children}</Primitive.Trigger>
       <Primitive.Portal>
         <Primitive.Content
@@ -48,7 +51,8 @@ export function Menu({
           collisionPadding={8}
           className={surface}
           onCloseAutoFocus={(event) => {
-            if (!focusAfter?.current) return;
+            // A click outside the menu has already put the focus where the user wants it.
+            if (!focusAfter?.current || document.activeElement !== document.body) return;
             event.preventDefault();
             focusAfter.current.focus();
           }}
@@ -71,7 +75,7 @@ interface MenuAtProps {
 /** An open menu for one of many things, as in a list, where each cannot have a menu of its own. */
 export function MenuAt({ entries, place, onClose }: MenuAtProps) {
   return (
-    <Primitive.Root open onOpenChange={(isOpen) => isOpen || onClose()}>
+    <Primitive.Root modal={false} open onOpenChange={(isOpen) => isOpen || onClose()}>
       <Primitive.Trigger asChild>
         <span aria-hidden className="fixed" style={{ left: place.x, top: place.y }} />
       </Primitive.Trigger>
@@ -170,7 +174,11 @@ function MenuRowContent({ item }: { item: MenuItem }) {
         <span className="block truncate">{label}</span>
         {description && <span className="block text-small text-muted">{description}</span>}
       </span>
-      {shortcut && <KeyHint shortcut={shortcut} />}
+      {shortcut && (
+        <span className="text-muted">
+          <KeyHint shortcut={shortcut} />
+        </span>
+      )}
     </>
   );
 }

@@ -1,6 +1,6 @@
 import { Check, ChevronDown } from 'lucide-react';
 import { Select as Primitive } from 'radix-ui';
-import { useId } from 'react';
+import { useEffect, useId, useState } from 'react';
 import { classNames } from './class-names.ts';
 import { controlFrame, Field } from './field.tsx';
 
@@ -15,9 +15,15 @@ interface SelectProps<Value extends string> {
 export function Select<Value extends string>(props: SelectProps<Value>) {
   const { label, isLabelHidden, value, options, onChange } = props;
   const id = useId();
+  const [isOpen, setIsOpen] = useState(false);
+  useInertPage(isOpen);
   return (
     <Field id={id} label={label} isLabelHidden={isLabelHidden}>
-      <Primitive.Root value={value} onValueChange={(next) => onChange(next as Value)}>
+      <Primitive.Root
+        value={value}
+        onOpenChange={setIsOpen}
+        onValueChange={(next) => onChange(next as Value)}
+      >
         <Primitive.Trigger
           id={id}
           className={classNames(
@@ -54,4 +60,14 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
       </Primitive.Root>
     </Field>
   );
+}
+
+/** The open list hides the page from screen readers, so the page's controls must not be focusable either. */
+function useInertPage(isInert: boolean): void {
+  useEffect(() => {
+    const page = document.querySelector('#root');
+    if (!isInert || !page) return undefined;
+    page.toggleAttribute('inert', true);
+    return () => page.removeAttribute('inert');
+  }, [isInert]);
 }

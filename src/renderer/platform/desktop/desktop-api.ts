@@ -1,5 +1,4 @@
-import type {} from '../../../page-bridge/desktop-api.ts';
-import type { DesktopApi } from '#shared/desktop-api.ts';
+import type { DesktopApi } from '../../../page-bridge/desktop-api.ts';
 
 /**
  * What the desktop does for this page. Any member may be missing: in tests, and where the shell is older

@@ -1,5 +1,6 @@
 import type { Dispose } from '#shared/async/disposable.ts';
-import type { DesktopApi, desktopApiEvents } from '#shared/desktop-api.ts';
+import type { desktopApiEvents } from '#shared/desktop-api.ts';
+import type { DesktopApi } from '../../../page-bridge/desktop-api.ts';
 import { CodedError } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import { getDesktopApi } from '../desktop/desktop-api.ts';

@@ -64,3 +64,20 @@ export function formatDay(date: Date, now = new Date()): string {
     ...(!isThisYear && { year: 'numeric' }),
   });
 }
+
+const shortDateFormats = new Map<string, Intl.DateTimeFormat>();
+
+/** Returns the time for today, "Mar 5" for this year, and a numeric date for other years. */
+export function formatShortDate(date: Date, now: Date): string {
+  if (date.toDateString() === now.toDateString()) return formatTime(date);
+  const isThisYear = date.getFullYear() === now.getFullYear();
+  const key = `${language()} ${isThisYear}`;
+  const format =
+    shortDateFormats.get(key) ??
+    new Intl.DateTimeFormat(
+      language(),
+      isThisYear ? { month: 'short', day: 'numeric' } : { dateStyle: 'short' },
+    );
+  shortDateFormats.set(key, format);
+  return format.format(date);
+}

@@ -1,8 +1,13 @@
 import { getDefaultStore } from 'jotai';
-import { translate, type TextKey } from '#shared/locale/translate.ts';
-import { languageAtom } from './language.ts';
+import type { PageTranslator } from '#shared/locale/page-texts.ts';
+import { formatMessage, toTextLanguage } from '#shared/locale/texts.ts';
+import { loadedTextsAtom } from './loaded-texts.ts';
 
-/** The text in the language of the interface. Call it while drawing, not at import. */
-export function t(key: TextKey, values?: Record<string, string | number>): string {
-  return translate(getDefaultStore().get(languageAtom), key, values);
-}
+/** Returns a text in the language of the interface. Call it while rendering, not at import. */
+export const t: PageTranslator = Object.assign(
+  (key: string, values?: Record<string, unknown>): string => {
+    const { language, catalog } = getDefaultStore().get(loadedTextsAtom);
+    return formatMessage(toTextLanguage(language), catalog[key] ?? key, values);
+  },
+  { has: (key: string) => Object.hasOwn(getDefaultStore().get(loadedTextsAtom).catalog, key) },
+);

@@ -26,7 +26,7 @@ it('feeds the query cache and says when a change failed', async () => {
   version = '1.1';
   await queryClient.invalidateQueries(openRpc.app.info.queryFilter());
   await user.click(await screen.findByText('1.1'));
-  expect(await screen.findByText(/sign-in is being renewed/)).toBeTruthy();
+  expect(await screen.findByText(/Renewing your session/)).toBeTruthy();
 });
 
 it('drops the answers of an identity that has gone', async () => {

@@ -1,6 +1,7 @@
-import type { TextKey } from '#shared/locale/translate.ts';
+import type { LabelKey } from '#shared/locale/page-texts.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError } from '#shared/errors.ts';
+import type { SidebarProject } from '#shared/sidebar/sidebar-records.ts';
 
 /** The name of a command, which also knows what the command is called with. */
 export type Command<Args extends unknown[] = []> = string & { readonly args?: Args };
@@ -16,11 +17,15 @@ export const RENDERER_COMMANDS = {
   /** The tasks that somebody has put away, or wants to be rid of. */
   ARCHIVE_OPEN: 'archive.open' as Command,
   TRASH_OPEN: 'trash.open' as Command,
+  /** Opens the project dialog: for this project, or for a new one. */
+  PROJECT_EDIT: 'project.edit' as Command<[project?: SidebarProject]>,
+  /** Takes the user to where a model is connected. */
+  MODEL_ADD: 'model.add' as Command,
   FEEDBACK_OPEN: 'feedback.open' as Command<[options: { source: string }]>,
 };
 
 export interface CommandPresentation {
-  title: TextKey;
+  title: LabelKey;
   /** "mod+shift+k"; `mod` is the command key on a Mac and the control key elsewhere. */
   shortcut?: string;
 }

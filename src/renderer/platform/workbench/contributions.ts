@@ -1,36 +1,73 @@
 import type { LucideIcon } from 'lucide-react';
-import type { ComponentType } from 'react';
+import type { ComponentType, ReactNode } from 'react';
 import type { Dispose } from '#shared/async/disposable.ts';
-import type { TextKey } from '#shared/locale/translate.ts';
+import type { ChatRecord } from '#shared/chats/chat-records.ts';
+import type { LabelKey } from '#shared/locale/page-texts.ts';
+import type { ComposerSection } from './composer-sections.ts';
 import type { MainView, MainViewType } from './navigation.ts';
 
-/** Places of the main window that features fill, in the order in which they are registered. */
-export type SlotName =
-  /** Entries at the top of the sidebar. */
-  | 'sidebar-actions'
-  /** What the sidebar is for; fills the room that is left. */
-  | 'sidebar'
-  | 'sidebar-footer'
-  /** Drawn once, over everything. */
-  | 'global-dialogs';
+/** The places of the main window that features fill, and the props that each passes to its components. */
+export interface SlotProps {
+  /** Buttons at the top of the sidebar. A link to a main view is a `SidebarEntry` instead. */
+  'sidebar-actions': object;
+  /** The body of the sidebar, which takes the remaining height. */
+  sidebar: object;
+  'sidebar-footer': object;
+  /** The header of an open task. `children` are the buttons at its right end. */
+  'task-header': { chat: ChatRecord; children?: ReactNode };
+  /** Rendered once, above everything else. */
+  'global-dialogs': object;
+}
+
+export type SlotName = keyof SlotProps;
+
+/** A link in the sidebar to a main view. It is highlighted while a view of that type is shown. */
+export interface SidebarEntry {
+  view: MainView;
+  title: LabelKey;
+  icon: LucideIcon;
+  /** Shown at the right end, for example a count of unread results. */
+  badge?: ComponentType;
+}
+
+/** The groups of the settings navigation, from top to bottom. */
+export const settingsGroups = ['personal', 'agent', 'extensions', 'system'] as const;
 
 export interface SettingsPage {
   id: string;
-  title: TextKey;
+  group: (typeof settingsGroups)[number];
+  title: LabelKey;
   icon: LucideIcon;
-  /** `lazy(() => import(...))`: settings load when somebody opens them. */
+  /** Use `lazy(() => import(...))`, so that the page loads when it is opened. */
   component: ComponentType;
 }
 
-/** All that a feature adds to the main window. */
-export interface WorkbenchContribution {
+/** Settings that a feature appends to the page of another feature. */
+export interface SettingsSection {
+  id: string;
+  /** The id of the `SettingsPage`. */
+  page: string;
+  component: ComponentType;
+}
+
+/** The contributions that are lists. Their items appear in the order of registration. */
+interface ContributedLists {
+  sidebarEntries: SidebarEntry;
+  settingsPages: SettingsPage;
+  settingsSections: SettingsSection;
+  composerSections: ComposerSection;
+}
+
+type Lists = { readonly [Name in keyof ContributedLists]?: readonly ContributedLists[Name][] };
+
+/** Everything that a feature adds to the main window. */
+export interface WorkbenchContribution extends Lists {
   id: `workbench.contrib.${string}`;
-  /** Called once when the window starts; the place to register commands. */
+  /** Called once when the window starts. Register commands here. */
   activate?: () => Dispose;
-  render?: { readonly [Slot in SlotName]?: ComponentType };
-  /** Load them with `lazy` too, except what the window opens with. */
+  render?: { readonly [Slot in SlotName]?: ComponentType<SlotProps[Slot]> };
+  /** Use `lazy` for every view except the one that the window opens with. */
   views?: { readonly [Type in MainViewType]?: ComponentType<{ view: MainView<Type> }> };
-  settingsPages?: readonly SettingsPage[];
 }
 
 export class ContributionRegistry {
@@ -45,9 +82,11 @@ export class ContributionRegistry {
     };
   }
 
-  slot(name: SlotName): { id: string; component: ComponentType }[] {
+  slot<Name extends SlotName>(
+    name: Name,
+  ): { id: string; component: ComponentType<SlotProps[Name]> }[] {
     return Array.from(this.#contributions.values()).flatMap(({ id, render }) => {
-      const component = render?.[name];
+      const component: ComponentType<SlotProps[Name]> | undefined = render?.[name];
       return component ? [{ id, component }] : [];
     });
   }
@@ -60,8 +99,15 @@ export class ContributionRegistry {
     return undefined;
   }
 
+  /** Returns the items that all features have contributed to one list. */
+  list<Name extends keyof ContributedLists>(name: Name): ContributedLists[Name][] {
+    return Array.from(this.#contributions.values()).flatMap((lists: Lists) => lists[name] ?? []);
+  }
+
+  /** The settings pages, ordered by group. */
   get settingsPages(): SettingsPage[] {
-    return Array.from(this.#contributions.values()).flatMap((each) => each.settingsPages ?? []);
+    const pages = this.list('settingsPages');
+    return settingsGroups.flatMap((group) => pages.filter((page) => page.group === group));
   }
 }
 

@@ -1,5 +1,6 @@
 import type { Dispose } from '#shared/async/disposable.ts';
-import type { DesktopApi, NavigationTarget } from '#shared/desktop-api.ts';
+import type { NavigationTarget } from '#shared/desktop-api.ts';
+import type { DesktopApi } from '../../../page-bridge/desktop-api.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { RENDERER_COMMANDS, type CommandRegistry } from './commands.ts';
 import type { MainNavigation, MainView } from './navigation.ts';

@@ -9,7 +9,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 export interface MainViews {
   'new-chat': { localProjectId?: string };
   /** At a message, or where the conversation ends. */
-  chat: { chatId: string; subChatId?: string; messageId?: string };
+  chat: { chatId: string; subChatId?: string; messageId?: string; match?: string };
   /** Tasks that were put away. */
   archive: object;
   trash: object;

@@ -1,4 +1,5 @@
 import type { ComponentProps, ReactNode } from 'react';
+import { Card } from '../design/card.tsx';
 import { Select } from '../design/select.tsx';
 
 /** Rows that belong together. */
@@ -6,9 +7,7 @@ export function SettingsGroup({ title, children }: { title?: string; children: R
   return (
     <section className="mb-8">
       {title && <h3 className="mb-2 font-medium">{title}</h3>}
-      <div className="divide-y divide-line rounded-card border border-line bg-raised">
-        {children}
-      </div>
+      <Card className="divide-y divide-line">{children}</Card>
     </section>
   );
 }

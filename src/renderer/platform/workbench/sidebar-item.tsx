@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react';
-import type { ComponentProps } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { classNames } from '../design/class-names.ts';
 import { KeyHint } from '../design/key-hint.tsx';
 
@@ -7,13 +7,14 @@ interface SidebarItemProps extends ComponentProps<'button'> {
   icon?: LucideIcon;
   label: string;
   shortcut?: string;
+  badge?: ReactNode;
   /** What it leads to is shown in the main area. */
   isActive?: boolean;
 }
 
 /** A line of the sidebar that leads somewhere. */
 export function SidebarItem(props: SidebarItemProps) {
-  const { icon: Icon, label, shortcut, isActive, className, ...rest } = props;
+  const { icon: Icon, label, shortcut, badge, isActive, className, ...rest } = props;
   return (
     <button
       type="button"
@@ -26,6 +27,7 @@ export function SidebarItem(props: SidebarItemProps) {
     >
       {Icon && <Icon size={16} className="text-muted" aria-hidden />}
       <span className="min-w-0 flex-1 truncate">{label}</span>
+      {badge}
       {shortcut && (
         <span className="invisible text-muted group-hover:visible">
           <KeyHint shortcut={shortcut} />

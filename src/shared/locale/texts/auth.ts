@@ -1,9 +1,14 @@
 import type { Texts } from '../texts.ts';
 
-/** Signing in and out, and why it did not work: `auth.failure.` and the code of the error. */
+/** Texts for signing in and out. The key of a failure is `auth.failure.` followed by the error code. */
 export const authTexts = {
   'auth.signIn': { en: 'Sign in', zh: '登录' },
   'auth.signOut': { en: 'Sign out', zh: '退出登录' },
+  'auth.useQrCode': { en: 'Scan a QR code', zh: '扫码登录' },
+  'auth.useOrganization': { en: 'Use your organisation’s account', zh: '使用企业账号' },
+  'auth.rename.title': { en: 'Change name', zh: '修改名字' },
+  'auth.rename.label': { en: 'Your name', zh: '您的名字' },
+  'auth.rename.save': { en: 'Save', zh: '保存' },
   'auth.waiting': {
     en: 'Sign in on the page in your browser. This window continues by itself.',
     zh: '请在浏览器中完成登录，此窗口会自动继续。',
@@ -22,13 +27,6 @@ export const authTexts = {
     zh: '您的组织未允许此账号使用努维办公。请联系管理员，或使用其他账号登录。',
   },
 
-  'auth.done.title': { en: 'You are signed in', zh: '登录成功' },
-  'auth.done.text': {
-    en: 'Go back to NuvikWork. You can close this page.',
-    zh: '请返回努维办公，此页面可以关闭。',
-  },
-  'auth.failed.title': { en: 'You are not signed in yet', zh: '尚未登录' },
-
   'auth.failure.NETWORK': {
     en: 'The sign-in service cannot be reached. Check your network or proxy, then try again.',
     zh: '无法连接登录服务。请检查网络或代理设置后重试。',
@@ -38,7 +36,7 @@ export const authTexts = {
     zh: '登录服务出现问题，请稍后重试。',
   },
   'auth.failure.MALFORMED_RESPONSE': {
-    en: 'The sign-in service sent an answer that makes no sense. If your network asks for a login of its own, do that first, then try again.',
+    en: 'The sign-in service sent an unexpected response. If your network asks for a login of its own, do that first, then try again.',
     zh: '登录服务返回了无法识别的内容。如果当前网络需要先认证，请完成认证后重试。',
   },
   'auth.failure.UNAUTHORIZED': {

@@ -7,15 +7,31 @@ export const chatSessionTexts = {
     zh: '助手未能及时停止，它启动的操作可能仍在运行。',
   },
   'chatSession.answerNotStored': {
-    en: 'This answer could not be saved. Check whether the disk is full.',
+    en: 'Couldn’t save this response. Check that the disk is not full.',
     zh: '此回答未能保存，请检查磁盘空间是否已满。',
   },
   'chatSession.startFailed': {
-    en: 'Your message could not be sent. It is still there: resume the queue to try again.',
-    zh: '消息未能发送，但仍已保留。请继续队列以重试。',
+    en: 'Couldn’t send your message. It is still in the queue; resume the queue to try again.',
+    zh: '消息发送失败，仍保留在队列中。请继续队列以重试。',
+  },
+  'chatSession.firstTurnStopUnconfirmed': {
+    en: 'The agent may already have started on this message. Check the conversation before you send it again.',
+    zh: '助手可能已开始处理这条消息。再次发送前，请先检查对话。',
+  },
+  'chatSession.engineUnavailable': {
+    en: 'The engine that this task uses is not available on this computer. Start a new task to continue.',
+    zh: '此任务使用的引擎在这台电脑上不可用。请新建任务以继续。',
+  },
+  'chatSession.thinkingLevelUnavailable': {
+    en: 'This model does not offer that thinking level. Choose another level or another model.',
+    zh: '该模型不支持此思考强度，请选择其他强度或其他模型。',
+  },
+  'chatSession.contextBudgetExceeded': {
+    en: 'This message and the conversation so far are too long for the model. Shorten the message, choose a model with a larger context window, or start a new task.',
+    zh: '这条消息和之前的对话超出了模型的上下文长度。请缩短消息、选择上下文更长的模型，或新建任务。',
   },
   'chatSession.nothingToCompact': {
-    en: 'There is nothing to shorten yet.',
+    en: 'There is nothing to compact yet.',
     zh: '目前没有可压缩的内容。',
   },
 } satisfies Texts;

@@ -12,18 +12,26 @@ export const desktopTexts = {
     zh: '如需退出，请在此处按 Ctrl+C。',
   },
   'desktop.dataRecovered': {
-    en: 'Some of your data was damaged. Everything that could still be read has been saved.',
-    zh: '部分数据已损坏，仍可读取的内容已全部保存。',
+    en: 'Some of your data was damaged. Everything that was still readable has been recovered.',
+    zh: '部分数据已损坏，仍可读取的内容已全部恢复。',
   },
   'desktop.damagedFileKept': {
-    en: 'The damaged file is kept as {file}.',
-    zh: '损坏的文件已保留：{file}。',
+    en: 'A copy of the damaged file was saved as {file}.',
+    zh: '损坏文件的副本已保存为 {file}。',
   },
   'quit.confirm.tasksRunning': { en: 'A task is still running.', zh: '仍有任务正在运行。' },
   'quit.confirm.tasksStop': {
-    en: 'If you quit now, it stops. Everything it has written so far is kept.',
-    zh: '现在退出会使其停止，已写出的内容会保留。',
+    en: 'Quitting will stop it. Its progress so far will be saved.',
+    zh: '退出将停止该任务，已有进度会保留。',
   },
   'quit.confirm.button.quit': { en: 'Quit', zh: '退出' },
   'quit.confirm.button.cancel': { en: 'Keep running', zh: '继续运行' },
+
+  // The page that the browser shows after signing in.
+  'auth.done.title': { en: 'You are signed in', zh: '登录成功' },
+  'auth.done.text': {
+    en: 'Go back to NuvikWork. You can close this page.',
+    zh: '请返回努维办公，此页面可以关闭。',
+  },
+  'auth.failed.title': { en: 'You are not signed in yet', zh: '尚未登录' },
 } satisfies Texts;

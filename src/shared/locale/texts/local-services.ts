@@ -1,6 +1,6 @@
 import type { Texts } from '../texts.ts';
 
-/** What the local back end says: its sign-in page, and the practice model. */
+/** Texts of the local back end: its sign-in page and the practice model. */
 export const localServicesTexts = {
   'localSignIn.title': { en: 'Sign in to NuvikWork', zh: '登录努维办公' },
   'localSignIn.explanation': {
@@ -23,13 +23,17 @@ export const localServicesTexts = {
     en: 'Name the model as NUVIKWORK_MODEL_NAME in {file}.',
     zh: '请在 {file} 中用 NUVIKWORK_MODEL_NAME 指定模型。',
   },
+  'modelServer.badContextWindow': {
+    en: 'NUVIKWORK_MODEL_CONTEXT_WINDOW in {file} must be a number of tokens of at least 2048, such as 32768.',
+    zh: '{file} 中的 NUVIKWORK_MODEL_CONTEXT_WINDOW 必须是不小于 2048 的 token 数，例如 32768。',
+  },
   'modelServer.refused': {
     en: '{host} refuses access (“{reason}”). Check NUVIKWORK_MODEL_KEY in {file}.',
     zh: '{host} 拒绝访问（“{reason}”）。请检查 {file} 中的 NUVIKWORK_MODEL_KEY。',
   },
   'modelServer.unknownModel': {
-    en: '{host} does not find the model (“{reason}”). Check NUVIKWORK_MODEL_NAME and NUVIKWORK_MODEL_URL in {file}.',
-    zh: '{host} 找不到该模型（“{reason}”）。请检查 {file} 中的 NUVIKWORK_MODEL_NAME 和 NUVIKWORK_MODEL_URL。',
+    en: '{host} does not find the model (“{reason}”). Check NUVIKWORK_MODEL_NAME and NUVIKWORK_MODEL_URL in {file}. A server named there must speak the Messages API; Chat Completions is not enough.',
+    zh: '{host} 找不到该模型（“{reason}”）。请检查 {file} 中的 NUVIKWORK_MODEL_NAME 和 NUVIKWORK_MODEL_URL。此处填写的服务必须支持 Messages API，仅支持 Chat Completions 是不够的。',
   },
   'modelServer.unreachable': {
     en: '{host} cannot be reached ({reason}). Check your network and proxy, and NUVIKWORK_MODEL_URL in {file}.',
@@ -74,14 +78,18 @@ Write one of these:
 NUVIKWORK_MODEL_URL=https://…
 NUVIKWORK_MODEL_KEY=…
 NUVIKWORK_MODEL_NAME=…
-\`\`\``,
+\`\`\`
+
+For a smaller model, add \`NUVIKWORK_MODEL_CONTEXT_WINDOW=32768\` (its size in tokens). If it cannot read images, add \`NUVIKWORK_MODEL_VISION=false\`.`,
     zh: `要连接真正的模型，请把下面几行写入 \`{file}\`。任何支持 Anthropic Messages API 的服务都可以，下一条消息就会发往那里：
 
 \`\`\`
 NUVIKWORK_MODEL_URL=https://…
 NUVIKWORK_MODEL_KEY=…
 NUVIKWORK_MODEL_NAME=…
-\`\`\``,
+\`\`\`
+
+较小的模型请加上 \`NUVIKWORK_MODEL_CONTEXT_WINDOW=32768\`（上下文的 token 数）。如果模型不能识别图片，请加上 \`NUVIKWORK_MODEL_VISION=false\`。`,
   },
   'practiceModel.note': {
     en: '*This was the practice model. The settings, under “Models”, show how to connect a real one.*',

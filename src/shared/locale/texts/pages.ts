@@ -2,7 +2,7 @@ import type { Texts } from '../texts.ts';
 
 /** What every page says, whatever it is for. */
 export const pagesTexts = {
-  'design.notices': { en: 'Notices', zh: '通知' },
+  'design.notices': { en: 'Notifications', zh: '通知' },
   'design.copy': { en: 'Copy', zh: '复制' },
   'design.copied': { en: 'Copied', zh: '已复制' },
   'design.loading': { en: 'Loading', zh: '加载中' },
@@ -14,61 +14,58 @@ export const pagesTexts = {
   'markdown.showSource': { en: 'Show source', zh: '显示源码' },
   'markdown.showImage': { en: 'Show image: {name}', zh: '显示图片：{name}' },
   'markdown.otherAddress': {
-    en: 'This link leads to another address',
-    zh: '此链接指向另一个地址',
+    en: 'This link goes to a different address than it shows',
+    zh: '此链接的实际地址与显示的不同',
   },
-  'markdown.openAddress': { en: 'Open it', zh: '仍要打开' },
+  'markdown.openAddress': { en: 'Open anyway', zh: '仍要打开' },
 
   'failure.unknown': {
-    en: 'That did not work. Try again; if it keeps failing, restart the application.',
+    en: 'Something went wrong. Try again, and restart the application if the problem continues.',
     zh: '操作未成功。请重试；如果仍然失败，请重启应用。',
   },
   'failure.signedOut': {
-    en: 'You are signed out. Sign in to go on.',
+    en: 'You are signed out. Sign in to continue.',
     zh: '您已退出登录。请登录后继续。',
   },
   'failure.identityChanged': {
-    en: 'The account has changed. Do it again for the account you use now.',
+    en: 'You switched accounts. Try again with the current account.',
     zh: '账号已切换。请在当前账号下重新操作。',
   },
   'failure.signInRecovering': {
-    en: 'Your sign-in is being renewed. Try again in a moment.',
+    en: 'Renewing your session. Try again in a moment.',
     zh: '正在恢复登录状态。请稍后重试。',
   },
-  'failure.addressRefused': {
-    en: 'This address cannot be opened.',
-    zh: '无法打开此地址。',
-  },
+  'failure.addressRefused': { en: 'Can’t open this link.', zh: '无法打开此链接。' },
   'failure.dataDamaged': {
-    en: 'Some stored data is damaged. Restart the application; it repairs what it can.',
+    en: 'Some of your data is damaged. Restart the application to repair it.',
     zh: '部分已存储的数据已损坏。请重启应用，系统会尽量修复。',
   },
   'failure.diskFull': {
-    en: 'The disk is full. Free some space and try again.',
+    en: 'The disk is full. Free up some space and try again.',
     zh: '磁盘空间已满。请释放一些空间后重试。',
   },
   'failure.modelAddressInvalid': {
-    en: 'The address of the model is wrong: ROZEDEV_SERVER_ENDPOINT must begin with https:// and have no path. Correct it in the file .zevudazevud/.env in your home directory, then try again.',
+    en: 'The model address is invalid: ROZEDEV_SERVER_ENDPOINT must start with https:// and have no path. Correct it in .zevudazevud/.env in your home folder, then try again.',
     zh: '模型地址有误：ROZEDEV_SERVER_ENDPOINT 必须以 https:// 开头，且不含路径。请在主目录下的 .zevudazevud/.env 文件中更正，然后重试。',
   },
   'failure.folderUnavailable': {
-    en: 'This folder cannot be used. Check that it is still there, or choose another one.',
+    en: 'Can’t access this folder. Check that it still exists, or choose another one.',
     zh: '无法使用此文件夹。请确认它仍然存在，或选择其他文件夹。',
   },
   'failure.taskFolderUnavailable': {
-    en: 'The folder for new tasks cannot be used. Choose another one in the settings.',
-    zh: '无法使用新任务的文件夹。请在设置中选择其他文件夹。',
+    en: 'Can’t access the default task folder. Choose another one in Settings.',
+    zh: '无法访问默认任务文件夹。请在设置中选择其他文件夹。',
   },
   'failure.taskInTrash': {
-    en: 'This task is in the trash. Restore it to go on.',
+    en: 'This task is in the trash. Restore it to continue.',
     zh: '此任务在回收站中。请先恢复再继续。',
   },
   'failure.dataMoving': {
-    en: 'Your data is being moved. Try again when that is done.',
+    en: 'Your data is being moved. Try again when the move has finished.',
     zh: '正在迁移您的数据。请在完成后重试。',
   },
   'failure.noForkPoint': {
-    en: 'This answer is no longer there to go on from. Choose another one.',
+    en: 'Can’t continue from this response because it no longer exists. Choose another one.',
     zh: '此回答已不存在，无法从这里继续。请选择其他回答。',
   },
   'failure.notApproved': {
@@ -76,11 +73,11 @@ export const pagesTexts = {
     zh: '您的组织不允许此操作。',
   },
   'failure.approvalUnreachable': {
-    en: 'Your organisation has to agree to this, and it does not answer. Try again later.',
-    zh: '此操作需要您的组织同意，但目前无法联系到。请稍后重试。',
+    en: 'This needs your organisation’s approval, but the approval service is not responding. Try again later.',
+    zh: '此操作需要您的组织批准，但审批服务没有响应。请稍后重试。',
   },
   'failure.disconnected': {
-    en: 'The application has closed. Start it again to go on.',
+    en: 'The application has closed. Restart it to continue.',
     zh: '应用已关闭。请重新启动后继续。',
   },
 } satisfies Texts;

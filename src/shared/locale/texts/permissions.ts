@@ -1,28 +1,71 @@
 import type { Texts } from '../texts.ts';
 
-/** What people read before they allow something. */
+/** Texts of approval requests. */
 export const permissionsTexts = {
-  'permissions.subAgent': { en: 'A helper of the agent: {task}', zh: '子助手：{task}' },
+  'permissions.subAgent': { en: 'Sub-agent: {task}', zh: '子助手：{task}' },
 
-  'permissions.command': { en: 'Run a command', zh: '运行命令' },
-  'permissions.fileChange': { en: 'Write a file', zh: '写入文件' },
-  'permissions.fileEdit': { en: 'Edit a file', zh: '编辑文件' },
+  'permissions.command': { en: 'Run a command on your computer', zh: '在您的电脑上运行命令' },
+  'permissions.command.summary': {
+    en: 'The command runs in {folder} and can change your files.',
+    zh: '命令将在此位置运行，可能会更改您的文件：{folder}。',
+  },
+  'permissions.command.described': {
+    en: 'This is how the agent describes the command below. {summary}',
+    zh: '以上是助手对下方命令的说明。{summary}',
+  },
+  'permissions.createFile': { en: 'Create “{name}”', zh: '创建“{name}”' },
+  'permissions.createFile.summary': {
+    en: 'A new file will be created in {folder}.',
+    zh: '将在此位置创建新文件：{folder}。',
+  },
+  'permissions.createFolder': { en: 'Create the folder “{name}”', zh: '创建文件夹“{name}”' },
+  'permissions.createFolder.summary': {
+    en: 'A new folder will be created in {folder}.',
+    zh: '将在此位置创建新文件夹：{folder}。',
+  },
+  'permissions.replaceFile': { en: 'Replace “{name}”', zh: '替换“{name}”' },
+  'permissions.replaceFile.summary': {
+    en: 'This file already exists in {folder}. Its current content will be overwritten.',
+    zh: '该文件已存在，当前内容将被覆盖。位置：{folder}。',
+  },
+  'permissions.replaceFile.notCompared': {
+    en: 'This file already exists in {folder}. Its current content will be overwritten, and is too large or not text, so only the new content is shown.',
+    zh: '该文件已存在，当前内容将被覆盖。文件过大或不是文本，因此仅显示新内容。位置：{folder}。',
+  },
+  'permissions.appendToFile': { en: 'Add text to “{name}”', zh: '向“{name}”追加文本' },
+  'permissions.appendToFile.summary': {
+    en: 'Text will be added to the end of this file in {folder}.',
+    zh: '将在该文件末尾追加文本。位置：{folder}。',
+  },
+  'permissions.editFile': { en: 'Edit “{name}”', zh: '编辑“{name}”' },
+  'permissions.editFile.summary': {
+    en: 'One passage will change in this file in {folder}.',
+    zh: '将更改该文件中的一处内容。位置：{folder}。',
+  },
+  'permissions.editFile.everywhere': {
+    en: 'Every occurrence of this passage will change in this file in {folder}.',
+    zh: '将更改该文件中所有匹配的内容。位置：{folder}。',
+  },
   'permissions.fileRead': { en: 'Read a file outside this task', zh: '读取任务范围外的文件' },
   'permissions.folderSearch': {
     en: 'Search a folder outside this task',
     zh: '搜索任务范围外的文件夹',
   },
   'permissions.deletion': { en: 'Move files to the trash', zh: '将文件移到回收站' },
+  'permissions.deletion.summary': {
+    en: 'You can restore them from the trash.',
+    zh: '您可以从回收站恢复这些文件。',
+  },
   'permissions.webPage': { en: 'Open a web page', zh: '打开网页' },
   'permissions.tool': { en: 'Use the tool “{tool}”', zh: '使用工具“{tool}”' },
   'permissions.connectorTool': {
-    en: 'Use “{tool}” of the connector “{connector}”',
-    zh: '使用连接器“{connector}”的“{tool}”',
+    en: 'Use “{tool}” in {connector}',
+    zh: '使用 {connector} 的“{tool}”',
   },
 
   'permissions.repeatedCall': {
-    en: 'The agent has asked for exactly this {count} times in a row. It may be stuck.',
-    zh: '助手已连续 {count} 次请求完全相同的操作，可能陷入了循环。',
+    en: 'The agent has made the same request {count} times in a row. It may be stuck.',
+    zh: '助手已连续 {count} 次请求相同的操作，可能陷入了循环。',
   },
   'permissions.bulkDeletion': {
     en: 'Move {count} or more files to the trash',
@@ -34,29 +77,31 @@ export const permissionsTexts = {
     zh: '您的组织不允许发送此消息。{reason}',
   },
 
-  'permissions.taskFolder': { en: 'the folder of this task', zh: '此任务的文件夹' },
+  'permissions.taskFolder': { en: 'the task folder', zh: '任务文件夹' },
+  'permissions.homeFolder': { en: 'your home folder', zh: '您的主文件夹' },
+  'permissions.subfolder': { en: 'the task folder, under “{name}”', zh: '任务文件夹中的“{name}”' },
   'permissions.commandCoverage': {
-    en: 'Exactly this command in the same folder, until you quit',
-    zh: '退出应用前，允许在同一文件夹中运行完全相同的命令',
+    en: 'Allows this exact command in this folder until you quit the app',
+    zh: '退出应用前，允许在此文件夹中运行完全相同的命令',
   },
   'permissions.fileChangeCoverage': {
-    en: 'Writing files in {folder}, until you quit',
-    zh: '退出应用前，允许在以下位置写入文件：{folder}',
+    en: 'Allows creating, editing and replacing files in {folder} until you quit the app',
+    zh: '退出应用前，允许在此位置创建、编辑和替换文件：{folder}',
   },
   'permissions.fileReadCoverage': {
-    en: 'Reading files in {folder}, until you quit',
-    zh: '退出应用前，允许读取以下位置的文件：{folder}',
+    en: 'Allows reading files in {folder} until you quit the app',
+    zh: '退出应用前，允许读取此位置的文件：{folder}',
   },
   'permissions.folderSearchCoverage': {
-    en: 'Searching this folder, until you quit',
+    en: 'Allows searching this folder until you quit the app',
     zh: '退出应用前，允许搜索此文件夹',
   },
   'permissions.webPageCoverage': {
-    en: 'Pages of {site}, until you quit',
+    en: 'Allows opening pages on {site} until you quit the app',
     zh: '退出应用前，允许打开 {site} 的网页',
   },
   'permissions.toolCoverage': {
-    en: 'Every use of this tool, until you quit',
+    en: 'Allows every use of this tool until you quit the app',
     zh: '退出应用前，允许使用此工具',
   },
 } satisfies Texts;

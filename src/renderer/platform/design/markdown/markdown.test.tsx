@@ -88,7 +88,7 @@ it('opens links outside, and asks when one reads as another', async () => {
 
   await user.click(screen.getByRole('link', { name: 'https://bank.example' }));
   expect(openExternal).toHaveBeenCalledOnce();
-  await user.click(await screen.findByRole('button', { name: 'Open it' }));
+  await user.click(await screen.findByRole('button', { name: 'Open anyway' }));
   expect(openExternal).toHaveBeenLastCalledWith('https://evil.example/');
 });
 

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import ReactMarkdown, { defaultUrlTransform, type Components, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { t } from '../../locale/t.ts';
 import { CodeBlock } from './code-block.tsx';
 import { filePathOf, InlineCode } from './file-links.tsx';
 import { MarkdownLink } from './link.tsx';
@@ -13,6 +14,15 @@ const components: Components = {
   // Only within lines: `pre` draws its own.
   code: ({ children }) => <InlineCode>{children}</InlineCode>,
   img: ({ src, alt }) => <RemoteImage src={src} alt={alt} />,
+  // The checkbox of a task list item; its text stands beside it.
+  input: ({ checked }) => (
+    <input
+      type="checkbox"
+      disabled
+      checked={checked}
+      aria-label={t(checked ? 'chat.todo.done' : 'chat.todo.open')}
+    />
+  ),
   table: ({ children }) => (
     <div className="table-frame" tabIndex={0}>
       <table>{children}</table>

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { usePageSession } from '#renderer/platform/identity/page-context.ts';
+import { usePageSession } from '../identity/page-context.ts';
 
 /** For whatever shows the list of models: it is read again when the server has sent a new one. */
 export function useModelUpdates(): void {

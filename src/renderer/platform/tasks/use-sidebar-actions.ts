@@ -1,18 +1,28 @@
 import { useMutation } from '@tanstack/react-query';
 import { toast } from 'sonner';
-import { confirm } from '#renderer/platform/design/confirm.tsx';
-import type { FailureTexts } from '#renderer/platform/design/failure-text.ts';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
-import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { t } from '#renderer/platform/locale/t.ts';
-import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import { confirm } from '../design/confirm.tsx';
+import type { FailureTexts } from '../design/failure-text.ts';
+import { showErrorToast } from '../design/toast.tsx';
+import { useRpc } from '../identity/page-context.ts';
+import { t } from '../locale/t.ts';
+import { mainNavigation } from '../workbench/main-navigation.ts';
 import type {
   SidebarLayout,
   SidebarProject,
   SidebarTask,
 } from '#shared/sidebar/sidebar-records.ts';
-import type { DropTarget, Move } from './drop-target.ts';
+import type { ProjectMove, TaskMove } from '#shared/sidebar/sidebar-requests.ts';
 import { useSidebarStore } from './use-sidebar.ts';
+
+export type Move =
+  | ({ type: 'task' } & Omit<TaskMove, 'expectedRevision'>)
+  | ({ type: 'project' } & Omit<ProjectMove, 'expectedRevision'>);
+
+export interface Drop {
+  move: Move;
+  /** The section to switch to manual order, because the drop names a position in it. */
+  orderedSection?: keyof SidebarLayout['sort'];
+}
 
 const failures: FailureTexts = {
   SIDEBAR_LAYOUT_CHANGED: 'sidebar.layoutChanged',
@@ -65,7 +75,7 @@ export function useSidebarActions() {
   return {
     setSort: (change: Partial<SidebarLayout['sort']>) => run(() => setSort(change)),
     move: (wanted: Move) => run(() => move(wanted)),
-    drop: ({ move: wanted, orderedSection }: DropTarget) =>
+    drop: ({ move: wanted, orderedSection }: Drop) =>
       run(async () => {
         const { sort } = store.getContent()!.layout;
         if (orderedSection && sort[orderedSection] !== 'manual') {

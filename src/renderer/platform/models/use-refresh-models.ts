@@ -1,5 +1,5 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { useRpc } from '../identity/page-context.ts';
 
 /** Asks the server for the list of models and shows it everywhere. */
 export function useRefreshModels() {

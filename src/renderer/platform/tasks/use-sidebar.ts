@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
-import { usePageSession } from '#renderer/platform/identity/page-context.ts';
-import type { PageSession } from '#renderer/platform/identity/page-session.ts';
+import { usePageSession } from '../identity/page-context.ts';
+import type { PageSession } from '../identity/page-session.ts';
 import { type SidebarContent, SidebarStore } from './sidebar-store.ts';
 
 const stores = new WeakMap<PageSession, SidebarStore>();

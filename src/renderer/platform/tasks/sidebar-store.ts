@@ -6,7 +6,7 @@ import type {
   SidebarProject,
   SidebarTask,
 } from '#shared/sidebar/sidebar-records.ts';
-import { isIdentityStale } from '#renderer/platform/rpc/error-classifiers.ts';
+import { isIdentityStale } from '../rpc/error-classifiers.ts';
 
 /** Everything the sidebar shows. Another object after each change. */
 export interface SidebarContent {

@@ -1,0 +1,41 @@
+import { screen } from '@testing-library/react';
+import { Archive } from 'lucide-react';
+import { expect, it, onTestFinished } from 'vitest';
+import {
+  contributionRegistry,
+  type SidebarEntry,
+} from '#renderer/platform/workbench/contributions.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import { SidebarEntries } from './sidebar-entries.tsx';
+
+const Blank = () => null;
+
+const sidebarEntries: SidebarEntry[] = [
+  { view: { type: 'new-chat' }, title: 'workbench.newTask', icon: Archive },
+  { view: { type: 'archive' }, title: 'putAway.archive', icon: Archive, badge: () => <b> 3</b> },
+  { view: { type: 'skills' }, title: 'skills.title', icon: Archive },
+  { view: { type: 'connectors' }, title: 'connectors.title', icon: Archive },
+  { view: { type: 'settings' }, title: 'settings.title', icon: Archive },
+  { view: { type: 'trash' }, title: 'putAway.trash', icon: Archive },
+];
+
+it('links to contributed views, and moves those that do not fit into a menu', async () => {
+  onTestFinished(
+    contributionRegistry.register({
+      id: 'workbench.contrib.test',
+      views: { archive: Blank, trash: Blank },
+      sidebarEntries,
+    }),
+  );
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  const { user } = await renderScreen(<SidebarEntries />);
+  await user.click(screen.getByRole('button', { name: /^Archive/ }));
+  expect(screen.getByRole('button', { current: 'page' }).textContent).toBe('Archive 3');
+
+  expect(screen.queryByText('Trash')).toBeNull();
+  await user.click(screen.getByRole('button', { name: 'More' }));
+  await user.click(screen.getByRole('menuitem', { name: 'Trash' }));
+  expect(mainNavigation.getCurrent().type).toBe('trash');
+  expect(screen.getByRole('button', { current: 'page' }).textContent).toBe('More');
+});

@@ -1,0 +1,67 @@
+import {
+  Cpu,
+  FileChartColumn,
+  FolderSearch,
+  FolderTree,
+  Globe,
+  GraduationCap,
+  Mail,
+  type LucideIcon,
+} from 'lucide-react';
+import { ActionCard, CardGrid } from '#renderer/platform/design/card.tsx';
+import { t } from '#renderer/platform/locale/t.ts';
+import { useCurrentModel } from '#renderer/platform/models/use-current-model.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+
+interface Starter {
+  /** Names the texts of its title and prompt. */
+  id: 'report' | 'tidy' | 'research' | 'letter' | 'tour' | 'listFiles' | 'sampleReport';
+  icon: LucideIcon;
+  /** Its prompt refers to "this folder". */
+  needsFolder: boolean;
+}
+
+const starters: readonly Starter[] = [
+  { id: 'report', icon: FileChartColumn, needsFolder: true },
+  { id: 'tidy', icon: FolderTree, needsFolder: true },
+  { id: 'research', icon: Globe, needsFolder: false },
+  { id: 'letter', icon: Mail, needsFolder: false },
+];
+
+/** The practice model follows a script, so it is offered only prompts that the script knows. */
+const practiceStarters: readonly Starter[] = [
+  { id: 'tour', icon: GraduationCap, needsFolder: false },
+  { id: 'listFiles', icon: FolderSearch, needsFolder: true },
+  { id: 'sampleReport', icon: FileChartColumn, needsFolder: true },
+];
+
+interface StartersProps {
+  modelKey: string | undefined;
+  onChoose: (prompt: string, options: { needsFolder: boolean }) => void;
+}
+
+/** Suggests first tasks that the current model can do. Without a real model, it also offers to add one. */
+export function Starters({ modelKey, onChoose }: StartersProps) {
+  const { current, isPending, isPractice } = useCurrentModel(modelKey);
+  if (isPending) return null;
+  const offered = current && (isPractice ? practiceStarters : starters);
+  return (
+    <CardGrid label={t('home.starters')}>
+      {(isPractice || !current) && (
+        <ActionCard
+          icon={Cpu}
+          title={t('home.addModel')}
+          onClick={() => void commandRegistry.execute(RENDERER_COMMANDS.MODEL_ADD)}
+        />
+      )}
+      {offered?.map(({ id, icon, needsFolder }) => (
+        <ActionCard
+          key={id}
+          icon={icon}
+          title={t(`home.starter.${id}`)}
+          onClick={() => onChoose(t(`home.starter.${id}.prompt`), { needsFolder })}
+        />
+      ))}
+    </CardGrid>
+  );
+}

@@ -1,0 +1,50 @@
+import type { ReactNode } from 'react';
+import { cardFrame } from './card.tsx';
+import { classNames } from './class-names.ts';
+
+interface ListProps {
+  label: string;
+  /** Hides the heading where the surroundings already name the list. */
+  isLabelHidden?: boolean;
+  /** Removes the frame, for a list inside a card. */
+  isPlain?: boolean;
+  children: ReactNode;
+}
+
+/** A short list of `ListRow`s under a heading. Use `VirtualList` for hundreds of rows. */
+export function List({ label, isLabelHidden, isPlain, children }: ListProps) {
+  return (
+    <div className={isPlain ? undefined : 'mb-8'}>
+      {!isLabelHidden && <h3 className="mb-2 font-medium">{label}</h3>}
+      <ul aria-label={label} className={classNames('divide-y divide-line', !isPlain && cardFrame)}>
+        {children}
+      </ul>
+    </div>
+  );
+}
+
+interface ListRowProps {
+  title: string;
+  /** A description or a `Status`, cut off after two lines. */
+  text?: ReactNode;
+  /** Makes the title and text a button. */
+  onOpen?: () => void;
+  /** The controls at the right end. */
+  children?: ReactNode;
+}
+
+export function ListRow({ title, text, onOpen, children }: ListRowProps) {
+  const Body = onOpen ? 'button' : 'div';
+  return (
+    <li className="flex items-center gap-4 pr-4">
+      <Body
+        {...(onOpen && { type: 'button', onClick: onOpen })}
+        className="min-w-0 flex-1 rounded-control py-2.5 pl-4 text-left"
+      >
+        <span className="block truncate">{title}</span>
+        {text && <span className="line-clamp-2 text-small text-muted">{text}</span>}
+      </Body>
+      {children}
+    </li>
+  );
+}

@@ -1,0 +1,30 @@
+import { Search } from 'lucide-react';
+import { classNames } from './class-names.ts';
+import { controlFrame } from './field.tsx';
+
+interface SearchFieldProps {
+  label: string;
+  value: string;
+  onChange: (value: string) => void;
+}
+
+/** Filters the list below it while the user types. */
+export function SearchField({ label, value, onChange }: SearchFieldProps) {
+  return (
+    <div className="relative w-52">
+      <Search
+        size={16}
+        className="pointer-events-none absolute top-2 left-2.5 text-muted"
+        aria-hidden
+      />
+      <input
+        type="search"
+        aria-label={label}
+        placeholder={label}
+        value={value}
+        onChange={({ target }) => onChange(target.value)}
+        className={classNames(controlFrame, 'h-8 pl-8')}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,56 @@
+import { readdirSync } from 'node:fs';
+import { expect, it } from 'vitest';
+import type { Message, Texts } from './texts.ts';
+import { createTranslator, translate } from './translate.ts';
+
+const folder = new URL('texts/', import.meta.url);
+const modules = await Promise.all(
+  readdirSync(folder).map(
+    (file) => import(new URL(file, folder).pathname) as Promise<Record<string, Texts>>,
+  ),
+);
+const entries = modules.flatMap((module) =>
+  Object.values(module).flatMap((table) => Object.entries(table)),
+);
+
+/** Returns the sorted placeholders that occur in any form of a message. */
+function placeholdersOf(message: Message): string {
+  const forms = typeof message === 'string' ? [message] : Object.values(message);
+  return [...new Set(forms.join(' ').match(/\{\w+\}/g))].toSorted().join(' ');
+}
+
+it('defines each key once, in a registered table, with the same placeholders in every language', () => {
+  const t = createTranslator('en');
+  const seen = new Set<string>();
+  const problems = entries.flatMap(([key, { en, zh }]) => {
+    const isDuplicate = seen.has(key);
+    seen.add(key);
+    return [
+      isDuplicate && `${key} is defined twice`,
+      !t.has(key) && `${key} is in a table that is not registered`,
+      placeholdersOf(en) !== placeholdersOf(zh) && `${key} has other placeholders in Chinese`,
+    ].filter(Boolean);
+  });
+  expect(seen.size).toBeGreaterThan(0);
+  expect(problems).toEqual([]);
+});
+
+it.each([
+  ['en', 1, 'Archive 1 task in “Taxes”?'],
+  ['en', 0, 'Archive 0 tasks in “Taxes”?'],
+  // French counts zero as singular, but it is shown the English text.
+  ['fr', 0, 'Archive 0 tasks in “Taxes”?'],
+  ['zh-TW', 1, '归档“Taxes”中的 1 个任务？'],
+])('selects the plural form in %s for %i', (language, count, text) => {
+  expect(translate(language, 'projects.archiveTasks.title', { count, name: 'Taxes' })).toBe(text);
+});
+
+it('rejects wrong values at compile time, and leaves their placeholders visible at run time', () => {
+  const t = createTranslator('en');
+  // @ts-expect-error -- the name is misspelt
+  expect(t('workbench.account', { nmae: 'Ann' })).toBe('Account: {name}');
+  // @ts-expect-error -- the values are missing
+  expect(t('workbench.account')).toBe('Account: {name}');
+  // @ts-expect-error -- a plural needs its count
+  expect(t('connectors.tools', {})).toBe('{count} tools');
+});
