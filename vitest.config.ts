@@ -1,20 +1,22 @@
 import { defineConfig } from 'vitest/config';
+import { RetryReporter } from './scripts/retry-reporter.ts';
 
 const shared = {
   isolate: false,
   setupFiles: ['src/test/setup.ts'],
-  // Longer than `eventually` waits: a busy computer takes its time.
+  // Longer than the time-out of `eventually`, so that its more useful error comes first.
   testTimeout: 20_000,
 };
 
 export default defineConfig({
   test: {
+    reporters: ['default', new RetryReporter()],
     projects: [
       {
         test: {
           ...shared,
           name: 'main',
-          include: ['src/{main,shared,platform}/**/*.test.ts', 'services/**/*.test.ts'],
+          include: ['src/{main,shared,platform}/**/*.test.ts', '{services,scripts}/**/*.test.ts'],
         },
       },
       {
@@ -23,6 +25,7 @@ export default defineConfig({
           name: 'pages',
           include: ['src/{renderer,page-bridge}/**/*.test.{ts,tsx}'],
           environment: 'happy-dom',
+          setupFiles: [...shared.setupFiles, 'src/renderer/test/setup.ts'],
         },
       },
       {

@@ -22,10 +22,7 @@ export function installPackages() {
   if (major < 20 || (major === 20 && minor < 19)) {
     fail(`This needs Node.js 20.19 or newer, and this is ${process.version}. Install a newer one.`);
   }
-  const stamp = path.join(root, 'node_modules/.cache/installed-lock');
-  const wanted = createHash('sha256').update(readFileSync(path.join(root, 'package-lock.json')));
-  const digest = `${wanted.digest('hex')} ${process.version}`;
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return;
+  if (isInstalled(root)) return;
   // The database may have to be compiled here.
   const missing = installPrograms(['python3', 'make', 'g++']);
   say('Installing packages. The first time this takes a minute or two.');
@@ -35,13 +32,18 @@ export function installPackages() {
   // Most installations bring the headers of Node.js along. Otherwise they are downloaded.
   if (existsSync(path.join(nodeFolder, 'include/node/node.h')))
     env.npm_config_nodedir ??= nodeFolder;
-  const isInstalled = run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { env });
-  if (!isInstalled) {
+  if (!install(root, env)) {
     const help = missing.length > 0 ? `It may need more: ${howToInstall(missing)}` : '';
     fail(`The packages could not be installed; the lines above say why. ${help}`);
   }
-  mkdirSync(path.dirname(stamp), { recursive: true });
-  writeFileSync(stamp, digest);
+}
+
+/** Installs the published programs that tests use as peers. Tests that find one missing say so themselves. */
+export function installTestPrograms() {
+  const folder = path.join(root, 'test-programs');
+  if (isInstalled(folder)) return;
+  say('Installing the programs that tests need.');
+  install(folder, process.env);
 }
 
 /** Builds the application when a source is newer than the last build. */
@@ -107,6 +109,27 @@ export function say(text) {
 export function fail(text) {
   console.error(`\n${text}`);
   process.exit(1);
+}
+
+const installStamp = 'node_modules/.cache/installed-lock';
+
+function lockDigest(folder) {
+  const lock = readFileSync(path.join(folder, 'package-lock.json'));
+  return `${createHash('sha256').update(lock).digest('hex')} ${process.version}`;
+}
+
+function isInstalled(folder) {
+  const stamp = path.join(folder, installStamp);
+  return existsSync(stamp) && readFileSync(stamp, 'utf8') === lockDigest(folder);
+}
+
+/** Runs `npm ci` in the folder and records which lock file it installed. Returns false on failure. */
+function install(folder, env) {
+  if (!run('npm', ['ci', '--loglevel=error'], { cwd: folder, env })) return false;
+  const stamp = path.join(folder, installStamp);
+  mkdirSync(path.dirname(stamp), { recursive: true });
+  writeFileSync(stamp, lockDigest(folder));
+  return true;
 }
 
 const otherNames = {

@@ -8,10 +8,12 @@ import {
   howToInstall,
   installPackages,
   installPrograms,
+  installTestPrograms,
   root,
 } from './setup.mjs';
 
 installPackages();
+installTestPrograms();
 const missing = installPrograms(['chromium', 'Xvfb']);
 if (missing.length > 0) fail(`To run the tests, ${howToInstall(missing)}`);
 build();

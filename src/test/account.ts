@@ -3,30 +3,27 @@ import { onTestFinished } from 'vitest';
 import { AccountService } from '#main/auth/account-service.ts';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import { AuthManager } from '#main/auth/auth-manager.ts';
-import { AuthStore } from '#main/auth/credential/auth-store.ts';
-import { OAuthClient } from '#main/auth/sign-in/oauth-client.ts';
+import { AuthStore, type AuthStoreDeps } from '#main/auth/credential/auth-store.ts';
 import { createNuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
 import { SecretBox } from '#platform/shell/native/secret-box.ts';
 import { startTestBackend, type TestBackend } from '#services/local-backend/test-backend.ts';
 import { silentLogger } from '#shared/logger.ts';
-import { productionLogin } from '#shared/profile/deployments.ts';
-import { serviceOrigins } from '#shared/profile/origins.ts';
+import { productionLogin } from '#shared/profile/manifest/browser-login-deployments.ts';
+import type { BrowserLoginDeployment } from '#shared/profile/deployments.ts';
+import { premiumOrigins, serviceOrigins } from '#shared/profile/origins.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { temporaryDirectory } from './temporary.ts';
 
 export interface TestAccount {
   backend: TestBackend;
   manager: AuthManager;
-  /** Asks the back end as the signed-in user. */
+  /** Calls the back end as the signed-in user. */
   api: NuvikWorkApiSession;
   /** Signs in again, as this identity. */
   signInAs: (identity: string) => Promise<void>;
 }
 
-/**
- * Somebody who is signed in to a local back end, until the test ends. The identity is one of those that the
- * sign-in page offers.
- */
+/** Starts a local back end and signs in to it until the test ends. `identity` is a choice on the sign-in page. */
 export async function signInTestAccount(identity = 'local'): Promise<TestAccount> {
   const backend = await startTestBackend();
   onTestFinished(() => backend.close());
@@ -37,8 +34,8 @@ export async function signInTestAccount(identity = 'local'): Promise<TestAccount
   });
   const signInAs = async (next: string): Promise<void> => {
     chosen = next;
-    await manager.login.start();
-    await manager.login.wait();
+    await manager.startBrowserLogin();
+    await manager.waitForLogin();
   };
   await signInAs(identity);
   const api = new NuvikWorkApiSession({
@@ -49,26 +46,37 @@ export async function signInTestAccount(identity = 'local'): Promise<TestAccount
   return { backend, manager, api, signInAs };
 }
 
-/** As after a start of the application. The browser is given the address of the sign-in page. */
-export function createTestAuthManager({
-  backend,
-  browser = async () => {},
-  directory = temporaryDirectory(),
-}: {
+interface TestAuthManagerOptions {
   backend: Pick<TestBackend, 'fetch'>;
+  /** Receives the address of the sign-in page. */
   browser?: (authUrl: string) => Promise<void>;
   directory?: string;
-}): AuthManager {
-  const { fetch } = backend;
-  const log = silentLogger;
-  const openKeyring = (): never => {
-    throw new Error('Tests use no keyring');
-  };
-  const secrets = new SecretBox({ openKeyring, keyFile: path.join(directory, 'key'), log });
-  const deployment = () => productionLogin;
+  login?: BrowserLoginDeployment;
+  track?: (event: Record<string, unknown>) => void;
+}
+
+/** Creates and starts an account manager, as a start of the application does. */
+export function createTestAuthManager({
+  backend: { fetch },
+  browser = async () => {},
+  directory = temporaryDirectory(),
+  login = productionLogin,
+  track = () => {},
+}: TestAuthManagerOptions): AuthManager {
+  const deployment = () => login;
+  const premium = premiumOrigins.production;
+  let sessionOrigin: string | undefined;
   const manager = new AuthManager({
-    store: new AuthStore({ file: path.join(directory, 'auth.dat'), secrets: () => secrets, log }),
-    oauth: new OAuthClient({ deployment, fetch }),
+    store: createTestAuthStore(directory, { deployment }),
+    services: {
+      deployment,
+      premiumDeployment: () => ({
+        accountOrigin: premium,
+        apiOrigin: premium,
+        clientId: 'premium',
+      }),
+      fetch,
+    },
     accounts: new AccountService({
       deployment,
       createConfig: (baseUrl) => createNuvikWorkApiConfig(() => baseUrl),
@@ -77,19 +85,40 @@ export function createTestAuthManager({
     authorities: () => profileDefinition.static.auth,
     profileDeployment: () => 'saas',
     profileGeneration: () => 0,
-    bindSessionOrigin: () => {},
+    bindSessionOrigin: (origin) => (sessionOrigin = origin),
+    openApiBaseOverride: () => sessionOrigin,
     openExternal: browser,
     language: () => 'en',
-    track: () => {},
-    log,
+    track,
+    log: silentLogger,
   });
   onTestFinished(manager.start());
   return manager;
 }
 
-/** Chooses somebody on the sign-in page, as the user's browser does: on this computer, without TLS. */
+export function createTestAuthStore(directory: string, deps?: Partial<AuthStoreDeps>): AuthStore {
+  const secrets = createTestSecrets(directory);
+  return new AuthStore({
+    file: path.join(directory, 'auth.dat'),
+    secrets: () => secrets,
+    deployment: () => productionLogin,
+    authorities: () => profileDefinition.static.auth,
+    defaultAuthority: () => serviceOrigins.api,
+    log: silentLogger,
+    ...deps,
+  });
+}
+
+export function createTestSecrets(directory: string): SecretBox {
+  const openKeyring = (): never => {
+    throw new Error('Tests use no keyring');
+  };
+  return new SecretBox({ openKeyring, keyFile: path.join(directory, 'key'), log: silentLogger });
+}
+
+/** Returns a browser that picks the identity on the sign-in page, over plain HTTP on the loopback address. */
 export function chooseIdentity(backend: TestBackend, identity = 'local') {
-  return async (authUrl: string): Promise<void> => {
+  return async (authUrl = ''): Promise<void> => {
     const { hostname, pathname, search } = new URL(authUrl);
     const port = backend.addressMap.hosts[hostname];
     const body = new URLSearchParams({ identity });

@@ -1,0 +1,28 @@
+import type { KnipConfig } from 'knip';
+
+// A trailing "!" marks production code. `scripts/check-unused.ts` runs knip with and without the rest.
+export default {
+  entry: [
+    'src/main/index.ts!',
+    'src/main/**/*-worker.ts!',
+    'src/main/lib/network/tls-trust-bootstrap.ts!',
+    'src/renderer/bootstrap/main-window.tsx!',
+    'src/renderer/features/*/contribution.{ts,tsx}!',
+    'services/local-backend/index.ts!',
+    // Read by the compiler and by the migration generator rather than imported.
+    'src/**/error-codes.ts!',
+    'src/main/lib/**/schema.ts!',
+    // Programs that tests start as child processes.
+    'src/main/lib/mcp/test/{doomed-application.ts,echo-server.mjs}',
+    'scripts/run.mjs',
+    // The bench loads its chapters by name.
+    'bench/*.ts',
+  ],
+  project: [
+    '{src,services}/**/*.{ts,tsx,mjs,css}!',
+    '!**/test/**!',
+    '!**/test-*.ts!',
+    '{e2e,bench,scripts}/**/*.{ts,mjs}',
+  ],
+  ignoreExportsUsedInFile: true,
+} satisfies KnipConfig;
