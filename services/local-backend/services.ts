@@ -1,10 +1,11 @@
-import { timingSafeEqual } from 'node:crypto';
 import * as z from 'zod';
 import { parseJson } from '#shared/json.ts';
 import { ConfigurationService } from './configuration/configuration-service.ts';
 import { json, HttpError, type Route } from './core/call.ts';
 import { faultSchema, FaultInjector } from './core/fault-injector.ts';
 import { Router } from './core/router.ts';
+import { isSameSecret } from './core/secrets.ts';
+import { HttpdnsService } from './httpdns/httpdns-service.ts';
 import { modelAnswerSchema } from './models/model-answer.ts';
 import { ModelGateway } from './models/model-gateway.ts';
 import type { ModelSettings } from './models/model-server.ts';
@@ -23,6 +24,7 @@ export interface Services {
   router: Router;
   accounts: Accounts;
   configuration: ConfigurationService;
+  httpdns: HttpdnsService;
   models: ModelGateway;
   faultInjector: FaultInjector;
 }
@@ -32,12 +34,14 @@ export function createServices(options: ServicesOptions): Services {
   const accounts = new Accounts(options);
   const configuration = new ConfigurationService({ ...options, accounts });
   const models = new ModelGateway({ ...options, accounts });
+  const httpdns = new HttpdnsService(options);
   const faultInjector = new FaultInjector();
-  const services = { accounts, configuration, models, faultInjector };
+  const services = { accounts, configuration, httpdns, models, faultInjector };
   const routes: Route[] = [
     { method: 'HEAD', path: '/algo/api/v1/ping', handle: () => ({}) },
     ...new SignInService(accounts, options.messenger).routes,
     ...configuration.routes,
+    ...httpdns.routes,
     ...models.routes,
   ];
   const { controlToken } = options;
@@ -63,7 +67,7 @@ function controlRoutes(services: Omit<Services, 'router'>, token: string): Route
     method: 'POST',
     path: `/control/${path}`,
     handle: (call) => {
-      if (!isSame(bearerOf(call), token)) {
+      if (!isSameSecret(bearerOf(call), token)) {
         throw new HttpError('UNAUTHORIZED', json({ error: 'invalid_token' }, 401));
       }
       const input = schema.safeParse(parseJson(call.body.toString()));
@@ -82,9 +86,4 @@ function controlRoutes(services: Omit<Services, 'router'>, token: string): Route
       services.configuration.set(namespace, key, value),
     ),
   ];
-}
-
-function isSame(given: string, token: string): boolean {
-  const [a, b] = [Buffer.from(given), Buffer.from(token)];
-  return a.length === b.length && timingSafeEqual(a, b);
 }

@@ -1,11 +1,12 @@
 import { createSecureContext } from 'node:tls';
+import { loadHttpdnsSdk } from '#main/lib/network/httpdns/httpdns-client.ts';
 import { NetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from './temporary.ts';
 
 type Options = ConstructorParameters<typeof NetworkRuntime>[0];
 
-/** A network runtime that knows only what the test tells it. */
+/** Creates a network runtime that ignores the machine's environment and uses only the given options. */
 export function createTestNetworkRuntime(options: Partial<Options> = {}): NetworkRuntime {
   return new NetworkRuntime({
     log: silentLogger,
@@ -15,7 +16,7 @@ export function createTestNetworkRuntime(options: Partial<Options> = {}): Networ
     getNoProxy: () => undefined,
     shouldHandleRequest: () => false,
     isHttpdnsAllowed: () => true,
-    loadHttpdnsSdk: () => Promise.reject(new Error('This build has no HTTP-DNS client')),
+    loadHttpdnsSdk,
     getCacheDirectory: temporaryDirectory,
     telemetrySink() {},
     ...options,

@@ -11,6 +11,7 @@ import { getShell } from '#main/lib/desktop/shell.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import { setTrackingUserSource } from '#main/lib/observability/tracking-user.ts';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { AccountService } from './account-service.ts';
@@ -37,6 +38,7 @@ export function getAuthManagerV2(): AuthManager {
 export function initAuthManager(): AsyncDispose {
   const accounts = getAuthManagerV2();
   const log = createCategoryLogger('Auth');
+  setTrackingUserSource(() => accounts.getUser());
   const disposers = [
     accounts.onLocalIdentityStatusChanged((change) => {
       desktopApiIpc.broadcast('local-identity:status', change);

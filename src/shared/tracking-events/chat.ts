@@ -1,21 +1,21 @@
 export const CHAT_EVENTS = {
   TASK_START: 'chat_task_start',
   TASK_COMPLETE: 'chat_task_complete',
-  /** Final: a retry in between is `TASK_RETRY` and does not count as a failure. */
+  /** Only the final failure counts; intermediate ones are `TASK_RETRY`. */
   TASK_FAILED: 'chat_task_failed',
   TASK_RETRY: 'chat_task_retry',
-  /** Exactly one for every started task, with its performance, usage and tool figures. */
+  /** Sent exactly once for every started task, with its performance, usage and tool metrics. */
   TASK_TERMINAL: 'chat_task_terminal',
   TASK_SUBMIT_FAILED: 'chat_task_submit_failed',
-  /** Repeated errors of the service made us start a new engine session. */
+  /** Repeated API errors forced a new engine session. */
   SESSION_AUTO_RESET: 'chat_session_auto_reset',
-  /** Such an error was counted but did not yet lead to a reset. */
+  /** An API error was counted without reaching the threshold for a reset. */
   SESSION_ERROR_STREAK: 'chat_session_error_streak',
   USER_MESSAGE_EXPANSION_TOGGLED: 'chat_user_message_expansion_toggled',
   USER_MESSAGE_COPIED: 'chat_user_message_copied',
 } as const;
 
-/** What people do with the messages that wait behind a running turn. */
+/** Events about messages that are queued behind a running turn. */
 export const CHAT_INPUT_EVENTS = {
   FOLLOW_UP_MODE_CHANGED: 'chat_follow_up_mode_changed',
   QUEUE_MESSAGE_EDITED: 'chat_queue_message_edited',
@@ -23,7 +23,7 @@ export const CHAT_INPUT_EVENTS = {
   QUEUE_START_FAILED: 'chat_queue_start_failed',
 } as const;
 
-/** What a message to a cloud task carried when it was sent. */
+/** Events about the attachments of a message to a cloud task. */
 export const COMPOSER_SEND_EVENTS = {
   SKILL: 'inputbox_skill_send_clk',
   RESOURCE: 'inputbox_resource_send_clk',

@@ -1,11 +1,11 @@
-/** The tools that drive a browser or the computer. */
+/** Events of the tools that control a browser or the computer. */
 export const CONNECTOR_TOOL_EVENTS = {
   SETUP_START: 'browser_computer_setup_start',
   EXECUTION_START: 'browser_computer_call_execution_start',
   CALL_FINISH: 'browser_computer_call_finish',
 } as const;
 
-/** The command-line connector of the messaging product. */
+/** Events of the messaging product's command-line connector. */
 export const KPW_EVENTS = {
   SILENT_AUTH_START: 'kpw_silent_auth_start',
   SILENT_AUTH_FINISH: 'kpw_silent_auth_finish',

@@ -1,19 +1,19 @@
-/** Scheduled tasks. */
+/** Events of scheduled tasks. */
 export const CRON_EVENTS = {
-  // The agent's tools.
+  // Sent by the agent's tools.
   TASK_CREATE: 'cron_task_create',
   TASK_UPDATE: 'cron_task_update',
   TASK_DELETE: 'cron_delete',
   RUN_NOW: 'cron_run_now',
   TOGGLE_ENABLED: 'cron_toggle_enabled',
 
-  // Running a task.
+  // Sent while a task runs.
   EXECUTION_START: 'cron_task_execution_start',
   EXECUTION_SUCCESS: 'cron_task_execution_success',
   EXECUTION_ERROR: 'cron_task_execution_error',
   ADMISSION_TRANSITION: 'cron_admission_transition',
 
-  // What became of each planned run.
+  // Facts about each occurrence.
   SCHEDULE_SNAPSHOT: 'cron_schedule_snapshot',
   OCCURRENCE_EXPECTED: 'cron_occurrence_expected',
   OCCURRENCE_STATE: 'cron_occurrence_state',
@@ -24,13 +24,13 @@ export const CRON_EVENTS = {
   HOST_STATE: 'cron_host_state',
   OCCURRENCE_SUMMARY: 'cron_occurrence_summary',
 
-  // The settings tab.
+  // Sent by the settings tab.
   SETTINGS_TAB_VIEW: 'cron_settings_tab_view',
   SETTINGS_TOGGLE_ENABLED: 'cron_settings_toggle_enabled',
   SETTINGS_CREATE_CLICK: 'cron_settings_create_click',
   SETTINGS_EDIT_CLICK: 'cron_settings_edit_click',
 
-  // The page of scheduled tasks.
+  // Sent by the page of scheduled tasks.
   PAGE_VIEW: 'cron_page_view',
   CREATE_CLICK: 'cron_create_click',
   CREATE_WITH_DOVRI: 'cron_create_with_dovri',
@@ -48,7 +48,7 @@ export const CRON_EVENTS = {
   HIGH_PEAK_NOTICE_VIEW: 'cron_high_peak_notice_view',
   HIGH_PEAK_NOTICE_SUBSCRIBE_CLICK: 'cron_high_peak_notice_subscribe_click',
 
-  // The sidebar.
+  // Sent by the sidebar.
   SIDEBAR_CLICK: 'cron_sidebar_click',
   OPEN_TASK_SETTINGS: 'cron_open_task_settings',
   GROUP_TOGGLE: 'cron_group_toggle',
@@ -56,7 +56,7 @@ export const CRON_EVENTS = {
   GROUP_ARCHIVE_ALL: 'cron_group_archive_all',
 } as const;
 
-const commonKeys = [
+const COMMON_KEYS = [
   'schema_v',
   'event_id',
   'occurred_at',
@@ -68,47 +68,56 @@ const commonKeys = [
   'environment',
   'org_id',
 ] as const;
+const PLAN_KEYS = [
+  'task_id',
+  'schedule_version_id',
+  'schedule',
+  'schedule_timezone',
+  'effective_at',
+  'plan_state',
+  'interval_anchor_at',
+  'measurement_start_at',
+] as const;
+const HOST_KEYS = [
+  'host_session_id',
+  'host_state',
+  'prevent_sleep_enabled',
+  'prevent_sleep_active',
+  'prevent_sleep_capability',
+  'network_state',
+] as const;
+const SUMMARY_KEYS = [
+  'task_id',
+  'scheduled_occurrence_id',
+  'scheduled_at',
+  'trigger',
+  'state',
+  'state_seq',
+  'is_final',
+  'started_at',
+  'ended_at',
+  'reason_code',
+  'attribution_status',
+  'scheduling_path',
+  'peak_shaving_triggered',
+  'peak_shaving_result',
+  'peak_shaving_failure_reason',
+  'wait_duration_ms',
+  'wait_summary_status',
+] as const;
 
-/** The events that describe the state of planning, each with all the parameters it may carry. */
+/** Lists the parameters that each fact event may carry. */
 export const CRON_FACT_PARAM_KEYS_BY_EVENT = {
-  [CRON_EVENTS.SCHEDULE_SNAPSHOT]: [
-    ...commonKeys,
-    'task_id',
-    'schedule_version_id',
-    'schedule',
-    'schedule_timezone',
-    'effective_at',
-    'plan_state',
-    'interval_anchor_at',
-    'measurement_start_at',
-  ],
-  [CRON_EVENTS.HOST_STATE]: [
-    ...commonKeys,
-    'host_session_id',
-    'host_state',
-    'prevent_sleep_enabled',
-    'prevent_sleep_active',
-    'prevent_sleep_capability',
-    'network_state',
-  ],
-  [CRON_EVENTS.OCCURRENCE_SUMMARY]: [
-    ...commonKeys,
-    'task_id',
-    'scheduled_occurrence_id',
-    'scheduled_at',
-    'trigger',
-    'state',
-    'state_seq',
-    'is_final',
-    'started_at',
-    'ended_at',
-    'reason_code',
-    'attribution_status',
-    'scheduling_path',
-    'peak_shaving_triggered',
-    'peak_shaving_result',
-    'peak_shaving_failure_reason',
-    'wait_duration_ms',
-    'wait_summary_status',
-  ],
+  [CRON_EVENTS.SCHEDULE_SNAPSHOT]: [...COMMON_KEYS, ...PLAN_KEYS],
+  [CRON_EVENTS.HOST_STATE]: [...COMMON_KEYS, ...HOST_KEYS],
+  [CRON_EVENTS.OCCURRENCE_SUMMARY]: [...COMMON_KEYS, ...SUMMARY_KEYS],
 } as const;
+
+export const CRON_FACT_EVENT_TYPES: ReadonlySet<string> = new Set(
+  Object.keys(CRON_FACT_PARAM_KEYS_BY_EVENT),
+);
+
+/** The parameters of all fact events, each once, in delivery order. */
+export const CRON_TALLYO_PARAM_KEYS: readonly string[] = [
+  ...new Set(Object.values(CRON_FACT_PARAM_KEYS_BY_EVENT).flat()),
+];

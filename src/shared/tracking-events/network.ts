@@ -1,9 +1,11 @@
 export const NETWORK_EVENTS = {
+  /** Sent when an agent's message stream starts and when it ends. */
+  STREAM_LIFECYCLE: 'network_stream_lifecycle',
   /** One for each connection that was opened to a managed host. */
   HTTPDNS_CONNECTION_FINISHED: 'network_httpdns_connection_finished',
-  /** Which address of a host answered, whenever that changes. */
+  /** Sent when the address that serves a host changes. */
   HTTPDNS_RESOLVED: 'network_httpdns_resolved',
-  /** What the client of the HTTP-DNS service complains about. */
+  /** Sent for a warning of the HTTP-DNS client. */
   HTTPDNS_DIAGNOSTIC: 'network_httpdns_diagnostic',
   HTTPDNS_POLICY_CHANGED: 'network_httpdns_policy_changed',
   MODE_CHANGED: 'network_mode_changed',

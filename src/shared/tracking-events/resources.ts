@@ -15,7 +15,7 @@ export const MEDIA_GENERATION_EVENTS = {
   DELIVERY: 'media_generation_delivery_result',
 } as const;
 
-/** An application inside this one was in use. */
+/** An embedded application was in use. */
 export const NKAPP_USAGE_EVENT = 'nkapp_usage_active';
 
 export const BUSINESS_OPERATION_EVENTS = {

@@ -1,7 +1,7 @@
 /** Progress of moving the device's shared data into one identity. */
 export const SELECTIVE_MIGRATION_STATE_EVENT = 'selective_migration_state';
 
-/** All that such an event may carry, in the order in which it is delivered. */
+/** The parameters that a migration event may carry, in delivery order. */
 export const SELECTIVE_MIGRATION_PARAM_KEYS = [
   'migration_event_id',
   'event_time',

@@ -1,4 +1,4 @@
-/** Tasks in the trash. */
+/** Events about tasks in the trash. */
 export const WORKSPACE_EVENTS = {
   RESTORED_FROM_TRASH: 'workspace_restored_from_trash',
   PERMANENT_DELETED: 'workspace_permanent_deleted',

@@ -20,7 +20,9 @@ export async function removeExpiredLogs(
   const removed =
     (await removeExpired(logsDirectory, before, (name) => !kept.has(name))) +
     (await removeExpired(path.join(logsDirectory, updaterDirectory), before));
-  await rm(path.join(logsDirectory, legacyDirectory), { recursive: true, force: true });
+  const legacy = path.join(logsDirectory, legacyDirectory);
+  // A directory that is in use is left for the next start.
+  await rm(legacy, { recursive: true, force: true }).catch(() => {});
   return removed;
 }
 

@@ -38,7 +38,7 @@ const defaults = {
   channels: { Migration: 'migration.log', LocalInferenceLlama: 'llama.log' },
 } satisfies Partial<LoggerConfig>;
 
-const maxSessionLogWriteBytes = 1024 * 1024;
+const MAX_SESSION_LOG_WRITE_BYTES = 1024 * 1024;
 const maxEarlyLines = 1000;
 const cleanupDelay = 30_000;
 const millisecondsPerDay = 86_400_000;
@@ -124,7 +124,7 @@ export class Logger {
   ): Promise<void> {
     const relative = normalizeSessionLogPathSegments(pathSegments);
     if (!this.#isWritten(level)) return;
-    if (Buffer.byteLength(content) > maxSessionLogWriteBytes) {
+    if (Buffer.byteLength(content) > MAX_SESSION_LOG_WRITE_BYTES) {
       throw new Error('Session log write exceeds the maximum size');
     }
     await this.init();
@@ -155,6 +155,13 @@ export class Logger {
     try {
       await mkdir(path.join(directory, engineLogDirectory), { recursive: true, mode: 0o700 });
       this.#sessionDirectory = directory;
+      if (this.#config.enableConsole) {
+        this.#console.log(`[Logger] Session started: ${this.#sessionId}`);
+        this.#console.log(`[Logger] Logs directory: ${directory}`);
+      }
+    } catch (error) {
+      this.#console.error('Failed to initialize logger:', errorMessage(error));
+      throw error;
     } finally {
       const early = this.#early ?? [];
       this.#early = undefined;
@@ -162,7 +169,7 @@ export class Logger {
     }
     setTimeout(() => {
       this.cleanupOldLogs().catch((error: unknown) => {
-        this.writeLog('warn', 'Logger', 'Old logs could not be removed', error);
+        this.writeLog('warn', 'Logger', 'Failed to remove old logs', error);
       });
     }, cleanupDelay).unref();
   }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { buildNoProxySummary, isProxyBypassed } from './bypass-list.ts';
-import { isAddressPrivate } from './private-address.ts';
+import { isAddressPrivate, isHostPrivate } from './private-address.ts';
 
 it.each([
   ['http://localhost:3000', undefined, true],
@@ -34,5 +34,7 @@ it('says about a bypass list what gives no rule away', () => {
 it('knows private addresses', () => {
   const hosts = ['localhost', '10.0.0.1', '198.19.0.1', '255.255.255.255', '1.2.3'];
   const others = ['8.8.8.8', '172.32.0.1', 'a.test'];
-  expect([...hosts, ...others].filter(isAddressPrivate)).toEqual(hosts);
+  expect([...hosts, ...others].filter(isHostPrivate)).toEqual(hosts);
+  const addresses = ['::1', 'fd00::1', 'example.com', '10.0.0.1', '8.8.8.8'];
+  expect(addresses.filter((address) => !isAddressPrivate(address))).toEqual(['8.8.8.8']);
 });

@@ -2,7 +2,7 @@ import { BlockList, isIP } from 'node:net';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { isLoopbackHost } from './private-address.ts';
 
-/** What diagnostics may say about a bypass list: none of its rules. */
+/** Summarises a bypass list for diagnostics without revealing its rules. */
 export interface NoProxySummary {
   present: boolean;
   rule_count: number;
@@ -17,7 +17,7 @@ export function getNoProxyValueFromEnvironment(
   return environment.no_proxy || environment.NO_PROXY || undefined;
 }
 
-/** Whether requests to the origin go out directly although a proxy is set. */
+/** Returns whether requests to the origin bypass the proxy. */
 export function isProxyBypassed(origin: URL, noProxy: string | undefined): boolean {
   const host = origin.hostname.toLowerCase().replace(/^\[|\]$|\.$/g, '');
   if (isLoopbackHost(host)) return true;
@@ -46,7 +46,9 @@ function rulesOf(value = ''): string[] {
     .filter(Boolean);
 }
 
-/** A rule is "*", a domain with or without a dot before it, an address or a network; some name a port. */
+/**
+ * Tests one rule: "*", a domain with an optional leading dot, an address or a network, optionally with a port.
+ */
 function matches(rule: string, host: string, port: string): boolean {
   if (rule === '*') return true;
   if (rule.includes('/')) return isInNetwork(host, rule);

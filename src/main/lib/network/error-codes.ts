@@ -2,6 +2,6 @@ export {};
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
-    network: 'HTTPDNS_SDK_MISSING' | 'PROXY_URL_INVALID';
+    network: 'PROXY_URL_INVALID';
   }
 }

@@ -48,3 +48,10 @@ it('does not wait for a block page beyond the deadline', async () => {
   expect(await readSecurityGatewayBlockMessage(response, options)).toBeUndefined();
   expect(isCancelled).toBe(true);
 });
+
+it('handles a block page that is full of unclosed tags', async () => {
+  const message = '岚盾 您要访问的域名不在安全策略默认允许的范围内';
+  const response = new Response(`${message}${'<'.repeat(65_000)}`, { status: 403 });
+  const options = { deadlineMs: Date.now() + 10_000 };
+  expect(await readSecurityGatewayBlockMessage(response, options)).toBe(message);
+});

@@ -16,12 +16,12 @@ export type NetworkErrorType =
 export interface ClassifiedNetworkError {
   type: NetworkErrorType;
   code?: string;
-  /** Who did not answer. */
+  /** The address that could not be reached. */
   address?: string;
   port?: number;
-  /** In which step of the request, where the type alone does not say it. */
+  /** The phase of the request, where the type does not imply it. */
   phase?: string;
-  /** What the failure says of itself; not for people. */
+  /** The underlying error's message. It is not meant for users. */
   rawMessage: string;
 }
 
@@ -43,7 +43,7 @@ const typesByCode: Record<string, NetworkErrorType> = {
 const failedTunnel = /HTTP Tunneling/;
 const proxyFailures = new WeakSet<object>();
 
-/** What a network failure was, so that people can be told what to do about it. */
+/** Classifies a network failure, so that the user can be told what to do about it. */
 export function classifyNetworkError(error: unknown): ClassifiedNetworkError {
   const { codes, addresses, messages, names } = collectErrorInfo(error);
   const code = codes.find((name) => name in typesByCode);
@@ -68,7 +68,7 @@ function typeOf(
   return names.includes('TimeoutError') ? 'timeout' : 'unknown';
 }
 
-/** The step of a request that failed, as the records of attempts name it. */
+/** Returns the phase in which a request failed, as attempt records name it. */
 export function mapToAttemptPhase(error: ClassifiedNetworkError): string {
   switch (error.type) {
     case 'proxy_unreachable':
@@ -86,7 +86,7 @@ export function mapToAttemptPhase(error: ClassifiedNetworkError): string {
   }
 }
 
-/** Whether the request failed because the configured proxy could not be reached. */
+/** Returns whether the request failed because the configured proxy was unreachable. */
 export function isProxyUnavailableFailure(error: unknown): boolean {
   return errorsWithin(error).some((inner) => proxyFailures.has(inner));
 }
@@ -96,8 +96,8 @@ export function markProxyUnavailable(error: object): void {
 }
 
 /**
- * Whether the request failed before its connection stood. Nothing of it has left this machine then, and
- * it may be sent another way, whatever it does.
+ * Returns whether the request failed before a connection was established. Nothing was sent then, so any method
+ * is safe to retry.
  */
 export function isConnectFailure(error: unknown): boolean {
   return errorsWithin(error).some(({ code, syscall }) => {
@@ -110,7 +110,7 @@ function isCertificateError(code: unknown): boolean {
   return typeof code === 'string' && /^ERR_TLS_CERT|CERT|UNABLE_TO_/.test(code);
 }
 
-/** What an error and all that lie behind it say, the outermost first. */
+/** Collects the codes, messages and addresses of an error and its causes, outermost first. */
 export function collectErrorInfo(error: unknown): ErrorInfo {
   const info: ErrorInfo = { codes: [], addresses: [], messages: [], names: [] };
   for (const { code, message, name, address, port } of errorsWithin(error)) {
@@ -124,7 +124,7 @@ export function collectErrorInfo(error: unknown): ErrorInfo {
   return info;
 }
 
-/** The error, its causes and the errors it sums up, each once even where they go round in a circle. */
+/** Returns the error, its causes and its aggregated errors, each once even if they form a cycle. */
 function errorsWithin(error: unknown, seen = new Set<Record<string, unknown>>()) {
   if (typeof error !== 'object' || error === null) return Array.from(seen);
   const fields = error as Record<string, unknown>;

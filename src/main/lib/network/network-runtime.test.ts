@@ -237,7 +237,7 @@ describe('with other addresses of a host', () => {
     expect(runtime.getDnsFallbackDispatcher(url)).toBeUndefined();
 
     const policy = { ...defaultHttpdnsPolicy, effectiveProfile: 'nuvikwork' as const };
-    runtime.configureHTTPDNS({ accountId: '1', secretKey: 'secret' }, policy);
+    runtime.configureHTTPDNS('1', 'secret', policy);
     expect(runtime.mode).toBe('httpdns');
     await eventually(() => createHTTPDNSClient.mock.results.length).toBe(1);
     const get = async () => (await fetch(url, allowed)).text();

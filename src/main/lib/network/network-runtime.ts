@@ -3,6 +3,7 @@ import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import type { AddressMap } from '#shared/address-map.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
@@ -11,7 +12,7 @@ import { buildNoProxySummary, getNoProxyValueFromEnvironment } from './bypass-li
 import type { AppliedHttpdnsPolicy } from './httpdns/account-policy.ts';
 import { DNSCacheStore } from './httpdns/dns-cache-store.ts';
 import { DNSResolverImpl } from './httpdns/dns-resolver.ts';
-import { type HttpdnsAccount, type HttpdnsSdk, loadHttpdnsSdk } from './httpdns/httpdns-client.ts';
+import { type HttpdnsSdk, loadHttpdnsSdk } from './httpdns/httpdns-client.ts';
 import { describeHttpdnsUse, type FallbackIPs, HttpdnsRouting } from './httpdns/httpdns-routing.ts';
 import { AttemptLog, type AttemptRecord } from './observation/attempt-log.ts';
 import { type NetworkEvent, NetworkEvents } from './observation/network-events.ts';
@@ -29,17 +30,17 @@ export type NetworkMode = 'uninitialized' | 'direct' | 'proxy' | 'httpdns';
 
 interface NetworkRuntimeOptions {
   log: CategoryLogger;
-  /** The platform's global object, whose `fetch` libraries use that take none from us. */
+  /** The global object, whose `fetch` is replaced for libraries that accept no custom one. */
   globals: { fetch: typeof globalThis.fetch };
   getTrustedContext: () => SecureContext;
   readAddressMap: () => AddressMap | undefined;
-  /** The hosts that no proxy is used for. */
+  /** Returns the list of hosts that bypass the proxy. */
   getNoProxy: () => string | undefined;
-  /** Whether the host is one of the product's own; only those are looked up over HTTP-DNS. */
+  /** Returns whether the host is one of the product's own. Only those are resolved through HTTP-DNS. */
   shouldHandleRequest: (url: URL) => boolean;
   isHttpdnsAllowed: () => boolean;
-  loadHttpdnsSdk: () => Promise<HttpdnsSdk>;
-  /** Keeps the addresses that worked last. */
+  loadHttpdnsSdk: (fetch: NetworkFetch) => Promise<HttpdnsSdk>;
+  /** Returns the directory of the disk DNS cache. */
   getCacheDirectory: () => string;
   telemetrySink: (event: NetworkEvent) => void;
 }
@@ -47,8 +48,8 @@ interface NetworkRuntimeOptions {
 const authResolveTimeoutMs = 1000;
 
 /**
- * The one road to the network: every HTTP request of this process takes it. What changes here holds for
- * the requests that begin afterwards.
+ * Routes every HTTP request of this process. A change of proxy or account applies to requests that start
+ * afterwards.
  */
 export class NetworkRuntime {
   readonly #options: NetworkRuntimeOptions;
@@ -59,6 +60,14 @@ export class NetworkRuntime {
   readonly #routing: HttpdnsRouting;
   readonly #attempts: AttemptLog;
   readonly #sender: RequestSender;
+  readonly #listenerFailed = (error: unknown): void =>
+    this.#options.log.warn('[network-runtime] Failed to notify a listener', error);
+  readonly #modeChanged = new Emitter<{ from: NetworkMode; to: NetworkMode; reason: string }>(
+    this.#listenerFailed,
+  );
+  readonly #proxyChanged = new Emitter<{ proxy: boolean; reason: string }>(this.#listenerFailed);
+  readonly onModeChange = this.#modeChanged.on;
+  readonly onProxyChange = this.#proxyChanged.on;
   #mode: NetworkMode = 'uninitialized';
   #endpoint = '';
   #isHttpdnsDisabled = false;
@@ -75,7 +84,7 @@ export class NetworkRuntime {
     this.#attempts = new AttemptLog({ log });
     this.#sender = new RequestSender({ transport: this.#transport, attempts: this.#attempts });
     this.#resolver = new DNSResolverImpl({
-      loadSdk: options.loadHttpdnsSdk,
+      loadSdk: () => options.loadHttpdnsSdk(this.#transport.proxiedFetch),
       onDiagnostic: (found) => this.#events.report(NETWORK_EVENTS.HTTPDNS_DIAGNOSTIC, { ...found }),
       log,
     });
@@ -92,7 +101,7 @@ export class NetworkRuntime {
     return this.#mode;
   }
 
-  /** Once at the start, as soon as the proxy is known. Until then requests go out directly. */
+  /** Initialises the runtime once the proxy is known. Earlier requests go out directly. */
   initialize(options: { endpointOverride?: string; proxy?: string } = {}): void {
     if (this.#mode !== 'uninitialized') {
       this.#log(`Already initialized (mode=${this.#mode}), skipping`);
@@ -107,15 +116,15 @@ export class NetworkRuntime {
   }
 
   /**
-   * Without an address, no proxy is used any more. One that is no good throws and changes nothing: what was
-   * meant for a proxy must not go out directly instead.
+   * Sets or clears the proxy. An invalid URL throws and changes nothing, so that proxied traffic never falls
+   * back to a direct connection.
    */
   setProxy(proxy: string | undefined): void {
     this.#apply(proxy, proxy ? 'setProxy' : 'clearProxy');
   }
 
-  configureHTTPDNS(account: HttpdnsAccount, policy: AppliedHttpdnsPolicy): void {
-    this.#routing.setAccount(account, policy);
+  configureHTTPDNS(accountId: string, secretKey: string, policy: AppliedHttpdnsPolicy): void {
+    this.#routing.setAccount({ accountId, secretKey }, policy);
     this.#routing.reportHttpdnsPolicy(policy);
     this.#settleMode('configureHTTPDNS');
   }
@@ -133,45 +142,54 @@ export class NetworkRuntime {
   disableHTTPDNS(): void {
     this.#isHttpdnsDisabled = true;
     this.#closeDnsFallback();
+    this.#routing.resetCacheMemory();
     this.#settleMode('disableHTTPDNS');
   }
 
-  /** Addresses to try when a domain cannot be reached where the system resolves it to. */
+  /** Sets the addresses to try when a domain is unreachable at the address that the system resolves. */
   configureFallbackIPs(map: FallbackIPs): void {
     this.#routing.setFallbackIPs(map);
     this.#settleMode('configureFallbackIPs');
   }
 
-  /** The service that answers for the models in this region. */
+  /** Records the model endpoint that was elected for this region. */
   updateEndpoint(baseUrl: string): void {
     this.#endpoint = baseUrl;
   }
 
-  /**
-   * Takes the place of the standard `fetch`. `NetworkRequestInit` says what it understands besides: how
-   * long to wait, who listens, what must not happen to the request.
-   */
+  /** Returns a replacement for the standard `fetch` that also accepts the options of `NetworkRequestInit`. */
   getFetch(): NetworkFetch {
     return this.#fetch;
   }
 
   /**
-   * Connections for a host that must be reached even where the system's resolver fails. Undefined where
-   * HTTP-DNS is no help.
+   * Returns a dispatcher that falls back to HTTP-DNS when the system resolver fails, or undefined where HTTP-DNS
+   * does not apply.
    */
   getDnsFallbackDispatcher(
     url: URL,
     options: { allowOutsideManagedDomains?: boolean } = {},
-  ): Connections | undefined {
-    const isServed = options.allowOutsideManagedDomains || this.#options.shouldHandleRequest(url);
-    if (this.#mode !== 'httpdns' || !isServed) return undefined;
+  ): Pick<Connections, 'dispatch'> | undefined {
+    const isManaged = this.#options.shouldHandleRequest(url);
+    if (this.#mode !== 'httpdns' || !(isManaged || options.allowOutsideManagedDomains))
+      return undefined;
     this.#dnsFallback ??= this.#connections.direct({
       lookup: fallbackLookup(observedLookup, async (hostname) => {
         const answer = await this.#routing.resolve(hostname, authResolveTimeoutMs);
         return answer?.addresses ?? [];
       }),
     });
-    return this.#dnsFallback;
+    const pool = this.#dnsFallback;
+    const subject = {
+      domain: isManaged ? url.hostname : undefined,
+      operation: 'auth_connection',
+    } as const;
+    return {
+      dispatch: (request, handler) =>
+        this.#routing.observe(this.#routing.context, subject, () =>
+          pool.dispatch(request, handler),
+        ),
+    };
   }
 
   getNetworkDiagnosticsState(): Record<string, unknown> {
@@ -193,7 +211,7 @@ export class NetworkRuntime {
     return this.#attempts.values(count);
   }
 
-  /** Back to how it began. */
+  /** Restores the initial state. */
   reset(): void {
     const { globals } = this.#options;
     if (this.#originalFetch) globals.fetch = this.#originalFetch;
@@ -201,6 +219,7 @@ export class NetworkRuntime {
     this.#closeDnsFallback();
     this.#transport.clearGlobalProxy();
     this.#routing.reset();
+    this.#resolver.setSuspended(true);
     this.#endpoint = '';
     this.#isHttpdnsDisabled = false;
     this.#mode = 'uninitialized';
@@ -226,7 +245,8 @@ export class NetworkRuntime {
     const send = (): Promise<Response> =>
       this.#sender.send(request, this.#routing.findRoutes(context, url.hostname, { usesHttpdns }));
     try {
-      return await (usesHttpdns ? this.#routing.observe(context, url.hostname, send) : send());
+      const subject = { domain: url.hostname, operation: 'business' } as const;
+      return await (usesHttpdns ? this.#routing.observe(context, subject, send) : send());
     } finally {
       release();
     }
@@ -237,23 +257,27 @@ export class NetworkRuntime {
     else this.#transport.clearGlobalProxy();
     this.#closeDnsFallback();
     this.#changeMode(reason);
-    const isProxySet = this.#transport.proxy !== undefined;
-    this.#events.report(NETWORK_EVENTS.PROXY_CHANGED, { proxy: isProxySet, reason });
+    const change = { proxy: this.#transport.proxy !== undefined, reason };
+    this.#events.report(NETWORK_EVENTS.PROXY_CHANGED, change);
+    this.#proxyChanged.emit(change);
   }
 
   #settleMode(reason: string): void {
     if (this.#mode !== 'uninitialized') this.#changeMode(reason);
   }
 
-  /** The proxy comes first, then HTTP-DNS where there is an account for it. */
+  /** Derives the mode: a proxy takes precedence, then HTTP-DNS if it has an account. */
   #changeMode(reason: string): void {
     const from = this.#mode;
     if (this.#transport.proxy) this.#mode = 'proxy';
     else this.#mode = this.#mayUseHttpdns() && this.#routing.hasAccount ? 'httpdns' : 'direct';
     this.#routing.setProbing(this.#mode !== 'proxy');
+    this.#resolver.setSuspended(this.#mode !== 'httpdns');
     if (from === this.#mode) return;
     this.#log(`Mode ${from} -> ${this.#mode} (${reason})`);
-    this.#events.report(NETWORK_EVENTS.MODE_CHANGED, { from, to: this.#mode, reason });
+    const change = { from, to: this.#mode, reason };
+    this.#events.report(NETWORK_EVENTS.MODE_CHANGED, change);
+    this.#modeChanged.emit(change);
   }
 
   #mayUseHttpdns(): boolean {

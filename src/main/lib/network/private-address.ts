@@ -18,18 +18,18 @@ const privateBlocks = [
 
 let blockList: BlockList | undefined;
 
-/**
- * Whether the host is "localhost" or a private or reserved IPv4 address. Digits and dots that make no
- * address count as one; names do not.
- */
-export function isAddressPrivate(host: string): boolean {
-  const name = host.trim().toLowerCase().replace(/\.$/, '');
-  if (name === 'localhost') return true;
-  if (!/^[\d.]+$/.test(name)) return false;
-  return !isIPv4(name) || getBlockList().check(name);
+/** Returns false only for a public dotted IPv4 address. Anything else counts as private, so guards fail closed. */
+export function isAddressPrivate(address: string): boolean {
+  return !isIPv4(address) || getBlockList().check(address);
 }
 
-/** Whether the host can only be this machine. */
+/** Works like `isAddressPrivate`, but also takes host names, of which only "localhost" is private. */
+export function isHostPrivate(host: string): boolean {
+  const name = host.trim().toLowerCase().replace(/\.$/, '');
+  return name === 'localhost' || (/^[\d.]+$/.test(name) && isAddressPrivate(name));
+}
+
+/** Returns whether the host always refers to this machine. */
 export function isLoopbackHost(host: string): boolean {
   const name = host.toLowerCase().replace(/^\[|\]$|\.$/g, '');
   if (name === 'localhost' || name.endsWith('.localhost') || name === '::1') return true;

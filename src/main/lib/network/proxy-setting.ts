@@ -5,27 +5,27 @@ import type { ProxySetting } from '#shared/proxy-setting.ts';
 import { getNetworkRuntime, type NetworkRuntime } from './network-runtime.ts';
 import { MainProcessProxy } from './transport/main-process-proxy.ts';
 
-interface ProxySettingNeeds {
+interface ProxySettingDeps {
   environment: NodeJS.ProcessEnv;
   runtime: Pick<NetworkRuntime, 'mode' | 'initialize' | 'setProxy'>;
   mainProcessProxy: MainProcessProxy;
   log: CategoryLogger;
 }
 
-/** Nobody can listen there, so requests fail instead of leaving without the proxy that was chosen. */
+/** Nothing can listen on port 0, so requests fail instead of bypassing the chosen proxy. */
 const FAIL_CLOSED_MAIN_PROXY_URL = 'http://127.0.0.1:0';
 
-/** Leads the requests of this process through the proxy that the setting or the system names. */
+/** Routes this process's requests through the proxy from the setting or the environment. */
 export class ProxySettingApplier {
-  readonly #needs: ProxySettingNeeds;
+  readonly #deps: ProxySettingDeps;
 
-  constructor(needs: ProxySettingNeeds) {
-    this.#needs = needs;
+  constructor(deps: ProxySettingDeps) {
+    this.#deps = deps;
   }
 
-  /** At the start and after each change. */
+  /** Applies the setting. Call it at start-up and after each change. */
   async apply(setting: ProxySetting): Promise<void> {
-    const { environment, log, mainProcessProxy, runtime } = this.#needs;
+    const { environment, log, mainProcessProxy, runtime } = this.#deps;
     let proxy: string | undefined;
     try {
       const chosen = chooseProxy(setting, environment);
@@ -47,7 +47,7 @@ function chooseProxy({ mode, url }: ProxySetting, environment: NodeJS.ProcessEnv
   if (mode === 'direct') return undefined;
   for (const name of ['HTTPS_PROXY', 'HTTP_PROXY', 'ALL_PROXY']) {
     const value = environment[name.toLowerCase()] || environment[name];
-    // "host:port" is as common there as an address.
+    // These variables often hold "host:port" without a scheme.
     if (value) return value.includes('://') ? value : `http://${value}`;
   }
   return undefined;

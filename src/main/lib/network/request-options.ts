@@ -1,17 +1,17 @@
 import type { Dispatcher } from 'undici';
 
 /*
- * What a request through the network runtime can carry beside the standard options. The symbols are keys
- * that only code which imports them can set, so options that come from elsewhere never hold them.
+ * These are the extra options of a request through the network runtime. They use symbol keys, so that options
+ * from untrusted input can never set them.
  */
 
-/** Hears how the request gets on. */
+/** Holds the observer of the request's phases. */
 export const NETWORK_RUNTIME_PHASE_OBSERVER = Symbol('phase observer');
-/** Names what the request is for, in the records of the diagnostics. */
+/** Names the request's purpose in diagnostic records. */
 export const NETWORK_DIAGNOSTICS_OPERATION = Symbol('diagnostics operation');
-/** The request must not be sent twice. It does not follow redirects either. */
+/** Forbids sending the request twice, which includes following redirects. */
 export const NETWORK_RUNTIME_NO_REPLAY = Symbol('no replay');
-/** The request may reach addresses of private networks, whatever resolved its host name. */
+/** Allows the request to reach private addresses, whichever resolver supplied them. */
 export const NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK = Symbol('allow private network');
 
 export type PhaseAttributes = Readonly<Record<string, string | number | boolean | undefined>>;
@@ -30,16 +30,16 @@ export interface PhaseObserver {
 }
 
 export interface NetworkRequestInit extends RequestInit {
-  /** How long the headers of the answer may take; five minutes if not given, 0 for ever. */
+  /** The time-out for the response headers. It defaults to five minutes; 0 disables it. */
   dovriRequestTimeoutMs?: number;
   /**
-   * How long the body may pause; five minutes if not given, 0 for ever. There is no limit for the whole
-   * answer: a stream lives as long as something comes.
+   * The idle time-out of the response body. It defaults to five minutes; 0 disables it. A stream has no overall
+   * limit.
    */
   dovriBodyIdleTimeoutMs?: number;
-  /** For servers on this machine: never through a proxy. */
+  /** Bypasses the proxy, for servers on this machine. */
   dovriLoopbackDirect?: boolean;
-  /** Opens the connections if the request goes out directly. */
+  /** Opens the connections when no proxy is in use. */
   dispatcher?: Pick<Dispatcher, 'dispatch'>;
   [NETWORK_RUNTIME_PHASE_OBSERVER]?: PhaseObserver;
   [NETWORK_DIAGNOSTICS_OPERATION]?: string;
@@ -47,7 +47,7 @@ export interface NetworkRequestInit extends RequestInit {
   [NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK]?: boolean;
 }
 
-/** Takes the place of the standard `fetch` wherever one is expected. */
+/** A function that is compatible with the standard `fetch`. */
 export type NetworkFetch = (
   input: string | URL | Request,
   init?: NetworkRequestInit,

@@ -1,6 +1,7 @@
 import { isIPv4 } from 'node:net';
 import type { Route } from './httpdns/address-routes.ts';
 import type { AttemptLog } from './observation/attempt-log.ts';
+import { guardPhaseObserver } from './observation/phase-observers.ts';
 import { wrapResponseBody } from './observation/response-body.ts';
 import { createSystemDnsObservation } from './observation/system-dns.ts';
 import { isAddressPrivate } from './private-address.ts';
@@ -10,7 +11,6 @@ import {
   NETWORK_RUNTIME_PHASE_OBSERVER,
   type NetworkRequestInit,
   type PhaseAttributes,
-  type PhaseObserver,
 } from './request-options.ts';
 import type { ProxyTransport } from './transport/proxy-transport.ts';
 import { mayReplay } from './transport/replay.ts';
@@ -28,10 +28,10 @@ interface RequestSenderOptions {
   attempts: AttemptLog;
 }
 
-/** Tells the server which address the request came to. */
+/** This header tells the server which resolved address the request used. */
 const resolvedIpHeader = 'X-Dovri-HTTPDNS-IP';
 
-/** Sends a request by one route after another until an answer comes. */
+/** Tries a request on one route after another until one responds. */
 export class RequestSender {
   readonly #options: RequestSenderOptions;
 
@@ -55,7 +55,7 @@ export class RequestSender {
         route.onAnswer?.();
         return response;
       } catch (error) {
-        // What the host's own address says counts for more than the failures of its substitutes.
+        // Prefer the error from the host's own address over those of its fallbacks.
         if (!route.address || !failure) failure = error;
         if (!mayReplay(error, input, init)) break;
       }
@@ -65,7 +65,7 @@ export class RequestSender {
 
   async #attempt(request: RoutedRequest, route: Route): Promise<Response> {
     const { input, init, url, mode } = request;
-    const observer = guarded(init[NETWORK_RUNTIME_PHASE_OBSERVER]);
+    const observer = guardPhaseObserver(init[NETWORK_RUNTIME_PHASE_OBSERVER]);
     const attributes = {
       ...request.attributes,
       'devizovev.network.route.mode': mode,
@@ -113,31 +113,13 @@ export class RequestSender {
       const dispatcher = this.#options.transport.getResolvedIpAgent(url.hostname, route.address);
       return { ...init, headers, dispatcher };
     }
-    if (!route.patienceMs || !mayReplay(undefined, input, init)) return init;
+    if (!route.responseTimeoutMs || !mayReplay(undefined, input, init)) return init;
     const given = init.dovriRequestTimeoutMs || Infinity;
-    return { ...init, dovriRequestTimeoutMs: Math.min(given, route.patienceMs) };
+    return { ...init, dovriRequestTimeoutMs: Math.min(given, route.responseTimeoutMs) };
   }
 }
 
 function mayConnect(address: string, init: NetworkRequestInit): boolean {
   if (!isIPv4(address)) return false;
   return init[NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK] === true || !isAddressPrivate(address);
-}
-
-/** An observer that throws is no reason for a request to fail. */
-function guarded(observer: PhaseObserver | undefined): PhaseObserver | undefined {
-  if (!observer) return undefined;
-  const attempt = (tell: () => void): void => {
-    try {
-      tell();
-    } catch {
-      // It has its own ways to say what went wrong.
-    }
-  };
-  return {
-    clientRequestId: observer.clientRequestId,
-    recordPhaseStart: (phase, attributes) =>
-      attempt(() => observer.recordPhaseStart(phase, attributes)),
-    recordPhaseEnd: (phase, end) => attempt(() => observer.recordPhaseEnd(phase, end)),
-  };
 }

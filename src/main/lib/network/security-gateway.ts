@@ -3,12 +3,15 @@ import { redactSecrets } from '#main/lib/logging/log-redaction.ts';
 
 const maxPageBytes = 64 * 1024;
 const maxMessageLength = 500;
-/** What the block page of the company network's gateway always says. */
+/** Both texts appear on the block page of the corporate security gateway. */
 const markers = ['岚盾', '您要访问的域名不在安全策略默认允许的范围内'];
+// Both patterns run in linear time: a match may end at the end of the page, so none is retried from a later start.
+const hiddenElement = /<(script|style|title)\b.*?(?:<\/\1>|$)/gis;
+const tag = /<[^>]*(?:>|$)/g;
 
 /**
- * What the security gateway of a company network says when it, and not the service, answered with 403.
- * Undefined when it was the service after all, or when the page does not arrive in time.
+ * Returns the message of the corporate security gateway if it produced this 403. Returns undefined for any other
+ * response, or when the page does not arrive in time.
  */
 export async function readSecurityGatewayBlockMessage(
   response: Response,
@@ -23,7 +26,7 @@ export async function readSecurityGatewayBlockMessage(
     const page = await withDeadline(timeLeft, () => readStart(reader), options);
     return extractBlockMessage(page);
   } catch {
-    // The caller reports the plain 403 then.
+    // The caller then reports a plain 403.
     return undefined;
   } finally {
     reader.cancel().catch(() => {});
@@ -38,14 +41,14 @@ async function readStart(reader: ReadableStreamDefaultReader<Uint8Array>): Promi
     chunks.push(value);
     size += value.length;
   }
-  // Decoded as a stream, a character cut in half at the end is left out.
+  // Streaming mode drops a character that was cut in half at the end.
   const start = Buffer.concat(chunks).subarray(0, maxPageBytes);
   return new TextDecoder().decode(start, { stream: true });
 }
 
 function extractBlockMessage(page: string): string | undefined {
   if (!markers.every((marker) => page.includes(marker))) return undefined;
-  const text = page.replace(/<(script|style|title)\b.*?<\/\1>/gis, ' ').replace(/<[^>]*>/g, ' ');
+  const text = page.replace(hiddenElement, ' ').replace(tag, ' ');
   const message = redactSecrets(text).replace(/[\s\p{Cc}]+/gu, ' ');
   return message.trim().slice(0, maxMessageLength) || undefined;
 }

@@ -1,21 +1,26 @@
-const verificationSwitch = 'NODE_TLS_REJECT_UNAUTHORIZED';
+const TLS_VERIFY_ENV_KEY = 'NODE_TLS_REJECT_UNAUTHORIZED';
 
-/** Turns the verification of certificates on, whatever the environment said, in any spelling. */
-export function enforceTlsVerification(environment: NodeJS.ProcessEnv): void {
+/** Removes the verification switch in every letter case, then copies the baseline into the environment. */
+function restoreTlsVerification(environment: NodeJS.ProcessEnv, baseline: NodeJS.ProcessEnv): void {
   for (const name of Object.keys(environment)) {
-    if (name.toUpperCase() === verificationSwitch) delete environment[name];
+    if (name.toUpperCase() === TLS_VERIFY_ENV_KEY) delete environment[name];
   }
-  environment[verificationSwitch] = '1';
+  Object.assign(environment, baseline);
 }
 
-/** The environment for a program that we start: a copy in which certificates are verified. */
+/** Turns certificate verification on, whatever the environment said. */
+export function enforceTlsVerification(environment: NodeJS.ProcessEnv): void {
+  restoreTlsVerification(environment, { [TLS_VERIFY_ENV_KEY]: '1' });
+}
+
+/** Returns a copy of the environment for a child process, with certificate verification on. */
 export function resolveTlsRuntimeEnvironment(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const copy = { ...environment };
   enforceTlsVerification(copy);
   return copy;
 }
 
-/** Our own environment as programs may have it; what is special to one of them is laid over it. */
+/** Returns this process's environment in the form that child processes start from. */
 export function getTlsBaselineProcessEnvironment(): NodeJS.ProcessEnv {
   return resolveTlsRuntimeEnvironment(process.env);
 }

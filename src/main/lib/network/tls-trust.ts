@@ -1,63 +1,82 @@
 import { X509Certificate } from 'node:crypto';
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { createSecureContext, rootCertificates, type SecureContext } from 'node:tls';
 import { parseCaCertBlocks } from '#main/lib/config/device-environment/certificates.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { readSystemAuthorities } from './system-authorities.ts';
 import { enforceTlsVerification } from './tls-environment.ts';
 
-/** Where distributions keep what their system trusts. */
-const systemBundles = [
-  '/etc/ssl/certs/ca-certificates.crt',
-  '/etc/pki/tls/certs/ca-bundle.crt',
-  '/etc/ssl/ca-bundle.pem',
-  '/etc/ssl/cert.pem',
-];
-
-/** What this thread trusts beside the authorities that are built into the runtime. */
-let additional: string[] | undefined;
+/** The authorities that this thread trusts in addition to the runtime's built-in ones. */
+let additional: { extra: string[]; system: string[] } | undefined;
 let secureContext: SecureContext | undefined;
 const log = createCategoryLogger('TlsTrust');
 
-/** Turns verification on for this process. The very first step of a start, or of a worker thread. */
+/** Enforces certificate verification. Must run first in the process and in each worker thread. */
 export function applyTlsStrictVerification(environment = process.env): void {
   enforceTlsVerification(environment);
-  // Only a required file may end the start; what is trusted beside it can wait for the first connection.
+  // Only a required file can fail the start, so otherwise loading waits for the first connection.
   const isRequired = environment.NUVIKWORK_TLS_EXTRA_CA_REQUIRED === '1';
   if (isRequired) initializeTlsTrust(environment.NODE_EXTRA_CA_CERTS, isRequired);
 }
 
-/** Reads the authorities of the system and those of the user's file. Throws only if that is required. */
+/** Always returns true: no setting turns certificate verification off. */
+export function isTlsStrictVerificationEnabled(): boolean {
+  return true;
+}
+
+/** Loads the system's authorities and those in the extra file. Throws only if the extra file is required. */
 export function initializeTlsTrust(extraCaPath?: string, extraCaRequired = false): void {
   if (extraCaRequired && !extraCaPath) throw new Error('TLS required extra CA path is missing');
-  const system = readSystemAuthorities();
+  const system = tryReadSystemAuthorities();
   const known = new Set([...rootCertificates, ...system].map(signatureEnd));
   const extra = extraCaPath ? readExtraAuthorities(extraCaPath, extraCaRequired, known) : [];
-  additional = [...extra, ...system];
+  additional = { extra, system };
   secureContext = undefined;
+  // Otherwise the context is built at the first connection, which keeps it out of the start-up time.
+  if (extraCaRequired) secureContext = installTrust(additional, true);
   const counts = `default=${rootCertificates.length} system=${system.length} extra=${extra.length}`;
   log.info(`Trust initialized: ${counts}`);
 }
 
 /**
- * For every TLS connection that we open ourselves. This runtime cannot replace the list that all others
- * go by, so nobody should open one without it.
+ * Returns the context that every TLS connection must use. Node 20 cannot replace its default list of
+ * authorities, so a connection without this context trusts only the built-in ones.
  */
 export function getTrustedContext(): SecureContext {
   if (!additional) initializeTlsTrust(process.env.NODE_EXTRA_CA_CERTS);
-  secureContext ??= createTrustedContext(additional ?? []);
+  secureContext ??= installTrust(additional!, false);
   return secureContext;
+}
+
+/** Builds the largest trust set that the runtime accepts: with the system's authorities, or without them. */
+function installTrust(
+  { extra, system }: NonNullable<typeof additional>,
+  isRequired: boolean,
+): SecureContext {
+  try {
+    return createTrustedContext([...extra, ...system]);
+  } catch {
+    log.warn('System CA installation failed; retaining strict verification');
+  }
+  try {
+    return createTrustedContext(extra);
+  } catch (cause) {
+    if (isRequired) throw new Error('TLS extra CA installation failed', { cause });
+    log.warn('Optional extra CA installation failed; retaining strict default verification');
+    return createSecureContext();
+  }
 }
 
 function createTrustedContext(authorities: readonly string[]): SecureContext {
   const missing = new Map(authorities.map((authority) => [signatureEnd(authority), authority]));
   for (const authority of rootCertificates) missing.delete(signatureEnd(authority));
   const context = createSecureContext();
-  // The option `ca` would take the place of the built-in list, and to pass that along takes 40 ms.
+  // The `ca` option would replace the built-in list, and passing that list again takes 40 ms.
   if (missing.size > 0) context.context.addCACert(Array.from(missing.values()).join('\n'));
   return context;
 }
 
-/** Tells certificates apart, however their lines are broken, without reading all of them. */
+/** Returns a key that identifies a certificate regardless of its line breaks, without parsing it. */
 function signatureEnd(certificate: string): string {
   return certificate.slice(-160).replace(/\s/g, '').slice(-120);
 }
@@ -69,7 +88,7 @@ function readExtraAuthorities(
 ): string[] {
   try {
     const blocks = parseCaCertBlocks(readFileSync(file, 'utf8'));
-    // Often the file is the system's own bundle, and to parse that would hold up the start.
+    // The file is often the system's own bundle, and parsing that would delay start-up.
     const unknown = blocks.filter((block) => !known.has(signatureEnd(block)));
     unknown.forEach((block) => new X509Certificate(block));
     return blocks;
@@ -80,11 +99,9 @@ function readExtraAuthorities(
   }
 }
 
-function readSystemAuthorities(): string[] {
+function tryReadSystemAuthorities(): string[] {
   try {
-    const bundle = systemBundles.find((file) => existsSync(file));
-    if (!bundle) throw new Error('No certificate bundle');
-    return parseCaCertBlocks(readFileSync(bundle, 'utf8'));
+    return readSystemAuthorities();
   } catch {
     log.warn('System CA read failed; retaining default and extra CA');
     return [];

@@ -9,7 +9,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 
 const uuid = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
-/** The id under which services know this installation, kept in a file of its own. */
+/** Reads or creates the id by which services identify this installation. */
 export class MachineId {
   readonly #file: string;
   readonly #log: CategoryLogger;
@@ -20,13 +20,13 @@ export class MachineId {
     this.#log = log;
   }
 
-  /** Never fails: where the file cannot be used, the id is good for this launch only. */
+  /** Returns the id. If the file is unusable, the id is valid for this launch only. */
   get(): string {
     this.#id ??= this.#readOrCreate();
     return this.#id;
   }
 
-  /** The id only if the next launch will have it too. */
+  /** Returns the id if it is stored and will survive a restart, else null. */
   getPersisted(): string | null {
     const id = this.get();
     try {
@@ -45,7 +45,7 @@ export class MachineId {
       if (stored) this.#log.info('Legacy machine ID detected, migrating to UUID format');
       this.#write(id);
     } catch (error) {
-      // A file that is there but cannot be read stays: with a new id this would be another machine for good.
+      // Keep an unreadable file, because replacing it would turn this into a different device for good.
       this.#log.warn('Machine ID not available, using a temporary one', error);
     }
     return id;

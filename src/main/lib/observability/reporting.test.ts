@@ -2,7 +2,7 @@ import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
-import { analyticsCode } from '#shared/tracking-events/analytics-codes.ts';
+import { MAIN_TALLYO_CODE_BY_EVENT } from '#shared/tracking-events/analytics-codes.ts';
 import { CRON_FACT_PARAM_KEYS_BY_EVENT } from '#shared/tracking-events/cron.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { MachineId } from './machine-id.ts';
@@ -119,10 +119,11 @@ it('goes over to the transport that the profile names', () => {
 });
 
 it('knows which events have an analytics code', () => {
-  expect(analyticsCode('module_resource_used')).toBe(
+  expect(MAIN_TALLYO_CODE_BY_EVENT.module_resource_used).toBe(
     '/nuvikwork.nuvikwork_resource_usage.used_clk',
   );
-  for (const unknown of ['kpw_enable', 'toString']) expect(analyticsCode(unknown)).toBeUndefined();
+  for (const unknown of ['kpw_enable', 'toString'])
+    expect(MAIN_TALLYO_CODE_BY_EVENT[unknown]).toBeUndefined();
   const parameters = Object.values(CRON_FACT_PARAM_KEYS_BY_EVENT).flat();
   expect(new Set(parameters).size).toBe(40);
 });

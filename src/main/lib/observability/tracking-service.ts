@@ -10,9 +10,15 @@ import {
   type TrackingTransport,
 } from './tracking-transport.ts';
 
+export interface ModuleEvent {
+  module: string;
+  event_type: string;
+  properties?: Readonly<Record<string, unknown>>;
+}
+
 const log = createCategoryLogger('Tracking');
 
-/** Through which everything in this process reports how it is used. */
+/** Records the usage events of the main process. */
 export class TrackingService {
   readonly #transport: () => TrackingTransport;
   readonly #defaultSessionId = randomUUID();
@@ -21,13 +27,22 @@ export class TrackingService {
     this.#transport = transport;
   }
 
-  /** One for each launch; events that name no session of their own carry it. */
+  /** Returns this launch's session id, which events get when they name none. */
   getDefaultSessionId(): string {
     return this.#defaultSessionId;
   }
 
   track(event: TrackingEvent, sessionId?: string): void {
     this.#transport().track(this.#stamp(event, sessionId));
+  }
+
+  /** Flattens a module's event and tracks it, unless `canDeliver` returns false. */
+  trackEvent(
+    { module, event_type, properties }: ModuleEvent,
+    { canDeliver }: { canDeliver?: DeliveryGuard } = {},
+  ): void {
+    if (canDeliver?.() === false) return;
+    this.track({ ...properties, module, event_type });
   }
 
   async trackImmediate(
@@ -59,7 +74,7 @@ export class TrackingService {
 
 export const trackingService = new TrackingService({ transport: getActiveTrackingTransport });
 
-/** Goes over to another transport when the profile names one. */
+/** Starts the configured transport and switches to another when the profile changes. */
 export function startTracking(): AsyncDispose {
   initTrackingTransport();
   const stop = AppProfile.onRuntimeChange(() => initTrackingTransport());

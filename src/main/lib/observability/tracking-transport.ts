@@ -3,36 +3,38 @@ import { AppProfile } from '#shared/profile/app-profile.ts';
 import { createExtensionPoint, type ExtensionPoint } from '#shared/profile/extension-point.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 
-/** Flat, with keys in lower snake case. The event types stand in `#shared/tracking-events/`. */
+/** A flat record with keys in lower snake case. The event types are in `#shared/tracking-events/`. */
 export interface TrackingEvent {
   event_type: string;
   session_id?: string;
   [property: string]: unknown;
 }
 
-/** Throws or answers false once the event no longer belongs to whoever is signed in. */
+/** Returns false or throws once the event no longer belongs to the signed-in user. */
 export type DeliveryGuard = () => boolean;
 
-/** Takes events to a service that counts them. */
+/** Delivers events to an analytics service. */
 export interface TrackingTransport {
   readonly id: string;
   init(): void;
-  /** Reads addresses and settings again. */
+  /** Reloads endpoints and settings. */
   reconfigure?(): void;
-  /** Forgets all it holds before it is started anew. */
+  /** Drops all state before a forced restart. */
   reset?(): void;
   track(event: TrackingEvent): void;
-  /** Whether the event was handed over. The guard is asked again right before that. */
+  /** Delivers at once and returns whether it did. The guard is checked again just before sending. */
   trackImmediate(event: TrackingEvent, deliveryGuard?: DeliveryGuard): Promise<boolean>;
-  /** Hands the event to the analytics of the pages, where there are any. */
+  /** Passes the event to the pages' analytics, if there are any. */
   trackWebMirror?(event: TrackingEvent): Promise<boolean>;
-  /** Names whose events go where. Who delivers after a wait compares it with before. */
+  /** Identifies the account and endpoint. Callers compare it before and after a wait. */
   scopeKey?(): string;
+  /** Returns the settings that the crash reporter uses while this transport is active. */
+  nativeCrashTrackingConfig?(): Readonly<Record<string, unknown>> | undefined;
   flush(): Promise<void>;
   shutdown(): Promise<void>;
 }
 
-/** Which transport is in use: the one that the profile names. */
+/** Selects the active transport from the profile. */
 export class TrackingTransports {
   readonly #choice: Pick<ExtensionPoint<TrackingTransport>, 'resolve' | 'defaultId'>;
   readonly #changed = new Emitter<string>();
@@ -42,14 +44,14 @@ export class TrackingTransports {
     this.#choice = choice;
   }
 
-  /** Hears the id of each transport that takes over. */
+  /** Fires with the id of each newly active transport. */
   readonly onChange = this.#changed.on;
 
   get active(): TrackingTransport {
     return this.#active ?? this.init();
   }
 
-  /** Also called when the profile changes. Unless forced, only the default transport is replaced. */
+  /** Activates the configured transport. Unless forced, it replaces only the default one. */
   init(force = false): TrackingTransport {
     const next = this.#choice.resolve();
     if (force && this.#active?.reset) {
@@ -62,7 +64,9 @@ export class TrackingTransports {
       return current;
     }
     if (current && !force && current.id !== this.#choice.defaultId) return current;
-    current?.shutdown().catch((error: unknown) => log.debug('Transport not shut down', error));
+    current
+      ?.shutdown()
+      .catch((error: unknown) => log.debug('Failed to shut down a transport', error));
     this.#active = next;
     next.init();
     this.#changed.emit(next.id);
@@ -72,7 +76,7 @@ export class TrackingTransports {
 
 const log = createCategoryLogger('Tracking');
 
-/** Shows in the debug log what would be reported. */
+/** This transport writes events to the debug log and sends nothing. */
 const logTransport: TrackingTransport = {
   id: 'log',
   init() {},

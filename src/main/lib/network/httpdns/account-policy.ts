@@ -1,13 +1,14 @@
 import * as z from 'zod';
 import { getDeviceEnvironment } from '#main/lib/config/device-environment/device-environment.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import { parseJson } from '#shared/json.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { HttpdnsAccount } from './httpdns-client.ts';
 
 export type CredentialProfile = 'legacy' | 'nuvikwork';
 
-/** Whose account at the HTTP-DNS service is to be used, and who said so. */
+/** Says which HTTP-DNS account to use and where that decision came from. */
 export interface HttpdnsAccountPolicy {
   readonly requestedProfile: CredentialProfile;
   readonly source: 'profile' | 'mirt' | 'default';
@@ -17,14 +18,14 @@ export interface HttpdnsAccountPolicy {
   readonly receivedAtMs?: number;
 }
 
-/** The policy and what came of it. */
+/** A policy together with the result of applying it. */
 export interface AppliedHttpdnsPolicy extends HttpdnsAccountPolicy {
-  /** Undefined when there is no account to work with. */
+  /** Undefined when no credentials are available. */
   readonly effectiveProfile?: CredentialProfile;
   readonly errorCode?: string;
 }
 
-/** What the remote configuration says. It holds for the identity it was fetched for. */
+/** The remote configuration's decision, which is valid only for the identity that it was fetched for. */
 export interface RemoteHttpdnsDecision {
   value: RemoteValue | undefined;
   decisionReason: string;
@@ -41,12 +42,18 @@ interface RemoteValue {
 interface AccountPolicyOptions {
   getProfileChoice: () => CredentialProfile | undefined;
   onProfileChange: (listener: () => void) => Dispose;
-  /** "accountId:secretKey", from the configuration of the deployment. */
+  /** Returns the deployment's account as "accountId:secretKey". */
   readCredentials: () => string | undefined;
+  /** Returns the "legacy" account in the same form. */
+  readLegacyCredentials: () => string | undefined;
+}
+
+interface ResolvedCredentials extends Pick<AppliedHttpdnsPolicy, 'effectiveProfile' | 'errorCode'> {
+  credentials?: HttpdnsAccount;
 }
 
 interface PolicyTarget {
-  configureHTTPDNS: (account: HttpdnsAccount, policy: AppliedHttpdnsPolicy) => void;
+  configureHTTPDNS: (accountId: string, secretKey: string, policy: AppliedHttpdnsPolicy) => void;
   clearHTTPDNSCredentials: (policy: AppliedHttpdnsPolicy) => void;
 }
 
@@ -63,7 +70,7 @@ const credentialForm = /^(\d{1,20}):([A-Za-z0-9]{16,128})$/;
 export class HttpdnsAccountPolicyKeeper {
   readonly #options: AccountPolicyOptions;
   #remote: RemoteHttpdnsDecision | undefined;
-  #reapply = (): void => {};
+  readonly #remoteChanged = new Emitter<void>();
 
   constructor(options: AccountPolicyOptions) {
     this.#options = options;
@@ -71,7 +78,19 @@ export class HttpdnsAccountPolicyKeeper {
 
   setRemoteDecision(remote: RemoteHttpdnsDecision | undefined): void {
     this.#remote = remote;
-    this.#reapply();
+    this.#remoteChanged.emit();
+  }
+
+  /** Calls `listener` whenever the profile or the remote decision changes the policy. */
+  onHttpdnsAccountPolicyChange(listener: () => void): Dispose {
+    let last = JSON.stringify(this.getHttpdnsAccountPolicy());
+    const compare = (): void => {
+      const previous = last;
+      last = JSON.stringify(this.getHttpdnsAccountPolicy());
+      if (last !== previous) listener();
+    };
+    const stops = [this.#options.onProfileChange(compare), this.#remoteChanged.on(compare)];
+    return () => stops.forEach((stop) => stop());
   }
 
   getHttpdnsAccountPolicy(): HttpdnsAccountPolicy {
@@ -104,32 +123,38 @@ export class HttpdnsAccountPolicyKeeper {
     };
   }
 
-  /** Keeps the runtime on the account of the policy, now and after each change. */
+  /** Installs the policy's account in the runtime, now and after each change. */
   applyHTTPDNSAccountPolicy(runtime: PolicyTarget): Dispose {
-    this.#reapply = () => {
+    const apply = (): void => {
       const policy = this.getHttpdnsAccountPolicy();
-      const account = this.#findAccount(policy.requestedProfile);
-      if (account) {
-        runtime.configureHTTPDNS(account, { ...policy, effectiveProfile: 'nuvikwork' });
-        return;
-      }
-      const errorCode = 'credentials_unavailable';
-      runtime.clearHTTPDNSCredentials({ ...policy, errorCode });
+      const { credentials, ...outcome } = this.resolveHttpdnsCredentials(policy.requestedProfile);
+      const applied = { ...policy, ...outcome };
+      if (credentials)
+        runtime.configureHTTPDNS(credentials.accountId, credentials.secretKey, applied);
+      else runtime.clearHTTPDNSCredentials(applied);
     };
-    this.#reapply();
-    return this.#options.onProfileChange(() => this.#reapply());
+    apply();
+    return this.onHttpdnsAccountPolicyChange(apply);
   }
 
-  /** Only the product's own account is known; the "legacy" one belongs to a component that is not here. */
-  #findAccount(profile: CredentialProfile): HttpdnsAccount | undefined {
-    if (profile !== 'nuvikwork') return undefined;
-    const [, accountId, secretKey] =
-      credentialForm.exec(this.#options.readCredentials() ?? '') ?? [];
-    return accountId && secretKey ? { accountId, secretKey } : undefined;
+  /** Returns the account of a profile. The product's own falls back to the "legacy" one. */
+  resolveHttpdnsCredentials(profile: CredentialProfile): ResolvedCredentials {
+    const { readCredentials, readLegacyCredentials } = this.#options;
+    const own = profile === 'nuvikwork' ? parseAccount(readCredentials()) : undefined;
+    if (own) return { credentials: own, effectiveProfile: 'nuvikwork' };
+    const credentials = parseAccount(readLegacyCredentials());
+    if (!credentials) return { errorCode: 'credentials_unavailable' };
+    const errorCode = profile === 'nuvikwork' ? 'nuvikwork_credentials_unavailable' : undefined;
+    return { credentials, effectiveProfile: 'legacy', errorCode };
   }
 }
 
-/** The remote value, given as a record or as its JSON text; undefined when it is no good. */
+function parseAccount(text = ''): HttpdnsAccount | undefined {
+  const [, accountId, secretKey] = credentialForm.exec(text) ?? [];
+  return accountId && secretKey ? { accountId, secretKey } : undefined;
+}
+
+/** Parses the remote value from an object or from JSON text. Returns undefined if it is invalid. */
 export function parseRemoteValue(value: unknown): RemoteValue | undefined {
   const schema = z.object({
     credentialProfile: z.enum(['legacy', 'nuvikwork']),
@@ -145,6 +170,7 @@ export function getHttpdnsAccountPolicyKeeper(): HttpdnsAccountPolicyKeeper {
     getProfileChoice: () => AppProfile.effective?.network?.policy?.httpdnsCredentialProfile,
     onProfileChange: AppProfile.onRuntimeChange,
     readCredentials: () => getDeviceEnvironment().read().NUVIKWORK_HTTPDNS_CREDENTIALS,
+    readLegacyCredentials: () => getDeviceEnvironment().read().NUVIKWORK_HTTPDNS_LEGACY_CREDENTIALS,
   });
   return keeper;
 }

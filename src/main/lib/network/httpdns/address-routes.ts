@@ -3,17 +3,17 @@ import type { DNSCacheStore } from './dns-cache-store.ts';
 import type { AddressSource } from './ip-health.ts';
 import type { HttpdnsOutcome, ResolutionContext } from './resolution-context.ts';
 
-/** One way in which a request can go out. */
+/** One route by which a request can be sent. */
 export interface Route {
-  /** As the records name it. */
+  /** The route's label in attempt records. */
   source: string;
-  /** Connects there instead of asking the system for the host. */
+  /** The address to connect to instead of resolving the host. */
   address?: string;
   ipIndex?: number;
   ipTotal?: number;
-  /** How long to wait for an answer while there are other routes. */
-  patienceMs?: number;
-  /** Told when an answer came this way. */
+  /** The time to wait for a response while other routes remain. */
+  responseTimeoutMs?: number;
+  /** Called when this route produced a response. */
   onAnswer?: () => void;
 }
 
@@ -25,13 +25,11 @@ interface HttpdnsRouteOptions {
 }
 
 const maxAddresses = 3;
-const patienceMs = 15_000;
+const responseTimeoutMs = 15_000;
 
-/*
- * These give one route after another. Whoever asks for the next one says that the last one has failed.
- */
+/* These generators yield one route at a time. Asking for the next route marks the previous one as failed. */
 
-/** To the addresses that HTTP-DNS or, without it, the last answer names; then as without HTTP-DNS. */
+/** Yields the addresses from HTTP-DNS or else from the disk cache, then the routes that need no HTTP-DNS. */
 export async function* httpdnsRoutes(
   context: ResolutionContext,
   host: string,
@@ -60,14 +58,14 @@ export async function* httpdnsRoutes(
   yield* originalThenFallback(context, host, 'disk_cache_then_original_fallback');
 }
 
-/** To what the system resolves, and then to the addresses that are known to serve the host. */
+/** Yields the system's resolution of the host, then its configured fallback addresses. */
 export function* originalThenFallback(
   context: ResolutionContext,
   host: string,
   source: string,
 ): Generator<Route> {
   const hasFallback = context.health.selectIPs(host, 'fallback-ip', 1).length > 0;
-  yield { source, patienceMs: hasFallback ? patienceMs : undefined };
+  yield { source, responseTimeoutMs: hasFallback ? responseTimeoutMs : undefined };
   yield* addressRoutes(context, host, 'fallback-ip');
 }
 

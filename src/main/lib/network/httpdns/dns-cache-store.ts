@@ -9,11 +9,11 @@ const createSchema = () =>
   z.record(z.string(), z.object({ addresses: z.array(z.ipv4()), expiresAt: z.number() }));
 type Entries = z.infer<ReturnType<typeof createSchema>>;
 
-/** Addresses are the last resort when the service is away, so they outlive what it says of them. */
+/** Cached addresses are the last resort during an outage, so they outlive their time to live. */
 const leastLifetimeMs = 7 * 24 * 60 * 60 * 1000;
 const maxEntries = 200;
 
-/** The addresses that worked last: for the next start, and for times without the HTTP-DNS service. */
+/** Persists the addresses that last worked, for the next start and for outages of the HTTP-DNS service. */
 export class DNSCacheStore {
   readonly #directory: () => string;
   #entries: Promise<Entries> | undefined;
@@ -47,7 +47,7 @@ export class DNSCacheStore {
     await writeFileAtomic(this.#file(), JSON.stringify(entries));
   }
 
-  /** The next question reads the file again. */
+  /** Drops the in-memory copy, so that the next lookup reads the file again. */
   resetMemory(): void {
     this.#entries = undefined;
   }
@@ -65,7 +65,7 @@ export class DNSCacheStore {
   }
 }
 
-/** The account is a secret, so the file does not name it. */
+/** Returns a hashed key, because the account id is a secret. */
 function keyOf(accountId: string, host: string): string {
   return sha256Hex(`${accountId}/${host}`);
 }

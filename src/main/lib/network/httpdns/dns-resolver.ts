@@ -1,4 +1,5 @@
 import { withDeadline } from '#shared/async/deadline.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { HttpdnsAccount, HttpdnsAnswer, HttpdnsClient, HttpdnsSdk } from './httpdns-client.ts';
 import { RecoveryMonitor } from './recovery-monitor.ts';
@@ -7,10 +8,11 @@ import { type SdkDiagnostic, SdkDiagnostics } from './sdk-diagnostics.ts';
 export type ResolverHealth = 'healthy' | 'degraded' | 'unavailable';
 
 interface DnsResolverOptions {
-  /** Throws where the build has no client for the service. */
+  /** Loads the service's client. A failure is retried with back-off. */
   loadSdk: () => Promise<HttpdnsSdk>;
   log: CategoryLogger;
   onDiagnostic: (diagnostic: SdkDiagnostic) => void;
+  onHealthTransition?: (from: ResolverHealth, to: ResolverHealth, reason: string) => void;
 }
 
 const SDK_RESOLVE_TIMEOUT_MS = 2000;
@@ -19,14 +21,18 @@ const firstImportBackoffMs = 5000;
 const maxPreResolveHosts = 100;
 
 /**
- * Resolves host names over the HTTP-DNS service. Whatever is wrong with the service or its client, callers
- * get no answer and go another way; `health` says why.
+ * Resolves host names through the HTTP-DNS service. It never throws: on any failure callers get no result and
+ * use another route, and `health` says why.
  */
 export class DNSResolverImpl {
   readonly #options: DnsResolverOptions;
   readonly #diagnostics: SdkDiagnostics;
   readonly #recovery: RecoveryMonitor;
   readonly #waitingHosts = new Set<string>();
+  readonly #healthChanged = new Emitter<boolean>((error) =>
+    this.#options.log.warn('[dns-resolver] onHealthChange callback threw:', error),
+  );
+  #isSuspended = false;
   #account: HttpdnsAccount | undefined;
   #client: HttpdnsClient | undefined;
   #sdk: HttpdnsSdk | undefined;
@@ -49,11 +55,19 @@ export class DNSResolverImpl {
     return this.#health;
   }
 
+  /** Fires on every change of health, with whether the resolver is now healthy. */
+  readonly onHealthChange = this.#healthChanged.on;
+
+  /** While suspended, the resolver sends no queries: a proxy resolves names, or HTTP-DNS is disabled. */
+  setSuspended(isSuspended: boolean): void {
+    this.#isSuspended = isSuspended;
+  }
+
   isConfigured(): boolean {
     return this.#account !== undefined;
   }
 
-  /** Works for this account from now on. Never throws. */
+  /** Switches to the given account. Never throws. */
   async configure(account: HttpdnsAccount): Promise<void> {
     const isSame =
       this.#account?.accountId === account.accountId &&
@@ -67,9 +81,9 @@ export class DNSResolverImpl {
     this.#options.log.info('[dns-resolver] Configured');
   }
 
-  /** Has the service look names up before they are needed. */
+  /** Resolves hosts ahead of their first use. */
   preResolve(hosts: readonly string[]): void {
-    if (hosts.length === 0) return;
+    if (hosts.length === 0 || this.#isSuspended) return;
     const { log } = this.#options;
     if (this.#client) {
       const first = hosts.slice(0, maxPreResolveHosts);
@@ -84,9 +98,10 @@ export class DNSResolverImpl {
   }
 
   async resolve(host: string): Promise<HttpdnsAnswer | undefined> {
+    if (this.#isSuspended) return undefined;
     const client = this.#client;
     if (!client) {
-      // A client that could not be loaded before may be there for the next request.
+      // Retry loading the client, so that it may be ready for the next request.
       if (this.#account && !this.#sdk) void this.#openClient();
       return undefined;
     }
@@ -174,7 +189,7 @@ export class DNSResolverImpl {
     }
   }
 
-  /** Whether the client says that it is well; if not, it is watched until it is again. */
+  /** Returns whether the client is healthy. If it is not, starts the recovery monitor. */
   #checkHealth(reason: string, mode: 'startup' | 'standard'): boolean {
     let isHealthy = false;
     try {
@@ -193,5 +208,11 @@ export class DNSResolverImpl {
     if (from === to) return;
     this.#health = to;
     this.#options.log.info(`[dns-resolver] Health: ${from} -> ${to} (${reason})`);
+    try {
+      this.#options.onHealthTransition?.(from, to, reason);
+    } catch (error) {
+      this.#options.log.warn('[dns-resolver] onHealthTransition callback threw:', error);
+    }
+    this.#healthChanged.emit(to === 'healthy');
   }
 }

@@ -1,13 +1,14 @@
-import { CodedError } from '#shared/errors.ts';
+import { serviceOrigins } from '#shared/profile/origins.ts';
+import type { NetworkFetch } from '../request-options.ts';
 
-/** The account at the HTTP-DNS service. Never logged, and handed to nobody but its client. */
+/** The credentials of the HTTP-DNS service. They are never logged and go only to its client. */
 export interface HttpdnsAccount {
   accountId: string;
   secretKey: string;
 }
 
 export interface HttpdnsAnswer {
-  /** IPv4, the best first. */
+  /** IPv4 addresses in order of preference. */
   addresses: string[];
   ttlSeconds?: number;
   queryId?: string;
@@ -16,7 +17,7 @@ export interface HttpdnsAnswer {
 export interface HttpdnsClientOptions {
   timeout: number;
   enableCache: boolean;
-  /** Answers that are past their time are better than none. */
+  /** Allows an expired result when the service cannot be reached. */
   enableExpiredIP: boolean;
   enableHTTPS: boolean;
   logger: Record<'debug' | 'info' | 'warn' | 'error', (line: string) => void>;
@@ -32,7 +33,7 @@ export interface HttpdnsClient {
   ) => Promise<HttpdnsAnswer | undefined>;
 }
 
-/** The module of the service's client, which a build may bring along. */
+/** The module that provides the service's client. */
 export interface HttpdnsSdk {
   createHTTPDNSClient: (
     accountId: string,
@@ -41,7 +42,16 @@ export interface HttpdnsSdk {
   ) => HttpdnsClient;
 }
 
-/** The service's client is no free software; a build that has it loads its module here. */
-export async function loadHttpdnsSdk(): Promise<HttpdnsSdk> {
-  throw new CodedError('HTTPDNS_SDK_MISSING');
+/** Loads the client. `fetch` must not resolve through HTTP-DNS itself. */
+export async function loadHttpdnsSdk(fetch: NetworkFetch): Promise<HttpdnsSdk> {
+  const { HttpdnsServiceClient } = await import('./service-client.ts');
+  return {
+    createHTTPDNSClient: (accountId, secretKey, options) =>
+      new HttpdnsServiceClient({
+        origin: serviceOrigins.config,
+        fetch,
+        account: { accountId, secretKey },
+        options,
+      }),
+  };
 }

@@ -14,18 +14,18 @@ import { ResolutionContext } from './resolution-context.ts';
 interface HttpdnsRoutingOptions {
   resolver: Pick<DNSResolverImpl, 'configure' | 'isConfigured' | 'preResolve' | 'resolve'>;
   cache: DNSCacheStore;
-  /** Whether the server at the address answers for the host. */
+  /** Returns whether the server at `address` responds for `host`. */
   probe: (host: string, address: string) => Promise<boolean>;
   report: (type: string, fields: Record<string, unknown>) => void;
   log: CategoryLogger;
 }
 
-/** Domain name to IPv4 addresses that serve it. */
+/** Maps a domain name to the IPv4 addresses that serve it. */
 export type FallbackIPs = Readonly<Record<string, readonly string[]>>;
 
 const resolveTimeoutMs = 2500;
 
-/** Finds the ways to a host beside what the system resolves. */
+/** Finds routes to a host other than the system's resolution. */
 export class HttpdnsRouting {
   readonly #options: HttpdnsRoutingOptions;
   #context: ResolutionContext;
@@ -37,7 +37,7 @@ export class HttpdnsRouting {
     this.#context = this.#createContext(undefined, defaultHttpdnsPolicy);
   }
 
-  /** The present one; whoever works with it calls its `use` first. */
+  /** Returns the current context. Callers hold it with `use` while they need it. */
   get context(): ResolutionContext {
     return this.#context;
   }
@@ -63,7 +63,7 @@ export class HttpdnsRouting {
     log.info(`[network-runtime] Fallback IPs configured: domains=${domains.length}`);
   }
 
-  /** Addresses that failed are probed only while somebody could use them. */
+  /** Probes failed addresses only while requests could use them. */
   setProbing(isOn: boolean): void {
     if (isOn && Object.keys(this.#fallbackIPs).length > 0) this.#context.health.startProbes();
     else this.#context.health.stopProbes();
@@ -79,32 +79,41 @@ export class HttpdnsRouting {
       resolve: (name) => this.resolve(name, resolveTimeoutMs),
       cache: this.#options.cache,
       report: (outcome) => {
-        if (!context.isNews(outcome)) return;
+        if (!context.recordOutcome(outcome)) return;
         this.#options.report(NETWORK_EVENTS.HTTPDNS_RESOLVED, { ...context.metadata, ...outcome });
       },
-      onCacheError: (error) => this.#options.log.warn('The DNS cache could not be written', error),
+      onCacheError: (error) => this.#options.log.warn('Failed to write the DNS cache', error),
     });
   }
 
-  /** Reports the connections to a managed host that the work opens. */
-  observe<Result>(context: ResolutionContext, domain: string, work: () => Result): Result {
+  /** Runs `work` and reports the connections that it opens. Only a managed `domain` is named in the events. */
+  observe<Result>(
+    context: ResolutionContext,
+    { domain, operation }: { domain?: string; operation: 'business' | 'auth_connection' },
+    work: () => Result,
+  ): Result {
     const emit = (connection: Readonly<Record<string, unknown>>): void =>
       this.#options.report(NETWORK_EVENTS.HTTPDNS_CONNECTION_FINISHED, {
         ...context.metadata,
         ...connection,
-        operation: 'business',
+        operation,
         network_mode: 'httpdns',
         domain,
-        domain_scope: 'managed',
+        domain_scope: domain ? 'managed' : 'unmanaged',
       });
     return runInConnectionObservation({ source: 'system-dns', emit }, work);
+  }
+
+  /** Empties the memory layer of the disk cache. */
+  resetCacheMemory(): void {
+    this.#options.cache.resetMemory();
   }
 
   hasFallback(host: string): boolean {
     return (this.#fallbackIPs[host]?.length ?? 0) > 0;
   }
 
-  /** Undefined when the service does not answer in time. */
+  /** Resolves a host. Returns undefined when the service does not respond in time. */
   async resolve(host: string, timeoutMs: number): Promise<HttpdnsAnswer | undefined> {
     if (!this.hasAccount) return undefined;
     const what = 'HTTPDNS resolve';
@@ -144,7 +153,7 @@ export class HttpdnsRouting {
   reset(): void {
     this.#context.retire();
     this.#fallbackIPs = {};
-    this.#options.cache.resetMemory();
+    this.resetCacheMemory();
     this.#context = this.#createContext(undefined, defaultHttpdnsPolicy);
   }
 
@@ -166,7 +175,7 @@ interface HttpdnsUse {
   isEnabled: boolean;
 }
 
-/** What observers of a request hear about HTTP-DNS. */
+/** Returns the attributes that tell a request's observers whether HTTP-DNS was used. */
 export function describeHttpdnsUse(use: HttpdnsUse): PhaseAttributes {
   const reason = whyWithoutHttpdns(use);
   return {

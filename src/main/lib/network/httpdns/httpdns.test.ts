@@ -127,10 +127,12 @@ describe('the account', () => {
       getProfileChoice: () => row.chosen,
       onProfileChange: () => () => {},
       readCredentials: () => row.credentials,
+      readLegacyCredentials: () => undefined,
     });
     let applied: Record<string, unknown> = {};
     keeper.applyHTTPDNSAccountPolicy({
-      configureHTTPDNS: ({ accountId }, policy) => (applied = { account: accountId, ...policy }),
+      configureHTTPDNS: (accountId, _secretKey, policy) =>
+        (applied = { account: accountId, ...policy }),
       clearHTTPDNSCredentials: (policy) => (applied = { ...policy }),
     });
     if (row.isCurrent !== undefined) {

@@ -2,19 +2,21 @@ export type AddressSource = 'httpdns' | 'disk-cache' | 'fallback-ip';
 
 interface KnownAddress {
   sources: Set<AddressSource>;
-  /** Left alone until then, because it did not answer. */
+  /** The address failed and is skipped until this time. */
   coolingUntil: number;
 }
 
 interface IpHealthOptions {
-  /** Whether the server at the address answers for the host. */
+  /** Returns whether the server at `address` responds for `host`. */
   probe: (host: string, address: string) => Promise<boolean>;
 }
 
 const coolDownMs = 60_000;
 const probeIntervalMs = 30_000;
 
-/** Knows which addresses of a host answer. One that fails is not used until a probe or time heals it. */
+/**
+ * Tracks the health of a host's addresses. A failed one is skipped until a probe succeeds or its cool-down ends.
+ */
 export class IpHealthManager {
   readonly #options: IpHealthOptions;
   readonly #hosts = new Map<string, Map<string, KnownAddress>>();
@@ -39,7 +41,7 @@ export class IpHealthManager {
     }
   }
 
-  /** Healthy addresses, the preferred first; none when all of them are left alone. */
+  /** Returns healthy addresses in order of preference, or none when all are cooling down. */
   selectIPs(host: string, source: AddressSource, max: number): string[] {
     return Array.from(this.#hosts.get(host) ?? [])
       .filter(([, entry]) => entry.sources.has(source) && entry.coolingUntil <= Date.now())

@@ -2,7 +2,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 
 interface RecoveryMonitorOptions {
   log: CategoryLogger;
-  /** Undefined when there is nothing left to watch. */
+  /** Returns undefined when there is no client left to monitor. */
   isHealthy: () => boolean | undefined;
   onRecovered: () => void;
 }
@@ -11,7 +11,7 @@ const STARTUP_RECOVERY_INTERVAL_MS = 5000;
 const STARTUP_RECOVERY_MAX_ATTEMPTS = 6;
 const RECOVERY_CHECK_INTERVAL_MS = 60_000;
 
-/** Looks whether a client that was not well has recovered, more often right after the start. */
+/** Polls an unhealthy client until it recovers, more often just after start-up. */
 export class RecoveryMonitor {
   readonly #options: RecoveryMonitorOptions;
   #timer: NodeJS.Timeout | undefined;

@@ -18,8 +18,8 @@ export interface HttpdnsOutcome {
 }
 
 /**
- * What belongs to one account at the HTTP-DNS service. Requests that began with it end with it, even when
- * another account has come since.
+ * Holds the state of one HTTP-DNS account. A request keeps the context that it started with, even if the account
+ * changes.
  */
 export class ResolutionContext {
   readonly account: HttpdnsAccount | undefined;
@@ -44,8 +44,8 @@ export class ResolutionContext {
     this.#closeIfUnused();
   }
 
-  /** Whether the outcome is another one than the last time, and so worth a report. */
-  isNews({ domain, source, ip, success }: HttpdnsOutcome): boolean {
+  /** Records an outcome and returns whether it differs from the last one for the same host and source. */
+  recordOutcome({ domain, source, ip, success }: HttpdnsOutcome): boolean {
     const key = `${domain}:${source}`;
     const outcome = `${ip} ${success}`;
     if (this.#reported.get(key) === outcome) return false;
@@ -53,7 +53,7 @@ export class ResolutionContext {
     return true;
   }
 
-  /** Goes with every event about this context. */
+  /** Returns the fields that every event about this context carries. */
   get metadata(): Record<string, unknown> {
     const { requestedProfile, effectiveProfile, source, revision } = this.policy;
     return {

@@ -1,7 +1,7 @@
 export interface SdkDiagnostic {
   hostname: string;
   errorCode: string;
-  /** How often it happened since it was last reported, this time included. */
+  /** The number of occurrences since the last report, including this one. */
   mergedCount: number;
 }
 
@@ -10,7 +10,7 @@ const knownLine =
 const mergeWindowMs = 60_000;
 const maxKeys = 100;
 
-/** Picks the warnings that say something out of the client's log, each at most once a minute. */
+/** Reports the known warnings in the client's log, each at most once a minute. */
 export class SdkDiagnostics {
   readonly #report: (diagnostic: SdkDiagnostic) => void;
   readonly #reported = new Map<string, { at: number; suppressed: number }>();

@@ -7,7 +7,7 @@ import { RingBuffer } from './ring-buffer.ts';
 import { SlidingWindowCounter } from './sliding-window-counter.ts';
 import type { SystemDnsRecord } from './system-dns.ts';
 
-/** Leads each attempt in the main log; readers take the rest of the line as JSON. */
+/** Marks an attempt in the main log. The rest of the line is JSON. */
 export const NETWORK_ATTEMPT_LOG_MARKER = '[network-attempt]';
 
 export interface AttemptStart {
@@ -56,7 +56,7 @@ export interface AttemptRecord {
   failure?: { type: string; phase: string; code?: string; raw_error_message: string };
 }
 
-/** Writes down how each request went: to the log, and for the diagnostics the last ones of them. */
+/** Logs the outcome of each request and keeps the latest records for diagnostics. */
 export class AttemptLog {
   readonly #log: CategoryLogger;
   readonly #recent = new RingBuffer<AttemptRecord>(200);
@@ -66,7 +66,7 @@ export class AttemptLog {
     this.#log = log;
   }
 
-  /** Call the answer when the headers have come or the request has failed. */
+  /** Starts a record. Call the returned function when the headers arrive or the request fails. */
   begin({
     clientRequestId,
     operation,
@@ -106,7 +106,7 @@ export class AttemptLog {
     const capped = capRecord(record);
     this.#recent.push(capped);
     if (record.outcome !== 'cancelled') this.#outcomes.record(record.outcome === 'success');
-    // Agents ask many times a minute; only what went wrong is of interest later.
+    // Agents send many requests a minute, so only failures are logged by default.
     const level = record.outcome === 'failure' ? 'info' : 'debug';
     this.#log[level](`${NETWORK_ATTEMPT_LOG_MARKER} ${JSON.stringify(capped)}`);
   }
@@ -127,7 +127,7 @@ function buildAttemptResolution(
   };
 }
 
-/** How the route of an attempt is called where attempts are counted. */
+/** Returns the route label under which an attempt is counted. */
 export function normalizeRouteSourceForAttempt(route: string, mode: string): string {
   switch (route.toLowerCase()) {
     case 'unknown':

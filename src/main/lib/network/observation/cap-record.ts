@@ -1,4 +1,4 @@
-/** What can grow without end in a record. */
+/** The fields of a record whose size is unbounded. */
 interface CappedFields {
   raw_error_message?: string;
   failure?: { raw_error_message?: string };
@@ -10,7 +10,7 @@ const MAX_RECORD_BYTES = 8 * 1024;
 const maxMessageLength = 512;
 const maxPhases = 10;
 
-/** The record, or a copy cut down to what may be kept of one. */
+/** Returns the record, or a truncated copy if it exceeds the size limit. */
 export function capRecord<Record extends CappedFields>(record: Record): Record {
   if (fits(record)) return record;
   const copy: Record = { ...record, truncated: true, phases: record.phases?.slice(0, maxPhases) };

@@ -4,14 +4,14 @@ import type { buildConnector } from 'undici';
 import { errorCode } from '#shared/errors.ts';
 
 export interface ConnectionObservation {
-  /** Who resolved the host name. */
+  /** Names the resolver that supplied the address. */
   source: string;
   emit: (connection: Readonly<Record<string, unknown>>) => void;
 }
 
 const currentObservation = new AsyncLocalStorage<ConnectionObservation>();
 
-/** Reports the connections that the work opens; those it finds open already are no news. */
+/** Runs `work` and reports the connections that it opens. Reused connections are not reported. */
 export function runInConnectionObservation<Result>(
   observation: ConnectionObservation,
   work: () => Result,

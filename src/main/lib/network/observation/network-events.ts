@@ -3,7 +3,7 @@ import { RingBuffer } from './ring-buffer.ts';
 
 export type NetworkEvent = { event_type: string } & Readonly<Record<string, unknown>>;
 
-/** Passes on what happens to the network runtime, and keeps the latest of it for the diagnostics. */
+/** Forwards the runtime's events to telemetry and keeps the latest ones for diagnostics. */
 export class NetworkEvents {
   readonly #sink: (event: NetworkEvent) => void;
   readonly #log: CategoryLogger;
@@ -20,8 +20,8 @@ export class NetworkEvents {
     try {
       this.#sink(event);
     } catch (error) {
-      // A request must not fail because nobody could be told about it.
-      this.#log.warn('[network-runtime] Telemetry event not delivered', error);
+      // A telemetry failure must not fail the request.
+      this.#log.warn('[network-runtime] Failed to deliver a telemetry event', error);
     }
   };
 

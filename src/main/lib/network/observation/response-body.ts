@@ -4,7 +4,7 @@ type ConsumeMethod = 'text' | 'json' | 'arrayBuffer' | 'blob' | 'formData';
 
 const consumeMethods = new Set<PropertyKey>(['text', 'json', 'arrayBuffer', 'blob', 'formData']);
 
-/** The response as it is, except that the observer hears how its body is read. */
+/** Wraps a response so that reading its body is reported to the observer. */
 export function wrapResponseBody(response: Response, observer: PhaseObserver): Response {
   let body: ReadableStream<Uint8Array> | null | undefined;
   return new Proxy(response, {
@@ -44,14 +44,14 @@ async function consumeResponseBody(
   }
 }
 
-/** Parsed values no longer know how large they were. */
+/** Returns the size of a body in bytes, or undefined for a parsed value. */
 function sizeOf(value: unknown): number | undefined {
   if (typeof value === 'string') return Buffer.byteLength(value);
   if (value instanceof ArrayBuffer) return value.byteLength;
   return value instanceof Blob ? value.size : undefined;
 }
 
-/** Passes every chunk on as it comes. */
+/** Wraps a body stream, passing each chunk through as it arrives. */
 function wrapReadableStreamBody(
   source: ReadableStream<Uint8Array>,
   observer: PhaseObserver,
@@ -78,7 +78,7 @@ function wrapReadableStreamBody(
       async pull(controller) {
         try {
           const { done, value } = await open().read();
-          // Somebody cancelled while we waited.
+          // The consumer cancelled during the read.
           if (hasEnded) return;
           if (done) {
             end({ outcome: 'success' });
@@ -99,7 +99,7 @@ function wrapReadableStreamBody(
         await opened.cancel(reason);
       },
     },
-    // Nothing is read before somebody asks for it.
+    // Read from the source only on demand.
     { highWaterMark: 0 },
   );
 }

@@ -1,4 +1,4 @@
-/** Keeps the latest records and forgets the oldest. */
+/** Keeps the latest records up to a fixed capacity. */
 export class RingBuffer<Value> {
   readonly #slots: Value[] = [];
   readonly #capacity: number;
@@ -17,7 +17,7 @@ export class RingBuffer<Value> {
     this.#head = (this.#head + 1) % this.#capacity;
   }
 
-  /** The latest, oldest first. */
+  /** Returns the latest `count` records, oldest first. */
   values(count = this.#slots.length): Value[] {
     const inOrder = [...this.#slots.slice(this.#head), ...this.#slots.slice(0, this.#head)];
     return count > 0 ? inOrder.slice(-count) : [];

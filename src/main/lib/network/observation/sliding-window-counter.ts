@@ -4,7 +4,7 @@ interface Bucket {
   failures: number;
 }
 
-/** How many of the events of the last while went well. */
+/** Counts successes and failures over a sliding time window. */
 export class SlidingWindowCounter {
   readonly #bucketMs: number;
   readonly #bucketCount: number;
@@ -26,7 +26,7 @@ export class SlidingWindowCounter {
     else bucket.failures += 1;
   }
 
-  /** Between 0 and 1; 1 when nothing happened. */
+  /** Returns the share of successes from 0 to 1, or 1 when the window is empty. */
   successRate(): number {
     this.#dropOld();
     const successes = this.#buckets.reduce((sum, bucket) => sum + bucket.successes, 0);

@@ -16,7 +16,7 @@ export interface SystemDnsRecord {
 }
 
 export interface SystemDnsObservation {
-  /** Counts the lookups that begin inside, and theirs only. */
+  /** Runs `work` and counts only the lookups that it starts. */
   run: <Result>(work: () => Result) => Result;
   finish: () => SystemDnsRecord;
 }
@@ -70,7 +70,7 @@ export function createSystemDnsObservation(): SystemDnsObservation {
   };
 }
 
-/** The system's own lookup, heard by the observation around it. */
+/** Performs a system DNS lookup and reports it to the active observation. */
 export const observedLookup: LookupFunction = (hostname, options, callback) => {
   const finish = currentRecorder.getStore()?.();
   systemLookup(hostname, options, (error, address, family) => {

@@ -8,7 +8,7 @@ import { markProxyUnavailable } from '../network-error.ts';
 import { connectTimeout, createConnector, loadAgent } from './connector.ts';
 import { proxyCredentials } from './proxy-address.ts';
 
-/** Sends requests over connections that it keeps. */
+/** Dispatches requests over pooled connections. */
 export interface Connections {
   dispatch: Undici.Dispatcher['dispatch'];
   close: () => Promise<void>;
@@ -20,7 +20,7 @@ interface ConnectionsOptions {
   getNoProxy: () => string | undefined;
 }
 
-/** Opens connections in all the ways that requests leave by. Nothing is loaded before the first one. */
+/** Creates direct and proxied connection pools. The HTTP library loads with the first one. */
 export class ConnectionFactory {
   readonly #options: ConnectionsOptions;
 
@@ -28,18 +28,18 @@ export class ConnectionFactory {
     this.#options = options;
   }
 
-  /** Whether the address map leads the host to this machine. */
+  /** Returns whether the address map redirects the host to this machine. */
   isMapped(hostname: string): boolean {
     return this.#options.readAddressMap()?.hosts[hostname] !== undefined;
   }
 
-  /** To the addresses that the lookup finds, or the system. */
+  /** Creates a pool that connects directly, using `lookup` or else the system resolver. */
   direct(options: { lookup?: LookupFunction; timeout?: number } = {}): Connections {
     const Agent = loadAgent();
     return new Agent({ connect: createConnector({ ...this.#options, ...options }) });
   }
 
-  /** Through an HTTP proxy, except for what its bypass list and the address map lead elsewhere. */
+  /** Creates a pool that uses an HTTP proxy, except for hosts in the bypass list or the address map. */
   throughProxy(proxy: URL): Connections {
     const direct = this.direct();
     const proxied = this.#createProxyAgent(proxy);
@@ -68,8 +68,8 @@ export class ConnectionFactory {
     const isProxy = (origin: string | URL): boolean => new URL(origin).href === proxy.href;
     return new ProxyAgent({
       uri: proxy.href,
-      token: credentials && `Basic ${btoa(`${credentials.username}:${credentials.password}`)}`,
-      // Many proxies open tunnels to port 443 only.
+      token: credentials && basicAuthorization(credentials),
+      // Many proxies allow tunnels only to port 443.
       proxyTunnel: false,
       proxyTls: tls,
       requestTls: tls,
@@ -80,7 +80,17 @@ export class ConnectionFactory {
   }
 }
 
-/** Ends connections that nobody uses any more, but not those of a request that has just begun. */
+function basicAuthorization({
+  username,
+  password,
+}: {
+  username: string;
+  password: string;
+}): string {
+  return `Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`;
+}
+
+/** Closes a pool after a short delay, so that a request that has just started can still use it. */
 export function closeSoon(connections: Connections | undefined): void {
   if (connections) setTimeout(() => void connections.close(), 1000).unref();
 }

@@ -8,7 +8,7 @@ import { observedLookup } from '../observation/system-dns.ts';
 
 const require = createRequire(import.meta.url);
 
-/** The parts of the library that most requests need. Its main entry loads four times as much. */
+/** Loads only the agent, because the library's main entry is four times as large. */
 export const loadAgent = () => require('undici/lib/dispatcher/agent.js') as typeof Agent;
 const loadBuildConnector = () => require('undici/lib/core/connect.js') as typeof buildConnector;
 
@@ -16,16 +16,16 @@ export const connectTimeout = 10_000;
 
 interface ConnectorOptions {
   getTrustedContext: () => SecureContext;
-  /** Asked for each connection: servers that were started again may have another port. */
+  /** Called for each connection, because restarted servers may listen on another port. */
   readAddressMap: () => AddressMap | undefined;
-  /** The system's if not given. */
+  /** Defaults to the system resolver. */
   lookup?: LookupFunction;
   timeout?: number;
 }
 
 /**
- * Opens the connections under our requests. Certificates are always verified. Hosts of the address map
- * lead to this machine, where only the map's own authority counts, and nowhere else does it count.
+ * Creates a connector that always verifies certificates. Hosts in the address map connect to this machine and
+ * trust only the map's authority, which is trusted nowhere else.
  */
 export function createConnector(options: ConnectorOptions): buildConnector.connector {
   const { readAddressMap, getTrustedContext, lookup = observedLookup, timeout } = options;

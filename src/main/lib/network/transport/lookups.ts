@@ -2,7 +2,10 @@ import type { LookupFunction } from 'node:net';
 
 type Callback = Parameters<LookupFunction>[2];
 
-/** Finds the address for the host. Others, where an answer may redirect to, are left to the system. */
+/**
+ * Returns a lookup that resolves `host` to a fixed address. Other hosts, such as redirect targets, use the
+ * system resolver.
+ */
 export function fixedLookup(host: string, address: string, system: LookupFunction): LookupFunction {
   return (hostname, options, callback) => {
     if (hostname === host) answer([address], options.all, callback);
@@ -10,7 +13,7 @@ export function fixedLookup(host: string, address: string, system: LookupFunctio
   };
 }
 
-/** Asks the system first, and `resolve` where it knows nothing. */
+/** Returns a lookup that tries the system resolver first and `resolve` when that fails. */
 export function fallbackLookup(
   system: LookupFunction,
   resolve: (hostname: string) => Promise<readonly string[]>,

@@ -16,7 +16,7 @@ interface ActiveBridge {
   stop: () => void;
 }
 
-/** Keeps the bridge for the proxy in use, if that one needs a bridge. */
+/** Manages the HTTP bridge that a SOCKS proxy needs. */
 export class MainProcessProxy {
   readonly #log: CategoryLogger;
   readonly #changes = new KeyedMutex();
@@ -27,8 +27,8 @@ export class MainProcessProxy {
   }
 
   /**
-   * The HTTP proxy by which this process uses the given proxy: itself, or a bridge to it. Throws when the
-   * address is no good.
+   * Returns the HTTP proxy to use for `proxyUrl`: the proxy itself or a bridge to it. Throws if the URL is
+   * invalid.
    */
   configureBridge(
     proxyUrl: string | undefined,
@@ -49,7 +49,7 @@ export class MainProcessProxy {
   }
 
   async #start(proxy: URL): Promise<ActiveBridge> {
-    // Loaded here, because most people have no such proxy.
+    // SOCKS proxies are rare, so the bridge loads on demand.
     const { bridgeHost, SocksHttpBridge } = await import('./socks-bridge.ts');
     const bridge = new SocksHttpBridge({ proxy, log: this.#log });
     const listenPort = await bridge.start();

@@ -7,7 +7,7 @@ const defaultPorts: Record<string, string> = {
   'socks5h:': '1080',
 };
 
-/** Throws "PROXY_URL_INVALID" unless the text names a proxy that we can speak to. */
+/** Parses a proxy URL. Throws "PROXY_URL_INVALID" if it is malformed or unsupported. */
 export function parseProxyUrl(text: string): URL {
   if (!URL.canParse(text)) throw new CodedError('PROXY_URL_INVALID');
   const url = new URL(text);
@@ -29,7 +29,7 @@ export function isSocksProxy(url: URL): boolean {
   return url.protocol.startsWith('socks5');
 }
 
-/** For logs: no user name and no password. */
+/** Returns the proxy's address without credentials, for logs. */
 export function describeProxy(url: URL): string {
   return `${url.protocol}//${url.host}`;
 }
@@ -39,7 +39,7 @@ export function proxyCredentials(url: URL): { username: string; password: string
   return { username: decode(url.username), password: decode(url.password) };
 }
 
-/** People also type a "%" that stands for itself. */
+/** Percent-decodes a credential, keeping a literal "%" as it is. */
 function decode(text: string): string {
   try {
     return decodeURIComponent(text);

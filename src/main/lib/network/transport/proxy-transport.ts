@@ -20,16 +20,16 @@ interface GlobalProxy {
 
 interface ProxyTransportOptions {
   connections: ConnectionFactory;
-  /** The platform's own, which sends the requests in the end. */
+  /** The platform's own `fetch`, which sends the requests. */
   fetch: typeof globalThis.fetch;
 }
 
-/** Shorter than otherwise, because other addresses wait behind this one. */
+/** This time-out is short because other addresses are waiting to be tried. */
 const addressTimeout = 3000;
-/** Every service of ours answers there. */
+/** All of our services respond on this path. */
 const healthCheckPath = '/algo/api/v1/ping';
 
-/** Sends requests directly or through the one proxy of this process. */
+/** Sends requests directly or through this process's proxy. */
 export class ProxyTransport {
   readonly #options: ProxyTransportOptions;
   readonly #byAddress = new Map<string, Connections>();
@@ -40,7 +40,7 @@ export class ProxyTransport {
     this.#options = options;
   }
 
-  /** The one that requests go through, if there is one. */
+  /** Returns the current proxy, if there is one. */
   get proxy(): URL | undefined {
     return this.#proxy?.url;
   }
@@ -57,7 +57,7 @@ export class ProxyTransport {
     this.#proxy = undefined;
   }
 
-  /** Requests that run go on to their end; none after them uses their connections. */
+  /** Closes all pools. Running requests finish, but new ones get new connections. */
   #closeAllAgents(): void {
     const all = [this.#direct, this.#proxy?.connections, ...this.#byAddress.values()];
     all.forEach(closeSoon);
@@ -65,7 +65,7 @@ export class ProxyTransport {
     this.#direct = undefined;
   }
 
-  /** Looks for the host at this address; the certificate must still be the host's. */
+  /** Returns a pool that connects to `address`. The certificate must still match `host`. */
   getResolvedIpAgent(host: string, address: string): Connections {
     const key = `${host}|${address}`;
     const known = this.#byAddress.get(key);
@@ -76,7 +76,7 @@ export class ProxyTransport {
     return connections;
   }
 
-  /** Whether the server at the address answers for the host, whatever it says. */
+  /** Returns whether the server at `address` responds for `host`, with any status. */
   async probeAddress(host: string, address: string): Promise<boolean> {
     const options: NetworkRequestInit = {
       method: 'HEAD',
@@ -90,7 +90,9 @@ export class ProxyTransport {
     );
   }
 
-  /** What was meant for the proxy never leaves another way, also while that does not answer. */
+  /**
+   * Sends a request. While a proxy is set it never falls back to a direct connection, even if the proxy is down.
+   */
   readonly proxiedFetch: NetworkFetch = async (input, init = {}) => {
     const proxy = this.#proxy;
     if (proxy && !init.dovriLoopbackDirect) {
@@ -126,7 +128,7 @@ export class ProxyTransport {
       standard.headers = new Headers(standard.headers ?? headers);
       standard.headers.set(applicationProxyHeader, this.#proxy?.url.href ?? '');
     }
-    // The standard type of the options does not know about dispatchers.
+    // The standard options type has no `dispatcher` field.
     return this.#options.fetch(input, { ...standard, dispatcher } as RequestInit);
   }
 }

@@ -6,8 +6,8 @@ type Input = string | URL | Request;
 const safeMethods = new Set(['GET', 'HEAD', 'OPTIONS']);
 
 /**
- * Whether a request that failed may be sent another way. One that changes something is sent again only if
- * it cannot have reached anybody.
+ * Returns whether a failed request may be retried on another route. Unsafe methods are retried only if no
+ * connection was made.
  */
 export function mayReplay(error: unknown, input: Input, init: NetworkRequestInit): boolean {
   const request = input instanceof Request ? input : undefined;

@@ -23,7 +23,7 @@ function startNetwork(getTrustedContext = () => createSecureContext(), environme
   return { apply: applier.apply.bind(applier), fetch: runtime.getFetch() };
 }
 
-/** Knows one user and leads every name to this machine. */
+/** Starts a SOCKS proxy that accepts one user and resolves every name to this machine. */
 async function startSocksServer(): Promise<{ url: string; asked: string[] }> {
   const asked: string[] = [];
   const readPart = async (socket: Socket): Promise<Buffer> => (await once(socket, 'data'))[0];

@@ -15,7 +15,7 @@ import { openSocksConnection, openSocksConnectionTo } from './socks-connection.t
 
 export const bridgeHost = '127.0.0.1';
 
-/** An HTTP proxy on this machine that hands everything on to a SOCKS proxy. */
+/** A local HTTP proxy that forwards everything to a SOCKS proxy. */
 export class SocksHttpBridge {
   readonly #proxy: URL;
   readonly #log: CategoryLogger;
@@ -33,7 +33,7 @@ export class SocksHttpBridge {
     this.#server.on('clientError', (_error, client) => refuse(client, '400 Bad Request'));
   }
 
-  /** Answers the port. */
+  /** Starts listening and returns the port. */
   async start(): Promise<number> {
     this.#server.listen(0, bridgeHost).unref();
     await once(this.#server, 'listening');
@@ -62,7 +62,7 @@ export class SocksHttpBridge {
         path: `${target.pathname}${target.search}`,
         headers,
       });
-      // What fails after the headers is reported by the answer's own stream.
+      // Errors after the headers are reported by the response stream.
       forwarded.on('error', () => {});
       incoming.pipe(forwarded);
       const [answer] = (await once(forwarded, 'response')) as [IncomingMessage];

@@ -10,7 +10,7 @@ import { parseProxyUrl, proxyCredentials, proxyEndpoint } from './proxy-address.
 
 const SOCKS_CONNECT_TIMEOUT_MS = 15_000;
 
-/** A connection through a SOCKS proxy, which also looks the host up. */
+/** Opens a connection through a SOCKS proxy, which also resolves the host. */
 export async function openSocksConnection(proxy: URL, host: string, port: number): Promise<Socket> {
   const credentials = proxyCredentials(proxy);
   const { socket } = await SocksClient.createConnection({
@@ -27,7 +27,7 @@ export async function openSocksConnection(proxy: URL, host: string, port: number
   return socket;
 }
 
-/** Whether something answers at the address when one goes through the proxy; what it says does not matter. */
+/** Tests a SOCKS proxy with one GET request. Any complete response counts as success. */
 export async function fetchThroughSocksProxy(
   proxyUrl: string,
   address: string,
@@ -52,7 +52,7 @@ export async function fetchThroughSocksProxy(
   await withDeadline(timeoutMs, ask, { what: `GET ${target.host} through the SOCKS proxy` });
 }
 
-/** The connection for requests to the address, encrypted if it says so. */
+/** Opens a connection to the URL's host through a SOCKS proxy, with TLS for https. */
 export async function openSocksConnectionTo(proxy: URL, target: URL): Promise<Socket> {
   const host = target.hostname.replace(/^\[|\]$/g, '');
   const isSecure = target.protocol === 'https:';

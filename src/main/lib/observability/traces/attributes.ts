@@ -1,7 +1,9 @@
+import { redactDiagnosticText } from '#main/lib/logging/log-redaction.ts';
+
 export type AttributeValue = string | number | boolean | readonly string[];
 export type Attributes = Record<string, AttributeValue>;
 
-/** What a span of the model's work, and only that, may quote. */
+/** Only model spans may carry these attributes, which quote the conversation. */
 const MODEL_CONTENT = [
   'gen_ai.input.messages',
   'gen_ai.output.messages',
@@ -62,7 +64,7 @@ const OWN_KEYS = new Set([
   ...TOKEN_KEYS,
 ]);
 
-/** What the host itself says of each of its operations, whatever the operation brings along. */
+/** The host sets these attributes itself; an operation cannot override them. */
 export const RESERVED_ATTRIBUTES = new Set([
   'nk.telemetry.schema.version',
   'nk.metrics.version',
@@ -85,6 +87,7 @@ const summaryKey = new RegExp(
     .join('|'),
 );
 const measurement = /^(?:nk\.llm\.|nk\.usage\.|gen_ai\.usage\.|nk\.turn\.ttft_|gen_ai\.response\.)/;
+const responseMeasurement = /^(?:nk\.turn\.ttft_|gen_ai\.response\.)[a-z_]+$/;
 const modelSpan = /^agent\.llm(?:\.(?:title|summary|utility))?$/;
 
 const MAX_TEXT_BYTES = 512;
@@ -93,12 +96,12 @@ const MAX_ITEM_BYTES = 128;
 
 export const isModelSpan = (spanName: string): boolean => modelSpan.test(spanName);
 
-/** Whether the key sums up the calls to the model, as the root of a turn does. */
+/** Returns whether the key summarises a turn's model calls. */
 export function isModelSummaryAttribute(key: string): boolean {
   return TOKEN_KEYS.includes(key) || summaryKey.test(key);
 }
 
-/** Leaves known keys with short plain values; the model's own words only where the model worked. */
+/** Keeps known keys with short values that hold no secret. Model content is kept only on model spans. */
 export function agentTraceAttributes(
   attributes: Readonly<Record<string, unknown>>,
   spanName = '',
@@ -108,13 +111,14 @@ export function agentTraceAttributes(
     const isContent = MODEL_CONTENT.includes(key);
     const isAllowed = isContent
       ? isModelSpan(spanName) && typeof value === 'string'
-      : (OWN_KEYS.has(key) || isModelSummaryAttribute(key)) && isShortValue(value);
+      : (OWN_KEYS.has(key) || isModelSummaryAttribute(key) || responseMeasurement.test(key)) &&
+        isShortValue(value);
     if (isAllowed) result[key] = value as AttributeValue;
   }
   return result;
 }
 
-/** Takes away what was said and measured, for whoever may know only that a call took place. */
+/** Removes model content and measurements, for readers who may know only that a call took place. */
 export function withoutModelMeasurements(
   attributes: Readonly<Attributes>,
   keepSummary = false,
@@ -132,6 +136,11 @@ function isShortValue(value: unknown): boolean {
   return value.length <= MAX_LIST_ITEMS && value.every((item) => isShortText(item, MAX_ITEM_BYTES));
 }
 
+/** Returns whether the value is a string within the size limit that holds no secret. */
 export function isShortText(value: unknown, maxBytes: number): value is string {
-  return typeof value === 'string' && Buffer.byteLength(value) <= maxBytes;
+  return (
+    typeof value === 'string' &&
+    Buffer.byteLength(value) <= maxBytes &&
+    redactDiagnosticText(value) === value
+  );
 }

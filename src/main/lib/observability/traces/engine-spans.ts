@@ -1,12 +1,11 @@
-import { redactSecrets } from '#main/lib/logging/log-redaction.ts';
 import { type Attributes, type AttributeValue, isShortText } from './attributes.ts';
 
-/** An attribute as engines send it: one of the typed forms of OTLP/JSON. */
+/** An attribute value in one of the typed forms of OTLP/JSON. */
 type OtlpValue = Readonly<Record<string, unknown>>;
 
-/** Which attribute of an engine's span becomes which of ours. */
+/** Maps attributes of an engine's span to one of ours. */
 export interface FieldSpecification {
-  /** The most trusted first. */
+  /** The source attributes, most trusted first. */
   sources: readonly string[];
   target: string;
   type: 'text' | 'boolean' | 'strings' | 'integer' | 'number';
@@ -25,7 +24,7 @@ export function scalar(value: OtlpValue): unknown {
   );
 }
 
-/** The value in our form; undefined when it is not what the field may hold. */
+/** Converts an engine's value. Returns undefined if it is invalid for the field. */
 export function valueOf(value: OtlpValue, field: FieldSpecification): AttributeValue | undefined {
   const plain = scalar(value);
   switch (field.type) {
@@ -44,7 +43,7 @@ export function valueOf(value: OtlpValue, field: FieldSpecification): AttributeV
   }
 }
 
-/** Copies what is valid into `target`; `reasons` hears of what is not, or contradicts itself. */
+/** Copies valid values into `target` and records invalid or conflicting ones in `reasons`. */
 export function projectFields(
   source: Readonly<Record<string, OtlpValue>>,
   fields: readonly FieldSpecification[],
@@ -60,7 +59,7 @@ export function projectFields(
     const isConflict = new Set(valid.map((value) => JSON.stringify(value))).size > 1;
     if (isInvalid) reasons.add('invalid_attribute');
     if (isConflict) reasons.add('attribute_conflict');
-    // Better no count of tokens than a wrong one.
+    // A missing token count is better than a wrong one.
     if ((isInvalid || isConflict) && field.target.startsWith('gen_ai.usage.')) {
       invalidUsage.push(field.target);
     } else if (valid[0] !== undefined) {
@@ -83,7 +82,7 @@ const structuralKeys = [
   'nk.org.id',
 ];
 
-/** The span as a mere joint of the tree: where it stands, and nothing of what was done. */
+/** Strips a span down to its position in the trace. */
 export function structuralSpan<Span extends { name: string; attributes: Readonly<Attributes> }>(
   span: Span,
 ): Span {
@@ -98,9 +97,7 @@ function listItems({ arrayValue }: OtlpValue): unknown[] | undefined {
 }
 
 function isPlainText(value: unknown, maxBytes: number): value is string {
-  return (
-    isShortText(value, maxBytes) && !controlCharacter.test(value) && redactSecrets(value) === value
-  );
+  return isShortText(value, maxBytes) && !controlCharacter.test(value);
 }
 
 function numberIn(value: unknown, field: FieldSpecification): number | undefined {

@@ -1,7 +1,7 @@
 import { agentTraceAttributes, type Attributes, RESERVED_ATTRIBUTES } from './attributes.ts';
 import { observationAttributes } from './observations.ts';
 
-/** A step of a turn that this process does itself, such as "agent.input" or "agent.compaction". */
+/** A step of a turn that the main process performs, such as "agent.input" or "agent.compaction". */
 export interface HostOperationRecord {
   name: string;
   sessionId: string;
@@ -9,7 +9,7 @@ export interface HostOperationRecord {
   startedAtMs?: number;
   endedAtMs?: number;
   result: 'succeeded' | 'failed' | 'timed_out' | 'cancelled' | 'denied' | 'unknown';
-  /** Keys begin with "nk." or "gen_ai."; never the text of a conversation. */
+  /** Keys begin with "nk." or "gen_ai.". Values never contain conversation text. */
   attributes?: Readonly<Record<string, unknown>>;
 }
 
@@ -18,7 +18,7 @@ export interface HostOperationSpan {
   events: readonly [];
   startTime: number;
   endTime: number;
-  /** As OpenTelemetry counts: 0 unset, 1 ok, 2 error. */
+  /** The OpenTelemetry status code: 0 unset, 1 ok, 2 error. */
   status: { code: 0 | 1 | 2 };
 }
 

@@ -4,7 +4,10 @@ export interface InputPreview {
   reasons: readonly 'input_preview_truncated'[];
 }
 
-/** The newest messages that fit, as JSON. One that is too long by itself shows its beginning. */
+/**
+ * Returns the newest messages that fit the budget, as JSON. If even the newest is too long, returns its
+ * beginning.
+ */
 export function tailPreview(items: readonly unknown[], budgetBytes: number): InputPreview {
   if (items.length === 0) return { json: '[]', omitted: 0, reasons: [] };
   const kept: string[] = [];
@@ -37,7 +40,7 @@ function toJson(value: unknown): string {
 function firstBytes(text: string, count: number): string {
   const buffer = Buffer.from(text);
   let end = Math.min(count, buffer.length);
-  // Never the first half of a character.
+  // Do not cut a UTF-8 character in half.
   while (end < buffer.length && (buffer[end]! & 0xc0) === 0x80) end -= 1;
   return buffer.toString('utf8', 0, end);
 }

@@ -21,7 +21,7 @@ const patterns: Readonly<Record<string, RegExp>> = {
   'nk.tool.key': /^[a-z][\w.-]{0,159}$/i,
 };
 
-/** What a span says of the context or of a tool's result; values in any other form are left out. */
+/** Returns the valid attributes of a context-budget or tool-result span. */
 export function observationAttributes(
   spanName: string,
   attributes: Readonly<Record<string, unknown>>,
@@ -31,7 +31,7 @@ export function observationAttributes(
   for (const key of [...Object.keys(patterns), ...Object.keys(choices), ...countKeys]) {
     const isOfContext = key.startsWith(contextPrefix);
     const isForSpan = key === 'nk.observation.id' || isOfContext === (spanName === CONTEXT_BUDGET);
-    // A getter could run foreign code, or answer differently the next time.
+    // Read the descriptor, because a getter could run foreign code or change its result.
     const value: unknown = Object.getOwnPropertyDescriptor(attributes, key)?.value;
     if (isForSpan && isValid(key, value)) result[key] = value;
   }

@@ -1,7 +1,7 @@
 import type { EngineFailure, EngineFailureKind } from '#shared/messages/engine-failure.ts';
 import { type Attributes, isModelSpan } from './attributes.ts';
 
-/** How analytics and traces name what is known of the failure that ended a turn. */
+/** Maps the analytics names of a turn's failure fields to their trace attributes. */
 export const TERMINAL_FAILURE_TRACE_NAMES = {
   failure_kind: 'nk.error.kind',
   failure_reason: 'nk.error.reason',
@@ -37,7 +37,7 @@ const stagesByPhase: Partial<Record<EngineFailure['phase'], string>> = {
   shutdown: 'engine',
 };
 
-/** Why a turn ended, and at which stage it failed. */
+/** Returns the attributes that say why a turn ended and at which stage it failed. */
 export function turnOutcomeAttributes(
   turn:
     | { outcome: 'failed'; failure: EngineFailure }
@@ -62,7 +62,7 @@ function failureStage({ kind, phase, reason }: EngineFailure): string {
   return stages[kind] ?? stagesByPhase[phase] ?? 'unknown';
 }
 
-/** Corrects a model call of which the engine knows only that it failed, while the proxy saw it time out. */
+/** Marks a failed model call as timed out when the proxy saw a time-out that the engine did not report. */
 export function modelRequestOutcomeAttributes(
   span: { name: string; attributes: Readonly<Record<string, unknown>> },
   topology: { modelRequestTimedOut(span: object): boolean },
@@ -84,7 +84,7 @@ export function modelRequestOutcomeAttributes(
   };
 }
 
-/** The ids under which the model's service knows a request. */
+/** Returns the ids under which the model service logged a request. */
 export function upstreamCorrelationAttributes(
   headers: Readonly<Record<string, unknown>>,
 ): Attributes {
@@ -99,7 +99,7 @@ export function upstreamCorrelationAttributes(
 function firstId(headers: Readonly<Record<string, unknown>>, names: string[]): string | undefined {
   for (const name of names) {
     const matches = Object.keys(headers).filter((key) => key.toLowerCase() === name);
-    // Two of one name: nobody can tell which is meant.
+    // A repeated header is ambiguous, so it is ignored.
     const value = matches.length === 1 ? headers[matches[0]!] : undefined;
     if (typeof value === 'string' && /^[\w.:-]{1,128}$/.test(value)) return value;
   }

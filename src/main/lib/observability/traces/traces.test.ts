@@ -180,3 +180,15 @@ it('previews the newest messages within a budget', () => {
   const [marker] = JSON.parse(json) as [{ bytes: number; preview: string }];
   expect([omitted, marker.bytes, marker.preview]).toEqual([2, 1502, `"${'好'.repeat(85)}`]);
 });
+
+it.each(['Bearer eyJhbGciOiJIUzI1NiJ9', 'api_key=sk-123', 'token=abc123', 'https://me:pw@host/'])(
+  'keeps %s out of traces',
+  (secret) => {
+    const kept = { 'nk.turn.ttft_ms': 12, 'gen_ai.response.model': 'small' };
+    expect(agentTraceAttributes({ 'nk.error.reason': secret, ...kept })).toEqual(kept);
+    const target: Attributes = {};
+    const field: FieldSpecification = { sources: ['a'], target: 'nk.error.reason', type: 'text' };
+    projectFields({ a: { stringValue: secret } }, [field], target, new Set());
+    expect(target).toEqual({});
+  },
+);
