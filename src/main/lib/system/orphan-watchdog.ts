@@ -1,17 +1,28 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 
 /**
  * The script takes the first process groups as arguments and reads "add 123" and "drop 123" lines. It kills the
- * remaining groups when its input closes, which happens however this process ends.
+ * remaining groups when its input closes, which happens however this process ends. A last line "expect <marker>"
+ * means that this process died while spawning; that child is found by the marker in its environment.
  */
 const script = `
 groups=$*
+marker=
 while read -r verb group; do
+  marker=
+  if [ "$verb" = expect ]; then marker=$group; continue; fi
   left=
   for known in $groups; do [ "$known" = "$group" ] || left="$left $known"; done
   groups=$left
   [ "$verb" = drop ] || groups="$groups $group"
 done
+if [ -n "$marker" ]; then
+  for file in $(grep -lsaF "$marker" /proc/[0-9]*/environ); do
+    file=\${file#/proc/}
+    groups="$groups \${file%/environ}"
+  done
+fi
 [ -n "$groups" ] || exit 0
 for group in $groups; do kill -TERM "-$group" 2>/dev/null; done
 sleep 1
@@ -31,14 +42,19 @@ export class OrphanWatchdog {
     this.#platform = platform;
   }
 
-  /** Starts the watchdog. Call it before spawning a child, because this process could die in between. */
-  prepare(): void {
-    // Windows has no process groups; there a child exits when its input closes.
-    if (this.#platform !== 'win32') this.#watcher ??= this.#watch();
+  /**
+   * Announces a child that is about to be spawned, and returns variables to add to its environment. On Linux they
+   * identify the child if this process dies before `add`.
+   */
+  prepare(): Record<string, string> {
+    const marker = randomUUID();
+    this.#start();
+    this.#watcher?.stdin?.write(`expect ${marker}\n`);
+    return { NUVIKWORK_SPAWN_ID: marker };
   }
 
   add(group: number): void {
-    this.prepare();
+    this.#start();
     this.#groups.add(group);
     this.#watcher?.stdin?.write(`add ${group}\n`);
   }
@@ -49,6 +65,11 @@ export class OrphanWatchdog {
     if (this.#groups.size > 0) return;
     this.#watcher?.stdin?.end();
     this.#watcher = undefined;
+  }
+
+  #start(): void {
+    // Windows has no process groups; there a child exits when its input closes.
+    if (this.#platform !== 'win32') this.#watcher ??= this.#watch();
   }
 
   #watch(): ChildProcess {

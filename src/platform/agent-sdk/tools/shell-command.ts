@@ -13,7 +13,11 @@ export interface ShellRequest {
   signal: AbortSignal;
   onOutput: (text: string) => void;
   /** Kills the command's process group if this process dies first. */
-  watchdog?: { prepare: () => void; add: (group: number) => void; drop: (group: number) => void };
+  watchdog?: {
+    prepare: () => Record<string, string>;
+    add: (group: number) => void;
+    drop: (group: number) => void;
+  };
 }
 
 /**
@@ -36,10 +40,10 @@ export function runProcess(
 ): Promise<{ exitCode: number | null }> {
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();
-    watchdog?.prepare();
+    const marker = watchdog?.prepare();
     const child = spawn(file, args, {
       cwd,
-      env,
+      env: { ...(env ?? process.env), ...marker },
       detached: process.platform !== 'win32',
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'pipe'],

@@ -9,6 +9,7 @@ import {
 } from '@modelcontextprotocol/client';
 import { getDefaultEnvironment } from '@modelcontextprotocol/client/stdio';
 import { resolveTlsRuntimeEnvironment } from '#main/lib/network/tls-environment.ts';
+import { forceKillProcessTree } from '#main/lib/system/lifecycle/force-kill.ts';
 import type { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { killProcessTree } from '#platform/system/process-tree.ts';
 import { delay } from '#shared/async/abort.ts';
@@ -53,10 +54,10 @@ export class ProgramTransport implements Transport {
 
   async start(): Promise<void> {
     const { command, args = [], env } = this.#config;
-    this.#watchdog.prepare();
+    const marker = this.#watchdog.prepare();
     const program = spawn(command, args, {
       cwd: this.#workingDirectory,
-      env: resolveTlsRuntimeEnvironment({ ...getDefaultEnvironment(), ...env }),
+      env: resolveTlsRuntimeEnvironment({ ...getDefaultEnvironment(), ...env, ...marker }),
       detached: process.platform !== 'win32',
       windowsHide: true,
       stdio: ['pipe', 'pipe', 'pipe'],
@@ -89,8 +90,7 @@ export class ProgramTransport implements Transport {
     if (await this.#exitsInTime()) return;
     killProcessTree(program.pid, 'SIGTERM');
     if (await this.#exitsInTime()) return;
-    killProcessTree(program.pid);
-    await this.#ended;
+    if (await forceKillProcessTree(program.pid, 'connector-close')) await this.#ended;
   }
 
   async #waitForExit(program: Program): Promise<void> {
