@@ -70,8 +70,7 @@ export class ModelGateway {
     if (faults.length > 0) return modelError(400, faults.join('\n'));
     const arranged = this.#takeArranged(text, isTitleRequest(request));
     if (server && !arranged) return this.#forward(server, call);
-    const practice = (): ModelAnswerInput =>
-      practiceAnswer(request, this.#settings.environmentFile);
+    const practice = (): ModelAnswerInput => practiceAnswer(request);
     return writeAnswer(arranged ?? modelAnswerSchema.parse(practice()), request, call);
   }
 

@@ -49,7 +49,7 @@ async function follow(question: string, signal?: AbortSignal) {
 
 test('the practice model says what it is and how to connect a real one', async () => {
   const { text: answer } = await follow('Good morning');
-  expect(answer).toMatch(/practice model[^]*MODEL_URL/);
+  expect(answer).toMatch(/practice model[^]*Add a model/);
 });
 
 test('a title request does not use up an arranged answer', async () => {

@@ -6,12 +6,9 @@ import { exercises, type Practice, quote } from './practice-exercises.ts';
 
 /**
  * Returns the practice model's next answer. Like a real model it knows only the request, so it can continue
- * after tool calls, refusals and restarts. `environmentFile` is where the user can connect a real model.
+ * after tool calls, refusals and restarts.
  */
-export function practiceAnswer(
-  request: MessagesRequest,
-  environmentFile: string,
-): ModelAnswerInput {
+export function practiceAnswer(request: MessagesRequest): ModelAnswerInput {
   const conversation = readConversation(request);
   const { question, isFirst, outcomes } = conversation;
   if (isTitleRequest(request)) return { text: titleOf(question) };
@@ -34,7 +31,7 @@ export function practiceAnswer(
   if (!exercise) {
     const asksForHelp = isFirst || /^(?:(?:hello|hi|hey|help)\b|你好|帮助)/i.test(question);
     if (!asksForHelp) return { text: practice.text('practiceModel.notUnderstood') };
-    const connect = practice.text('practiceModel.connect', { file: environmentFile });
+    const connect = practice.text('practiceModel.connect');
     return { text: practice.text('practiceModel.introduction', { connect }) };
   }
   const answer = exercise.answer(practice);

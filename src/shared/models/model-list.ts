@@ -17,8 +17,18 @@ export interface ListedModel {
 export interface CustomModel {
   key: string;
   displayName: string;
+  byokModelKey: string;
   provider: string;
+  format: string;
+  /** The name of the model on its server. */
+  model: string;
   isVl: boolean;
+  isReasoning: boolean;
+  maxInputTokens: number;
+  maxOutputTokens: number;
+  extraParams: Record<string, unknown> | null;
+  /** The names of the stored secrets. */
+  parameterKeys: readonly string[];
 }
 
 export interface ModelList {
@@ -32,4 +42,32 @@ export interface ModelList {
     refreshStatus: 'idle' | 'success' | 'refreshing' | 'failed';
   };
   unavailableDetails?: { reason: string };
+}
+
+/** The thinking levels of every own-key model that reasons. A null effort leaves the choice to the server. */
+export const customThinkingPolicy = {
+  defaultLevel: 'medium',
+  efforts: new Map([
+    ['off', null],
+    ['low', 'low'],
+    ['medium', 'medium'],
+    ['high', 'high'],
+  ] as const) as ReadonlyMap<string, 'low' | 'medium' | 'high' | null>,
+};
+
+/** Returns every model that the user can choose: the catalogue's first, then their own. */
+export function listSelectableModels({
+  models = [],
+  customModels = [],
+}: Partial<ModelList> = {}): ListedModel[] {
+  const own = customModels.map(({ key, displayName, isVl, isReasoning }) => ({
+    key,
+    displayName,
+    modelProvider: 'custom',
+    isVl,
+    isReasoning,
+    tags: [],
+    thinkingLevels: isReasoning ? [...customThinkingPolicy.efforts.keys()] : [],
+  }));
+  return [...models, ...own];
 }

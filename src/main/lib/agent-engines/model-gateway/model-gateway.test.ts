@@ -58,8 +58,8 @@ test('issues no key after an identity switch', async () => {
 });
 
 test('a utility query returns the text or a coded error', async () => {
-  const { account, catalog, gateway } = await createTestEngines();
-  const client = new UtilityModelClient({ catalog, gateway });
+  const { account, catalog, gateway, routes } = await createTestEngines();
+  const client = new UtilityModelClient({ catalog, gateway, routes });
   const ask = () =>
     client.query({
       purpose: 'session-title',

@@ -1,12 +1,17 @@
+import type { OwnKeyModel } from '#platform/agent-sdk/options.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { MessagesRequest } from '#shared/model-api/messages.ts';
+import { modelApiFormatSchema } from '#shared/model-api/model-api-format.ts';
 import type { ModelCatalogService } from '../models/model-catalog-service.ts';
+import type { UtilityRouteLease } from '../models/utility-routes.ts';
+import type { SessionModelRouteService } from '../session-routes/session-model-route-service.ts';
 import type { CredentialOwner } from './gateway-credentials.ts';
 import type { ModelGateway } from './model-gateway.ts';
 
 interface Deps {
-  catalog: Pick<ModelCatalogService, 'resolveUtilityRoute'>;
+  catalog: Pick<ModelCatalogService, 'resolveUtilityRoute' | 'connectOwnKeyRoute'>;
+  routes: Pick<SessionModelRouteService, 'getSelectedModelKey'>;
   gateway: Pick<ModelGateway, 'connect'>;
 }
 
@@ -19,6 +24,8 @@ export interface AuxiliaryQuery {
   maxTokens: number;
   timeoutMs: number;
   owner: CredentialOwner;
+  /** The conversation that the query is about. If it runs on an own-key model, so does the query. */
+  subChatId?: string;
   signal?: AbortSignal;
 }
 
@@ -28,7 +35,10 @@ export interface AuxiliaryAnswer {
   truncated: boolean;
 }
 
-/** Sends single, non-streaming requests to a model outside any conversation. */
+/** Many own-key models think before they answer, and would use up a small output limit on that. */
+const thinkingAllowance = 2048;
+
+/** Sends single requests to a model outside any conversation. */
 export class UtilityModelClient {
   readonly #deps: Deps;
 
@@ -37,15 +47,32 @@ export class UtilityModelClient {
   }
 
   async query(query: AuxiliaryQuery): Promise<AuxiliaryAnswer> {
-    const { catalog, gateway } = this.#deps;
+    const { catalog, routes } = this.#deps;
     const { purpose, level, timeoutMs, signal } = query;
-    const { modelId, requestOverrides } = await catalog.resolveUtilityRoute({
+    const route = await catalog.resolveUtilityRoute({
       purpose,
       level,
       fallbackMode: 'model-api',
+      selectedModelKey: routes.getSelectedModelKey(query.subChatId),
       options: { signal },
     });
-    const { transport, auth } = gateway.connect(query.owner);
+    const ownKey = catalog.connectOwnKeyRoute({ ...route, modeKey: route.modelKey });
+    return withDeadline(
+      timeoutMs,
+      (deadline) =>
+        ownKey
+          ? askOwnServer(query, route, ownKey, deadline)
+          : this.#askGateway(query, route, deadline),
+      { signal, what: `Model call for ${purpose}` },
+    );
+  }
+
+  async #askGateway(
+    query: AuxiliaryQuery,
+    { modelId, requestOverrides }: UtilityRouteLease,
+    signal: AbortSignal,
+  ): Promise<AuxiliaryAnswer> {
+    const { transport, auth } = this.#deps.gateway.connect(query.owner);
     const request: MessagesRequest = {
       model: modelId,
       max_tokens: query.maxTokens,
@@ -53,25 +80,44 @@ export class UtilityModelClient {
       messages: [{ role: 'user', content: query.prompt }],
       ...requestOverrides,
     };
-    return withDeadline(
-      timeoutMs,
-      async (deadline) => {
-        const response = await transport.fetch(`${transport.baseUrl}/v1/messages`, {
-          method: 'POST',
-          headers: {
-            'content-type': 'application/json',
-            'anthropic-version': '2023-06-01',
-            ...(await auth()),
-          },
-          body: JSON.stringify(request),
-          signal: deadline,
-        });
-        if (!response.ok) throw utilityModelError(purpose, response.status);
-        return readAnswer(await response.json());
+    const response = await transport.fetch(`${transport.baseUrl}/v1/messages`, {
+      method: 'POST',
+      headers: {
+        'content-type': 'application/json',
+        'anthropic-version': '2023-06-01',
+        ...(await auth()),
       },
-      { signal, what: `Model call for ${purpose}` },
-    );
+      body: JSON.stringify(request),
+      signal,
+    });
+    if (!response.ok) throw utilityModelError(query.purpose, response.status);
+    return readAnswer(await response.json());
   }
+}
+
+/** Throws a `ModelFailure` if the server fails. */
+async function askOwnServer(
+  { systemPrompt, prompt, maxTokens }: AuxiliaryQuery,
+  { modelId, apiProtocol, limits = {} }: UtilityRouteLease,
+  ownKey: OwnKeyModel,
+  signal: AbortSignal,
+): Promise<AuxiliaryAnswer> {
+  const { callModel } = await import('#platform/agent-sdk/call-model.ts');
+  const { contextWindow = 0, maxOutputTokens = Infinity } = limits;
+  const { text, stopReason } = await callModel({
+    model: {
+      id: modelId,
+      format: modelApiFormatSchema.parse(apiProtocol),
+      ownKey,
+      contextWindow,
+      maxOutputTokens: Math.min(maxTokens + thinkingAllowance, maxOutputTokens),
+    },
+    system: systemPrompt,
+    prompt,
+    signal,
+    requestLimits: { maxAttempts: 2 },
+  });
+  return { assistantText: text, truncated: stopReason === 'max_tokens' };
 }
 
 async function readAnswer(body: unknown): Promise<AuxiliaryAnswer> {

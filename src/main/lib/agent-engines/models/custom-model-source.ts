@@ -1,3 +1,4 @@
+import type { OwnKeyModel } from '#platform/agent-sdk/options.ts';
 import type { CustomModel } from '#shared/models/model-list.ts';
 import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
 import type { ModelCatalogSnapshot } from './catalog-snapshot.ts';
@@ -13,4 +14,6 @@ export interface CustomModelSource {
     /** Undefined leaves the choice of the engine to the source. */
     harness?: ModelExecutionHarness;
   }): ResolvedModelRoute | undefined;
+  /** Returns the model's server and key, or undefined if the model is gone or its key cannot be read. */
+  connect(modelKey: string): OwnKeyModel | undefined;
 }

@@ -1,7 +1,8 @@
 import { randomInt } from 'node:crypto';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
+import type { OwnKeyModel } from '#platform/agent-sdk/options.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import { errorMessage } from '#shared/errors.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { ModelList } from '#shared/models/model-list.ts';
 import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
 import { CatalogContext, type CatalogContextDeps } from './catalog-context.ts';
@@ -28,6 +29,7 @@ import {
 } from './remote-session-route.ts';
 import {
   selectUtilityRoute,
+  toUtilityLease,
   type UtilityRouteLease,
   type UtilityRouteRequest,
 } from './utility-routes.ts';
@@ -207,10 +209,37 @@ export class ModelCatalogService {
     return this.resolveNewSessionRouteFromSnapshot(snapshot, modelKey);
   }
 
-  /** Returns the model for a background purpose, such as writing a title. */
+  /** Returns the server and key of an own-key route, and undefined for a route through the gateway. */
+  connectOwnKeyRoute(
+    route: Pick<ResolvedModelRoute, 'modeKey' | 'catalogSource'>,
+  ): OwnKeyModel | undefined {
+    if (route.catalogSource !== 'local-byok') return undefined;
+    const ownKey = this.#deps.customModels?.connect(route.modeKey);
+    if (!ownKey) throw new CodedError('CUSTOM_MODEL_KEY_UNAVAILABLE');
+    return ownKey;
+  }
+
+  /** Returns the server and key for a sub-agent of an own-key conversation. Throws if the model was edited away. */
+  connectParentOwnKeyRoute({ modeKey, modelId }: ResolvedModelRoute): OwnKeyModel {
+    const ownKey = this.#deps.customModels?.connect(modeKey);
+    if (ownKey?.payload.model === modelId) return ownKey;
+    const message = ownKey ? 'Parent BYOK model has changed' : 'Parent BYOK model is unavailable';
+    throw new CodedError('PARENT_MODEL_CONFLICT', {
+      message,
+      details: { kind: 'sub_agent', status: 409 },
+    });
+  }
+
+  /**
+   * Returns the model for a background purpose, such as writing a title. A selected own-key model serves every
+   * purpose, so that its user's text goes to no other server.
+   */
   async resolveUtilityRoute(request: UtilityRouteRequest): Promise<UtilityRouteLease> {
     const snapshot = await this.getSnapshot(request.options);
-    return selectUtilityRoute(snapshot, request, this.#deps.log);
+    const custom = this.#resolveCustomRoute(snapshot, request.selectedModelKey, undefined);
+    return custom
+      ? toUtilityLease(custom, request)
+      : selectUtilityRoute(snapshot, request, this.#deps.log);
   }
 
   /** Refreshes the catalogue about every half hour while a user is signed in, until disposed. */

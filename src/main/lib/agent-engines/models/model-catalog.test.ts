@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { eventually } from '#test/eventually.ts';
+import type { CustomModel } from '#shared/models/model-list.ts';
 import { createTestEngines } from '../test/engines.ts';
 import {
   composeCatalogModel,
@@ -220,11 +221,11 @@ test('custom models are listed and routed beside the catalogue, and cannot break
   const { catalog: plain, openCatalog } = await createTestEngines();
   const snapshot = await plain.getSnapshot();
   const standard = plain.resolveNewSessionRouteFromSnapshot(snapshot, 'standard');
-  let list = () =>
-    ['standard', 'mine'].map((key) => ({ key, displayName: key, provider: 'p', isVl: false }));
+  let list = () => ['standard', 'mine'].map((key) => ({ key }) as CustomModel);
   const catalog = openCatalog({
     customModels: {
       list: () => list(),
+      connect: () => undefined,
       resolveRoute: ({ modelKey }) => ({
         ...standard,
         modeKey: modelKey,

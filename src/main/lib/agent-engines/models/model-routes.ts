@@ -50,10 +50,9 @@ export function resolveCatalogRoute(
 
 /** Returns the requested level (or the model's default) with its effort, or undefined if the model lacks it. */
 export function resolveThinkingLevel(
-  { capabilities }: CatalogModel,
+  { defaultLevel, efforts }: CatalogModel['capabilities']['thinkingPolicy'],
   requested: string | null,
 ): { level: string; effort: ReasoningEffort | null } | undefined {
-  const { defaultLevel, efforts } = capabilities.thinkingPolicy;
   const level = requested ?? defaultLevel;
   const effort = level === undefined ? undefined : efforts.get(level);
   return level === undefined || effort === undefined ? undefined : { level, effort };

@@ -30,7 +30,8 @@ export function decideRemoteSessionRoute(
   }
   if (requireRequestedModel && route.modeKey !== modelKey) return { route, unsupported: true };
   const model = snapshot.models.find(({ key }) => key === route.modeKey);
-  const thinking = model && resolveThinkingLevel(model, thinkingLevel ?? null);
+  const thinking =
+    model && resolveThinkingLevel(model.capabilities.thinkingPolicy, thinkingLevel ?? null);
   if (thinking) return { route, thinking: thinking.effort };
   const hasLevels = model && model.capabilities.thinkingPolicy.efforts.size > 0;
   return thinkingLevel || hasLevels ? { route, unsupported: true } : { route };

@@ -8,24 +8,26 @@ import { type ResolvedModelRoute, resolveNewCatalogRoute } from './model-routes.
 export interface UtilityRouteRequest extends Pick<UtilityModelRoute, 'purpose' | 'level'> {
   /** "model-api" uses a conversation model if the catalogue has no route for the purpose. */
   fallbackMode: 'model-api' | 'none';
-  /** The conversation model to prefer as the fallback. */
+  /** The conversation model: an own-key model is always used, any other is preferred as the fallback. */
   selectedModelKey?: string;
   options?: Pick<CatalogReadOptions, 'scene' | 'signal'>;
 }
 
 /** A utility route, together with the snapshot that it came from. */
 export type UtilityRouteLease = Omit<UtilityModelRoute, 'apiProtocol'> &
-  Pick<ResolvedModelRoute, 'apiProtocol' | 'catalogScopeId' | 'catalogVersion'>;
+  Pick<ResolvedModelRoute, 'apiProtocol' | 'catalogScopeId' | 'catalogVersion' | 'catalogSource'>;
 
 export function selectUtilityRoute(
   snapshot: ModelCatalogSnapshot,
-  { purpose, level, fallbackMode, selectedModelKey }: UtilityRouteRequest,
+  request: UtilityRouteRequest,
   log: CategoryLogger,
 ): UtilityRouteLease {
+  const { purpose, level, fallbackMode, selectedModelKey } = request;
   const origin = {
     catalogScopeId: snapshot.scope.scopeId,
     catalogVersion: snapshot.catalogVersion,
-  };
+    catalogSource: 'server',
+  } as const;
   const dedicated = snapshot.utilityRoutes.find(
     (route) => route.enabled && route.purpose === purpose && route.level === level,
   );
@@ -33,8 +35,17 @@ export function selectUtilityRoute(
   if (fallbackMode === 'none') {
     throw new ModelCatalogError('model_route_missing', `The catalog has no route for ${purpose}`);
   }
-  const fallback = resolveNewCatalogRoute(snapshot, selectedModelKey, { log });
-  const { modeKey: modelKey, modelId, apiProtocol, providerStrategyId, limits } = fallback;
-  const route = { modelKey, modelId, apiProtocol, providerStrategyId, limits };
-  return { ...route, ...origin, purpose, level, enabled: true, source: 'server' };
+  return toUtilityLease(resolveNewCatalogRoute(snapshot, selectedModelKey, { log }), request);
+}
+
+/** Uses a conversation model for a background purpose. */
+export function toUtilityLease(
+  route: ResolvedModelRoute,
+  { purpose, level }: UtilityRouteRequest,
+): UtilityRouteLease {
+  const { modeKey: modelKey, modelId, apiProtocol, providerStrategyId, limits } = route;
+  const { catalogScopeId, catalogVersion, catalogSource } = route;
+  const model = { modelKey, modelId, apiProtocol, providerStrategyId, limits };
+  const origin = { catalogScopeId, catalogVersion, catalogSource };
+  return { ...model, ...origin, purpose, level, enabled: true, source: 'server' };
 }

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { t } from '#main/lib/desktop/language.ts';
+import type { OwnKeyModel } from '#platform/agent-sdk/options.ts';
 import { NativeChatCommandError } from '#shared/chat-session/native-chat-command-error.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -8,7 +9,6 @@ import type { ModelCatalogSnapshot } from '../models/catalog-snapshot.ts';
 import { ModelCatalogError } from '../models/model-catalog-error.ts';
 import type { ModelCatalogService } from '../models/model-catalog-service.ts';
 import { modelSupportsImageInput } from '../models/image-input.ts';
-import { resolveThinkingLevel } from '../models/model-routes.ts';
 import { resolveFrozenCatalogCandidate } from './frozen-candidate.ts';
 import {
   buildNewSubChatModelExecutionFields,
@@ -23,16 +23,20 @@ import {
   type SessionRouteState,
   writeSessionRoute,
 } from './session-route-store.ts';
+import { bindThinking, bindThinkingOrDefault, type KnownModels } from './thinking-levels.ts';
 
 export interface SessionRoute {
   route: ModelExecutionRouteV2;
   thinking?: ModelThinking;
   supportsImages: boolean;
+  /** Set for an own-key model. It holds the API key, so it must not be stored, logged or sent to a page. */
+  ownKey?: OwnKeyModel;
 }
 
 interface Deps {
   catalog: Pick<
     ModelCatalogService,
+    | 'connectOwnKeyRoute'
     | 'getSnapshot'
     | 'listModelsFromSnapshot'
     | 'resolveNewSessionRouteFromSnapshot'
@@ -83,7 +87,7 @@ export class SessionModelRouteService {
   ): Promise<Pick<SessionRoute, 'route' | 'thinking'>> {
     const snapshot = await this.#deps.catalog.getSnapshot();
     const route = this.#resolveNewRoute(snapshot, modelKey);
-    return { route, thinking: bindThinking(snapshot, route, thinkingLevel) };
+    return { route, thinking: bindThinking(this.#modelsOf(snapshot), route, thinkingLevel) };
   }
 
   /** Returns the model columns of a new conversation. Throws if a requested thinking level is unavailable. */
@@ -109,7 +113,7 @@ export class SessionModelRouteService {
 
   /** Returns the route for the next turn. If the catalogue has changed, the route is renewed and stored. */
   async resolveSessionRoute(subChatId: string): Promise<SessionRoute> {
-    const { catalog, getModelLevel, log } = this.#deps;
+    const { catalog, getModelLevel, getThinkingLevel, log } = this.#deps;
     const snapshot = await catalog.getSnapshot();
     // Read after the wait, because the user may have switched the model meanwhile.
     const state = requireState(subChatId);
@@ -118,12 +122,26 @@ export class SessionModelRouteService {
     const route = this.resolveLegacyRouteFromSnapshot({ ...state.ext, modeKey }, snapshot);
     const list = catalog.listModelsFromSnapshot(snapshot);
     const supportsImages = modelSupportsImageInput(list, route.modeKey, log);
+    const ownKey = catalog.connectOwnKeyRoute(route);
+    if (ownKey) {
+      // The user can turn reasoning on or off at any time, so the level is bound again for each turn.
+      const level = state.thinking?.level ?? getThinkingLevel() ?? null;
+      const thinking = bindThinkingOrDefault(this.#modelsOf(snapshot), route, level);
+      writeSessionRoute(subChatId, route, thinking);
+      return { route, thinking, supportsImages, ownKey };
+    }
     if (isDeepStrictEqual(route, state.routes.v2)) {
       return { route, thinking: state.thinking, supportsImages };
     }
     const thinking = state.thinking && bindThinking(snapshot, route, state.thinking.level);
     writeSessionRoute(subChatId, route, thinking);
     return { route, thinking, supportsImages };
+  }
+
+  /** Returns the key of the conversation's model or, without a conversation, of the user's default model. */
+  getSelectedModelKey(subChatId?: string): string | undefined {
+    const state = subChatId ? readSessionModelExecutionRouteState(subChatId) : undefined;
+    return state?.modelLevel ?? this.#deps.getModelLevel();
   }
 
   /** Upgrades a stored route against the current catalogue. It writes nothing. */
@@ -186,7 +204,8 @@ export class SessionModelRouteService {
       allowAlternatives: autoFallback,
     });
     const route = this.#applyContextWindowPreference(toV2(candidate.route), snapshot);
-    const bound = thinking && bindThinkingOrDefault(snapshot, route, thinking.level);
+    const bound =
+      thinking && bindThinkingOrDefault(this.#modelsOf(snapshot), route, thinking.level);
     writeSessionRoute(subChatId, route, bound);
     return { status: route.modeKey === modeKey ? 'unchanged' : 'switched', route };
   }
@@ -199,7 +218,13 @@ export class SessionModelRouteService {
     const snapshot = await catalog.getSnapshot();
     const preferred = modelLevel ? undefined : this.#tryPreferredModel(snapshot, preferredModel);
     const route = preferred ?? this.#resolveNewRoute(snapshot, modelLevel ?? getModelLevel());
-    return { route, thinking: bindThinkingOrDefault(snapshot, route, getThinkingLevel() ?? null) };
+    const level = getThinkingLevel() ?? null;
+    return { route, thinking: bindThinkingOrDefault(this.#modelsOf(snapshot), route, level) };
+  }
+
+  #modelsOf(snapshot: ModelCatalogSnapshot): KnownModels {
+    const { customModels } = this.#deps.catalog.listModelsFromSnapshot(snapshot);
+    return { models: snapshot.models, customModels };
   }
 
   #tryPreferredModel(
@@ -255,25 +280,6 @@ function isFromSnapshot(route: ModelExecutionRouteV2, snapshot: ModelCatalogSnap
     // The organisation can hide a model without the catalogue's version changing.
     snapshot.models.some(({ key }) => key === route.modeKey)
   );
-}
-
-/** Ties a thinking level to a route. Returns undefined if the route's model does not offer the level. */
-function bindThinking(
-  { models }: ModelCatalogSnapshot,
-  { modeKey, harness, modelId, catalogScopeId }: ModelExecutionRouteV2,
-  level: string | null,
-): ModelThinking | undefined {
-  const model = models.find(({ key }) => key === modeKey);
-  const resolved = model && resolveThinkingLevel(model, level);
-  return resolved && { ...resolved, route: { modeKey, harness, modelId, catalogScopeId } };
-}
-
-function bindThinkingOrDefault(
-  snapshot: ModelCatalogSnapshot,
-  route: ModelExecutionRouteV2,
-  level: string | null,
-): ModelThinking | undefined {
-  return bindThinking(snapshot, route, level) ?? bindThinking(snapshot, route, null);
 }
 
 function requireState(subChatId: string): SessionRouteState {

@@ -1,0 +1,120 @@
+import { safeDecodeParameters } from '#main/lib/data/settings/secret-parameters.ts';
+import type { OwnKeyModel } from '#platform/agent-sdk/options.ts';
+import type { Secrets } from '#platform/shell/api.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { modelApiFormatSchema } from '#shared/model-api/model-api-format.ts';
+import type { CustomModel } from '#shared/models/model-list.ts';
+import type { CustomModelSource } from '../models/custom-model-source.ts';
+import type { ResolvedModelRoute } from '../models/model-routes.ts';
+import { ModelCatalogError } from '../models/model-catalog-error.ts';
+import { getByokCustomModel, listByokCustomModels } from './custom-model-store.ts';
+import type { CustomModelRow } from './schema.ts';
+
+export interface CustomModelDeps {
+  getSecrets: () => Pick<Secrets, 'encrypt' | 'decrypt'>;
+  /** The network runtime's `fetch`, which applies the proxy and the trusted certificates. */
+  fetch: typeof globalThis.fetch;
+  /** Returns false for a server that the organisation does not allow. */
+  isEndpointAllowed: (address: string) => boolean;
+  log: CategoryLogger;
+}
+
+/** Offers the stored own-key models to the catalogue, and connects their routes to their servers. */
+export class ConfiguredModels implements CustomModelSource {
+  readonly #deps: CustomModelDeps;
+
+  constructor(deps: CustomModelDeps) {
+    this.#deps = deps;
+  }
+
+  list(): CustomModel[] {
+    return listByokCustomModels()
+      .filter((row) => this.#isAllowed(row))
+      .map((row) => rowToConfiguredModel(row, this.#deps.getSecrets()));
+  }
+
+  resolveRoute({
+    snapshot,
+    modelKey,
+    harness = 'dovri-cli',
+  }: Parameters<CustomModelSource['resolveRoute']>[0]): ResolvedModelRoute | undefined {
+    const row = getByokCustomModel(modelKey);
+    if (!row || !this.#isAllowed(row)) return undefined;
+    if (harness !== 'dovri-cli') {
+      const reason = `Own-key models do not run on ${harness}`;
+      throw new ModelCatalogError('model_route_harness_incompatible', reason);
+    }
+    const { maxInputTokens: contextWindow, maxOutputTokens } = row;
+    return {
+      modeKey: row.key,
+      harness,
+      modelId: row.model,
+      apiProtocol: apiFormatOf(row),
+      limits: { contextWindow, maxInputTokens: contextWindow - maxOutputTokens, maxOutputTokens },
+      catalogVersion: snapshot.catalogVersion,
+      catalogScopeId: snapshot.scope.scopeId,
+      routeSource: 'local-byok',
+      catalogSource: 'local-byok',
+      resolvedAt: new Date().toISOString(),
+    };
+  }
+
+  connect(modelKey: string): OwnKeyModel | undefined {
+    const payload = this.resolveByokCustomModelPayload(modelKey);
+    return payload && { payload, fetch: this.#deps.fetch };
+  }
+
+  /** Returns undefined if the model is gone or its key cannot be decrypted. A keyless server has an empty key. */
+  resolveByokCustomModelPayload(modelKey: string): OwnKeyModel['payload'] | undefined {
+    const row = getByokCustomModel(modelKey);
+    if (!row) return undefined;
+    const { api_key } = safeDecodeParameters(row.encryptedParameters, this.#deps.getSecrets());
+    if (api_key === undefined) {
+      this.#deps.log.warn('BYOK custom model missing api_key', { modelKey });
+      return undefined;
+    }
+    const { model, url, style } = row;
+    return {
+      provider: providerOf(row),
+      api_key,
+      model,
+      ...(url && { url }),
+      ...(style && { style }),
+    };
+  }
+
+  #isAllowed({ url }: CustomModelRow): boolean {
+    return !url || this.#deps.isEndpointAllowed(url);
+  }
+}
+
+/** Returns the record that pages may see: it has the names of the secrets but never their values. */
+function rowToConfiguredModel(row: CustomModelRow, secrets: Pick<Secrets, 'decrypt'>): CustomModel {
+  return {
+    key: row.key,
+    byokModelKey: row.key,
+    displayName: row.displayName,
+    provider: providerOf(row),
+    format: formatOf(row),
+    model: row.model,
+    isVl: row.isVl,
+    isReasoning: row.isReasoning,
+    maxInputTokens: row.maxInputTokens,
+    maxOutputTokens: row.maxOutputTokens,
+    extraParams: row.extraParams,
+    parameterKeys: Object.keys(safeDecodeParameters(row.encryptedParameters, secrets)),
+  };
+}
+
+/** Returns the row's wire format. An unknown one is treated as Chat Completions, which most servers speak. */
+export function apiFormatOf(row: CustomModelRow) {
+  return modelApiFormatSchema.catch('openai').parse(formatOf(row));
+}
+
+function providerOf({ provider, style, format }: CustomModelRow): string {
+  return provider ?? style ?? format ?? 'openai';
+}
+
+function formatOf({ format, style }: CustomModelRow): string {
+  return format ?? style ?? 'openai';
+}

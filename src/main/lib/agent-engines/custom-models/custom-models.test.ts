@@ -1,0 +1,163 @@
+import { expect, test } from 'vitest';
+import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import { modelLevelSetting } from '#main/lib/data/settings/model-preferences.ts';
+import { getSetting } from '#main/lib/data/settings/settings.ts';
+import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
+import type { Answer } from '#platform/agent-sdk/test/scripted-answer.ts';
+import type { CustomModelInput } from '#shared/models/custom-models.ts';
+import { UtilityModelClient } from '../model-gateway/utility-model-client.ts';
+import { createTestEngines } from '../test/engines.ts';
+import { ConfiguredModels, type CustomModelDeps } from './configured-models.ts';
+import { CustomModelService } from './custom-model-service.ts';
+import { byokCustomModels } from './schema.ts';
+
+const apiKey = 'plum-secret-0123456789';
+const ok = { text: 'OK' };
+
+async function setUp(script: Answer[], overrides: Partial<CustomModelDeps> = {}) {
+  const engines = await createTestEngines();
+  const server = await startModelServer(script, { apiKey, formats: ['openai', 'anthropic'] });
+  const service = new CustomModelService({ ...engines.customModelDeps, ...overrides });
+  const input: CustomModelInput = {
+    address: server.baseUrl,
+    apiKey,
+    model: 'served',
+    format: 'openai',
+    contextWindow: 32_768,
+    isVl: false,
+    isReasoning: false,
+  };
+  const save = (change: Partial<CustomModelInput> = {}) =>
+    engines.asUser(() => service.save({ ...input, ...change }));
+  const add = async (change?: Partial<CustomModelInput>): Promise<string> => {
+    const result = await save(change);
+    if ('code' in result) throw new Error(`${result.code}: ${result.detail}`);
+    return result.key;
+  };
+  return { ...engines, server, service, input, save, add };
+}
+
+test.each<[string, Partial<CustomModelInput>, Answer, string]>([
+  ['API_KEY_REQUIRED', { address: 'models.example', apiKey: '' }, ok, ''],
+  ['API_KEY_REQUIRED', { apiKey: '' }, ok, 'Incorrect API key'],
+  ['API_KEY_INVALID', { apiKey: 'another-key' }, ok, 'Incorrect API key: [API key]'],
+  ['API_KEY_INVALID', { apiKey: 'two\nlines' }, ok, ''],
+  ['MODEL_REQUIRED', { model: '' }, ok, ''],
+  ['MODEL_INVALID', { model: 'other' }, { status: 404, error: 'No such thing' }, 'No such thing'],
+  ['VALIDATION_FAILED', { format: 'openai_responses' }, ok, 'No route for /v1/responses'],
+  ['VALIDATION_FAILED', {}, { status: 402, error: 'Top up first' }, 'Top up first'],
+  ['VALIDATION_UNAVAILABLE', {}, { status: 503, error: 'Loading' }, 'Loading'],
+  ['ENDPOINT_UNREACHABLE', { address: '127.0.0.1:2' }, ok, 'ECONNREFUSED'],
+  ['ENDPOINT_UNREACHABLE', { address: 'https://me:pw@models.example' }, ok, 'password'],
+])('answers %s for %j and stores nothing', async (code, change, answer, words) => {
+  const { save, service } = await setUp([answer]);
+  expect({ detail: '', ...(await save(change)) }).toEqual({
+    code,
+    detail: expect.stringContaining(words) as string,
+  });
+  expect(service.list()).toEqual([]);
+});
+
+test('stores nothing without encryption, and contacts no forbidden server', async () => {
+  const fail = (): never => {
+    throw new Error('The keyring is locked');
+  };
+  const { save, service, server } = await setUp([ok], {
+    getSecrets: () => ({ encrypt: fail, decrypt: fail }),
+    isEndpointAllowed: (address) => !address.endsWith('/v1'),
+  });
+  expect(await save({ address: `${server.baseUrl}/v1` })).toMatchObject({
+    code: 'VALIDATION_FAILED',
+  });
+  expect(server.received).toEqual([]);
+  expect(await save()).toEqual({ code: 'STORAGE_ERROR' });
+  expect([service.list(), getSetting(modelLevelSetting)]).toEqual([[], null]);
+});
+
+test('the first model is the default until it is removed, and no record shows the key', async () => {
+  const { add, service, catalog, server, input } = await setUp([ok, ok]);
+  expect(await service.listServerModels(input)).toEqual(['served']);
+  const first = await add({ address: `${server.baseUrl}/v1/chat/completions` });
+  const second = await add({ format: 'anthropic' });
+  expect(getSetting(modelLevelSetting)).toBe(first);
+
+  const { customModels } = await catalog.listModels();
+  expect(customModels).toMatchObject([
+    { byokModelKey: first, provider: 'openai', parameterKeys: ['api_key'] },
+    { byokModelKey: second, provider: 'anthropic', format: 'anthropic' },
+  ]);
+  const rows = getDatabase().select().from(byokCustomModels).all();
+  expect(JSON.stringify([customModels, service.list(), rows])).not.toContain(apiKey);
+
+  service.delete(first);
+  expect(getSetting(modelLevelSetting)).toBe(second);
+  service.delete(second);
+  expect(getSetting(modelLevelSetting)).toBeNull();
+});
+
+test('an edit keeps the key for the same server and never sends it to another', async () => {
+  const { add, service } = await setUp([ok, ok]);
+  const key = await add();
+  await add({ key, apiKey: '', isVl: true });
+  expect(service.list()).toMatchObject([{ key, isVl: true, hasApiKey: true }]);
+
+  const other = await startModelServer([ok]);
+  await add({ key, apiKey: '', address: other.baseUrl });
+  expect(other.received[0]?.headers.authorization).toBeUndefined();
+  expect(service.list()).toMatchObject([{ key, hasApiKey: false }]);
+});
+
+test('another identity can neither see, use nor remove a model', async () => {
+  const { add, service, account, customModelDeps, input } = await setUp([ok]);
+  const key = await add();
+  await account.signInAs(account.backend.accounts.identities.at(-1)!.id);
+  expect(service.list()).toEqual([]);
+  expect(new ConfiguredModels(customModelDeps).connect(key)).toBeUndefined();
+  const edit = () => service.save({ ...input, key, apiKey: '' });
+  expect(await runWithChatIdentityScope(captureLocalIdentityScope(), edit)).toMatchObject({
+    code: 'API_KEY_REQUIRED',
+  });
+  service.delete(key);
+  await account.signInAs('local');
+  expect(service.list()).toHaveLength(1);
+});
+
+test('a conversation, its sub-agents and its hidden calls follow the stored model', async () => {
+  const engines = await setUp([ok, { text: 'A title' }, ok]);
+  const { add, routes, catalog, service, asUser } = engines;
+  const key = await add();
+  const resolve = () => asUser(() => routes.resolveSessionRoute('sub-chat'));
+  await asUser(() => routes.switchModel({ subChatId: 'sub-chat', targetModeKey: key }));
+  const { route, ownKey, thinking } = await resolve();
+  expect(route).toMatchObject({ apiProtocol: 'openai', limits: { contextWindow: 32_768 } });
+  expect([ownKey?.payload.api_key, thinking]).toEqual([apiKey, undefined]);
+
+  // The catalogue has a dedicated route for this purpose, which must not be used.
+  const answer = await asUser(() =>
+    new UtilityModelClient(engines).query({
+      purpose: 'promotion-qualification',
+      level: 'lite',
+      systemPrompt: 'Write a title.',
+      prompt: 'Plan my holiday',
+      maxTokens: 50,
+      timeoutMs: 30_000,
+      owner: { scope: captureLocalIdentityScope(), sessionId: 'sub-chat' },
+      subChatId: 'sub-chat',
+    }),
+  );
+  expect(answer.assistantText).toBe('A title');
+
+  await add({ key, model: 'thinker', isReasoning: true });
+  expect(await resolve()).toMatchObject({
+    route: { modelId: 'thinker' },
+    thinking: { effort: 'medium' },
+  });
+  expect(() => catalog.connectParentOwnKeyRoute(route)).toThrow('Parent BYOK model has changed');
+
+  getDatabase().update(byokCustomModels).set({ encryptedParameters: '{}' }).run();
+  await expect(resolve()).rejects.toThrow('CUSTOM_MODEL_KEY_UNAVAILABLE');
+  service.delete(key);
+  expect(() => catalog.connectParentOwnKeyRoute(route)).toThrow('Parent BYOK model is unavailable');
+  await expect(resolve()).rejects.toThrow('model_route_catalog_scope_mismatch');
+});

@@ -1,0 +1,26 @@
+import { getDefaultStore } from 'jotai';
+import { Cpu } from 'lucide-react';
+import { lazy } from 'react';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
+import { modelDialogAtom, ModelDialogHost } from './model-dialog-host.tsx';
+
+export const modelsContribution: WorkbenchContribution = {
+  id: 'workbench.contrib.models',
+  activate: () =>
+    commandRegistry.register(
+      RENDERER_COMMANDS.MODEL_ADD,
+      (onSaved?: (modelKey: string) => void) => getDefaultStore().set(modelDialogAtom, { onSaved }),
+      { title: 'customModels.add' },
+    ),
+  render: { 'global-dialogs': ModelDialogHost },
+  settingsPages: [
+    {
+      id: 'models',
+      group: 'agent',
+      title: 'settings.models',
+      icon: Cpu,
+      component: lazy(() => import('./models-page.tsx')),
+    },
+  ],
+};

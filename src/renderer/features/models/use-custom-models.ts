@@ -1,0 +1,44 @@
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useRef } from 'react';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import type { CustomModelInput, CustomModelServer } from '#shared/models/custom-models.ts';
+
+/** These mutations carry the API key, so it must leave the cache together with the dialog. */
+const withApiKey = { gcTime: 0, meta: { showsFailure: true } };
+
+/** Returns the mutation that tries and saves a model. Unmounting cancels it, so "Cancel" saves nothing. */
+export function useSaveModel() {
+  const { customModels } = useRpc();
+  const reload = useReloadModels();
+  const running = useRef<AbortController>(undefined);
+  useEffect(() => () => running.current?.abort(), []);
+  return useMutation({
+    ...withApiKey,
+    mutationFn: (input: CustomModelInput) => {
+      running.current = new AbortController();
+      return customModels.save.mutate(input, { signal: running.current.signal });
+    },
+    onSuccess: reload,
+  });
+}
+
+export function useServerModels() {
+  const { customModels } = useRpc();
+  return useMutation({
+    ...withApiKey,
+    mutationFn: (server: CustomModelServer) => customModels.listServerModels.mutate(server),
+  });
+}
+
+export function useDeleteModel() {
+  const { customModels } = useRpc();
+  return useMutation({ ...customModels.delete.mutationOptions(), onSuccess: useReloadModels() });
+}
+
+function useReloadModels(): () => Promise<unknown> {
+  const { agent, customModels, settings } = useRpc();
+  const queryClient = useQueryClient();
+  const queries = [customModels.list, agent.listModels, settings.getModelPreference];
+  return () =>
+    Promise.all(queries.map((query) => queryClient.invalidateQueries(query.queryFilter())));
+}
