@@ -4,20 +4,27 @@ import {
   deleteLocalProject,
   getLocalProjectArchiveActionImpact,
   listLocalProjects,
-  requireLocalProject,
+  setLocalProjectPinned,
   updateLocalProject,
 } from '#main/lib/data/projects/local-projects.ts';
 import { readProjectFolders } from '#main/lib/data/projects/project-folders.ts';
+import { requireLocalProject } from '#main/lib/data/projects/project-records.ts';
+import { watchBranches } from '#main/lib/data/projects/watch-branches.ts';
+import { moveTaskToLocalProject } from '#main/lib/data/sidebar/task-moves.ts';
 import {
   newProjectSchema,
   projectEditSchema,
   projectSchema,
 } from '#shared/sidebar/project-records.ts';
+import {
+  projectPinAtRevisionSchema,
+  taskProjectMoveSchema,
+} from '#shared/sidebar/sidebar-requests.ts';
 import { identityProcedure, router } from './trpc.ts';
 
 const onProject = identityProcedure.input(projectSchema);
 
-/** The projects of the sidebar. How pages use it: `src/shared/sidebar/README.md`. */
+/** The projects of the sidebar. See `src/shared/sidebar/README.md` for how pages use them. */
 export const localProjectProcedures = router({
   list: identityProcedure.query(() => listLocalProjects()),
   create: identityProcedure
@@ -30,6 +37,15 @@ export const localProjectProcedures = router({
   getFolders: onProject.query(({ input }) =>
     readProjectFolders(requireLocalProject(input.id).rootPaths),
   ),
+  watchBranches: onProject.subscription(({ input, signal }) =>
+    watchBranches(requireLocalProject(input.id).rootPaths, signal),
+  ),
+  setPinned: identityProcedure
+    .input(projectPinAtRevisionSchema)
+    .mutation(({ input }) => setLocalProjectPinned(input)),
+  moveTaskToProject: identityProcedure
+    .input(taskProjectMoveSchema)
+    .mutation(({ input }) => moveTaskToLocalProject(input)),
   getArchiveImpact: onProject.query(({ input }) => getLocalProjectArchiveActionImpact(input.id)),
   archiveTasks: onProject.mutation(({ input }) => archiveLocalProjectChats(input.id)),
 });

@@ -1,17 +1,15 @@
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { identityCompletions } from '#main/lib/chat-sessions/fan-out/identity-completions.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import { setProjectPin } from '#main/lib/data/sidebar/project-moves.ts';
 import { searchChatsByContent } from '#main/lib/data/sidebar/search-chats.ts';
-import {
-  moveProject,
-  moveTask,
-  setSidebarTaskSortPreferences,
-} from '#main/lib/data/sidebar/sidebar-moves.ts';
-import { listActiveTasks } from '#main/lib/data/sidebar/sidebar-tasks.ts';
+import { moveProject, moveTask, setSidebarSort } from '#main/lib/data/sidebar/sidebar-moves.ts';
+import { listOrdinaryTasks } from '#main/lib/data/sidebar/sidebar-tasks.ts';
 import { showTaskStates } from '#main/lib/data/sidebar/task-states.ts';
 import { watchSidebar } from '#main/lib/data/sidebar/watch-sidebar.ts';
 import {
   projectMoveSchema,
+  projectPinSchema,
   recentTasksSchema,
   sidebarSortSchema,
   taskMoveSchema,
@@ -25,17 +23,17 @@ const stateSources = () => ({
   completions: identityCompletions,
 });
 
-/** The part of the `chats` router for lists of tasks. How pages use it: `src/shared/sidebar/README.md`. */
+/** The task lists of the `chats` router. See `src/shared/sidebar/README.md` for how pages use them. */
 export const sidebarProcedures = {
-  /** The whole sidebar, the last used tasks first, and then whatever changes in it. */
+  /** Streams the whole sidebar, most recently used tasks first, and then its changes. */
   listSidebar: identityProcedure.subscription(({ signal }) => watchSidebar(stateSources(), signal)),
-  /** The last used first. */
+  /** Lists the ordinary tasks, most recently used first. */
   listRecent: identityProcedure
     .input(recentTasksSchema)
-    .query(({ input }) => showTaskStates(listActiveTasks(input.limit), stateSources())),
-  /** Those that a message may name. Older ones are found by a search. */
+    .query(({ input }) => showTaskStates(listOrdinaryTasks(input.limit), stateSources())),
+  /** Lists the tasks that a message can mention. Older ones are found by searching. */
   listForMention: identityProcedure.query(() =>
-    listActiveTasks(1000).map(({ id, name }) => ({ id, name })),
+    listOrdinaryTasks(1000).map(({ id, name }) => ({ id, name })),
   ),
   searchChatsByContent: identityProcedure
     .input(taskSearchSchema)
@@ -45,7 +43,10 @@ export const sidebarProcedures = {
   moveProject: identityProcedure
     .input(projectMoveSchema)
     .mutation(({ input }) => moveProject(input)),
+  setProjectPin: identityProcedure
+    .input(projectPinSchema)
+    .mutation(({ input }) => setProjectPin(input)),
   setSidebarSort: identityProcedure
     .input(sidebarSortSchema)
-    .mutation(({ input }) => setSidebarTaskSortPreferences(input)),
+    .mutation(({ input }) => setSidebarSort(input)),
 };

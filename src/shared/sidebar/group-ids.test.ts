@@ -6,7 +6,7 @@ import {
   toSidebarCronGroupTaskId,
 } from './group-ids.ts';
 
-it('gives each row one id, whatever the ids in it hold', () => {
+it('round-trips group ids whose parts contain separators', () => {
   const ids = ['t:1', '3:t:1', '-1:', '"],["', 'a'];
   const rows = ids.flatMap((id) => [null, '', ...ids].map((project) => [id, project] as const));
   for (const [id, localProjectId] of rows) {
@@ -33,7 +33,7 @@ it.each([
   'automation-group:["",null]',
   'automation-group:{}',
   'automation-group:[',
-])('reads no row from %s', (id) => {
+])('rejects the malformed group id %s', (id) => {
   expect([fromSidebarCronGroupTaskId(id), fromSidebarAutomationGroupTaskId(id)]).toEqual([
     null,
     null,

@@ -1,8 +1,7 @@
 import { parseJson } from '../json.ts';
 
-// The runs of a scheduled task, and those of an automation rule, stand in one row in each project. The layout
-// names that row by an id of its own. Ids come from people too, so they may hold anything, and each row has
-// exactly one id.
+// The runs of a scheduled task, or of an automation rule, form one sidebar row per project. These functions
+// build and parse the id of that row. Its parts may contain any character, and each row has exactly one id.
 
 export const SIDEBAR_AUTOMATION_GROUP_TASK_PREFIX = 'automation-group:';
 export const SIDEBAR_CRON_GROUP_TASK_PREFIX = 'cron-group:';
@@ -24,7 +23,7 @@ export function toSidebarAutomationGroupTaskId(
   return SIDEBAR_AUTOMATION_GROUP_TASK_PREFIX + JSON.stringify([ruleId, localProjectId]);
 }
 
-/** Null for any other id. */
+/** Returns null for any other id. */
 export function fromSidebarAutomationGroupTaskId(id: string): AutomationGroup | null {
   if (!id.startsWith(SIDEBAR_AUTOMATION_GROUP_TASK_PREFIX)) return null;
   const parsed = parseJson(id.slice(SIDEBAR_AUTOMATION_GROUP_TASK_PREFIX.length));
@@ -35,7 +34,7 @@ export function fromSidebarAutomationGroupTaskId(id: string): AutomationGroup | 
   return isExact ? { ruleId, localProjectId } : null;
 }
 
-/** Each part stands behind its length; -1 says that there is no project. */
+/** Builds the id from length-prefixed parts. A length of -1 means that there is no project. */
 export function toSidebarCronGroupTaskId(
   cronTaskId: string,
   localProjectId: string | null,
@@ -45,7 +44,7 @@ export function toSidebarCronGroupTaskId(
   return `${SIDEBAR_CRON_GROUP_TASK_PREFIX}${task}:${project}`;
 }
 
-/** Null for any other id. */
+/** Returns null for any other id. */
 export function fromSidebarCronGroupTaskId(id: string): CronGroup | null {
   if (!id.startsWith(SIDEBAR_CRON_GROUP_TASK_PREFIX)) return null;
   const parts = id.slice(SIDEBAR_CRON_GROUP_TASK_PREFIX.length);
@@ -56,4 +55,12 @@ export function fromSidebarCronGroupTaskId(id: string): CronGroup | null {
   const localProjectId = project === '-1:' ? null : project.slice(project.indexOf(':') + 1);
   const isExact = cronTaskId !== '' && toSidebarCronGroupTaskId(cronTaskId, localProjectId) === id;
   return isExact ? { cronTaskId, localProjectId } : null;
+}
+
+/** Returns the id that a row has after moving to another project. Only the ids of groups change. */
+export function toOrderIdInProject(orderId: string, localProjectId: string | null): string {
+  const cron = fromSidebarCronGroupTaskId(orderId);
+  if (cron) return toSidebarCronGroupTaskId(cron.cronTaskId, localProjectId);
+  const automation = fromSidebarAutomationGroupTaskId(orderId);
+  return automation ? toSidebarAutomationGroupTaskId(automation.ruleId, localProjectId) : orderId;
 }

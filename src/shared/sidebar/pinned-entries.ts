@@ -1,4 +1,4 @@
-// Tasks and projects stand together in the pinned section, so its order names them by entry ids.
+// The Pinned section mixes tasks and projects, so its order uses prefixed entry ids.
 
 const taskPrefix = 'task:';
 const projectPrefix = 'project:';
@@ -11,7 +11,12 @@ export function toSidebarPinnedProjectEntryId(projectId: string): string {
   return projectPrefix + projectId;
 }
 
-/** Undefined for the entry of a project. */
+/** Returns undefined for the entry of a project. */
 export function fromSidebarPinnedTaskEntryId(entryId: string): string | undefined {
   return entryId.startsWith(taskPrefix) ? entryId.slice(taskPrefix.length) : undefined;
+}
+
+/** Returns undefined for the entry of a task. */
+export function fromSidebarPinnedProjectEntryId(entryId: string): string | undefined {
+  return entryId.startsWith(projectPrefix) ? entryId.slice(projectPrefix.length) : undefined;
 }

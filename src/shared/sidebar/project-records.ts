@@ -31,10 +31,10 @@ export const projectColors = [
 export const MAX_PROJECT_ROOT_PATHS = 10;
 
 export const newProjectSchema = z.object({
-  name: z.string().trim().min(1).max(100),
+  name: z.string().trim().max(100),
   icon: z.enum(projectIcons).default('folder'),
   iconColor: z.enum(projectColors).default('gray'),
-  /** Absolute. */
+  /** Absolute paths. */
   rootPaths: z.array(z.string()).default([]),
 });
 
@@ -47,14 +47,13 @@ export const projectEditSchema = newProjectSchema.required().extend({
 export const projectSchema = z.object({ id: z.string().min(1) });
 
 export type NewProject = z.infer<typeof newProjectSchema>;
-export type ProjectEdit = z.infer<typeof projectEditSchema>;
 
-/** A folder of a project as it is on the disk now. */
+/** The current state of a project's folder on the disk. */
 export interface ProjectFolder {
   path: string;
-  /** Moved, deleted or not connected. Its tasks stay, and work again when it is back. */
+  /** True if the folder was moved, deleted or disconnected. Its tasks work again once it is back. */
   isMissing: boolean;
-  /** The branch that is checked out there, and where its repository is published. */
+  /** The checked-out branch. The following fields describe the repository's remote. */
   branch: string | null;
   remoteUrl: string | null;
   provider: 'github' | 'gitlab' | 'bitbucket' | null;

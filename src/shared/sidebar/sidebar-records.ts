@@ -3,19 +3,22 @@ import type { TaskSortMode } from './task-order.ts';
 /** A task as the sidebar shows it. */
 export interface SidebarTask {
   id: string;
-  /** Null until it has been given one. */
+  /** Null until a title has been generated. */
   name: string | null;
   localProjectId: string | null;
   createdAt: Date;
   /** When the user last wrote in it. */
   activityAt: Date;
-  /** "waiting": for the user's approval or answer. "failed": its last answer broke off. */
+  /**
+   * "waiting" means that the task needs the user's approval or answer, and "failed" that its last turn broke
+   * off.
+   */
   state: 'idle' | 'working' | 'waiting' | 'failed';
-  /** Something has ended in it that the user has not seen. */
+  /** True if a turn has finished that the user has not seen. */
   isUnread: boolean;
   /**
-   * The row in which it stands together with others: the runs of a scheduled task, or of an automation rule. The
-   * layout names that row in place of the task, and `moveTask` moves it as one.
+   * The group of a scheduled run or an automation execution. The layout holds the group's id instead of the
+   * task's, and `moveTask` takes that id to move all members.
    */
   group?: { id: string; name: string };
 }
@@ -26,28 +29,33 @@ export interface SidebarProject {
   name: string;
   icon: string;
   iconColor: string;
-  /** The first one is where its tasks work; the others are open to them. It may have none. */
+  /**
+   * The first path is the working directory of its tasks, which may also access the others. The list may be
+   * empty.
+   */
   rootPaths: string[];
   createdAt: Date;
   updatedAt: Date;
-  /** When the user last wrote in one of its tasks. */
+  /** When the user last wrote in, renamed or moved in one of its tasks. */
   activityAt: Date;
 }
 
 export type PinnedSortMode = 'recency' | 'manual';
 
-/** How the user has arranged their sidebar. Ids of what is not shown keep their places. */
+/** How the user has arranged the sidebar. Ids that are not shown at the moment keep their positions. */
 export interface SidebarLayout {
-  /** Sent along with each change; a change to an older layout is refused. */
+  /** The revision of the task layout. Pages send it with each change, and a stale one is refused. */
   revision: number;
-  /** "projects" is for the list of projects and for the tasks in each. */
+  /** The order and pins of projects are stored separately, with their own revision. */
+  projectOrderRevision: number;
+  /** "projects" applies to the list of projects and to the tasks in each project. */
   sort: { pinned: PinnedSortMode; projects: TaskSortMode; recent: TaskSortMode };
-  /** Of tasks, and of groups of them. */
+  /** The ids of pinned tasks and groups. */
   pinnedTaskIds: string[];
   pinnedProjectIds: string[];
-  /** What was put in order by hand. It counts where the sort is "manual". */
+  /** The manual orders. Each applies only while its section is sorted manually. */
   orders: {
-    /** Entry ids, since tasks and projects stand there together: see `pinned-entries.ts`. */
+    /** Entry ids of tasks and projects; see `pinned-entries.ts`. */
     pinned: string[];
     projects: string[];
     recent: string[];
@@ -56,21 +64,21 @@ export interface SidebarLayout {
   };
 }
 
-/** To be folded into what a page has. */
+/** An update that a page merges into its copy of the sidebar. */
 export interface SidebarChange {
-  /** New ones, and others in place of those with the same ids. */
+  /** New and changed tasks. */
   tasks?: SidebarTask[];
-  /** Archived, in the trash, or gone. */
+  /** The tasks that were archived or deleted. */
   removedTaskIds?: string[];
-  /** All that there are now. */
+  /** The complete list of projects. */
   projects?: SidebarProject[];
   layout?: SidebarLayout;
 }
 
-/** A task that holds all words of a search, in its name or in messages. */
+/** A task whose name or messages contain all words of a query. */
 export interface TaskSearchHit {
   id: string;
   name: string | null;
-  /** The newest that hold them; none where only the name does. */
+  /** The newest matching messages. The list is empty if only the name matches. */
   messages: { subChatId: string; messageId: string; snippet: string; createdAt: Date }[];
 }

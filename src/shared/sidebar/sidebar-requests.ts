@@ -2,7 +2,7 @@ import * as z from 'zod';
 
 const id = z.string().min(1);
 
-/** Where it was dropped; it counts where the order is manual. Pinned ones are anchors by their entry ids. */
+/** The drop position, which applies under manual sorting. In the Pinned section the anchor is an entry id. */
 const position = z
   .discriminatedUnion('edge', [
     z.object({ edge: z.enum(['start', 'end']) }),
@@ -13,9 +13,12 @@ const position = z
 /** The `revision` of the layout that the user saw. */
 const expectedRevision = z.int().min(0);
 
-/** Pins a task, puts it into a project or out of all, or gives it another place. */
+/** A request to pin a task, change its project or reorder it. */
 export const taskMoveSchema = z.object({
+  /** The id of a task or of a group. */
   taskId: id,
+  /** For the runs of a scheduled task: the runs that the page shows. A reorder is refused if they have changed. */
+  chatIds: z.array(id).optional(),
   container: z.discriminatedUnion('type', [
     z.object({ type: z.literal('pinned') }),
     z.object({ type: z.literal('project'), projectId: id }),
@@ -25,12 +28,22 @@ export const taskMoveSchema = z.object({
   expectedRevision,
 });
 
-/** Pins a project, unpins it, or gives it another place. */
+/** A request to pin, unpin or reorder a project. */
 export const projectMoveSchema = z.object({
   projectId: id,
   section: z.enum(['pinned', 'projects']),
   position,
   expectedRevision,
+});
+
+export const projectPinSchema = z.object({ projectId: id, pinned: z.boolean() });
+
+export const projectPinAtRevisionSchema = z.object({ id, pinned: z.boolean(), expectedRevision });
+
+export const taskProjectMoveSchema = z.object({
+  chatId: id,
+  targetProjectId: id.nullable(),
+  expectedProjectId: id.nullable().optional(),
 });
 
 const taskSortSchema = z.enum(['manual', 'recency', 'created', 'name']);
@@ -49,6 +62,7 @@ export const recentTasksSchema = z.object({ limit: z.int().min(1).max(1000) });
 export const taskSearchSchema = z.object({
   query: z.string().max(500),
   limit: z.int().min(1).max(100).default(20),
+  includeCronTasks: z.boolean().optional(),
 });
 
 export type TaskMove = z.infer<typeof taskMoveSchema>;

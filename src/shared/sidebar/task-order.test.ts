@@ -8,7 +8,7 @@ import {
   type TaskSortMode,
 } from './task-order.ts';
 
-/** Used one after the other, the first one last. */
+/** The items are in order of activity, the most recently used first. */
 const items: SectionItem[] = ['a', 'b', 'c', 'd', 'e'].map((id, index) => ({
   id,
   name: id === 'e' ? null : `Task ${10 - index}`,
@@ -63,6 +63,15 @@ it.each<Move>([
   expect(changed).toBe(expected.stored !== order);
 });
 
+it('stores the order down to an unmoved task when forced to', () => {
+  const target = { edge: 'after', anchorId: 'a' } as const;
+  const move = { items, mode: 'manual', persistedOrder: [], taskId: 'b', target } as const;
+  expect(moveSidebarTaskOrder({ ...move, forcePersist: true })).toMatchObject({
+    changed: true,
+    persistedOrder: ['a', 'b'],
+  });
+});
+
 it.each([
   ['abcd', 'bcda', 'a'],
   ['abcd', 'bcdax', 'ax'],
@@ -70,6 +79,6 @@ it.each([
   ['abcd', 'dcba', 'dcb'],
   ['abcdef', 'badcfe', 'bdf'],
   ['', 'ab', 'ab'],
-])('tells what was moved from %s to %s', (before, after, moved) => {
+])('finds the items moved from %s to %s', (before, after, moved) => {
   expect([...movedLocalSidebarItems(before.split(''), after.split(''))].join('')).toBe(moved);
 });

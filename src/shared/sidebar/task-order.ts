@@ -1,7 +1,7 @@
-/** "manual": the order that the user has made, then by activity whatever has no place in it. */
+/** "manual" follows the stored order, and sorts the remaining items by activity. */
 export type TaskSortMode = 'manual' | 'recency' | 'created' | 'name';
 
-/** A task, or a project, as far as its place in a section of the sidebar depends on it. */
+/** The fields of a task or project that determine its position in a section. */
 export interface SectionItem {
   id: string;
   name: string | null;
@@ -9,7 +9,7 @@ export interface SectionItem {
   activityAt: Date;
 }
 
-/** Where something is dropped: at an end of its section, or beside what stands there. */
+/** A drop position: at one end of a section, or next to another row. */
 export type DropPosition =
   | { edge: 'start' | 'end' }
   | { edge: 'before' | 'after'; anchorId: string };
@@ -28,7 +28,7 @@ export function sortSidebarTaskItems<Item extends SectionItem>(
   return items.toSorted((a, b) => compare(a.name ?? '', b.name ?? '') || byActivity(a, b));
 }
 
-/** The items of a section as they are shown. */
+/** Returns a section's items in display order. */
 export function materializeSidebarTaskOrder<Item extends SectionItem>(
   items: readonly Item[],
   mode: TaskSortMode,
@@ -46,29 +46,31 @@ export function materializeSidebarTaskOrder<Item extends SectionItem>(
 }
 
 export interface TaskOrderMove {
-  /** What the section shows. */
+  /** The visible items of the section. */
   items: readonly SectionItem[];
   mode: TaskSortMode;
   persistedOrder: readonly string[];
   taskId: string;
   target: DropPosition;
+  /** Stores the order down to the task even if the move changes nothing. */
+  forcePersist?: boolean;
 }
 
 /**
- * Moves a task within its section. No more is stored than the move needs: what stands below goes on following
- * its activity.
+ * Moves a task within its section. Only the top of the order is stored, so the items below keep following their
+ * activity.
  */
 export function moveSidebarTaskOrder(move: TaskOrderMove): {
   changed: boolean;
   orderedTaskIds: string[];
   persistedOrder: string[];
 } {
-  const { items, mode, persistedOrder, taskId, target } = move;
+  const { items, mode, persistedOrder, taskId, target, forcePersist } = move;
   const shownIds = materializeSidebarTaskOrder(items, mode, persistedOrder).map(({ id }) => id);
   const from = shownIds.indexOf(taskId);
   const moved = from === -1 ? undefined : insertAtTarget(shownIds, taskId, target);
   const to = moved?.indexOf(taskId) ?? -1;
-  if (!moved || to === from) {
+  if (!moved || (to === from && !forcePersist)) {
     return { changed: false, orderedTaskIds: shownIds, persistedOrder: [...persistedOrder] };
   }
   const shown = new Set(shownIds);
@@ -81,7 +83,7 @@ export function moveSidebarTaskOrder(move: TaskOrderMove): {
   };
 }
 
-/** Undefined when the anchor is gone. */
+/** Returns undefined if the anchor is not in the list. */
 function insertAtTarget(
   ids: readonly string[],
   taskId: string,
@@ -96,8 +98,8 @@ function insertAtTarget(
   return others.toSpliced(target.edge === 'after' ? anchor + 1 : anchor, 0, taskId);
 }
 
-/** What is not shown at the moment keeps its place in the stored order. */
-function mergeDormantSlots(
+/** Writes the visible ids back into the stored order in their new sequence. Hidden ids keep their slots. */
+export function mergeDormantSlots(
   persistedOrder: readonly string[],
   orderedIds: readonly string[],
   visibleIds: ReadonlySet<string>,

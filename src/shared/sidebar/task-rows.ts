@@ -1,7 +1,7 @@
 import type { SidebarTask } from './sidebar-records.ts';
 import type { SectionItem } from './task-order.ts';
 
-/** The rows in which the tasks of a section stand: one for each group, one for each other task. */
+/** Returns the rows of a section: one for each group and one for each ungrouped task. */
 export function toTaskRows(tasks: readonly SidebarTask[]): SectionItem[] {
   const rows = new Map<string, SectionItem>();
   for (const { createdAt, activityAt, ...task } of tasks) {
@@ -10,7 +10,7 @@ export function toTaskRows(tasks: readonly SidebarTask[]): SectionItem[] {
     rows.set(id, {
       id,
       name,
-      // A group is as old as its first task, and as fresh as its last.
+      // A group takes the creation time of its first task and the activity of its latest.
       createdAt: known.createdAt < createdAt ? known.createdAt : createdAt,
       activityAt: known.activityAt > activityAt ? known.activityAt : activityAt,
     });

@@ -7,18 +7,18 @@ const providers = ['github', 'gitlab', 'bitbucket'] as const;
 const sshRemote = /^git@([^:]+):([^/]+)\/(.+?)(?:\.git)?$/;
 const webRemote = /^https?:\/\/([^/]+)\/([^/]+)\/(.+?)(?:\.git)?$/;
 
-/** Where the directory's repository is published. All null when that cannot be told, for whatever reason. */
+/** Returns the repository's remote. All fields are null if it cannot be determined. */
 export async function getGitRemoteInfo(directory: string): Promise<GitRemoteInfo> {
   return parseGitRemote(await readGit(directory, ['remote', 'get-url', 'origin']));
 }
 
-/** Null where no branch is checked out. */
+/** Returns the current branch, or null if none is checked out. */
 export async function getGitBranch(directory: string): Promise<string | null> {
   return (await readGit(directory, ['branch', '--show-current'])) || null;
 }
 
 export function parseGitRemote(address: string): GitRemoteInfo {
-  // Some keep the password or token of their account in it.
+  // The URL may contain a password or a token.
   const remoteUrl = address.replace(/^(https?:\/\/)[^/]*@/, '$1');
   const [, host, owner = null, repo = null] =
     sshRemote.exec(remoteUrl) ?? webRemote.exec(remoteUrl) ?? [];

@@ -1,152 +1,145 @@
-import { and, desc, eq, inArray, isNull, sql, type SQL } from 'drizzle-orm';
-import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
-import type { NewProject, ProjectEdit } from '#shared/sidebar/project-records.ts';
+import { projectColors, projectIcons } from '#shared/sidebar/project-records.ts';
 import type { SidebarProject } from '#shared/sidebar/sidebar-records.ts';
-import { archiveChatsBatch } from '../chats/archive-chats.ts';
-import { getDatabase, prepared } from '../db/database.ts';
-import { getMetadataWrite, runMetadataWrite } from '../db/metadata-write.ts';
+import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
+import { getDatabase } from '../db/database.ts';
+import { getMetadataWrite } from '../db/metadata-write.ts';
 import { identityTransaction } from '../ownership.ts';
+import type { LocalProjectOrder } from '../sidebar/layout-documents.ts';
+import { removeProjectFromLayout } from '../sidebar/layout-upkeep.ts';
 import { notifySidebarChanged } from '../sidebar/sidebar-changes.ts';
-import {
-  placeCreatedProjectInSidebar,
-  removeProjectFromSidebar,
-} from '../sidebar/layout-upkeep.ts';
+import { readLayout } from '../sidebar/sidebar-layout.ts';
+import { isSidebarSettingWritable } from '../sidebar/sidebar-settings.ts';
 import { LocalProjectError } from './local-project-error.ts';
+import { getProjectChatArchiveImpact } from './membership-queries.ts';
 import { normalizeRootPaths } from './project-folders.ts';
+import { readProjectOrder, withProjectPin, writeProjectOrder } from './project-order.ts';
+import {
+  listVisibleLocalProjectRecords,
+  requireLocalProject,
+  tombstoneLocalProjectRecord,
+  toSidebarProject,
+  updateLocalProjectRecord,
+} from './project-records.ts';
 import { localProjects } from './schema.ts';
 import {
+  archiveActiveProjectTasks,
   detachAllChatProjectMemberships,
   detachScheduledTasksFromLocalProject,
-  listActiveTaskIds,
 } from './task-memberships.ts';
 
-/** Those of the person in the active app mode, the newest first. */
-export function listLocalProjects(ids?: readonly string[]): SidebarProject[] {
-  const { id, name, icon, iconColor, rootPaths, createdAt, updatedAt } = localProjects;
-  const latestRound = sql`(SELECT last_round_started_at FROM chats WHERE local_project_id = ${id}
-    AND archived_at IS NULL AND deleted_at IS NULL ORDER BY last_round_started_at DESC LIMIT 1)`;
-  const activityAt = sql<Date>`coalesce(${latestRound}, ${updatedAt})`.mapWith(updatedAt);
-  return getDatabase()
-    .select({ id, name, icon, iconColor, rootPaths, createdAt, updatedAt, activityAt })
-    .from(localProjects)
-    .where(and(isVisible(), ids && inArray(id, [...ids])))
-    .orderBy(desc(createdAt), desc(id))
-    .all()
-    .map((project) => ({ ...project, rootPaths: JSON.parse(project.rootPaths) as string[] }));
+type ProjectFields = Pick<SidebarProject, 'name' | 'icon' | 'iconColor' | 'rootPaths'>;
+
+/** Lists the projects of the current identity and namespace, newest first, with their manual order and pins. */
+export function listLocalProjects(): { items: SidebarProject[]; order: LocalProjectOrder } {
+  const records = listVisibleLocalProjectRecords(getCurrentSessionNamespace());
+  return { items: records.map(toSidebarProject), order: readProjectOrder(records) };
 }
 
-export function getLocalProject(id: string): SidebarProject | undefined {
-  return listLocalProjects([id])[0];
-}
-
-export function requireLocalProject(id: string): SidebarProject {
-  const project = getLocalProject(id);
-  if (!project) throw new LocalProjectError('PROJECT_NOT_FOUND');
-  return project;
-}
-
-/** What a new task takes over from its project. Slow work may follow before the task is stored. */
-export type LocalProjectSnapshot = Pick<SidebarProject, 'id' | 'rootPaths' | 'updatedAt'>;
-
-export function getLocalProjectCreationSnapshot(projectId: string): LocalProjectSnapshot {
-  const { id, rootPaths, updatedAt } = requireLocalProject(projectId);
-  return { id, rootPaths, updatedAt };
-}
-
-/** Within the transaction that stores the task. */
-export function assertLocalProjectCreationSnapshot(snapshot: LocalProjectSnapshot): void {
-  const current = getLocalProject(snapshot.id);
-  const isSame =
-    current &&
-    +current.updatedAt === +snapshot.updatedAt &&
-    current.rootPaths.join('\0') === snapshot.rootPaths.join('\0');
-  if (!isSame) throw new LocalProjectError('PROJECT_CHANGED');
-}
-
-export function createLocalProject(project: NewProject): SidebarProject {
-  const rootPaths = normalizeRootPaths(project.rootPaths);
+/** Creates a project. It goes first if the Projects section is sorted manually. */
+export function createLocalProject(input: ProjectFields): {
+  project: SidebarProject;
+  order: LocalProjectOrder;
+} {
+  const fields = normalizeProjectFields(input);
   return identityTransaction(({ identityKey }) => {
-    const owner = { identityKey, sessionNamespace: AppProfile.sessionNamespace };
-    const row = { ...project, ...owner, rootPaths: JSON.stringify(rootPaths) };
-    const insert = getDatabase().insert(localProjects).values(row).returning();
-    const { id } = getMetadataWrite('localProjects', insert)!;
-    placeCreatedProjectInSidebar(id);
+    const owner = { identityKey, sessionNamespace: getCurrentSessionNamespace() };
+    const now = new Date();
+    const row = { ...fields, ...owner, rootPaths: JSON.stringify(fields.rootPaths) };
+    const insert = getDatabase()
+      .insert(localProjects)
+      .values({ ...row, createdAt: now, updatedAt: now });
+    const { id } = getMetadataWrite(getDatabase(), 'localProjects', insert.returning())!;
     notifySidebarChanged('projects');
-    return requireLocalProject(id);
+    const order = readProjectOrder();
+    if (readLayout().preferences.projects === 'manual') order.manualOrder.unshift(id);
+    return { project: requireLocalProject(id), order: writeOrderIfPossible(order, now) };
   });
 }
 
-/** Fails with "PROJECT_CHANGED" when somebody else has changed it since it was read. */
-export function updateLocalProject({
-  id,
-  expectedUpdatedAt,
-  rootPaths,
-  ...look
-}: ProjectEdit): SidebarProject {
-  const folders = JSON.stringify(normalizeRootPaths(rootPaths));
+/** Throws `PROJECT_CHANGED` if the project was updated since the caller read it. */
+export function updateLocalProject(
+  edit: ProjectFields & { id: string; expectedUpdatedAt: Date },
+): SidebarProject {
+  const { id, expectedUpdatedAt } = edit;
+  const fields = normalizeProjectFields(edit);
   return identityTransaction(() => {
-    const { updatedAt } = requireLocalProject(id);
-    if (+updatedAt !== +expectedUpdatedAt) throw new LocalProjectError('PROJECT_CHANGED');
-    writeProject(id, { ...look, rootPaths: folders, updatedAt: laterThan(updatedAt) });
-    return requireLocalProject(id);
+    const updatedAt = nextUpdateTime(requireLocalProject(id));
+    const record = updateLocalProjectRecord({ ...fields, id, updatedAt, expectedUpdatedAt });
+    if (!record) throw new LocalProjectError('PROJECT_CHANGED');
+    return toSidebarProject(record);
   });
 }
 
-/** Its tasks stay, outside of any project. */
+/** Deletes a project. Its tasks and scheduled tasks remain, without a project. */
 export function deleteLocalProject(id: string): void {
   identityTransaction(() => {
-    const { updatedAt } = requireLocalProject(id);
-    writeProject(id, { deletedAt: new Date(), updatedAt: laterThan(updatedAt) });
+    const updatedAt = nextUpdateTime(requireLocalProject(id));
+    tombstoneLocalProjectRecord({ id, deletedAt: new Date(), updatedAt });
     detachAllChatProjectMemberships(id);
     detachScheduledTasksFromLocalProject(id);
-    removeProjectFromSidebar(id);
+    removeProjectFromLayout(id);
+    // The order is read without deleted projects, so writing it back removes this one.
+    writeOrderIfPossible(readProjectOrder(), updatedAt);
   });
 }
 
-/** How many tasks `archiveLocalProjectChats` would put away, and how many the project has in all. */
-export function getLocalProjectArchiveActionImpact(id: string): {
-  activeTaskCount: number;
-  totalAssignedCount: number;
-} {
-  requireLocalProject(id);
-  return prepared<{ activeTaskCount: number; totalAssignedCount: number }>(
-    `SELECT count(*) AS totalAssignedCount,
-       count(*) FILTER (WHERE archived_at IS NULL AND deleted_at IS NULL) AS activeTaskCount
-     FROM chats WHERE local_project_id = $id`,
-  ).get({ id })!;
+/** Pins or unpins a project. Throws `ORDER_REVISION_CONFLICT`, with the latest order, if the caller's is stale. */
+export function setLocalProjectPinned(pin: {
+  id: string;
+  pinned: boolean;
+  expectedRevision: number;
+}): { order: LocalProjectOrder } {
+  return identityTransaction(() => {
+    requireLocalProject(pin.id);
+    const order = readProjectOrder();
+    if (order.revision !== pin.expectedRevision) {
+      const message = 'Project order changed before it could be updated';
+      const details = { latestOrder: JSON.stringify(order) };
+      throw new LocalProjectError('ORDER_REVISION_CONFLICT', message, details);
+    }
+    return { order: writeProjectOrder(withProjectPin(order, pin.id, pin.pinned)) };
+  });
 }
 
-export function archiveLocalProjectChats(id: string): { archivedChatIds: string[] } {
+/** Counts the tasks that `archiveLocalProjectChats` would archive, and all tasks of the project. */
+export function getLocalProjectArchiveActionImpact(
+  id: string,
+): ReturnType<typeof getProjectChatArchiveImpact> {
+  requireLocalProject(id);
+  return getProjectChatArchiveImpact(id);
+}
+
+export function archiveLocalProjectChats(id: string): { archivedChatIds: string[]; count: number } {
   return identityTransaction(() => {
     requireLocalProject(id);
-    const archivedChatIds = listActiveTaskIds(id);
-    archiveChatsBatch(archivedChatIds);
-    return { archivedChatIds };
+    const archivedChatIds = archiveActiveProjectTasks({
+      localProjectId: id,
+      archivedAt: new Date(),
+    });
+    return { archivedChatIds, count: archivedChatIds.length };
   });
 }
 
-/** A task has come into it. */
-export function updateLocalProjectEntryTime(id: string): void {
-  writeProject(id, { updatedAt: laterThan(requireLocalProject(id).updatedAt) });
+function normalizeProjectFields({
+  name,
+  icon,
+  iconColor,
+  rootPaths,
+}: ProjectFields): ProjectFields {
+  if (name.trim() === '') throw new LocalProjectError('PROJECT_NAME_REQUIRED');
+  const isKnownIcon = projectIcons.some((known) => known === icon);
+  const isKnownColor = projectColors.some((known) => known === iconColor);
+  if (!isKnownIcon || !isKnownColor) throw new LocalProjectError('PROJECT_ICON_INVALID');
+  return { name: name.trim(), icon, iconColor, rootPaths: normalizeRootPaths(rootPaths) };
 }
 
-function writeProject(id: string, changes: Partial<typeof localProjects.$inferInsert>): void {
-  const update = getDatabase().update(localProjects).set(changes).where(eq(localProjects.id, id));
-  runMetadataWrite('localProjects', update);
-  notifySidebarChanged('projects');
+/** An order that a newer version wrote must not prevent creating or deleting a project. */
+function writeOrderIfPossible(order: LocalProjectOrder, updatedAt: Date): LocalProjectOrder {
+  const isWritable = isSidebarSettingWritable('sidebarProjectOrder');
+  return isWritable ? writeProjectOrder(order, updatedAt) : order;
 }
 
-/** Times are stored in seconds, and no two states of a project may have the same. */
-function laterThan(time: Date): Date {
-  return new Date(Math.max(Date.now(), +time + 1000));
-}
-
-function isVisible(): SQL | undefined {
-  const { identityKey, sessionNamespace, deletedAt } = localProjects;
-  return and(
-    eq(identityKey, requireChatIdentityScope().identityKey),
-    eq(sessionNamespace, AppProfile.sessionNamespace),
-    isNull(deletedAt),
-  );
+/** `updatedAt` serves as the project's version and is stored in seconds, so it must advance by at least one. */
+function nextUpdateTime({ updatedAt }: SidebarProject): Date {
+  return new Date(Math.max(Date.now(), +updatedAt + 1000));
 }

@@ -4,29 +4,30 @@ import { MAX_PROJECT_ROOT_PATHS, type ProjectFolder } from '#shared/sidebar/proj
 import { getGitBranch, getGitRemoteInfo } from './git-remote.ts';
 import { LocalProjectError } from './local-project-error.ts';
 
-/** The folders of a project as they are stored, each once. They need not exist. */
+/** Returns a project's folders as they are stored: absolute and without duplicates. They need not exist. */
 export function normalizeRootPaths(paths: readonly string[]): string[] {
   const given = paths.map((folder) => folder.trim()).filter((folder) => folder !== '');
   if (given.some((folder) => !path.isAbsolute(folder) || folder.includes('\0'))) {
-    throw new LocalProjectError('ROOT_PATH_INVALID');
+    throw new LocalProjectError('ROOT_PATH_INVALID', 'Project root path must be absolute');
   }
   const folders = [...new Set(given.map((folder) => path.resolve(folder)))];
   if (folders.length > MAX_PROJECT_ROOT_PATHS) {
-    throw new LocalProjectError('ROOT_PATH_LIMIT_EXCEEDED');
+    const message = `Project supports at most ${MAX_PROJECT_ROOT_PATHS} root paths`;
+    throw new LocalProjectError('ROOT_PATH_LIMIT_EXCEEDED', message);
   }
   return folders;
 }
 
-/** This asks the disk and git, which may take seconds: nothing for a list. */
+/** Reads the state of the folders from the disk and from Git. This can take seconds, so keep it out of lists. */
 export function readProjectFolders(rootPaths: readonly string[]): Promise<ProjectFolder[]> {
   return Promise.all(
     rootPaths.map(async (folder) => {
-      const [facts, branch, remote] = await Promise.all([
+      const [stats, branch, remote] = await Promise.all([
         stat(folder).catch(() => undefined),
         getGitBranch(folder),
         getGitRemoteInfo(folder),
       ]);
-      return { path: folder, isMissing: !facts?.isDirectory(), branch, ...remote };
+      return { path: folder, isMissing: !stats?.isDirectory(), branch, ...remote };
     }),
   );
 }

@@ -21,7 +21,7 @@ import { createOrTouchWorkspaceProject, deleteWorkspaceProject } from './workspa
 
 const look = { name: 'Taxes', icon: 'folder', iconColor: 'gray' } satisfies Partial<NewProject>;
 
-it('reads where a repository is published, without the secrets in its address', () => {
+it('parses a Git remote and removes credentials from its URL', () => {
   const read = (address: string) => {
     const { remoteUrl, provider, owner, repo } = parseGitRemote(address);
     return [remoteUrl, provider, owner, repo];
@@ -38,7 +38,7 @@ it('reads where a repository is published, without the secrets in its address', 
   expect(read('')).toEqual([null, null, null, null]);
 });
 
-it('shows the branch of a folder, and that another one has gone', async () => {
+it('reports the branch of a folder and whether it is missing', async () => {
   const folder = temporaryDirectory();
   const git = (...args: string[]) => runProgram('git', args, { cwd: folder });
   await git('init', '--initial-branch', 'drafts');
@@ -50,17 +50,21 @@ it('shows the branch of a folder, and that another one has gone', async () => {
   ]);
 });
 
-it('takes each folder once, and only whole paths', () => {
+it('deduplicates root paths and accepts only absolute ones', () => {
   expect(normalizeRootPaths([' /a/b/ ', '', '/a/./b', '/c'])).toEqual(['/a/b', '/c']);
-  expect(() => normalizeRootPaths(['a/b'])).toThrow('ROOT_PATH_INVALID');
+  expect(() => normalizeRootPaths(['a/b'])).toThrow(
+    expect.objectContaining({ code: 'ROOT_PATH_INVALID' }),
+  );
   const many = Array.from({ length: 11 }, (_, index) => `/folder-${index}`);
-  expect(() => normalizeRootPaths(many)).toThrow('ROOT_PATH_LIMIT_EXCEEDED');
+  expect(() => normalizeRootPaths(many)).toThrow(
+    expect.objectContaining({ code: 'ROOT_PATH_LIMIT_EXCEEDED' }),
+  );
 });
 
-it('changes a project only as the user saw it', () => {
+it('refuses an edit that is based on an older version of the project', () => {
   openTestDatabase();
   runWithTestIdentity(() => {
-    const { id, updatedAt } = createLocalProject({ ...look, rootPaths: [] });
+    const { id, updatedAt } = createLocalProject({ ...look, rootPaths: [] }).project;
     const edit = { ...look, id, rootPaths: ['/a'], expectedUpdatedAt: updatedAt };
     expect(updateLocalProject({ ...edit, name: 'Taxes 2026' })).toMatchObject({
       name: 'Taxes 2026',
@@ -73,19 +77,22 @@ it('changes a project only as the user saw it', () => {
 it('archives the tasks of a project and leaves the others', () => {
   openTestDatabase();
   runWithTestIdentity(() => {
-    const { id: localProjectId } = createLocalProject({ ...look, rootPaths: [] });
+    const { id: localProjectId } = createLocalProject({ ...look, rootPaths: [] }).project;
     const { chatId } = createTestConversation({ localProjectId });
     createTestConversation({ localProjectId, archivedAt: new Date() });
     createTestConversation({ localProjectId, deletedAt: new Date() });
     createTestConversation();
     const countTasks = () => getLocalProjectArchiveActionImpact(localProjectId);
     expect(countTasks()).toEqual({ activeTaskCount: 1, totalAssignedCount: 3 });
-    expect(archiveLocalProjectChats(localProjectId)).toEqual({ archivedChatIds: [chatId] });
+    expect(archiveLocalProjectChats(localProjectId)).toEqual({
+      archivedChatIds: [chatId],
+      count: 1,
+    });
     expect(countTasks()).toEqual({ activeTaskCount: 0, totalAssignedCount: 3 });
   });
 });
 
-it('knows each directory once, and lets go of it when nothing works there any more', async () => {
+it('keeps one workspace project per directory, and deletes it only when unused', async () => {
   openTestDatabase();
   const folder = temporaryDirectory();
   await runWithTestIdentity(async () => {

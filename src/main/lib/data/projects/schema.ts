@@ -13,7 +13,7 @@ export const projects = sqliteTable('projects', {
   ...recordTimes(),
 });
 
-/** A named group of tasks in the sidebar. Deleted ones stay as rows, so that other devices hear of it. */
+/** A named group of tasks in the sidebar. Deleted projects keep their rows, so that the deletion can sync. */
 export const localProjects = sqliteTable(
   'local_projects',
   {
@@ -26,6 +26,8 @@ export const localProjects = sqliteTable(
     sessionNamespace: text('session_namespace').notNull().default('standard'),
     identityKey: text('identity_key'),
     ...recordTimes(),
+    /** When a task of the project was last moved in, renamed or scheduled. */
+    lastActivityAt: time('last_activity_at'),
     deletedAt: time('deleted_at'),
   },
   (table) => [

@@ -1,107 +1,111 @@
-import { and, eq, sql } from 'drizzle-orm';
+import { and, eq, not, type SQL, sql } from 'drizzle-orm';
+import type { SQLiteUpdateSetSource } from 'drizzle-orm/sqlite-core';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
 import {
-  fromSidebarAutomationGroupTaskId,
-  fromSidebarCronGroupTaskId,
-  toSidebarAutomationGroupTaskId,
-  toSidebarCronGroupTaskId,
-} from '#shared/sidebar/group-ids.ts';
-import { isImDescendantChat } from '../chats/chat-origins.ts';
-import { notifyConversationChanged } from '../chats/conversation-changes.ts';
+  type ConversationChangeType,
+  notifyManagedConversationChanged,
+} from '../chats/conversation-changes.ts';
 import { chats } from '../chats/schema.ts';
-import { getDatabase, prepared } from '../db/database.ts';
+import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
+import { getDatabase } from '../db/database.ts';
 import { allMetadataWrite, runMetadataWrite } from '../db/metadata-write.ts';
-import { chatIdentityCondition } from '../ownership.ts';
+import { assertChatProjectIdentityAccess, chatIdentityCondition } from '../ownership.ts';
 import { scheduledTasks } from '../scheduled-tasks/schema.ts';
 import { notifySidebarChanged } from '../sidebar/sidebar-changes.ts';
-import { readActiveTasks } from '../sidebar/sidebar-tasks.ts';
-import { listChatIdsOfRow } from '../sidebar/task-groups.ts';
-import { LocalProjectError } from './local-project-error.ts';
+import { activeTaskCondition, isInProject } from '../sidebar/task-conditions.ts';
+import { listActiveCronGroupChatIds } from '../sidebar/task-groups.ts';
+import { isAmong } from '../sync/presence.ts';
+import { recordTaskProjectActivity } from './project-activity.ts';
 
-/** What is moved as one: a task, or the runs that stand in one row of the sidebar. */
-export interface MovableRow {
-  /** By which the layout names it. */
-  id: string;
+// These writes run inside the caller's transaction.
+
+type Chat = typeof chats.$inferSelect;
+
+/** Moves a chat unless it is already in the project. With a time, the chat also becomes newer than it was. */
+export function updateChatProjectMembership(move: {
+  chatId: string;
   localProjectId: string | null;
-  chatIds: string[];
-  /** A group has another id in each project. */
-  idIn: (localProjectId: string | null) => string;
+  updatedAt?: Date;
+}): void {
+  const { chatId, localProjectId, updatedAt } = move;
+  assertChatProjectIdentityAccess(localProjectId);
+  const isElsewhere = and(eq(chats.id, chatId), not(sql`(${isInProject(localProjectId)})`));
+  const [moved] = moveChats(isElsewhere, localProjectId, updatedAt);
+  if (moved) recordTaskProjectActivity(moved);
 }
 
-/** For the id of a task or of a group. A task that stands in a group is moved with it. */
-export function inspectMovableTaskProjectMembership(id: string): MovableRow {
-  const cron = fromSidebarCronGroupTaskId(id);
-  if (cron) {
-    return toGroupRow(id, cron, (target) => toSidebarCronGroupTaskId(cron.cronTaskId, target));
+/** Moves the runs of a scheduled task, or those in `chatIds`. Moves nothing if any of them is not a member. */
+export function updateCronGroupProjectMembership(
+  move: {
+    taskId: string;
+    sourceProjectId: string | null;
+    targetProjectId: string | null;
+    chatIds?: readonly string[];
+    updatedAt?: Date;
+  },
+  memberChatIds = listActiveCronGroupChatIds(move.taskId, move.sourceProjectId),
+): string[] {
+  const { sourceProjectId, targetProjectId, chatIds = memberChatIds, updatedAt } = move;
+  assertChatProjectIdentityAccess(targetProjectId);
+  const members = new Set(memberChatIds);
+  if (chatIds.some((chatId) => !members.has(chatId))) return [];
+  const isMoving = and(isAmong(chats.id, chatIds), isInProject(sourceProjectId));
+  const moved = moveChats(isMoving, targetProjectId, updatedAt);
+  if (moved[0] && sourceProjectId !== targetProjectId) {
+    recordTaskProjectActivity(moved[0], new Date(), true);
   }
-  const rule = fromSidebarAutomationGroupTaskId(id);
-  if (rule) {
-    return toGroupRow(id, rule, (target) => toSidebarAutomationGroupTaskId(rule.ruleId, target));
-  }
-  const [task] = readActiveTasks([id]);
-  if (task?.group) return inspectMovableTaskProjectMembership(task.group.id);
-  // What comes from a messaging channel stays with it.
-  if (task && !isImDescendantChat(id)) {
-    return { id, localProjectId: task.localProjectId, chatIds: [id], idIn: () => id };
-  }
-  const isThere = and(
-    eq(chats.id, id),
-    eq(chats.sessionNamespace, AppProfile.sessionNamespace),
-    chatIdentityCondition(),
+  return moved.map(({ id }) => id);
+}
+
+/** Takes all chats out of the project, including archived and deleted ones, and returns them. */
+export function detachAllChatProjectMemberships(projectId: string): Chat[] {
+  return updateChats(isInProject(projectId), { localProjectId: null }, 'updated');
+}
+
+/** Archives the project's active tasks and returns their ids. */
+export function archiveActiveProjectTasks(archive: {
+  localProjectId: string;
+  archivedAt: Date;
+}): string[] {
+  const { localProjectId, archivedAt } = archive;
+  const isActive = activeTaskCondition(getCurrentSessionNamespace());
+  const archived = updateChats(
+    and(isInProject(localProjectId), isActive),
+    { archivedAt },
+    'archived',
   );
-  const hidden = getDatabase().select({ id: chats.id }).from(chats).where(isThere).get();
-  throw new LocalProjectError(hidden ? 'CHAT_NOT_MOVABLE' : 'CHAT_NOT_FOUND');
+  return archived.map(({ id }) => id);
 }
 
-function toGroupRow(
-  id: string,
-  { localProjectId }: { localProjectId: string | null },
-  idIn: MovableRow['idIn'],
-): MovableRow {
-  const chatIds = listChatIdsOfRow(id);
-  if (chatIds.length === 0) throw new LocalProjectError('CHAT_NOT_FOUND');
-  return { id, localProjectId, chatIds, idIn };
-}
-
-/** Coming into a project makes a task newer than it was; leaving one does not. */
-export function updateChatProjectMembership(
-  chatIds: readonly string[],
-  localProjectId: string | null,
-): void {
-  const updatedAt = sql`max(${chats.updatedAt} + 1, unixepoch())`;
-  const changes = { localProjectId, ...(localProjectId && { updatedAt }) };
-  const areThey = sql`${chats.id} IN (SELECT value FROM json_each(${JSON.stringify(chatIds)}))`;
-  runMetadataWrite('chats', getDatabase().update(chats).set(changes).where(areThey));
-  for (const chatId of chatIds) notifyConversationChanged({ chatId, type: 'updated' });
-  notifySidebarChanged('projects');
-}
-
-/** Also those in the archive and in the trash. */
-export function detachAllChatProjectMemberships(localProjectId: string): void {
-  const isMember = and(eq(chats.localProjectId, localProjectId), chatIdentityCondition());
-  const update = getDatabase().update(chats).set({ localProjectId: null }).where(isMember);
-  for (const { id: chatId } of allMetadataWrite('chats', update.returning())) {
-    notifyConversationChanged({ chatId, type: 'updated' });
-  }
-}
-
-/** They go on outside of any project. */
-export function detachScheduledTasksFromLocalProject(localProjectId: string): void {
-  const { identityKey } = requireChatIdentityScope();
-  const { localProjectId: projectOf, identityKey: owner, taskRevision } = scheduledTasks;
+/** Takes the scheduled tasks out of the project, and returns how many there were. They keep running. */
+export function detachScheduledTasksFromLocalProject(projectId: string): number {
+  const { localProjectId, identityKey, taskRevision } = scheduledTasks;
+  const isOwn = eq(identityKey, requireChatIdentityScope().identityKey);
   const update = getDatabase()
     .update(scheduledTasks)
     .set({ localProjectId: null, taskRevision: sql`${taskRevision} + 1` })
-    .where(and(eq(projectOf, localProjectId), eq(owner, identityKey)));
-  runMetadataWrite('scheduledTasks', update);
+    .where(and(eq(localProjectId, projectId), isOwn));
+  return runMetadataWrite(getDatabase(), 'scheduledTasks', update).changes;
 }
 
-export function listActiveTaskIds(localProjectId: string): string[] {
-  return prepared<{ id: string }>(
-    `SELECT id FROM chats
-     WHERE local_project_id = $localProjectId AND archived_at IS NULL AND deleted_at IS NULL`,
-  )
-    .all({ localProjectId })
-    .map(({ id }) => id);
+function moveChats(condition: SQL | undefined, localProjectId: string | null, time?: Date): Chat[] {
+  const updatedAt = time && sql`max(${chats.updatedAt} + 1, ${Math.floor(+time / 1000)})`;
+  const moved = updateChats(condition, { localProjectId, updatedAt }, 'updated');
+  // The activity time of the source project depends on its remaining tasks.
+  if (moved.length > 0) notifySidebarChanged('projects');
+  return moved;
+}
+
+function updateChats(
+  condition: SQL | undefined,
+  changes: SQLiteUpdateSetSource<typeof chats>,
+  changeType: ConversationChangeType,
+): Chat[] {
+  const update = getDatabase()
+    .update(chats)
+    .set(changes)
+    .where(and(chatIdentityCondition(), condition));
+  const changed = allMetadataWrite(getDatabase(), 'chats', update.returning());
+  for (const { id } of changed) notifyManagedConversationChanged(id, changeType);
+  return changed;
 }

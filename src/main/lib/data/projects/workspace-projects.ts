@@ -6,13 +6,14 @@ import { CodedError } from '#shared/errors.ts';
 import { getDatabase, prepared } from '../db/database.ts';
 import { identityTransaction } from '../ownership.ts';
 import { getDefaultWorkspacePath } from '../paths/path-manager.ts';
+import { listWorkspaceConversationDeletionTargets } from '../workspaces/chat-directories.ts';
 import { normalizeDirectory } from '../workspaces/prepare-directories.ts';
 import { getGitRemoteInfo } from './git-remote.ts';
 import { projects } from './schema.ts';
 
 export type WorkspaceProject = typeof projects.$inferSelect;
 
-/** The record of a directory in which tasks work. One that is known keeps its name. */
+/** Returns the workspace project of a directory, creating it if needed. An existing one keeps its name. */
 export async function createOrTouchWorkspaceProject(workspace: {
   path: string;
   name?: string;
@@ -32,7 +33,7 @@ export async function createOrTouchWorkspaceProject(workspace: {
   });
 }
 
-/** That of the directory for everything that has no other. */
+/** Returns the workspace project for tasks that have no directory of their own. */
 export async function getOrCreateDefaultWorkspaceProject(
   directory = getDefaultWorkspacePath(),
 ): Promise<WorkspaceProject> {
@@ -41,20 +42,19 @@ export async function getOrCreateDefaultWorkspaceProject(
   return touchProject(directory) ?? createProject({ path: directory, name: 'workspace' });
 }
 
-/** Undefined when there is none. */
 export function getWorkspaceProjectById(id: string): WorkspaceProject | undefined {
   requireChatIdentityScope();
   return getDatabase().select().from(projects).where(eq(projects.id, id)).get();
 }
 
-/** False when there is none. Fails with "WORKSPACE_IN_USE" while a task works there, whoever it belongs to. */
+/** Returns false if there is no such project. Throws `WORKSPACE_IN_USE` while a task of any identity uses it. */
 export function deleteWorkspaceProject(projectId: string): boolean {
   return identityTransaction(() => {
-    const user = prepared(
-      `SELECT 1 FROM chats WHERE project_id = $projectId
-       UNION ALL SELECT 1 FROM scheduled_tasks WHERE project_id = $projectId AND deleted_at IS NULL LIMIT 1`,
-    );
-    if (user.get({ projectId })) throw new CodedError('WORKSPACE_IN_USE');
+    const scheduledTask = prepared(
+      'SELECT 1 FROM scheduled_tasks WHERE project_id = $projectId AND deleted_at IS NULL',
+    ).get({ projectId });
+    const hasChats = listWorkspaceConversationDeletionTargets(projectId).length > 0;
+    if (hasChats || scheduledTask) throw new CodedError('WORKSPACE_IN_USE');
     return getDatabase().delete(projects).where(eq(projects.id, projectId)).run().changes > 0;
   });
 }
@@ -75,7 +75,7 @@ function createProject(project: typeof projects.$inferInsert): WorkspaceProject 
     getDatabase()
       .insert(projects)
       .values(project)
-      // Somebody else may have been faster.
+      // A concurrent call may have created it in the meantime.
       .onConflictDoUpdate({ target: projects.path, set: { updatedAt: sql`excluded.updated_at` } })
       .returning()
       .get(),

@@ -1,7 +1,7 @@
 import { index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { recordId, recordTimes, time } from '../db/columns.ts';
 
-/** What the agent is to do by itself, and when. Deleted ones stay as rows, so that other devices hear of it. */
+/** Tasks that the agent runs on a schedule. Deleted tasks keep their rows, so that the deletion can sync. */
 export const scheduledTasks = sqliteTable(
   'scheduled_tasks',
   {
@@ -11,23 +11,23 @@ export const scheduledTasks = sqliteTable(
     identityKey: text('identity_key'),
     /** The app mode that the task belongs to. */
     sessionNamespace: text('session_namespace').notNull().default('standard'),
-    /** JSON: at one time, again and again, or by a cron expression. */
+    /** JSON: a single time, an interval or a cron expression. */
     schedule: text('schedule').notNull(),
-    /** JSON: what the agent is asked. */
+    /** JSON: the request that is sent to the agent. */
     payload: text('payload').notNull(),
     enabled: integer('enabled', { mode: 'boolean' }).notNull().default(true),
     deleteAfterRun: integer('delete_after_run', { mode: 'boolean' }),
-    /** What happens about times that passed while the application was closed. */
+    /** How to handle runs that were due while the application was closed. */
     missedRunPolicy: text('missed_run_policy').notNull().default('prompt'),
-    /** In milliseconds; null when nothing is planned. */
+    /** In milliseconds; null when no run is scheduled. */
     nextRunAt: integer('next_run_at'),
-    /** Grows with each change, so that nobody writes over what he has not seen. */
+    /** The version for optimistic locking. It grows with each change. */
     taskRevision: integer('task_revision').notNull().default(0),
     activeRunId: text('active_run_id'),
     runningAt: time('running_at'),
     projectId: text('project_id'),
     localProjectId: text('local_project_id'),
-    /** Where the user asked for it. */
+    /** The chat and conversation in which the user created the task. */
     sourceChatId: text('source_chat_id'),
     sourceSubChatId: text('source_sub_chat_id'),
     ...recordTimes(),
@@ -36,7 +36,7 @@ export const scheduledTasks = sqliteTable(
   (table) => [index('scheduled_tasks_owner').on(table.identityKey, table.sessionNamespace)],
 );
 
-/** One row a run. It belongs to whom the task belongs. */
+/** One row for each run of a scheduled task. A row belongs to the task's identity. */
 export const taskRunLogs = sqliteTable(
   'task_run_logs',
   {
@@ -46,7 +46,7 @@ export const taskRunLogs = sqliteTable(
       .references(() => scheduledTasks.id, { onDelete: 'cascade' }),
     chatId: text('chat_id'),
     subChatId: text('sub_chat_id'),
-    /** The planned time that the run served, in milliseconds like the others here. */
+    /** The time for which the run was scheduled. All times in this table are in milliseconds. */
     scheduledAt: integer('scheduled_at'),
     runAt: integer('run_at').notNull(),
     durationMs: integer('duration_ms'),

@@ -1,123 +1,119 @@
 import * as z from 'zod';
 import { isRecord } from '#shared/json.ts';
-import {
-  fromSidebarPinnedTaskEntryId,
-  toSidebarPinnedTaskEntryId,
-} from '#shared/sidebar/pinned-entries.ts';
-import type { SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
+import type { SidebarSortChange } from '#shared/sidebar/sidebar-requests.ts';
+import type { TaskSortMode } from '#shared/sidebar/task-order.ts';
 
-/** Of both documents. */
+/** The current version of both documents. */
 export const SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION = 2;
-/** Older versions had pins of several scopes; they are folded into this one. */
-const SIDEBAR_DEFAULT_PIN_SCOPE_ID = 'default';
+/** Older versions kept pins in several scopes. They are all folded into this one. */
+export const SIDEBAR_DEFAULT_PIN_SCOPE_ID = 'default';
+
+export interface PinBucket {
+  pinnedTaskIds: string[];
+  /** The manual order of the pinned tasks. */
+  order: string[];
+  /** The manual order of the whole Pinned section, as entry ids of tasks and projects. */
+  entryOrder: string[];
+}
+
+/** The stored sort modes, task orders and task pins of one identity. */
+export interface SidebarTaskLayout {
+  schemaVersion: number;
+  revision: number;
+  preferences: SidebarSortChange['preferences'];
+  orders: { recent: string[]; projects: Record<string, string[]> };
+  /** The bucket is absent until pins have been initialised. */
+  pinnedByScope: { [SIDEBAR_DEFAULT_PIN_SCOPE_ID]?: PinBucket };
+}
+
+/** The stored order and pins of one identity's projects, for all namespaces. */
+export interface LocalProjectOrder {
+  schemaVersion: number;
+  revision: number;
+  manualOrder: string[];
+  pinnedProjectIds: string[];
+}
 
 const ids = z
   .array(z.unknown())
   .catch([])
   .transform((list) => unique(list.filter((id) => typeof id === 'string')));
-const version = z.int().min(1).max(SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION);
 const revision = z.int().min(0).catch(0);
-const sortMode = z.enum(['manual', 'recency', 'created', 'name']).optional().catch(undefined);
+const sortMode = z.enum(['manual', 'recency', 'created', 'name']);
+const pinnedSortMode = z.enum(['recency', 'manual']).catch('recency');
 
-const pinBucketSchema = z
-  .object({ pinnedTaskIds: ids, order: ids, entryOrder: ids })
-  .catch({ pinnedTaskIds: [], order: [], entryOrder: [] });
-
-const taskLayoutSchema = z.object({
-  schemaVersion: version,
-  revision,
-  preferences: z
-    .object({
-      pinned: z.enum(['recency', 'manual']).catch('recency'),
-      projects: sortMode,
-      recent: sortMode,
-      /** In version 1, for both. */
-      tasks: sortMode,
-    })
-    .catch({ pinned: 'recency' }),
-  orders: z
-    .object({ recent: ids, projects: z.record(z.string(), ids).catch({}) })
-    .catch({ recent: [], projects: {} }),
-  pinnedByScope: z.record(z.string(), pinBucketSchema).catch({}),
-});
-
-const projectOrderSchema = z.object({
-  schemaVersion: version,
-  revision,
-  manualOrder: ids,
-  /** In version 1, the manual order. */
-  projectIds: ids,
-  pinnedProjectIds: ids,
-});
-
-type PinBucket = z.infer<typeof pinBucketSchema>;
-type TaskLayout = z.infer<typeof taskLayoutSchema>;
-type ProjectOrder = z.infer<typeof projectOrderSchema>;
-
-/** What cannot be read counts as not there. */
-export function normalizeSidebarTaskLayout(value: unknown): TaskLayout {
-  const empty = { schemaVersion: SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION };
-  return taskLayoutSchema.safeParse(value).data ?? taskLayoutSchema.parse(empty);
+/** Returns a current document for any stored value. Whatever is unusable takes its default. */
+export function normalizeSidebarTaskLayout(
+  value: unknown,
+  fallbackMode: TaskSortMode = 'recency',
+): SidebarTaskLayout {
+  const stored = isKnownDocument(value) ? value : {};
+  const preferences = toRecord(stored.preferences);
+  const modeOf = (section: 'projects' | 'recent'): TaskSortMode =>
+    sortMode.catch(fallbackMode).parse(preferences[stored.schemaVersion === 1 ? 'tasks' : section]);
+  return {
+    schemaVersion: SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION,
+    revision: revision.parse(stored.revision),
+    preferences: {
+      pinned: pinnedSortMode.parse(preferences.pinned),
+      projects: modeOf('projects'),
+      recent: modeOf('recent'),
+    },
+    orders: normalizeOrders(stored.orders),
+    pinnedByScope: normalizePinnedScopes(stored.pinnedByScope),
+  };
 }
 
-export function normalizeLocalProjectOrderSetting(value: unknown): ProjectOrder {
-  const empty = { schemaVersion: SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION };
-  return projectOrderSchema.safeParse(value).data ?? projectOrderSchema.parse(empty);
+export function normalizeLocalProjectOrderSetting(value: unknown): LocalProjectOrder {
+  const stored = isKnownDocument(value) ? value : {};
+  return {
+    schemaVersion: SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION,
+    revision: revision.parse(stored.revision),
+    manualOrder: ids.parse(stored.schemaVersion === 1 ? stored.projectIds : stored.manualOrder),
+    pinnedProjectIds: ids.parse(stored.pinnedProjectIds),
+  };
 }
 
-/** A newer version has written it, so it must stay as it is. */
+export function isKnownDocument(value: unknown): value is Record<string, unknown> {
+  const version = toRecord(value).schemaVersion;
+  return version === 1 || version === SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION;
+}
+
+/** Returns whether a newer version of the application wrote the document, which must then not be overwritten. */
 export function isFromNewerVersion(value: unknown): boolean {
-  return isRecord(value) && Number(value.schemaVersion) > SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION;
+  return Number(toRecord(value).schemaVersion) > SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION;
 }
 
-export function toSidebarLayout(tasks: TaskLayout, projects: ProjectOrder): SidebarLayout {
-  const { pinned, tasks: both = 'recency', ...modes } = tasks.preferences;
-  const pins = normalizePinnedScopes(tasks.pinnedByScope);
+export function listStoredPinScopes(value: unknown): string[] {
+  return Object.keys(toRecord(toRecord(value).pinnedByScope));
+}
+
+function normalizeOrders(value: unknown): SidebarTaskLayout['orders'] {
+  const { recent, projects } = toRecord(value);
   return {
-    // Neither of them ever goes back, so the sum names one state of both.
-    revision: tasks.revision + projects.revision,
-    sort: { pinned, projects: modes.projects ?? both, recent: modes.recent ?? both },
-    pinnedTaskIds: pins.pinnedTaskIds,
-    pinnedProjectIds: projects.pinnedProjectIds,
-    orders: {
-      pinned: unique([...pins.entryOrder, ...pins.order.map(toSidebarPinnedTaskEntryId)]),
-      projects: unique([...projects.manualOrder, ...projects.projectIds]),
-      recent: tasks.orders.recent,
-      tasks: tasks.orders.projects,
-    },
+    recent: ids.parse(recent),
+    projects: z.record(z.string(), ids).catch({}).parse(projects),
   };
 }
 
-/** What each document says of the layout, by the setting in which it is stored. */
-export function toLayoutDocuments(layout: SidebarLayout) {
-  const { sort, pinnedTaskIds, pinnedProjectIds, orders } = layout;
-  const order = orders.pinned.flatMap((entryId) => fromSidebarPinnedTaskEntryId(entryId) ?? []);
-  return {
-    sidebarTaskLayout: {
-      preferences: sort,
-      orders: { recent: orders.recent, projects: orders.tasks },
-      pinnedByScope: {
-        [SIDEBAR_DEFAULT_PIN_SCOPE_ID]: { pinnedTaskIds, order, entryOrder: orders.pinned },
-      },
-    },
-    sidebarProjectOrder: { manualOrder: orders.projects, pinnedProjectIds },
+/** Merges all scopes into the default one. Its own pins come first, then those of the others by scope id. */
+function normalizePinnedScopes(value: unknown): SidebarTaskLayout['pinnedByScope'] {
+  const { [SIDEBAR_DEFAULT_PIN_SCOPE_ID]: own, '': _unnamed, ...others } = toRecord(value);
+  const scopes = Object.keys(others).toSorted();
+  const buckets = [own, ...scopes.map((scope) => others[scope])].map(toRecord);
+  const merge = (list: keyof PinBucket): string[] =>
+    unique(buckets.flatMap((bucket) => ids.parse(bucket[list])));
+  const merged = {
+    pinnedTaskIds: merge('pinnedTaskIds'),
+    order: merge('order'),
+    entryOrder: merge('entryOrder'),
   };
+  const isInitialized = isRecord(own) || Object.values(merged).some((list) => list.length > 0);
+  return isInitialized ? { [SIDEBAR_DEFAULT_PIN_SCOPE_ID]: merged } : {};
 }
 
-/** The lists of the default scope first, then those of the others. */
-function normalizePinnedScopes({
-  [SIDEBAR_DEFAULT_PIN_SCOPE_ID]: first,
-  ...others
-}: TaskLayout['pinnedByScope']): PinBucket {
-  const rest = Object.keys(others)
-    .toSorted()
-    .map((scope) => others[scope]);
-  const buckets = [first, ...rest].filter((bucket) => bucket !== undefined);
-  return {
-    pinnedTaskIds: unique(buckets.flatMap(({ pinnedTaskIds }) => pinnedTaskIds)),
-    order: unique(buckets.flatMap(({ order }) => order)),
-    entryOrder: unique(buckets.flatMap(({ entryOrder }) => entryOrder)),
-  };
+function toRecord(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {};
 }
 
 function unique(list: readonly string[]): string[] {

@@ -1,65 +1,83 @@
 import {
-  toSidebarPinnedProjectEntryId,
+  fromSidebarPinnedTaskEntryId,
   toSidebarPinnedTaskEntryId,
 } from '#shared/sidebar/pinned-entries.ts';
-import type { SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
 import type { TaskSortMode } from '#shared/sidebar/task-order.ts';
+import {
+  type PinBucket,
+  SIDEBAR_DEFAULT_PIN_SCOPE_ID,
+  type SidebarTaskLayout as Layout,
+} from './layout-documents.ts';
 
-// The tasks of a project are one section of the sidebar, those outside of any project another.
+// Pure functions over the task layout. A membership is a project's id, or null for the Recent section.
 
-export function getMembershipSortMode(
-  { sort }: SidebarLayout,
-  localProjectId: string | null,
-): TaskSortMode {
-  return localProjectId === null ? sort.recent : sort.projects;
+export function getMembershipSortMode(layout: Layout, localProjectId: string | null): TaskSortMode {
+  return localProjectId === null ? layout.preferences.recent : layout.preferences.projects;
 }
 
-export function getMembershipOrder(
-  { orders }: SidebarLayout,
-  localProjectId: string | null,
-): string[] {
-  return localProjectId === null ? orders.recent : (orders.tasks[localProjectId] ?? []);
+export function getMembershipOrder({ orders }: Layout, localProjectId: string | null): string[] {
+  return localProjectId === null ? orders.recent : (orders.projects[localProjectId] ?? []);
 }
 
+/** Returns the layout's `orders` with the list of one membership replaced. */
 export function withMembershipOrder(
-  layout: SidebarLayout,
+  { orders }: Layout,
   localProjectId: string | null,
   order: string[],
-): SidebarLayout {
-  const { orders } = layout;
-  const changed =
-    localProjectId === null
-      ? { recent: order }
-      : { tasks: { ...orders.tasks, [localProjectId]: order } };
-  return { ...layout, orders: { ...orders, ...changed } };
+): Layout['orders'] {
+  if (localProjectId === null) return { ...orders, recent: order };
+  return { ...orders, projects: { ...orders.projects, [localProjectId]: order } };
 }
 
-/** Neither in a project nor outside. */
-export function withoutPlace(layout: SidebarLayout, taskId: string): SidebarLayout {
-  const { orders } = layout;
-  const tasks = Object.entries(orders.tasks).map(([id, order]) => [id, without(order, taskId)]);
-  const recent = without(orders.recent, taskId);
-  return { ...layout, orders: { ...orders, recent, tasks: Object.fromEntries(tasks) } };
+export function prependSidebarTaskOrderId(order: readonly string[], id: string): string[] {
+  return [id, ...removeSidebarTaskOrderId(order, id)];
 }
 
-export function withoutPinnedTask(layout: SidebarLayout, taskId: string): SidebarLayout {
-  const { orders, pinnedTaskIds } = layout;
-  return {
-    ...layout,
-    pinnedTaskIds: without(pinnedTaskIds, taskId),
-    orders: { ...orders, pinned: without(orders.pinned, toSidebarPinnedTaskEntryId(taskId)) },
-  };
+export function removeSidebarTaskOrderId(order: readonly string[], id: string): string[] {
+  return order.filter((other) => other !== id);
 }
 
-export function withoutPinnedProject(layout: SidebarLayout, projectId: string): SidebarLayout {
-  const { orders, pinnedProjectIds } = layout;
-  return {
-    ...layout,
-    pinnedProjectIds: without(pinnedProjectIds, projectId),
-    orders: { ...orders, pinned: without(orders.pinned, toSidebarPinnedProjectEntryId(projectId)) },
-  };
+export function getAllPinnedTaskIds(layout: Layout): Set<string> {
+  return new Set(getPins(layout).pinnedTaskIds);
 }
 
-export function without(ids: readonly string[], removed: string): string[] {
-  return ids.filter((id) => id !== removed);
+export function getPins({ pinnedByScope }: Layout): PinBucket {
+  const empty = { pinnedTaskIds: [], order: [], entryOrder: [] };
+  return pinnedByScope[SIDEBAR_DEFAULT_PIN_SCOPE_ID] ?? empty;
+}
+
+export function withPins(layout: Layout, pins: Partial<PinBucket>): Layout {
+  const bucket = { ...getPins(layout), ...pins };
+  return { ...layout, pinnedByScope: { [SIDEBAR_DEFAULT_PIN_SCOPE_ID]: bucket } };
+}
+
+/** Returns the manual order of the Pinned section. Older versions stored only the order of its tasks. */
+export function getPinnedEntryOrder(layout: Layout): string[] {
+  const { entryOrder, order } = getPins(layout);
+  return [...new Set([...entryOrder, ...order.map(toSidebarPinnedTaskEntryId)])];
+}
+
+export function withPinnedEntryOrder(layout: Layout, entryOrder: string[]): Layout {
+  const order = entryOrder.flatMap((entryId) => fromSidebarPinnedTaskEntryId(entryId) ?? []);
+  return withPins(layout, { entryOrder, order });
+}
+
+export function withoutPinnedTask(layout: Layout, orderId: string): Layout {
+  const pins = layout.pinnedByScope[SIDEBAR_DEFAULT_PIN_SCOPE_ID];
+  if (!pins) return layout;
+  return withPins(layout, {
+    pinnedTaskIds: removeSidebarTaskOrderId(pins.pinnedTaskIds, orderId),
+    order: removeSidebarTaskOrderId(pins.order, orderId),
+    entryOrder: removeSidebarTaskOrderId(pins.entryOrder, toSidebarPinnedTaskEntryId(orderId)),
+  });
+}
+
+/** Removes the id from the pins and from every manual order. */
+export function withoutTask(layout: Layout, orderId: string): Layout {
+  const recent = removeSidebarTaskOrderId(layout.orders.recent, orderId);
+  const projects = Object.entries(layout.orders.projects).map(
+    ([projectId, order]) => [projectId, removeSidebarTaskOrderId(order, orderId)] as const,
+  );
+  const orders = { recent, projects: Object.fromEntries(projects) };
+  return { ...withoutPinnedTask(layout, orderId), orders };
 }

@@ -1,44 +1,73 @@
+import { toSidebarPinnedProjectEntryId } from '#shared/sidebar/pinned-entries.ts';
+import type { SidebarTaskLayout } from './layout-documents.ts';
 import {
   getMembershipOrder,
   getMembershipSortMode,
+  getPins,
+  prependSidebarTaskOrderId,
+  removeSidebarTaskOrderId,
   withMembershipOrder,
-  without,
-  withoutPinnedProject,
-  withoutPinnedTask,
-  withoutPlace,
+  withoutTask,
+  withPins,
 } from './layout-orders.ts';
-import { adjustSidebarLayout } from './sidebar-layout.ts';
+import { readLayout, writeLayoutIfChanged } from './sidebar-layout.ts';
+import { isSidebarSettingWritable } from './sidebar-settings.ts';
 import { readActiveTasks } from './sidebar-tasks.ts';
+import { getPermanentlyRemovedTaskOrderId } from './task-groups.ts';
 
-// What becomes of the layout when tasks and projects come and go. Each is called within that transaction.
+// These functions keep the layout in step with tasks and projects, inside the transaction that changes them.
 
-/** Where the order is made by hand, the new one stands above it. A group keeps its place. */
-export function placeCreatedTaskInSidebar(taskId: string, localProjectId: string | null): void {
-  adjustSidebarLayout((layout) => {
+/** Puts a new task first in a manually sorted section. A group that already has a position keeps it. */
+export function placeCreatedTaskInSidebarInTransaction(task: {
+  taskId: string;
+  localProjectId: string | null;
+}): SidebarTaskLayout {
+  const { taskId, localProjectId } = task;
+  return adjustLayout((layout) => {
     if (getMembershipSortMode(layout, localProjectId) !== 'manual') return layout;
     const order = getMembershipOrder(layout, localProjectId);
-    const rowId = readActiveTasks([taskId])[0]?.group?.id ?? taskId;
-    if (order.includes(rowId)) return layout;
-    return withMembershipOrder(layout, localProjectId, [rowId, ...order]);
+    const orderId = readActiveTasks([taskId])[0]?.group?.id ?? taskId;
+    if (order.includes(orderId)) return layout;
+    return { ...layout, orders: withMembershipOrder(layout, localProjectId, [orderId, ...order]) };
   });
 }
 
-export function placeCreatedProjectInSidebar(projectId: string): void {
-  adjustSidebarLayout((layout) => {
-    if (layout.sort.projects !== 'manual') return layout;
-    const { orders } = layout;
-    return { ...layout, orders: { ...orders, projects: [projectId, ...orders.projects] } };
+/** Removes a task from the layout, or its group if it is the last member. Call it before deleting the chat. */
+export function removeSidebarTaskPermanentlyInTransaction(taskId: string): SidebarTaskLayout {
+  const orderId = getPermanentlyRemovedTaskOrderId(taskId);
+  return adjustLayout((layout) => (orderId === null ? layout : withoutTask(layout, orderId)));
+}
+
+/** Updates the order of the Pinned section for a project's pin, which itself is stored in the project order. */
+export function syncSidebarProjectPinInTransaction(pin: {
+  projectId: string;
+  pinned: boolean;
+}): SidebarTaskLayout {
+  const entryId = toSidebarPinnedProjectEntryId(pin.projectId);
+  return adjustLayout((layout) => {
+    const { entryOrder } = getPins(layout);
+    const isPlaced = entryOrder.includes(entryId);
+    if (!pin.pinned) {
+      if (!isPlaced) return layout;
+      return withPins(layout, { entryOrder: removeSidebarTaskOrderId(entryOrder, entryId) });
+    }
+    if (isPlaced || layout.preferences.pinned !== 'manual') return withPins(layout, {});
+    return withPins(layout, { entryOrder: prependSidebarTaskOrderId(entryOrder, entryId) });
   });
 }
 
-export function removeSidebarTaskPermanently(taskId: string): void {
-  adjustSidebarLayout((layout) => withoutPlace(withoutPinnedTask(layout, taskId), taskId));
+/** Removes a deleted project's pinned entry and the order of its tasks. */
+export function removeProjectFromLayout(projectId: string): void {
+  syncSidebarProjectPinInTransaction({ projectId, pinned: false });
+  adjustLayout((layout) => {
+    const { [projectId]: _removed, ...projects } = layout.orders.projects;
+    return { ...layout, orders: { ...layout.orders, projects } };
+  });
 }
 
-export function removeProjectFromSidebar(projectId: string): void {
-  adjustSidebarLayout((layout) => {
-    const { orders, ...rest } = withoutPinnedProject(layout, projectId);
-    const { [projectId]: _removed, ...tasks } = orders.tasks;
-    return { ...rest, orders: { ...orders, projects: without(orders.projects, projectId), tasks } };
-  });
+/** Skips a layout that a newer version wrote, so that tasks and projects can still be created and deleted. */
+function adjustLayout(change: (layout: SidebarTaskLayout) => SidebarTaskLayout): SidebarTaskLayout {
+  const layout = readLayout();
+  if (!isSidebarSettingWritable('sidebarTaskLayout')) return layout;
+  return writeLayoutIfChanged(change(layout), layout);
 }

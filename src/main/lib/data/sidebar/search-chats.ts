@@ -1,15 +1,21 @@
+import { and, desc, isNull } from 'drizzle-orm';
 import type { TaskSearchHit } from '#shared/sidebar/sidebar-records.ts';
-import { prepared } from '../db/database.ts';
+import { searchCronTasksByName } from '../chats/scheduled-task-entries.ts';
+import { chats } from '../chats/schema.ts';
+import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
+import { getDatabase } from '../db/database.ts';
 import { searchMessagesGlobal } from '../messages/message-search.ts';
-import { readOwner } from './active-tasks.ts';
+import { ownTaskCondition } from './task-conditions.ts';
 
-/** The tasks, archived ones too, that hold the words: first those that do in their names, then in messages. */
+/** Finds the tasks that contain all the words, including archived ones. Matches in the name come first. */
 export function searchChatsByContent({
   query,
   limit,
+  includeCronTasks = false,
 }: {
   query: string;
   limit: number;
+  includeCronTasks?: boolean;
 }): TaskSearchHit[] {
   const found = new Map<string, TaskSearchHit>();
   const hitOf = (id: string, name: string | null): TaskSearchHit => {
@@ -18,6 +24,9 @@ export function searchChatsByContent({
     return hit;
   };
   for (const { id, name } of findTasksByName(query)) hitOf(id, name);
+  if (includeCronTasks) {
+    for (const task of searchCronTasksByName({ query, limit })) hitOf(task.chatId, task.chatName);
+  }
   for (const message of searchMessagesGlobal({ query, limit })) {
     const { chatId, chatName, subChatId, messageId, snippet, createdAt } = message;
     hitOf(chatId, chatName).messages.push({ subChatId, messageId, snippet, createdAt });
@@ -25,16 +34,15 @@ export function searchChatsByContent({
   return [...found.values()].slice(0, limit);
 }
 
-function findTasksByName(query: string): { id: string; name: string }[] {
+function findTasksByName(query: string): { id: string; name: string | null }[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean);
   if (words.length === 0) return [];
-  // The database knows the lower case of English letters only.
-  return prepared<{ id: string; name: string }>(
-    `SELECT id, name FROM chats
-     WHERE identity_key = $owner AND session_namespace = $sessionNamespace AND deleted_at IS NULL
-       AND chat_type = 'task' AND name IS NOT NULL
-     ORDER BY last_round_started_at DESC`,
-  )
-    .all(readOwner())
-    .filter(({ name }) => words.every((word) => name.toLowerCase().includes(word)));
+  const tasks = getDatabase()
+    .select({ id: chats.id, name: chats.name })
+    .from(chats)
+    .where(and(ownTaskCondition(getCurrentSessionNamespace()), isNull(chats.deletedAt)))
+    .orderBy(desc(chats.lastRoundStartedAt))
+    .all();
+  // SQLite's lower() handles only ASCII letters.
+  return tasks.filter(({ name }) => words.every((word) => name?.toLowerCase().includes(word)));
 }

@@ -1,10 +1,10 @@
 import { Emitter } from '#shared/async/emitter.ts';
 
-/** What has changed beside tasks, which `onConversationChanged` tells of. */
+/** The parts of the sidebar other than tasks, whose changes `onConversationChanged` reports. */
 export type SidebarPart = 'layout' | 'projects';
 
 const changes = new Emitter<SidebarPart>();
 
-/** Heard within the transaction of the change: read when the running work is done. */
+/** Listeners are called inside the transaction of the change, so they must defer their reads. */
 export const onSidebarChanged = changes.on;
 export const notifySidebarChanged = (part: SidebarPart): void => changes.emit(part);

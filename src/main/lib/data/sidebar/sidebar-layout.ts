@@ -1,88 +1,125 @@
+import { isDeepStrictEqual } from 'node:util';
+import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { CodedError } from '#shared/errors.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { fromSidebarAutomationGroupTaskId } from '#shared/sidebar/group-ids.ts';
 import type { SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
-import { identityTransaction } from '../ownership.ts';
-import { readStoredSetting, writeStoredSetting } from '../settings/settings.ts';
+import type { SidebarSortChange } from '#shared/sidebar/sidebar-requests.ts';
+import type { TaskSortMode } from '#shared/sidebar/task-order.ts';
 import {
-  isFromNewerVersion,
-  SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION,
+  listStoredPinScopes,
   normalizeLocalProjectOrderSetting,
   normalizeSidebarTaskLayout,
-  toLayoutDocuments,
-  toSidebarLayout,
+  SIDEBAR_DEFAULT_PIN_SCOPE_ID,
+  type SidebarTaskLayout,
 } from './layout-documents.ts';
-import { notifySidebarChanged } from './sidebar-changes.ts';
-import { sidebarSyncSettingKey } from './sync-settings.ts';
+import { getAllPinnedTaskIds, getPinnedEntryOrder, getPins, withPins } from './layout-orders.ts';
+import { enqueueSidebarPinnedChange, withSidebarTaskLayoutTransaction } from './pinned-changes.ts';
+import {
+  readSidebarSetting,
+  SidebarTaskLayoutError,
+  writeSidebarSetting,
+} from './sidebar-settings.ts';
+import { listChatIdsOfRow } from './task-groups.ts';
 
-export class SidebarTaskLayoutError extends CodedError {
-  constructor(code: 'SIDEBAR_LAYOUT_CHANGED' | 'SIDEBAR_LAYOUT_NEWER') {
-    super(code, { details: { kind: 'sidebar', reason: code } });
-  }
+const log = createCategoryLogger('Sidebar');
+const identitiesWithLoggedCollapse = new Set<string>();
+
+/** Reads the current identity's task layout. */
+export function readLayout(fallbackMode?: TaskSortMode): SidebarTaskLayout {
+  const stored = readSidebarSetting('sidebarTaskLayout');
+  const layout = normalizeSidebarTaskLayout(stored, fallbackMode);
+  logPinnedScopeCollapseOnce(stored, layout);
+  return layout;
 }
 
-/** May raise the revision itself, for what is seen in the sidebar but is no part of its layout. */
-type Change = (layout: SidebarLayout) => SidebarLayout;
-
+/** Combines the task layout and the project order into the record that pages draw the sidebar from. */
 export function readSidebarLayout(): SidebarLayout {
-  return readStoredLayout(requireChatIdentityScope().identityKey).layout;
-}
-
-/**
- * For what the user does to the sidebar as they see it. The work may write other tables too; everything
- * happens or nothing does. Fails with "SIDEBAR_LAYOUT_CHANGED" when the user saw an older layout.
- */
-export function changeSidebarLayout(expectedRevision: number, change: Change): SidebarLayout {
-  return identityTransaction(({ identityKey }) => {
-    const stored = readStoredLayout(identityKey);
-    if (stored.isNewer) throw new SidebarTaskLayoutError('SIDEBAR_LAYOUT_NEWER');
-    if (stored.layout.revision !== expectedRevision) {
-      throw new SidebarTaskLayoutError('SIDEBAR_LAYOUT_CHANGED');
-    }
-    return writeChangedLayout(identityKey, stored, change);
-  });
-}
-
-/** For what happens to tasks and projects anyway: it goes on without the layout of a newer version. */
-export function adjustSidebarLayout(change: Change): void {
-  identityTransaction(({ identityKey }) => {
-    const stored = readStoredLayout(identityKey);
-    if (!stored.isNewer) writeChangedLayout(identityKey, stored, change);
-  });
-}
-
-type Stored = ReturnType<typeof readStoredLayout>;
-
-function readStoredLayout(identityKey: string) {
-  const owner = { identityKey };
-  const taskLayout = readStoredSetting(sidebarSyncSettingKey(owner, 'sidebarTaskLayout'));
-  const projectOrder = readStoredSetting(sidebarSyncSettingKey(owner, 'sidebarProjectOrder'));
-  const tasks = normalizeSidebarTaskLayout(taskLayout);
-  const projects = normalizeLocalProjectOrderSetting(projectOrder);
+  const layout = readLayout();
+  const projects = normalizeLocalProjectOrderSetting(readSidebarSetting('sidebarProjectOrder'));
   return {
-    layout: toSidebarLayout(tasks, projects),
-    revisions: { sidebarTaskLayout: tasks.revision, sidebarProjectOrder: projects.revision },
-    isNewer: isFromNewerVersion(taskLayout) || isFromNewerVersion(projectOrder),
+    revision: layout.revision,
+    projectOrderRevision: projects.revision,
+    sort: layout.preferences,
+    pinnedTaskIds: getPins(layout).pinnedTaskIds,
+    pinnedProjectIds: projects.pinnedProjectIds,
+    orders: {
+      pinned: getPinnedEntryOrder(layout),
+      projects: projects.manualOrder,
+      recent: layout.orders.recent,
+      tasks: layout.orders.projects,
+    },
   };
 }
 
-function writeChangedLayout(
-  identityKey: string,
-  { layout, revisions }: Stored,
-  change: Change,
-): SidebarLayout {
-  const changed = change(layout);
-  const before = toLayoutDocuments(layout);
-  const after = toLayoutDocuments(changed);
-  const keys = (['sidebarTaskLayout', 'sidebarProjectOrder'] as const).filter(
-    (key) => JSON.stringify(after[key]) !== JSON.stringify(before[key]),
-  );
-  if (keys.length === 0 && changed.revision > layout.revision) keys.push('sidebarTaskLayout');
-  if (keys.length === 0) return layout;
-  for (const key of keys) {
-    const revision = revisions[key] + 1;
-    const document = { schemaVersion: SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION, revision, ...after[key] };
-    writeStoredSetting(sidebarSyncSettingKey({ identityKey }, key), document);
+/** Stores `next` under the revision after that of `previous`, and announces the pins that changed. */
+export function writeLayout(next: SidebarTaskLayout, previous = readLayout()): SidebarTaskLayout {
+  const layout = { ...next, revision: previous.revision + 1 };
+  writeSidebarSetting('sidebarTaskLayout', layout);
+  const before = getAllPinnedTaskIds(previous);
+  const after = getAllPinnedTaskIds(layout);
+  const changed = [...after, ...before].filter((id) => before.has(id) !== after.has(id));
+  const automationGroups = changed.filter((id) => fromSidebarAutomationGroupTaskId(id));
+  enqueueSidebarPinnedChange(changed, automationGroups.flatMap(listChatIdsOfRow));
+  return layout;
+}
+
+export function writeLayoutIfChanged(
+  next: SidebarTaskLayout,
+  previous: SidebarTaskLayout,
+): SidebarTaskLayout {
+  return isDeepStrictEqual(next, previous) ? previous : writeLayout(next, previous);
+}
+
+/** Returns the layout. Throws `SIDEBAR_LAYOUT_CHANGED` if the caller saw another revision. */
+export function assertSidebarTaskLayoutRevisionInTransaction(
+  expectedRevision: number,
+): SidebarTaskLayout {
+  const layout = readLayout();
+  if (layout.revision === expectedRevision) return layout;
+  throw new SidebarTaskLayoutError('SIDEBAR_LAYOUT_CHANGED');
+}
+
+export function setSidebarTaskSortPreferences({
+  preferences,
+  expectedRevision,
+}: SidebarSortChange): {
+  layout: SidebarTaskLayout;
+  changed: boolean;
+} {
+  return withSidebarTaskLayoutTransaction(() => {
+    const previous = assertSidebarTaskLayoutRevisionInTransaction(expectedRevision);
+    const layout = writeLayoutIfChanged({ ...previous, preferences }, previous);
+    return { layout, changed: layout !== previous };
+  });
+}
+
+/**
+ * Initialises the pins from what a page kept in its own storage. That storage belongs to no identity, so anything
+ * but the defaults is refused with `IDENTITY_ACCESS_DENIED`.
+ */
+export function importLegacySidebarTaskLayout(legacy: {
+  pinnedTaskIds: readonly string[];
+  legacySortMode: TaskSortMode;
+}): { layout: SidebarTaskLayout; imported: boolean } {
+  if (legacy.pinnedTaskIds.length > 0 || legacy.legacySortMode !== 'recency') {
+    throw new LocalIdentityError('IDENTITY_ACCESS_DENIED');
   }
-  notifySidebarChanged('layout');
-  return { ...changed, revision: layout.revision + keys.length };
+  return withSidebarTaskLayoutTransaction(() => {
+    const previous = readLayout(legacy.legacySortMode);
+    const layout = writeLayoutIfChanged(withPins(previous, {}), previous);
+    return { layout, imported: layout !== previous };
+  });
+}
+
+function logPinnedScopeCollapseOnce(stored: unknown, layout: SidebarTaskLayout): void {
+  const scopes = listStoredPinScopes(stored);
+  if (scopes.every((scope) => scope === SIDEBAR_DEFAULT_PIN_SCOPE_ID)) return;
+  const { identityKey } = requireChatIdentityScope();
+  if (identitiesWithLoggedCollapse.has(identityKey)) return;
+  identitiesWithLoggedCollapse.add(identityKey);
+  log.info('Sidebar pinned scopes collapsed into the global bucket', {
+    storedScopeCount: scopes.length,
+    pinnedTaskCount: getPins(layout).pinnedTaskIds.length,
+  });
 }

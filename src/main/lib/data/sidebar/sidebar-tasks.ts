@@ -1,15 +1,23 @@
-import { parseJson } from '#shared/json.ts';
+import { and, desc, gte, not, or, type SQL, sql } from 'drizzle-orm';
 import {
   toSidebarAutomationGroupTaskId,
   toSidebarCronGroupTaskId,
 } from '#shared/sidebar/group-ids.ts';
 import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
-import { automationExecutionOriginSchema } from '../chats/chat-origins.ts';
-import { prepared } from '../db/database.ts';
-import { isActive, readOwner } from './active-tasks.ts';
+import { chats } from '../chats/schema.ts';
+import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
+import { getDatabase } from '../db/database.ts';
+import { hasNoRunLog } from '../scheduled-tasks/run-conditions.ts';
+import {
+  activeTaskCondition,
+  extMember,
+  groupedAutomationRuleId,
+  isInProject,
+  ordinaryTaskCondition,
+} from './task-conditions.ts';
 import { listChatIdsOfRow } from './task-groups.ts';
 
-// What runs in a task, and what the user has not seen, is for `showTaskStates` to add.
+// These functions read the stored state only. `showTaskStates` adds what is running and what is unread.
 
 type Row = [
   id: string,
@@ -18,59 +26,82 @@ type Row = [
   createdAt: number,
   activityAt: number,
   hasFailed: 0 | 1 | null,
+  /** A JSON array of the scheduled task's id and name. */
   run: string | null,
-  origin: string | null,
+  ruleId: string | null,
+  ruleName: string | null,
 ];
 
-const columns = `chats.id, name, local_project_id, created_at, last_round_started_at,
-  iif(json_valid(ext), ext ->> '$.taskStatus' IN ('failed', 'interrupted'), 0),
-  (SELECT json_array(tasks.id, tasks.name) FROM task_run_logs JOIN scheduled_tasks AS tasks ON tasks.id = task_id
-   WHERE chat_id = chats.id LIMIT 1),
-  iif(json_valid(ext), ext -> '$.automationExecutionOrigin', NULL)`;
-const selectActive = `SELECT ${columns} FROM chats WHERE ${isActive}`;
-/** The join says to begin with the ids, and not with everything that is active. */
-const selectNamed = `SELECT ${columns} FROM json_each($ids) AS named
-  CROSS JOIN chats ON chats.id = named.value WHERE ${isActive}`;
+const newestFirst = [desc(chats.lastRoundStartedAt), desc(chats.id)];
 
-/** The tasks of the person in the active app mode, the last used first, from the one after the cursor on. */
+/** Lists what the sidebar shows, most recently used first: ordinary tasks, and scheduled runs with their group. */
 export function listActiveTasks(limit: number, after?: SidebarTask): SidebarTask[] {
-  const cursor = after ? 'AND (last_round_started_at, id) < ($time, $id)' : '';
-  return readTasks(
-    `${selectActive} ${cursor} ORDER BY last_round_started_at DESC, id DESC LIMIT $limit`,
-    { limit, ...(after && { time: after.activityAt.getTime() / 1000, id: after.id }) },
-  );
+  const cursor =
+    after &&
+    sql`(${chats.lastRoundStartedAt}, ${chats.id}) < (${+after.activityAt / 1000}, ${after.id})`;
+  const query = selectTasks().where(and(isListed(), cursor));
+  return toTasks(query.orderBy(...newestFirst).limit(limit));
 }
 
-/** Those that are neither archived nor in the trash, in no order. An id may be that of a group. */
-export function readActiveTasks(ids: readonly string[]): SidebarTask[] {
-  return readTasks(selectNamed, { ids: toNames(ids) });
+/** Lists the ordinary tasks, most recently used first. Frequent scheduled runs would crowd them out of a menu. */
+export function listOrdinaryTasks(limit: number): SidebarTask[] {
+  const query = selectTasks().where(ordinaryTaskCondition(getCurrentSessionNamespace()));
+  return toTasks(query.orderBy(...newestFirst).limit(limit));
 }
 
-/** Of the tasks in a project, or of those in none: the placed ones, and all that were used since. */
+/** Reads the listed tasks among the ids, in no particular order. A group's id stands for all its members. */
+export function readActiveTasks(orderIds: readonly string[]): SidebarTask[] {
+  const chatIds = JSON.stringify([...new Set(orderIds.flatMap(listChatIdsOfRow))]);
+  // CROSS JOIN makes SQLite start from the ids instead of scanning all active tasks.
+  const query = getDatabase()
+    .select(taskColumns())
+    .from(sql`json_each(${chatIds}) AS named CROSS JOIN chats ON chats.id = named.value`);
+  return toTasks(query.where(isListed()));
+}
+
+/** Reads the top of a project, or of Recent for null: the placed rows and all tasks used since the given time. */
 export function readTopOfSection(
   localProjectId: string | null,
   placed: readonly string[],
   since: number,
 ): SidebarTask[] {
-  return readTasks(
-    `${selectNamed} AND local_project_id IS $localProjectId
-     UNION ${selectActive} AND local_project_id IS $localProjectId AND last_round_started_at >= $since`,
-    { localProjectId, ids: toNames(placed), since: since / 1000 },
-  );
+  const tasks = readActiveTasks(placed).filter((task) => task.localProjectId === localProjectId);
+  if (since === Infinity) return tasks;
+  const isRecent = gte(chats.lastRoundStartedAt, new Date(since));
+  const query = selectTasks().where(and(isListed(), isInProject(localProjectId), isRecent));
+  return [...new Map([...tasks, ...toTasks(query)].map((task) => [task.id, task])).values()];
 }
 
-function toNames(rowIds: readonly string[]): string {
-  return JSON.stringify(rowIds.flatMap(listChatIdsOfRow));
+function isListed(): SQL | undefined {
+  const namespace = getCurrentSessionNamespace();
+  const isOrdinaryOrRun = or(ordinaryTaskCondition(namespace), not(hasNoRunLog()));
+  return and(activeTaskCondition(namespace), isOrdinaryOrRun);
 }
 
-function readTasks(query: string, values: Record<string, string | number | null>): SidebarTask[] {
-  // As lists, rows are read twice as fast: there may be many thousands.
-  const rows = prepared(query)
-    .raw()
-    .all({ ...values, ...readOwner() }) as Row[];
-  return rows.map((row) => {
-    const [id, name, localProjectId, createdAt, activityAt, hasFailed, run, origin] = row;
-    const group = (run || origin) && readGroup(localProjectId, run, origin);
+function selectTasks() {
+  return getDatabase().select(taskColumns()).from(chats);
+}
+
+function taskColumns() {
+  return {
+    id: sql`chats.id`,
+    name: sql`chats.name`,
+    localProjectId: sql`chats.local_project_id`,
+    createdAt: sql`chats.created_at`,
+    activityAt: sql`chats.last_round_started_at`,
+    hasFailed: sql`${extMember('taskStatus')} IN ('failed', 'interrupted')`,
+    run: sql`(SELECT json_array(tasks.id, tasks.name) FROM task_run_logs
+      JOIN scheduled_tasks AS tasks ON tasks.id = task_id WHERE chat_id = chats.id LIMIT 1)`,
+    ruleId: groupedAutomationRuleId(),
+    ruleName: extMember('automationExecutionOrigin.ruleName'),
+  };
+}
+
+/** Reads the rows as arrays, which is twice as fast for many thousands of tasks. */
+function toTasks(query: { values(): unknown }): SidebarTask[] {
+  return (query.values() as Row[]).map((row) => {
+    const [id, name, localProjectId, createdAt, activityAt, hasFailed] = row;
+    const group = readGroup(row);
     return {
       id,
       name,
@@ -84,20 +115,11 @@ function readTasks(query: string, values: Record<string, string | number | null>
   });
 }
 
-function readGroup(
-  localProjectId: string | null,
-  run: string | null,
-  origin: string | null,
-): SidebarTask['group'] {
+function readGroup([, name, projectId, , , , run, ruleId, ruleName]: Row): SidebarTask['group'] {
   if (run) {
-    const [cronTaskId, name] = JSON.parse(run) as [string, string];
-    return { id: toSidebarCronGroupTaskId(cronTaskId, localProjectId), name };
+    const [cronTaskId, cronTaskName] = JSON.parse(run) as [string, string];
+    return { id: toSidebarCronGroupTaskId(cronTaskId, projectId), name: cronTaskName };
   }
-  const rule = automationExecutionOriginSchema.safeParse(parseJson(origin ?? '')).data;
-  return (
-    rule && {
-      id: toSidebarAutomationGroupTaskId(rule.ruleId, localProjectId),
-      name: rule.ruleName,
-    }
-  );
+  if (ruleId === null) return undefined;
+  return { id: toSidebarAutomationGroupTaskId(ruleId, projectId), name: ruleName ?? name ?? '' };
 }

@@ -6,7 +6,7 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { archiveChatsBatch } from '../chats/archive-chats.ts';
 import { updateChatTaskStatus } from '../chats/chat-records.ts';
-import { notifyConversationChanged } from '../chats/conversation-changes.ts';
+import { notifyManagedConversationChanged } from '../chats/conversation-changes.ts';
 import { closeDatabase, getDatabase, initDatabase } from '../db/database.ts';
 import { connectDatabase } from '../db/open-database.ts';
 import { appendMessage } from '../messages/message-writes.ts';
@@ -17,10 +17,13 @@ import {
 } from '../projects/local-projects.ts';
 import { identitySettingKey, projectSettingPrefix } from '../settings/setting-keys.ts';
 import { readStoredSetting, writeStoredSetting } from '../settings/settings.ts';
-import { placeCreatedTaskInSidebar, removeSidebarTaskPermanently } from './layout-upkeep.ts';
+import {
+  placeCreatedTaskInSidebarInTransaction,
+  removeSidebarTaskPermanentlyInTransaction,
+} from './layout-upkeep.ts';
 import { searchChatsByContent } from './search-chats.ts';
 import { readSidebarLayout } from './sidebar-layout.ts';
-import { moveProject, moveTask, setSidebarTaskSortPreferences } from './sidebar-moves.ts';
+import { moveProject, moveTask, setSidebarSort } from './sidebar-moves.ts';
 import { listActiveTasks } from './sidebar-tasks.ts';
 import type { TaskStateSources } from './task-states.ts';
 import { watchSidebar } from './watch-sidebar.ts';
@@ -33,10 +36,10 @@ const newProject = {
   rootPaths: ['/home/ann/taxes/'],
 } as const;
 
-/** Tasks that were used one after the other, the first one last. */
+/** Creates tasks in order of activity, the most recently used first. */
 function createTasks(count: number): string[] {
   return Array.from({ length: count }, (_, index) => {
-    const lastRoundStartedAt = new Date(Date.UTC(2026, 0, 31 - index));
+    const lastRoundStartedAt = new Date(Date.UTC(2024, 0, 31 - index));
     return createTestConversation({ name: `Task ${index}`, lastRoundStartedAt }).chatId;
   });
 }
@@ -50,25 +53,25 @@ function move(
   return moveTask({ taskId, container, position, expectedRevision });
 }
 
-function sortByHand(): SidebarLayout {
+function sortManually(): SidebarLayout {
   const preferences = { pinned: 'manual', projects: 'manual', recent: 'manual' } as const;
   const expectedRevision = readSidebarLayout().revision;
-  return setSidebarTaskSortPreferences({ preferences, expectedRevision });
+  return setSidebarSort({ preferences, expectedRevision });
 }
 
-it('finds everything in its place after a restart, and nothing of it for anybody else', () => {
+it('restores the sidebar after a restart and hides it from other identities', () => {
   openTestDatabase();
   const [report, notes] = createTasks(2) as [string, string];
   const before = runWithTestIdentity(() => {
     const { id: projectId } = createLocalProject({
       ...newProject,
       rootPaths: [...newProject.rootPaths],
-    });
+    }).project;
     move(report, { type: 'project', projectId });
     move(report, { type: 'pinned' });
     return {
       layout: readSidebarLayout(),
-      projects: listLocalProjects(),
+      projects: listLocalProjects().items,
       tasks: listActiveTasks(9),
     };
   });
@@ -85,62 +88,64 @@ it('finds everything in its place after a restart, and nothing of it for anybody
   initDatabase({ consume: () => connectDatabase(file) });
   runWithTestIdentity(() => {
     expect(readSidebarLayout()).toEqual(before.layout);
-    expect(listLocalProjects()).toEqual(before.projects);
+    expect(listLocalProjects().items).toEqual(before.projects);
     expect(listActiveTasks(9)).toEqual(before.tasks);
   });
   runWithTestIdentity(() => {
     expect(readSidebarLayout()).toMatchObject({ revision: 0, pinnedTaskIds: [] });
     expect([
-      ...listLocalProjects(),
+      ...listLocalProjects().items,
       ...listActiveTasks(9),
       ...searchChatsByContent({ query: 'task', limit: 9 }),
     ]).toEqual([]);
     expect(() => move(notes, { type: 'pinned' })).toThrow('CHAT_NOT_FOUND');
-    expect(() => deleteLocalProject(project!.id)).toThrow('PROJECT_NOT_FOUND');
+    expect(() => deleteLocalProject(project!.id)).toThrow(
+      expect.objectContaining({ code: 'PROJECT_NOT_FOUND' }),
+    );
     const own = createTestConversation({ owner: 'bob' }).chatId;
     expect(() => move(own, { type: 'project', projectId: project!.id })).toThrow(
-      'PROJECT_NOT_FOUND',
+      expect.objectContaining({ code: 'PROJECT_NOT_FOUND' }),
     );
   }, 'bob');
 });
 
-it('refuses what was decided on an older layout, and then changes nothing', () => {
+it('refuses moves with a stale revision and changes nothing', () => {
   openTestDatabase();
   const [task, other] = createTasks(2) as [string, string];
   runWithTestIdentity(() => {
-    const { id: projectId } = createLocalProject({ ...newProject, rootPaths: [] });
+    const { id: projectId } = createLocalProject({ ...newProject, rootPaths: [] }).project;
     const { revision: expectedRevision } = readSidebarLayout();
     const container = { type: 'project', projectId } as const;
     const toProject = { taskId: task, container, expectedRevision };
     moveTask(toProject);
     move(task, { type: 'recent' });
-    const now = [readSidebarLayout(), listActiveTasks(9), listLocalProjects()];
+    const now = [readSidebarLayout(), listActiveTasks(9), listLocalProjects().items];
     const late = [
       () => moveTask(toProject),
       () => moveTask({ taskId: other, container: { type: 'pinned' }, expectedRevision }),
       () => moveProject({ projectId, section: 'pinned', expectedRevision }),
     ];
     for (const change of late) expect(change).toThrow('SIDEBAR_LAYOUT_CHANGED');
-    expect([readSidebarLayout(), listActiveTasks(9), listLocalProjects()]).toEqual(now);
+    expect([readSidebarLayout(), listActiveTasks(9), listLocalProjects().items]).toEqual(now);
   });
 });
 
-it('keeps the order that the user makes, wherever tasks go', () => {
+it('keeps the manual order when tasks move between sections', () => {
   openTestDatabase();
   const [a, b, c, d] = createTasks(4) as [string, string, string, string];
   runWithTestIdentity(() => {
-    const { id: projectId } = createLocalProject({ ...newProject, rootPaths: [] });
+    const { id: projectId } = createLocalProject({ ...newProject, rootPaths: [] }).project;
     const project = { type: 'project', projectId } as const;
     const recent = { type: 'recent' } as const;
-    sortByHand();
+    sortManually();
     expect(move(c, recent, { edge: 'before', anchorId: a }).orders.recent).toEqual([c, a, b]);
-    // A task that comes to a section stays where it was dropped.
+    // A task that enters a section stays where it was dropped.
     move(d, project);
     expect(move(a, project, { edge: 'after', anchorId: d }).orders).toMatchObject({
       recent: [c, b],
       tasks: { [projectId]: [d, a] },
     });
-    // Pinned, it keeps its project and its place there.
+    // A pinned task keeps its project and its position in it.
     const pinned = move(d, { type: 'pinned' });
     expect(pinned).toMatchObject({
       pinnedTaskIds: [d],
@@ -161,8 +166,8 @@ it('keeps the order that the user makes, wherever tasks go', () => {
       pinnedTaskIds: [],
       orders: { pinned: [`project:${projectId}`], recent: [c, b, d], tasks: { [projectId]: [a] } },
     });
-    placeCreatedTaskInSidebar('new', null);
-    removeSidebarTaskPermanently(b);
+    placeCreatedTaskInSidebarInTransaction({ taskId: 'new', localProjectId: null });
+    removeSidebarTaskPermanentlyInTransaction(b);
     expect(readSidebarLayout().orders.recent).toEqual(['new', c, d]);
 
     deleteLocalProject(projectId);
@@ -174,7 +179,7 @@ it('keeps the order that the user makes, wherever tasks go', () => {
   });
 });
 
-it('reads what older versions stored, and never writes over what a newer one did', () => {
+it('reads older layout formats and never overwrites a newer one', () => {
   openTestDatabase();
   const [task] = createTasks(1) as [string];
   const keyOf = (key: string) =>
@@ -199,7 +204,8 @@ it('reads what older versions stored, and never writes over what a newer one did
       projectIds: ['m'],
     });
     expect(readSidebarLayout()).toEqual({
-      revision: 9,
+      revision: 7,
+      projectOrderRevision: 2,
       sort: { pinned: 'recency', projects: 'name', recent: 'name' },
       pinnedTaskIds: ['p', 'q', 'r'],
       pinnedProjectIds: [],
@@ -208,19 +214,19 @@ it('reads what older versions stored, and never writes over what a newer one did
     expect(move(task, { type: 'pinned' }).pinnedTaskIds).toEqual(['p', 'q', 'r', task]);
 
     writeStoredSetting(keyOf('sidebarTaskLayout'), 42);
-    expect(readSidebarLayout()).toMatchObject({ revision: 2, pinnedTaskIds: [] });
+    expect(readSidebarLayout()).toMatchObject({ revision: 0, pinnedTaskIds: [] });
 
     const newer = { schemaVersion: 3, revision: 40, pins: ['p'] };
     writeStoredSetting(keyOf('sidebarTaskLayout'), newer);
     expect(() => move(task, { type: 'pinned' })).toThrow('SIDEBAR_LAYOUT_NEWER');
-    const { id } = createLocalProject({ ...newProject, rootPaths: [] });
+    const { id } = createLocalProject({ ...newProject, rootPaths: [] }).project;
     deleteLocalProject(id);
-    removeSidebarTaskPermanently(task);
+    removeSidebarTaskPermanentlyInTransaction(task);
     expect(readStoredSetting(keyOf('sidebarTaskLayout'))).toEqual(newer);
   });
 });
 
-it('tells of each change only what has changed', async () => {
+it('streams only what has changed', async () => {
   openTestDatabase();
   const [task, other] = createTasks(502) as [string, string];
   const running = new Map([['turn', task]]);
@@ -249,7 +255,7 @@ it('tells of each change only what has changed', async () => {
     expect(first.tasks!.length + rest.tasks!.length).toBe(502);
 
     asked.add('turn');
-    notifyConversationChanged({ chatId: task, type: 'updated' });
+    notifyManagedConversationChanged(task, 'updated');
     archiveChatsBatch([other]);
     expect(await next()).toMatchObject({
       tasks: [{ id: task, state: 'waiting' }],
@@ -259,21 +265,22 @@ it('tells of each change only what has changed', async () => {
     running.clear();
     unread.push(task);
     updateChatTaskStatus(task, 'failed');
-    notifyConversationChanged({ chatId: task, type: 'updated' });
+    notifyManagedConversationChanged(task, 'updated');
     const change = await next();
     expect(change).toMatchObject({ tasks: [{ id: task, state: 'failed', isUnread: true }] });
     expect(change).not.toHaveProperty('layout');
 
-    const { id } = createLocalProject({ ...newProject, rootPaths: [] });
+    const { id } = createLocalProject({ ...newProject, rootPaths: [] }).project;
     expect(await next()).toMatchObject({ tasks: [], projects: [{ id }] });
     move(task, { type: 'project', projectId: id });
     const moved = await next();
     expect(moved).toMatchObject({ tasks: [{ id: task, localProjectId: id }] });
-    expect(moved.projects?.[0]?.activityAt).toEqual(moved.tasks?.[0]?.activityAt);
+    // The move itself counts as activity in the project.
+    expect(+moved.projects![0]!.activityAt).toBeGreaterThan(+moved.tasks![0]!.activityAt);
   });
 });
 
-it('puts a task on top when the user writes in it, and finds it by what was written', () => {
+it('moves a task to the top when the user writes in it, and finds it by name and message', () => {
   openTestDatabase();
   const { chatId, subChatId } = createTestConversation({
     name: 'Überweisung',

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
+import { getDatabase } from '../db/database.ts';
 import { observeMetadataWrites } from '../db/metadata-write.ts';
 import { readSidebarLayout } from './sidebar-layout.ts';
 import {
@@ -9,11 +10,11 @@ import {
   writeSidebarSyncSetting,
 } from './sync-settings.ts';
 
-it('takes over what another device has pinned, once', () => {
+it('stores the pins of another device once', () => {
   openTestDatabase();
   const owner = testIdentityScope();
   let writes = 0;
-  const stop = observeMetadataWrites(() => (writes += 1));
+  const stop = observeMetadataWrites(getDatabase(), () => (writes += 1));
   const layout = {
     schemaVersion: 2,
     revision: 4,
@@ -31,7 +32,7 @@ it('takes over what another device has pinned, once', () => {
   });
 });
 
-it('changes the order of projects in the version that is stored', () => {
+it('patches the project order in its stored schema version', () => {
   const old = { schemaVersion: 1, revision: 3, projectIds: ['a', 'b'], extra: true };
   expect(patchLocalProjectOrderSetting(old, { manualOrder: ['a', 'b'] })).toBe(old);
   expect(patchLocalProjectOrderSetting(old, { manualOrder: ['b'] })).toEqual({

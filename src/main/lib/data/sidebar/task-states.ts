@@ -2,10 +2,10 @@ import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
 
-/** Those who know what the conversations are doing. */
+/** The services that know what each conversation is doing. */
 export interface TaskStateSources {
   sessions: {
-    /** Of sub-chats. */
+    /** Returns the ids of the sub-chats that have a running turn. */
     getRunningTaskIds(): string[];
     getRunningTurn(subChatId: string): { chatId: string } | undefined;
   };
@@ -13,7 +13,7 @@ export interface TaskStateSources {
   completions: { peekIdentityCompletions(scope: LocalIdentityScope): { chatId: string }[] };
 }
 
-/** Adds to the tasks what happens in them at this moment. */
+/** Adds the live state and the unread mark to the tasks. */
 export function showTaskStates(
   tasks: SidebarTask[],
   { sessions, interactions, completions }: TaskStateSources,

@@ -8,10 +8,10 @@ import { readSidebarLayout } from './sidebar-layout.ts';
 import { listActiveTasks, readActiveTasks } from './sidebar-tasks.ts';
 import { type TaskStateSources, showTaskStates } from './task-states.ts';
 
-/** More than a screen shows, and few enough that nobody else has to wait for them. */
-const tasksAtOnce = 500;
+/** A page holds more tasks than a screen shows, but few enough not to block the main thread. */
+const pageSize = 500;
 
-/** The whole sidebar, the last used tasks first; then whatever changes in it, as soon as it does. */
+/** Yields the whole sidebar, most recently used tasks first, and then each change to it. */
 export async function* watchSidebar(
   states: TaskStateSources,
   signal?: AbortSignal,
@@ -26,20 +26,20 @@ export async function* watchSidebar(
     return () => stopListening.forEach((stop) => stop());
   }, signal);
 
-  let tasks = listActiveTasks(tasksAtOnce);
+  let tasks = listActiveTasks(pageSize);
   yield {
     layout: readSidebarLayout(),
-    projects: listLocalProjects(),
+    projects: listLocalProjects().items,
     tasks: showTaskStates(tasks, states),
   };
-  while (tasks.length === tasksAtOnce) {
+  while (tasks.length === pageSize) {
     await setImmediate();
-    tasks = listActiveTasks(tasksAtOnce, tasks.at(-1));
+    tasks = listActiveTasks(pageSize, tasks.at(-1));
     yield { tasks: showTaskStates(tasks, states) };
   }
 
   for await (const _change of changes) {
-    // What happened at once is told at once.
+    // An earlier iteration may already have sent this change together with others.
     if (taskIds.size === 0 && parts.size === 0) continue;
     const change = readSidebarChange([...taskIds], parts, states);
     taskIds.clear();
@@ -56,12 +56,12 @@ export function readSidebarChange(
   const tasks = readActiveTasks(taskIds);
   const active = new Set(tasks.map(({ id }) => id));
   const removedTaskIds = taskIds.filter((id) => !active.has(id));
-  // When a project was last used depends on its tasks.
+  // A project's activity time depends on its tasks.
   const hasMember = removedTaskIds.length > 0 || tasks.some((task) => task.localProjectId !== null);
   return {
     tasks: showTaskStates(tasks, states),
     removedTaskIds,
-    ...((hasMember || parts.has('projects')) && { projects: listLocalProjects() }),
+    ...((hasMember || parts.has('projects')) && { projects: listLocalProjects().items }),
     ...(parts.has('layout') && { layout: readSidebarLayout() }),
   };
 }

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { CodedError } from '#shared/errors.ts';
 
-/** What programs keep keys and passwords in. */
+/** The files and directories in which programs keep keys and passwords. */
 const sensitiveNames: ReadonlySet<string> = new Set([
   '.aws',
   '.azure',
@@ -33,8 +33,8 @@ type MemberPath =
     };
 
 /**
- * The real path of something that exists inside one of the roots, wherever links on the way to it lead. Use
- * it in place of the given one. Fails with "FILE_ACCESS_DENIED" for anything else.
+ * Returns the real path of an existing file inside one of the roots. Use it instead of the given path. Throws
+ * `FILE_ACCESS_DENIED` for any other file.
  */
 export async function authorizeExistingPath(
   file: string,
@@ -43,7 +43,7 @@ export async function authorizeExistingPath(
   if (!path.isAbsolute(file)) throw accessDenied('Local file path must be absolute');
   const [target, realRoots] = await Promise.all([
     realpath(file),
-    // One that is gone holds nothing.
+    // A root that no longer exists is ignored.
     Promise.all(roots.map((root) => realpath(root).catch(() => undefined))),
   ]);
   if (!realRoots.some((root) => root !== undefined && isPathInside(root, target))) {
@@ -53,8 +53,8 @@ export async function authorizeExistingPath(
 }
 
 /**
- * Where a path from a text of the conversation leads inside its workspace. It looks at the words only: pass
- * the result to `authorizeExistingPath` before anything is opened.
+ * Resolves a relative path inside a workspace. It does not follow links, so pass the result to
+ * `authorizeExistingPath` before opening it.
  */
 export function resolveWorkspaceMemberPath(root: string, member: string): MemberPath {
   if (!path.isAbsolute(root)) return { ok: false, kind: 'invalid-root' };
@@ -74,6 +74,7 @@ export function isSensitivePath(file: string): boolean {
   return file.split(path.sep).some((name) => sensitiveNames.has(name.toLowerCase()));
 }
 
-export function accessDenied(reason: string): CodedError {
-  return new CodedError('FILE_ACCESS_DENIED', { details: { kind: 'file', reason } });
+export function accessDenied(message: string): CodedError {
+  const code = 'FILE_ACCESS_DENIED';
+  return new CodedError(code, { message, details: { kind: 'file', reason: code } });
 }

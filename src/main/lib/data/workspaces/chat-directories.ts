@@ -6,13 +6,13 @@ import { checkChatIdentityAccess, checkSubChatIdentityAccess } from '../ownershi
 import { projects } from '../projects/schema.ts';
 
 interface ChatDirectories {
-  /** Where the agent works; null for a chat that has only its own directory. */
+  /** The agent's working directory, or null if the chat has only its managed directory. */
   worktreePath: string | null;
   outputDirectory: string | null;
   additionalDirectories: string[];
 }
 
-/** Undefined when there is no such conversation. */
+/** Returns undefined if the conversation does not exist. */
 export function findChatIdOfSubChat(subChatId: string): string | undefined {
   if (!checkSubChatIdentityAccess(subChatId)) return undefined;
   return prepared<{ chatId: string }>(
@@ -20,7 +20,7 @@ export function findChatIdOfSubChat(subChatId: string): string | undefined {
   ).get({ subChatId })?.chatId;
 }
 
-/** The directories that a chat was given, or undefined when there is no such chat. */
+/** Returns a chat's directories, or undefined if the chat does not exist. */
 export function readChatDirectories(chatId: string): ChatDirectories | undefined {
   if (!checkChatIdentityAccess(chatId)) return undefined;
   const { worktreePath, outputDirectory, additionalDirectories, projectId } = chats;
@@ -37,7 +37,7 @@ export function readChatDirectories(chatId: string): ChatDirectories | undefined
   };
 }
 
-/** Where a chat works; null when that is nowhere but in its own directory. */
+/** Returns a chat's working directory, or null if it has only its managed directory. */
 export function getWorkspaceCwdByChatId(chatId: string): string | null {
   return readChatDirectories(chatId)?.worktreePath ?? null;
 }
@@ -47,8 +47,8 @@ export function getWorkspaceAdditionalDirectoriesByChatId(chatId: string): strin
 }
 
 /**
- * For whoever writes the list again: a damaged one fails instead of being lost. Undefined when there is no such
- * chat.
+ * Reads the list strictly, for callers that write it back: a corrupt list throws instead of being lost. Returns
+ * undefined if the chat does not exist.
  */
 export function getChatAdditionalDirectories(chatId: string): string[] | undefined {
   if (!checkChatIdentityAccess(chatId)) return undefined;
@@ -63,7 +63,21 @@ export function getChatAdditionalDirectories(chatId: string): string[] | undefin
   return [...new Set(list as string[])];
 }
 
-function parseDirectoryList(text: string | null): string[] {
+/** Lists every chat of a workspace project, whatever its state or owner, with its conversations. */
+export function listWorkspaceConversationDeletionTargets(
+  projectId: string,
+): { chatId: string; metadata: string | null; subChatIds: string[] }[] {
+  return prepared<{ chatId: string; metadata: string | null; subChatIds: string }>(
+    `SELECT id AS chatId, ext AS metadata,
+       (SELECT json_group_array(id) FROM sub_chats WHERE chat_id = chats.id) AS subChatIds
+     FROM chats WHERE project_id = $projectId`,
+  )
+    .all({ projectId })
+    .map((chat) => ({ ...chat, subChatIds: JSON.parse(chat.subChatIds) as string[] }));
+}
+
+/** Returns the strings in a JSON array, and no paths for any other text. */
+export function parseDirectoryList(text: string | null): string[] {
   const list = parseJson(text ?? '');
   return Array.isArray(list) ? list.filter((entry) => typeof entry === 'string') : [];
 }

@@ -10,6 +10,7 @@ import {
   resolveChatPrivateWorkspaces,
 } from './private-workspaces.ts';
 import {
+  type ReadableUploadSource,
   resolveManagedAttachmentSource,
   resolveReadableChatUploadSource,
   uploadsDirectoryOf,
@@ -22,16 +23,16 @@ import {
 } from './task-folder.ts';
 
 interface Deps {
-  /** Holds what is made for the chats of the running operation's identity. */
+  /** Returns the directory that holds the current identity's managed workspaces. */
   getRoot: () => string;
-  /** The folder that the user wants for tasks without a project, if any. */
+  /** Returns the folder that the user chose for tasks without a project, if any. */
   getTaskFolder: () => string | null;
-  /** Where the user may not have it. */
+  /** Returns the application's data directory, which must not contain the task folder. */
   getApplicationData: () => string;
   log: CategoryLogger;
 }
 
-/** The directories that the application itself makes for chats. */
+/** Manages the directories that the application creates for chats. */
 export class ChatWorkspaces {
   readonly #deps: Deps;
 
@@ -39,28 +40,28 @@ export class ChatWorkspaces {
     this.#deps = deps;
   }
 
-  /** Where a chat works that was given no other directory. */
+  /** Returns the working directory of a chat that was given no other. */
   getChatDirectory(chatId: string): string {
     return path.join(this.#deps.getRoot(), chatId);
   }
 
-  /** What the user gave to a chat and lies nowhere else. It need not exist yet. */
+  /** Returns the directory of a chat's attachments. It may not exist yet. */
   getChatUploadsDirectoryById(chatId: string): string {
     return uploadsDirectoryOf(this.#deps.getRoot(), chatId);
   }
 
-  /** Answers where the file lies now. */
+  /** Stores an attachment and returns its path. */
   saveUpload(chatId: string, upload: { name: string; bytes: Uint8Array }): Promise<string> {
     return saveUpload(this.#deps.getRoot(), chatId, upload);
   }
 
-  /** The task that has the file among its uploads, or null. */
+  /** Returns the chat whose uploads contain the file, or null. */
   resolveManagedAttachmentSource(file: string): ReturnType<typeof resolveManagedAttachmentSource> {
     return resolveManagedAttachmentSource(file, this.#deps.getRoot());
   }
 
-  /** The real path of an upload of this chat, to be read. */
-  resolveReadableChatUploadSource(file: string, chatId: string): Promise<string> {
+  /** Resolves an upload of this chat to the real path from which it may be read. */
+  resolveReadableChatUploadSource(file: string, chatId: string): Promise<ReadableUploadSource> {
     return resolveReadableChatUploadSource(file, chatId, this.#deps.getRoot());
   }
 
@@ -71,7 +72,7 @@ export class ChatWorkspaces {
     await cp(source, this.getChatUploadsDirectoryById(chatId), { recursive: true, mode });
   }
 
-  /** A new directory for a task that works in none of the user's, with a name that tells what it asks for. */
+  /** Creates a directory for a task without a project, named after the user's request. */
   async prepareProjectlessTaskDirectory(request: string, today = new Date()): Promise<string> {
     const { getRoot, getTaskFolder, getApplicationData } = this.#deps;
     const folder = getTaskFolder();
@@ -79,7 +80,7 @@ export class ChatWorkspaces {
     return allocateProjectlessTaskDirectory(folder ?? getRoot(), request, today);
   }
 
-  /** Removes what was made for the chat. A directory in which something else has its place stays. */
+  /** Removes the chat's managed directories, except those that another chat or project still uses. */
   async removePrivateWorkspaceIfUnused(
     chat: Parameters<typeof resolveChatPrivateWorkspaces>[0],
   ): Promise<void> {

@@ -13,8 +13,8 @@ import {
 import { findChatIdOfSubChat, readChatDirectories } from './chat-directories.ts';
 
 /**
- * The real path of a file that belongs to the conversation: one in its directories or among its uploads, one
- * that the user attached, or one that it shows as its product. Fails with "FILE_ACCESS_DENIED" for any other.
+ * Returns the real path of a file that belongs to the conversation: one in its directories or uploads, an
+ * attachment, or an artifact. Throws `FILE_ACCESS_DENIED` for any other file.
  */
 export async function authorizeConversationFile(
   { subChatId, path: file }: ConversationFile,
@@ -31,12 +31,12 @@ export async function authorizeConversationFile(
   const target = isNamedInConversation(subChatId, named)
     ? await realpath(named)
     : await authorizeExistingPath(named, roots);
-  // Asked again of the real path: a link with a harmless name may have led there.
-  if (isSensitivePath(target)) throw accessDenied('sensitive');
+  // The real path is checked too, because a link with a harmless name may point to a sensitive file.
+  if (isSensitivePath(target)) throw accessDenied('Local file path is sensitive');
   return target;
 }
 
-/** Null when the chat has none, and when somebody has put a link in its place. */
+/** Returns the chat's managed directory, or null if it is missing or was replaced by a link. */
 async function resolveOwnDirectory(workspaceRoot: string, chatId: string): Promise<string | null> {
   try {
     return await resolveInside(workspaceRoot, chatId);
@@ -48,7 +48,7 @@ async function resolveOwnDirectory(workspaceRoot: string, chatId: string): Promi
 
 function resolveMember(root: string, member: string): string {
   const resolved = resolveWorkspaceMemberPath(root, member);
-  if (!resolved.ok) throw accessDenied(resolved.kind);
+  if (!resolved.ok) throw accessDenied(`Invalid workspace path: ${resolved.kind}`);
   return resolved.path;
 }
 

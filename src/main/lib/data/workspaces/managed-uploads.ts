@@ -5,14 +5,24 @@ import { isPathInside } from '#platform/system/path-inside.ts';
 import { prepared } from '../db/database.ts';
 import { accessDenied } from './authorize-path.ts';
 
-// What the user gave to a chat lies in "uploads" of the directory that has the chat's id as its name. An agent
-// works beside it, so what stands there is looked at again before anything is read.
+// A chat's attachments are stored in `<root>/<chat id>/uploads`. The agent can write there, so the directories are
+// checked for links before anything is read.
+
+export interface ReadableUploadSource {
+  /** The real path of the file. */
+  filePath: string;
+  /** The real path of the uploads directory. */
+  workspaceRoot: string;
+}
+
+const attachmentDirectoryChanged = 'Managed attachment directory changed';
+const imageDirectoryChanged = 'Managed image uploads directory changed';
 
 export function uploadsDirectoryOf(root: string, chatId: string): string {
   return path.join(root, chatId, 'uploads');
 }
 
-/** The chat that has the file among its uploads, or null. It says nothing about what links lead to. */
+/** Returns the chat whose uploads contain the path, or null. It does not follow links. */
 export function resolveManagedAttachmentSource(
   file: string,
   root: string,
@@ -24,27 +34,38 @@ export function resolveManagedAttachmentSource(
   return { chatId, uploadsDirectory: uploadsDirectoryOf(root, chatId) };
 }
 
-/** The real path of an upload of this chat. Fails with "FILE_ACCESS_DENIED" for anything else. */
+/** Resolves an upload of this chat. Throws `FILE_ACCESS_DENIED` for any other file. */
 export async function resolveReadableChatUploadSource(
   file: string,
   chatId: string,
   root: string,
-): Promise<string> {
-  if (resolveManagedAttachmentSource(file, root)?.chatId !== chatId) {
+): Promise<ReadableUploadSource> {
+  const source = resolveManagedAttachmentSource(file, root);
+  if (source?.chatId !== chatId) {
     throw accessDenied('Managed attachment is outside this conversation');
   }
-  const uploads = await resolveManagedImageUploadRoot(chatId, root);
-  const target = await realpath(file);
-  if (target === uploads || !isPathInside(uploads, target)) {
-    throw accessDenied('Managed attachment directory changed');
-  }
-  return target;
+  return resolveReadableUploadSource(file, source.uploadsDirectory);
 }
 
-/** The real place of a chat's uploads. Fails when there is a link on the way to it. */
+/** Returns the real path of a chat's uploads directory. Throws if it or the chat's directory is a link. */
 export async function resolveManagedImageUploadRoot(chatId: string, root: string): Promise<string> {
+  // The id becomes a path segment.
+  if (!/^[\w-]+$/.test(chatId)) throw accessDenied('Invalid chat id');
   const chatDirectory = await resolveManagedDirectory(path.join(root, chatId));
   return resolveManagedDirectory(path.join(chatDirectory, 'uploads'));
+}
+
+async function resolveReadableUploadSource(
+  file: string,
+  uploadsDirectory: string,
+): Promise<ReadableUploadSource> {
+  await resolveManagedDirectory(path.dirname(uploadsDirectory), attachmentDirectoryChanged);
+  const workspaceRoot = await resolveManagedDirectory(uploadsDirectory, attachmentDirectoryChanged);
+  const filePath = await realpath(file);
+  if (filePath === workspaceRoot || !isPathInside(workspaceRoot, filePath)) {
+    throw accessDenied(attachmentDirectoryChanged);
+  }
+  return { filePath, workspaceRoot };
 }
 
 function isLiveChat(chatId: string): boolean {
@@ -55,14 +76,15 @@ function isLiveChat(chatId: string): boolean {
   return chat !== undefined;
 }
 
-async function resolveManagedDirectory(directory: string): Promise<string> {
-  const [facts, target, parent] = await Promise.all([
+async function resolveManagedDirectory(
+  directory: string,
+  failure = imageDirectoryChanged,
+): Promise<string> {
+  const [stats, target, parent] = await Promise.all([
     lstat(directory),
     realpath(directory),
     realpath(path.dirname(directory)),
   ]);
-  if (!facts.isDirectory() || path.dirname(target) !== parent) {
-    throw accessDenied('Managed image uploads directory changed');
-  }
+  if (!stats.isDirectory() || path.dirname(target) !== parent) throw accessDenied(failure);
   return target;
 }

@@ -1,14 +1,14 @@
-import { constants } from 'node:fs';
-import { access, lstat, mkdir, realpath, stat } from 'node:fs/promises';
+import { constants, lstatSync, mkdirSync, realpathSync } from 'node:fs';
+import { access, mkdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { CodedError, errorCode } from '#shared/errors.ts';
 
-/** Where the files of a task may lie. */
+/** The directories that may contain a task's files. */
 interface WorkspaceFileRoots {
   worktreePath: string;
   outputDirectory?: string;
   additionalDirectories: string[];
-  /** All of them, each once. */
+  /** All of the above, without duplicates. */
   allowedRoots: string[];
 }
 
@@ -29,8 +29,8 @@ export function normalizeWorkspaceFileRoots(given: {
 }
 
 /**
- * Makes sure that a task can work in the directory before it is stored with the task. Fails with
- * "WORKSPACE_UNAVAILABLE" when it cannot.
+ * Checks that a task can work in the directory, and creates its output directory. Throws `WORKSPACE_UNAVAILABLE`
+ * otherwise.
  */
 export async function prepareWorkspaceDirectories(
   worktreePath: string,
@@ -50,20 +50,21 @@ export async function prepareWorkspaceDirectories(
   return directories;
 }
 
-/** The folder for the results of a task that was brought in from another program. */
-export async function prepareImportedOutputs(taskDirectory: string): Promise<string> {
+/** Creates the outputs folder of an imported task. It is synchronous so that it can run inside a transaction. */
+export function prepareImportedOutputs(taskDirectory: string): string {
   if (!path.isAbsolute(taskDirectory)) {
     throw unavailable('Imported task directory must be absolute');
   }
-  const facts = await lstat(taskDirectory).catch(() => undefined);
-  if (!facts?.isDirectory()) throw unavailable('Imported task directory is unavailable');
+  if (!isRealDirectory(taskDirectory)) throw unavailable('Imported task directory is unavailable');
   const outputs = path.join(taskDirectory, 'outputs');
-  await mkdir(outputs).catch((error: unknown) => {
+  try {
+    mkdirSync(outputs);
+  } catch (error) {
     if (errorCode(error) !== 'EEXIST') throw error;
-  });
+  }
   const isOwn =
-    (await lstat(outputs)).isDirectory() &&
-    (await realpath(outputs)) === path.join(await realpath(taskDirectory), 'outputs');
+    isRealDirectory(outputs) &&
+    realpathSync(outputs) === path.join(realpathSync(taskDirectory), 'outputs');
   if (!isOwn) throw unavailable('Imported task output directory is unavailable');
   return outputs;
 }
@@ -73,6 +74,15 @@ export function normalizeDirectory(directory: string, field = 'path'): string {
     throw unavailable(`${field} must be an absolute path`);
   }
   return path.resolve(directory);
+}
+
+/** Returns false for a symbolic link and for a path that cannot be read. */
+function isRealDirectory(directory: string): boolean {
+  try {
+    return lstatSync(directory).isDirectory();
+  } catch {
+    return false;
+  }
 }
 
 async function assertUsable(directory: string, otherwise: string): Promise<void> {

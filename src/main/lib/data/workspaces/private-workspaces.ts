@@ -5,40 +5,45 @@ import { resolveInside } from '#platform/system/path-inside.ts';
 import type { chats } from '../chats/schema.ts';
 import { prepared } from '../db/database.ts';
 
-type ChatPlaces = Pick<typeof chats.$inferSelect, 'id' | 'worktreePath' | 'outputDirectory'>;
+type ChatPaths = Pick<typeof chats.$inferSelect, 'id' | 'worktreePath' | 'outputDirectory'>;
 
-/** Directories made for single tasks lie directly below the root, or below one of its days: "2026-03-01/...". */
+/**
+ * Returns whether the path is a managed task directory: directly below the root, or below a date such as
+ * "2026-03-01".
+ */
 export function isManagedChatWorkspacePath(workspace: string, root: string): boolean {
   const [first = '', ...deeper] = path.relative(root, workspace).split(path.sep);
   if (deeper.length === 0) return first !== '' && first !== '..' && !isDayName(first);
   return deeper.length === 1 && isDay(first);
 }
 
-/** The directories that were made for the chat and for nobody else, as far as they may be removed with it. */
-export function resolveChatPrivateWorkspaces(chat: ChatPlaces, root: string): string[] {
+/** Lists the managed directories that may be removed together with the chat. */
+export function resolveChatPrivateWorkspaces(chat: ChatPaths, root: string): string[] {
   const { id, worktreePath, outputDirectory } = chat;
-  const places = [path.join(root, id)];
-  if (worktreePath) places.push(worktreePath);
+  const directories = [path.join(root, id)];
+  if (worktreePath) directories.push(worktreePath);
   if (outputDirectory && path.basename(outputDirectory) === 'outputs') {
-    places.push(path.dirname(outputDirectory));
+    directories.push(path.dirname(outputDirectory));
   }
-  return [...new Set(places)].filter((place) => isManagedChatWorkspacePath(place, root));
+  return [...new Set(directories)].filter((directory) =>
+    isManagedChatWorkspacePath(directory, root),
+  );
 }
 
-/** Removes the directory with everything in it, but never what it links to. */
+/** Removes the directory and its contents without following links. */
 export async function removeManagedChatWorkspace(workspace: string, root: string): Promise<void> {
   if (!existsSync(root)) return;
   const parent = await resolveInside(root, path.relative(root, path.dirname(workspace)));
   await rm(path.join(parent, path.basename(workspace)), { recursive: true, force: true });
 }
 
-const isInside = (place: string): string =>
-  `substr(${place} || $separator, 1, length($workspace) + 1) = $workspace || $separator`;
+const isInside = (column: string): string =>
+  `substr(${column} || $separator, 1, length($workspace) + 1) = $workspace || $separator`;
 const hasInside = (list: string): string =>
   `(${list} IS NOT NULL AND EXISTS (SELECT 1 FROM json_each(iif(json_valid(${list}), ${list}, '[]')) AS entry
       WHERE ${isInside('entry.value')}))`;
 
-/** Another chat or a project, whoever it belongs to, that has its place in the directory. */
+/** Returns the id of another chat or project, of any identity, that uses the directory. */
 export function findWorkspaceUser(workspace: string, chatId: string): string | undefined {
   return prepared<{ id: string }>(
     `SELECT id FROM chats WHERE id <> $chatId AND (id = $name OR ${isInside('worktree_path')}
@@ -48,7 +53,10 @@ export function findWorkspaceUser(workspace: string, chatId: string): string | u
   ).get({ workspace, chatId, name: path.basename(workspace), separator: path.sep })?.id;
 }
 
-/** Whether the application has made the directory for one task, here or in the folder that the user has chosen. */
+/**
+ * Returns whether the application created the directory for one task, in its own root or in the user's task
+ * folder.
+ */
 export function isTaskDirectory(directory: string): boolean {
   return isDay(path.basename(path.dirname(directory)));
 }

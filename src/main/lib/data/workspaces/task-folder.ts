@@ -1,52 +1,58 @@
 import { constants } from 'node:fs';
 import { access, mkdir, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
+import * as z from 'zod';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import { getDevizovevDir } from '../paths/path-manager.ts';
+import { defineSetting } from '../settings/define-setting.ts';
 import { deleteSetting, getSetting, setSetting } from '../settings/settings.ts';
 
-const settingKey = 'projectlessTaskFolder';
-const longestName = 40;
+const taskFolderSetting = defineSetting({
+  key: 'projectlessTaskFolder',
+  schema: z.string().nullable(),
+  default: null,
+  scope: 'device',
+});
+const maxNameLength = 40;
 /** Names that Windows keeps for devices. */
 const reservedName = /^(?:con|prn|aux|nul|com\d|lpt\d)$/i;
 
-/** The folder that the user has chosen for the directories of tasks; null for the application's own place. */
+/** Returns the folder that the user chose for task directories, or null for the default location. */
 export function getTaskFolder(): string | null {
-  const folder = getSetting(settingKey);
-  return typeof folder === 'string' ? folder : null;
+  return getSetting(taskFolderSetting);
 }
 
 export async function setTaskFolder(folder: string | null): Promise<void> {
-  if (folder === null) return deleteSetting(settingKey);
-  // The way to it may lead over links, as to many home directories.
-  const place = await realpath(folder).catch(() => folder);
-  await validateConfiguredTaskFolder(place, getDevizovevDir());
-  setSetting(settingKey, place);
+  if (folder === null) return deleteSetting(taskFolderSetting);
+  // The path may contain links, as that of many home directories does.
+  const realPath = await realpath(folder).catch(() => folder);
+  await validateConfiguredTaskFolder(realPath, getDevizovevDir());
+  setSetting(taskFolderSetting, realPath);
 }
 
-/** Fails with "TASK_FOLDER_UNAVAILABLE" unless new tasks can have their directories in the chosen folder. */
+/** Throws `TASK_FOLDER_UNAVAILABLE` unless task directories can be created in the folder. */
 export async function validateConfiguredTaskFolder(
   folder: string,
   applicationData: string,
 ): Promise<void> {
-  const refuse = (reason: string, cause?: unknown): never => {
-    const details = { kind: 'workspace', reason };
-    throw new CodedError('TASK_FOLDER_UNAVAILABLE', { details, cause });
+  const refuse = (message: string, cause?: unknown): never => {
+    const details = { kind: 'workspace', reason: 'TASK_FOLDER_UNAVAILABLE' };
+    throw new CodedError('TASK_FOLDER_UNAVAILABLE', { message, details, cause });
   };
-  const isGone = (cause?: unknown): never =>
+  const unavailable = (cause?: unknown): never =>
     refuse('Configured Projectless Task folder is unavailable', cause);
-  // A link could lead somewhere else tomorrow.
-  const place = await realpath(folder).catch(isGone);
-  if (place !== folder || !(await stat(place)).isDirectory()) isGone();
-  await access(folder, constants.R_OK | constants.W_OK | constants.X_OK).catch(isGone);
-  const closed = await realpath(applicationData).catch(() => path.resolve(applicationData));
-  if (isPathInside(closed, folder)) {
+  // Links are refused, because their target can change later.
+  const realPath = await realpath(folder).catch(unavailable);
+  if (realPath !== folder || !(await stat(realPath)).isDirectory()) unavailable();
+  await access(folder, constants.R_OK | constants.W_OK | constants.X_OK).catch(unavailable);
+  const dataDirectory = await realpath(applicationData).catch(() => path.resolve(applicationData));
+  if (isPathInside(dataDirectory, folder)) {
     refuse('Configured Projectless Task folder is inside the application data directory');
   }
 }
 
-/** Makes the directory of one task below that of the day, named after what the user asks for. */
+/** Creates a task's directory below today's date, named after the user's request. */
 export async function allocateProjectlessTaskDirectory(
   folder: string,
   request: string,
@@ -67,17 +73,20 @@ export async function allocateProjectlessTaskDirectory(
   }
 }
 
-/** The first words, of letters and digits only: all file systems take them, and commands need no quotes. */
+/**
+ * Builds a name from the first words. Letters and digits work on every file system and need no quoting in
+ * commands.
+ */
 function nameTaskDirectory(request: string): string {
   const text = request.normalize().replaceAll(/['’]/g, '');
   const words = text.match(/[\p{L}\p{M}\p{N}]+/gu) ?? ['task'];
   let name = '';
   for (const word of words) {
     const longer = name + (name && '-') + word;
-    if (longer.length > longestName) break;
+    if (longer.length > maxNameLength) break;
     name = longer;
   }
-  // Chinese and Japanese may have no gap for a long time.
-  name ||= Array.from(words[0]!).slice(0, longestName).join('');
+  // Chinese and Japanese text may have no word break within the limit.
+  name ||= Array.from(words[0]!).slice(0, maxNameLength).join('');
   return reservedName.test(name) ? `${name}-task` : name;
 }

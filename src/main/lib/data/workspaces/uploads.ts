@@ -3,16 +3,16 @@ import path from 'node:path';
 import { createFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
 
-const longestName = 120;
+const maxNameLength = 120;
 
-/** Keeps a file that the user gave to a chat, under its own name or one like it. */
+/** Stores an attachment under its own name, adding a number if that name is taken. */
 export async function saveUpload(
   root: string,
   chatId: string,
   upload: { name: string; bytes: Uint8Array },
 ): Promise<string> {
   await mkdir(root, { recursive: true });
-  // An agent may have put a link where the directory was.
+  // An agent may have replaced the directory with a link.
   const directory = await resolveInside(root, path.join(chatId, 'uploads'));
   await mkdir(directory, { recursive: true });
   const { name, ext } = path.parse(toFileName(upload.name));
@@ -22,9 +22,9 @@ export async function saveUpload(
   }
 }
 
-/** A name that every file system takes, and that is no path. */
+/** Returns a name that every file system accepts and that contains no path separators. */
 function toFileName(name: string): string {
   const plain = name.replaceAll(/[\p{Cc}\\/:*?"<>|]+/gu, '_').replace(/^[.\s]+|[.\s]+$/g, '');
   const { name: stem, ext } = path.parse(plain);
-  return (stem.slice(0, longestName) || 'file') + ext.slice(0, 20);
+  return (stem.slice(0, maxNameLength) || 'file') + ext.slice(0, 20);
 }

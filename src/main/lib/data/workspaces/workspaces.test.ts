@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { silentLogger as log } from '#shared/logger.ts';
@@ -12,6 +12,7 @@ import { localProjects } from '../projects/schema.ts';
 import { resolveWorkspaceMemberPath } from './authorize-path.ts';
 import { ChatWorkspaces } from './chat-workspaces.ts';
 import { authorizeConversationFile } from './conversation-files.ts';
+import { normalizeRecord } from './file-context.ts';
 import { isManagedChatWorkspacePath } from './private-workspaces.ts';
 
 function createWorkspaces(taskFolder: string | null = null) {
@@ -27,7 +28,7 @@ function createWorkspaces(taskFolder: string | null = null) {
   return { home, root, workspaces };
 }
 
-it('looks at every word of a path inside a workspace', () => {
+it('checks every segment of a workspace member path', () => {
   const cases = {
     'notes/plan.md': '/work/notes/plan.md',
     'notes/../a..b': '/work/a..b',
@@ -49,7 +50,7 @@ it('looks at every word of a path inside a workspace', () => {
   expect(resolveWorkspaceMemberPath('work', '')).toEqual({ ok: false, kind: 'invalid-root' });
 });
 
-it('opens the files of a conversation, and nothing that a link puts among them', async () => {
+it('authorises the files of a conversation, but not links that lead outside', async () => {
   openTestDatabase();
   const { home, root, workspaces } = createWorkspaces();
   const work = path.join(home, 'work');
@@ -100,7 +101,7 @@ it('opens the files of a conversation, and nothing that a link puts among them',
   expect(await open('a.md', 'stranger')).toBe('IDENTITY_OWNER_MISMATCH');
 });
 
-it('tells directories of its own from those of the user', () => {
+it('distinguishes managed directories from those of the user', () => {
   const cases = {
     chat: true,
     '2026-02-28/chat': true,
@@ -118,8 +119,8 @@ it('tells directories of its own from those of the user', () => {
   }
 });
 
-describe('directories of tasks', () => {
-  it('go with the task, unless something else has its place in them', async () => {
+describe('task directories', () => {
+  it('are removed with the task unless another task or project uses them', async () => {
     openTestDatabase();
     const { home, workspaces } = createWorkspaces();
     const make = () => workspaces.prepareProjectlessTaskDirectory('Site');
@@ -145,12 +146,14 @@ describe('directories of tasks', () => {
     for (const used of [shared, inner, listed, project]) expect(await remove(used)).toBe(false);
   });
 
-  it('are made where the user wants them, if that is a good place', async () => {
+  it('are created in the configured folder if it is usable', async () => {
     const { home, workspaces } = createWorkspaces('Tasks');
     const day = new Date(2026, 2, 1);
     const make = async (request: string): Promise<string> =>
       path.relative(home, await workspaces.prepareProjectlessTaskDirectory(request, day));
-    await expect(make('x')).rejects.toThrow('TASK_FOLDER_UNAVAILABLE');
+    await expect(make('x')).rejects.toMatchObject({
+      trpcDetails: { reason: 'TASK_FOLDER_UNAVAILABLE' },
+    });
     mkdirSync(path.join(home, 'Tasks'));
     const requests = {
       "Don't forget: the *Q3* report / draft, and much more than a name can hold":
@@ -170,9 +173,36 @@ describe('directories of tasks', () => {
       const { home: other, workspaces: refused } = createWorkspaces(folder);
       mkdirSync(path.join(other, 'data/inside'));
       symlinkSync(other, path.join(other, 'link'));
-      await expect(refused.prepareProjectlessTaskDirectory('x')).rejects.toThrow(
-        'TASK_FOLDER_UNAVAILABLE',
-      );
+      await expect(refused.prepareProjectlessTaskDirectory('x')).rejects.toMatchObject({
+        code: 'TASK_FOLDER_UNAVAILABLE',
+      });
     }
+  });
+});
+
+it('trusts the uploads directory only while it is not a link', async () => {
+  openTestDatabase();
+  const { home, root, workspaces } = createWorkspaces();
+  const { chatId } = createTestConversation({ worktreePath: '/work' });
+  const filePath = await workspaces.saveUpload(chatId, { name: 'a.png', bytes: Buffer.from('a') });
+  const uploads = path.dirname(filePath);
+  await runWithTestIdentity(async () => {
+    const record = { chatId, outputDirectory: '/work', additionalDirectories: '["/extra",7]' };
+    const read = (id: string) => workspaces.resolveReadableChatUploadSource(filePath, id);
+    expect(normalizeRecord(record, root).allowedRoots).toEqual(['/work', '/extra', uploads]);
+    expect(await read(chatId)).toEqual({ filePath, workspaceRoot: uploads });
+    const other = createTestConversation().chatId;
+    await expect(read(other)).rejects.toThrow('Managed attachment is outside this conversation');
+    expect(() => normalizeRecord({ ...record, chatId: other }, root)).toThrow(
+      'no available task directories',
+    );
+
+    renameSync(uploads, path.join(home, 'elsewhere'));
+    symlinkSync(path.join(home, 'elsewhere'), uploads);
+    expect(normalizeRecord(record, root).allowedRoots).toEqual(['/work', '/extra']);
+    await expect(read(chatId)).rejects.toMatchObject({
+      message: 'Managed attachment directory changed',
+      trpcDetails: { reason: 'FILE_ACCESS_DENIED' },
+    });
   });
 });

@@ -1,0 +1,44 @@
+import { lstatSync } from 'node:fs';
+import path from 'node:path';
+import { accessDenied } from './authorize-path.ts';
+import { getWorkspaceCwdByChatId, parseDirectoryList } from './chat-directories.ts';
+import { uploadsDirectoryOf } from './managed-uploads.ts';
+import { normalizeWorkspaceFileRoots } from './prepare-directories.ts';
+
+interface ConversationFileRecord {
+  chatId: string;
+  worktreePath?: string | null;
+  outputDirectory?: string | null;
+  /** A JSON array of paths. */
+  additionalDirectories: string | null;
+  legacyMediaResultDirectory?: string | null;
+}
+
+/** Returns the directories of a conversation. `allowedRoots` is meant for `authorizeExistingPath`. */
+export function normalizeRecord(record: ConversationFileRecord | undefined, workspaceRoot: string) {
+  if (!record) throw accessDenied('Conversation file context was not found');
+  const { chatId, outputDirectory, legacyMediaResultDirectory } = record;
+  const worktreePath = record.worktreePath || getWorkspaceCwdByChatId(chatId);
+  if (!worktreePath) {
+    throw accessDenied('Conversation file context has no available task directories');
+  }
+  const additionalDirectories = parseDirectoryList(record.additionalDirectories);
+  const roots = normalizeWorkspaceFileRoots({
+    worktreePath,
+    outputDirectory,
+    additionalDirectories,
+  });
+  const uploads = uploadsDirectoryOf(workspaceRoot, chatId);
+  // Roots are followed through links, so an agent could otherwise point this one at any directory.
+  const isLinked = [path.dirname(uploads), uploads].some(isSymbolicLink);
+  return {
+    chatId,
+    ...roots,
+    allowedRoots: [...new Set([...roots.allowedRoots, ...(isLinked ? [] : [uploads])])],
+    ...(legacyMediaResultDirectory && { legacyMediaResultDirectory }),
+  };
+}
+
+function isSymbolicLink(file: string): boolean {
+  return lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
+}
