@@ -1,18 +1,14 @@
 import { getMainSessionRuntimes } from '#main/lib/agent-engines/engines.ts';
 import { syncAddedDirectoriesToActiveMainSessions } from '#main/lib/chat-sessions/lifecycle/added-directories.ts';
 import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecycle.ts';
-import { chatWindowBroadcast } from '#main/lib/chat-sessions/fan-out/window-broadcast.ts';
 import {
   archiveChatsBatch,
   restoreChatsBatch,
   restoreDeletedChatsBatch,
 } from '#main/lib/data/chats/archive-chats.ts';
-import {
-  getChatWithDetails,
-  getSubChatById,
-  listArchivedChats,
-  listDeletedChats,
-} from '#main/lib/data/chats/read-chats.ts';
+import { clearChatGroup, setChatGroupColor } from '#main/lib/data/chats/chat-groups.ts';
+import { getChatRecord, getSubChatRecord } from '#main/lib/data/chats/page-records.ts';
+import { listArchivedChats, listDeletedChats } from '#main/lib/data/chats/read-chats.ts';
 import {
   addChatDirectories,
   renameSubChat,
@@ -29,6 +25,8 @@ import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import {
   chatDirectoriesSchema,
+  chatGroupColorSchema,
+  chatGroupSchema,
   chatRenameSchema,
   chatSchema,
   chatSelectionSchema,
@@ -46,16 +44,17 @@ import {
   sessionDraftRequestSchema,
 } from '#shared/chats/session-drafts.ts';
 import { subChatSchema } from '#shared/chat-session/turn-queue.ts';
+import { CodedError } from '#shared/errors.ts';
 import { sidebarProcedures } from './sidebar.ts';
 import { identityProcedure, type RpcContext, router } from './trpc.ts';
 
 const onChats = identityProcedure.input(chatSelectionSchema);
 
-/** Tasks and their conversations. How pages use it: `src/shared/chats/README.md`. */
+/** Serves tasks and their conversations. See `src/shared/chats/README.md`. */
 export const chatProcedures = router({
   ...sidebarProcedures,
-  get: identityProcedure.input(chatSchema).query(({ input }) => getChatWithDetails(input.id)),
-  getSubChat: identityProcedure.input(chatSchema).query(({ input }) => getSubChatById(input.id)),
+  get: identityProcedure.input(chatSchema).query(({ input }) => getChatRecord(input.id)),
+  getSubChat: identityProcedure.input(chatSchema).query(({ input }) => getSubChatRecord(input.id)),
   listArchived: identityProcedure.query(() => listArchivedChats()),
   listDeleted: identityProcedure.query(() => listDeletedChats()),
 
@@ -66,7 +65,7 @@ export const chatProcedures = router({
   listMessagesAround: identityProcedure
     .input(historyAroundSchema)
     .query(({ input }) => listMessagesAround(input)),
-  /** Also one that was too large for its page. */
+  /** Returns a whole message, even one that was too large for a page of the history. */
   getMessage: identityProcedure
     .input(messageSchema)
     .query(({ input }) => getMessageById(input.subChatId, input.messageId) ?? null),
@@ -104,12 +103,18 @@ export const chatProcedures = router({
   }),
 
   rename: identityProcedure.input(chatRenameSchema).mutation(({ input }) => {
-    const { chatId } = renameSubChat(input);
-    chatWindowBroadcast.broadcastTitleUpdated(chatId, input.subChatId, input.name);
+    const renamed = renameSubChat({ id: input.subChatId, name: input.name });
+    if (!renamed) throw new CodedError('SUB_CHAT_NOT_FOUND');
   }),
+  setGroupColor: identityProcedure
+    .input(chatGroupColorSchema)
+    .mutation(({ input }) => void setChatGroupColor(input)),
+  clearGroup: identityProcedure
+    .input(chatGroupSchema)
+    .mutation(({ input }) => clearChatGroup(input.groupId)),
   setMessageFeedback: identityProcedure
     .input(messageFeedbackSchema)
-    .mutation(({ input }) => updateSubChatMessageFeedback(input)),
+    .mutation(({ input }) => void updateSubChatMessageFeedback(input)),
   addDirectories: identityProcedure
     .input(chatDirectoriesSchema)
     .mutation(async ({ input: { id, directories } }) => {
@@ -121,17 +126,18 @@ export const chatProcedures = router({
     .input(forkTargetSchema)
     .mutation(({ input }) => getChatLifecycle().forks.forkChatFromMessage(input)),
 
-  archive: onChats.mutation(({ input }) => archiveChatsBatch(input.ids)),
-  unarchive: onChats.mutation(({ input }) => restoreChatsBatch(input.ids)),
+  archive: onChats.mutation(({ input }) => void archiveChatsBatch(input.ids)),
+  unarchive: onChats.mutation(({ input }) => void restoreChatsBatch(input.ids)),
   moveToTrash: onChats.mutation(({ input }) => getChatLifecycle().deletion.moveToTrash(input.ids)),
-  restoreFromTrash: onChats.mutation(({ input }) => restoreDeletedChatsBatch(input.ids)),
-  deletePermanently: onChats.mutation(({ input }) =>
-    getChatLifecycle().deletion.permanentlyDeleteChatsBatch(input.ids),
-  ),
+  restoreFromTrash: onChats.mutation(({ input }) => void restoreDeletedChatsBatch(input.ids)),
+  deletePermanently: onChats.mutation(async ({ input }) => {
+    const result = await getChatLifecycle().deletion.permanentlyDeleteChatsBatch(input.ids);
+    if (result.error !== undefined) throw result.cause;
+  }),
   emptyTrash: identityProcedure.mutation(() => getChatLifecycle().deletion.emptyChatTrash()),
 });
 
-/** Drafts belong to the window in which they are made. */
+/** Returns the id under which the calling window keeps its drafts. */
 function storageIdOf({ caller }: RpcContext): string {
   return caller ? windowManager.getStorageId(caller.window) : 'main';
 }

@@ -4,9 +4,9 @@ export interface SubChatRecord {
   chatId: string;
   name: string | null;
   mode: 'agent' | 'plan';
-  /** The key of its model. */
+  /** The key of the conversation's model. */
   modelLevel: string | null;
-  /** What the user thinks of single answers, by message. */
+  /** The user's feedback on answers, by message id. */
   messageFeedbacks: Record<string, string>;
   updatedAt: Date;
 }
@@ -16,9 +16,9 @@ export interface ChatRecord {
   id: string;
   name: string | null;
   localProjectId: string | null;
-  /** Where its agent works. */
+  /** The agent's working directory. */
   worktreePath: string | null;
-  /** That directory was made for the task: the user has not chosen it. */
+  /** True if the application created the working directory for this task. */
   hasPrivateWorkspace: boolean;
   outputDirectory: string | null;
   additionalDirectories: string[];
@@ -27,9 +27,9 @@ export interface ChatRecord {
   createdAt: Date;
   updatedAt: Date;
   archivedAt: Date | null;
-  /** Set while it lies in the trash. */
+  /** Set while the task is in the trash. */
   deletedAt: Date | null;
-  /** The newest first. */
+  /** The conversations, most recently updated first. */
   subChats: SubChatRecord[];
 }
 
@@ -37,6 +37,9 @@ export interface ChatRecord {
 export interface HiddenChat {
   id: string;
   name: string | null;
-  /** When it was put there. */
+  /** The time at which the task was archived or deleted. */
   since: Date;
+  /** For the chat of a scheduled run: the scheduled task's name, and the time of the run in milliseconds. */
+  cronTaskName: string | null;
+  cronRunAt: number | null;
 }

@@ -11,7 +11,12 @@ export const chatRenameSchema = z.object({
   name: z.string().trim().min(1).max(200),
 });
 
-/** The newest messages, or the newest between two places. */
+/** An empty or missing colour takes the task out of its group. */
+export const chatGroupColorSchema = z.object({ id, groupColor: z.string().max(100).nullish() });
+
+export const chatGroupSchema = z.object({ groupId: id });
+
+/** Requests the newest messages, optionally between two sequence numbers. */
 export const historyRequestSchema = z.object({
   subChatId: id,
   limit: z.int().optional(),
@@ -19,7 +24,7 @@ export const historyRequestSchema = z.object({
   afterSequence: z.int().optional(),
 });
 
-/** A message with its neighbours. */
+/** Requests a message with its neighbours. */
 export const historyAroundSchema = z.object({ subChatId: id, sequence: z.int() });
 
 export const messageSchema = z.object({ subChatId: id, messageId: id });
@@ -29,21 +34,21 @@ export const messageSearchSchema = z.object({ subChatId: id, query: z.string().m
 export const forkTargetSchema = messageSchema.extend({ chatId: id });
 
 export const messageFeedbackSchema = messageSchema.extend({
-  /** "none" takes it back. */
+  /** "none" removes the feedback. */
   feedback: z.enum(['up', 'down', 'none']),
 });
 
 export const chatDirectoriesSchema = z.object({ id, directories: z.array(id).max(100) });
 
-/** A file that lies nowhere on this computer yet, such as a pasted image. */
+/** Carries content that has no file on this computer yet, such as a pasted image. */
 export const uploadSchema = z.object({
-  /** Of a conversation or of a draft. */
+  /** The id of a conversation or of a draft. */
   subChatId: id,
   name: z.string().min(1).max(255),
   bytes: z.instanceof(Uint8Array).refine(({ length }) => length <= 100 * 1024 * 1024),
 });
 
-/** An absolute path, or null for the application's own place. */
+/** An absolute path, or null for the default folder. */
 export const taskFolderSchema = z.object({ folder: z.string().min(1).nullable() });
 
 export type ForkTarget = z.infer<typeof forkTargetSchema>;

@@ -6,14 +6,17 @@ import { submitMessageSchema } from '../chat-session/submit-message.ts';
 export interface SessionDraft {
   chatId: string;
   subChatId: string;
-  /** "creating" while its first message is on its way, "discarding" until what was gathered for it is gone. */
+  /**
+   * "creating" while the first message is being submitted, and "discarding" until the draft's resources are
+   * removed.
+   */
   status: 'draft' | 'creating' | 'created' | 'discarding';
   /** The window that prepares it. No other one can use it. */
   windowStorageId: string;
 }
 
 export const sessionDraftRequestSchema = z.object({
-  /** Another one than before: the user begins something new beside what they have prepared. */
+  /** Creates a new draft even if the window already has one. */
   forceNew: z.boolean().optional(),
   /** The one that the page had before, if it is still there. */
   preferredSubChatId: z.string().min(1).optional(),
@@ -24,7 +27,7 @@ export const sessionDraftRequestSchema = z.object({
  * works, or empty for one of its own.
  */
 export const firstTurnSchema = submitMessageSchema.safeExtend({
-  /** Made by the page for this message and sent again with each attempt, so that one task comes of it. */
+  /** The page generates this id and reuses it on retries, so that only one task is created. */
   userMessageId: z.uuid(),
   /** The key of a `ListedModel`; the one that the user prefers without it. */
   modelLevel: z.string().min(1).optional(),
@@ -44,11 +47,12 @@ export interface SubmittedFirstTurn extends SubmittedMessage {
   subChatId: string;
 }
 
-/** What became of a first message whose answer the page has missed. */
+/** The state of a task's first message, for a page that missed the reply to its submission. */
 export interface FirstTurnState {
   state: 'not_started' | 'queued' | 'starting' | 'accepted' | 'rejected' | 'outcome_unknown';
-  /** Sending the same message again makes sense. */
+  /** True when the same message may be sent again. */
   retryable: boolean;
+  queueItemId?: string;
   errorCode?: string | null;
   errorMessage?: string | null;
 }

@@ -1,11 +1,12 @@
 import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import { listConversationsOfChats } from '#main/lib/data/chats/delete-chats.ts';
+import { normalizeDirectory } from '#main/lib/data/workspaces/prepare-directories.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 
 const log = createCategoryLogger('ChatDirectories');
 
 /**
- * Opens further directories of a chat to the agents that are at work in it. The others get them with their next
+ * Gives the chat's running agents access to more directories. Idle conversations receive them with their next
  * turn.
  */
 export async function syncAddedDirectoriesToActiveMainSessions(
@@ -13,16 +14,22 @@ export async function syncAddedDirectoriesToActiveMainSessions(
   directories: readonly string[],
   runtimes: Pick<MainSessionRuntimes, 'addMainSessionDirectories'>,
 ): Promise<void> {
-  const answers = await Promise.allSettled(
+  const normalized = [...new Set(directories.map((directory) => normalizeDirectory(directory)))];
+  if (normalized.length === 0) return;
+  const results = await Promise.allSettled(
     listConversationsOfChats([chatId]).map(({ id }) =>
-      runtimes.addMainSessionDirectories(id, directories),
+      runtimes.addMainSessionDirectories(id, normalized),
     ),
   );
-  const opened = answers.filter((answer) => answer.status === 'fulfilled' && answer.value);
-  if (opened.length === 0) return;
+  for (const result of results) {
+    if (result.status === 'rejected')
+      log.warn('Failed to add directories to a running session', { error: result.reason });
+  }
+  const accepted = results.filter((result) => result.status === 'fulfilled' && result.value);
+  if (accepted.length === 0) return;
   log.info('Synced added directories to active main sessions', {
     chat: chatId.slice(-8),
-    directories: directories.length,
-    sessions: opened.length,
+    directories: normalized.length,
+    sessions: accepted.length,
   });
 }

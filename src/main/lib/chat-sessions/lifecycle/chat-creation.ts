@@ -2,6 +2,8 @@ import { getChatIdentityScope, waitForChatIdentityScope } from '#main/auth/ident
 import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
 import { notifyManagedConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
 import { createChatAggregate, createSubChatRecord } from '#main/lib/data/chats/create-chat.ts';
+import { getSubChatById, type SubChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { getCurrentSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
 import type {
   SessionDraftCreationAttempt,
@@ -13,7 +15,7 @@ import { assertChatIdentityAccess, identityTransaction } from '#main/lib/data/ow
 import {
   assertLocalProjectCreationSnapshot,
   getLocalProjectCreationSnapshot,
-} from '#main/lib/data/projects/local-projects.ts';
+} from '#main/lib/data/projects/creation-snapshot.ts';
 import {
   createOrTouchWorkspaceProject,
   getOrCreateDefaultWorkspaceProject,
@@ -25,21 +27,27 @@ export interface ChatCreationInput {
   chatType?: 'task' | 'im';
   name?: string;
   mode?: 'agent' | 'plan';
-  /** The key of its model; the one that the user prefers without it. */
+  /** The key of the model. Defaults to the user's preferred model. */
   modelLevel?: string;
   localProjectId?: string;
-  /** The user's directory in which it works. Without one, the first of its project or one of its own. */
+  /** The working directory. Defaults to the project's first folder, or else to a new private one. */
   cwd?: string;
   outputDirectory?: string;
-  /** What it is to do: a directory of its own is named after it. */
+  /** The chat from which this one was started. */
+  sourceChatId?: string;
+  /** The initial members of the chat's `ext`. */
+  ext?: Record<string, unknown>;
+  /** The first request. A private directory is named after it. */
   prompt?: string;
 }
 
 export interface ChatCreationOptions {
-  /** Gives the chat its ids, and makes one chat of them however often this is asked for. */
+  /** Supplies the chat's ids and makes repeated requests create only one chat. */
   sessionDraft?: SessionDraftCreationAttempt;
   resourceIdentity?: SessionDraftTarget;
-  /** Within the transaction that stores the chat: before its rows are there, and after. */
+  /** The app mode that the chat belongs to. The default is the one that is active when the creation starts. */
+  sessionNamespace?: string;
+  /** These checks run in the transaction that stores the chat, before and after its rows are inserted. */
   checkBeforeInsert?: () => void;
   checkBeforeCommit?: () => void;
 }
@@ -48,11 +56,11 @@ interface Deps {
   drafts: Pick<SessionDrafts, 'runSessionDraftCreation'>;
   routes: Pick<SessionModelRouteService, 'resolveNewSubChatModelExecutionFields'>;
   workspaces: Pick<ChatWorkspaces, 'prepareProjectlessTaskDirectory'>;
-  /** The directory for what has none of its own. */
+  /** Returns the workspace of chats that have no working directory. */
   getDefaultWorkspace: () => string;
 }
 
-/** Makes every chat, with its directories, its model and its first conversation. */
+/** Creates chats with their directories, their model and their first conversation. */
 export class ChatCreation {
   readonly #deps: Deps;
 
@@ -70,17 +78,17 @@ export class ChatCreation {
       : this.#createChat(input, rest);
   }
 
-  /** A further conversation in a chat, with the same files. */
+  /** Adds a conversation to a chat and returns its row. */
   async createSubChat(
     subChat: Pick<ChatCreationInput, 'name' | 'mode' | 'modelLevel'> & { chatId: string },
-  ): Promise<SessionDraftTarget> {
+  ): Promise<SubChatRow> {
     const { chatId, name, mode, modelLevel } = subChat;
     const subChatId = createRecordId();
     assertChatIdentityAccess(chatId);
     const route = await this.#deps.routes.resolveNewSubChatModelExecutionFields({ modelLevel });
     await waitForChatIdentityScope(getChatIdentityScope());
     createSubChatRecord({ id: subChatId, chatId, name, mode, ...route });
-    return { chatId, subChatId };
+    return getSubChatById(subChatId)!;
   }
 
   async #createSessionDraftChat(
@@ -114,15 +122,18 @@ export class ChatCreation {
       chatId: createRecordId(),
       subChatId: createRecordId(),
     };
-    const project = localProjectId ? getLocalProjectCreationSnapshot(localProjectId) : undefined;
+    const { sessionNamespace = getCurrentSessionNamespace() } = options;
+    const project = localProjectId
+      ? getLocalProjectCreationSnapshot(localProjectId, null, sessionNamespace)
+      : undefined;
     const rootPaths = project?.rootPaths ?? [];
     const cwd = input.cwd || rootPaths[0];
     const otherPaths = rootPaths.filter((folder) => folder !== cwd);
     const route = await this.#deps.routes.resolveNewSubChatModelExecutionFields({ modelLevel });
-    // As late as possible: a directory that was made for a chat which then fails stays behind.
+    // This comes late, because a new directory is left behind if a later step fails.
     const directories = await this.#prepareDirectories({ ...input, cwd });
     await waitForChatIdentityScope(getChatIdentityScope());
-    // All at once, so that a crash leaves everything or nothing.
+    // One transaction, so that a crash leaves the whole chat or nothing.
     identityTransaction(() => {
       checkBeforeInsert?.();
       if (project) assertLocalProjectCreationSnapshot(project);
@@ -131,6 +142,9 @@ export class ChatCreation {
           id: target.chatId,
           name,
           chatType,
+          sessionNamespace,
+          sourceChatId: input.sourceChatId,
+          ext: input.ext && JSON.stringify(input.ext),
           localProjectId,
           ...directories,
           ...(otherPaths.length > 0 && { additionalDirectories: JSON.stringify(otherPaths) }),

@@ -2,17 +2,25 @@ import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { markChatsDeleted } from '#main/lib/data/chats/archive-chats.ts';
 import { deleteChat, listConversationsOfChats } from '#main/lib/data/chats/delete-chats.ts';
 import { listIncompleteChats } from '#main/lib/data/chats/incomplete-chats.ts';
-import { getChatWithDetails, listDeletedChats } from '#main/lib/data/chats/read-chats.ts';
+import { assertChatDeletionReady } from '#main/lib/data/chats/managed-conversations.ts';
+import {
+  getChatRow,
+  getChatWithDetails,
+  listArchivedChats,
+  listDeletedChats,
+} from '#main/lib/data/chats/read-chats.ts';
 import { vacuumFreelist } from '#main/lib/data/db/vacuum.ts';
 import { assertChatIdentitiesAccess } from '#main/lib/data/ownership.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
-import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import type { ShellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
+import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
+import { sessionAutoAllow } from '#main/lib/permissions/session-auto-allow.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { WORKSPACE_EVENTS } from '#shared/tracking-events/workspace.ts';
-import { sessionAutoAllow } from '#main/lib/permissions/session-auto-allow.ts';
+import { Contributions } from '../contributions.ts';
 import type { TurnEngines } from '../executor/turn-engine.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 import type { EngineSessionFiles } from './engine-session-files.ts';
@@ -29,97 +37,179 @@ interface Deps {
 
 type StopHandle = Awaited<ReturnType<ChatSessionService['stopTaskForDelete']>>;
 
-/** Takes tasks away from the user, after everything that runs in them has stopped. */
+/** Releases what another area holds for a conversation. If it throws, the deletion is abandoned. */
+type SubChatCleanup = (subChatId: string) => void | Promise<void>;
+
+/** The state that a chat must still have when its turn to be deleted comes. */
+type DeletionReason = 'trashed' | 'archived-or-trashed';
+
+/** Moves tasks to the trash and deletes them permanently, after stopping everything that runs in them. */
 export class ChatDeletion {
   readonly #deps: Deps;
+  readonly #cleanups = new Contributions<SubChatCleanup>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
 
-  /** What waits in their queues is given up; everything else comes back with them. */
+  registerSubChatCleanup(cleanup: SubChatCleanup): Dispose {
+    return this.#cleanups.register(cleanup);
+  }
+
+  /** Moves the tasks to the trash. Their queued inputs are discarded; everything else can be restored. */
   async moveToTrash(chatIds: readonly string[]): Promise<void> {
     assertChatIdentitiesAccess(chatIds);
-    await this.#whileStopped(chatIds, async () => markChatsDeleted(chatIds));
+    await this.#whileStopped(chatIds, () => markChatsDeleted(chatIds));
   }
 
-  /** For good. One that cannot be deleted does not keep the others; it fails in the end. */
-  async permanentlyDeleteChatsBatch(chatIds: readonly string[]): Promise<void> {
-    assertChatIdentitiesAccess(chatIds);
-    const failures: unknown[] = [];
-    for (const chatId of new Set(chatIds)) {
-      try {
-        await this.#permanentlyDeleteChat(chatId);
-      } catch (error) {
-        // For somebody who has signed out meanwhile, the others would fail alike.
-        requireChatIdentityScope();
-        this.#deps.log.error('A chat could not be deleted', {
-          chatId,
-          error: errorMessage(error),
-        });
-        failures.push(error);
-      }
-    }
-    await vacuumFreelist();
-    if (failures.length > 0) throw failures[0];
-  }
-
-  /** Only what the user sees there: the trash of another app mode stays. */
-  async emptyChatTrash(): Promise<void> {
-    const chatIds = listDeletedChats().map(({ id }) => id);
-    await this.permanentlyDeleteChatsBatch(chatIds);
-    this.#deps.track({ event_type: WORKSPACE_EVENTS.TRASH_EMPTIED, count: chatIds.length });
-  }
-
-  /** What an earlier run of the application has left half copied or half deleted. */
-  async removeIncompleteChats(): Promise<void> {
-    const chatIds = listIncompleteChats();
-    if (chatIds.length > 0) await this.permanentlyDeleteChatsBatch(chatIds);
-  }
-
-  async #permanentlyDeleteChat(chatId: string): Promise<void> {
-    const { engineSessions, workspaces } = this.#deps;
-    const chat = getChatWithDetails(chatId);
-    // Somebody else has deleted it meanwhile.
-    if (!chat) return;
-    const cwd = chat.worktreePath ?? workspaces.getChatDirectory(chatId);
-    await this.#whileStopped(
-      [chatId],
-      async () => {
-        // The files first: if something fails, the chat is still there to be deleted again.
-        for (const { sessionId } of listConversationsOfChats([chatId])) {
-          if (sessionId) await engineSessions.delete({ sessionId, cwd });
-        }
-        await workspaces.removePrivateWorkspaceIfUnused(chat);
-        await deleteChat(chatId);
-      },
-      { permanentlyDeleted: true },
-    );
+  /** Deletes a chat permanently. Returns false if it no longer exists. */
+  async permanentlyDeleteChat(chatId: string): Promise<boolean> {
+    const chat = getChatRow(chatId);
+    if (!chat) return false;
+    this.#deps.log.info('Permanently deleting chat', { chatId });
+    if (!(await this.permanentlyDeleteChatWithCleanup(chatId))) return false;
     this.#deps.track({
       event_type: WORKSPACE_EVENTS.PERMANENT_DELETED,
       chat_id: chatId,
       chat_name: chat.name ?? '',
     });
+    return true;
   }
 
-  /** Nothing runs in the chats during the deletion, nor later if it succeeds. */
-  async #whileStopped(
+  /** Deletes the chats in order and stops at the first failure. A chat that is already gone counts as deleted. */
+  async permanentlyDeleteChatsBatch(
     chatIds: readonly string[],
-    deletion: () => Promise<void>,
-    options?: Parameters<StopHandle['finalize']>[0],
-  ): Promise<void> {
-    const handles: StopHandle[] = [];
+  ): Promise<{ deletedIds: string[]; error?: string; cause?: unknown }> {
+    const deletedIds: string[] = [];
+    let failure: { error: string; cause: unknown } | undefined;
     try {
-      for (const { id } of listConversationsOfChats(chatIds)) {
-        handles.push(await this.#deps.sessions.stopTaskForDelete(id));
-        await this.#cleanupDeletedSubChat(id);
+      for (const chatId of new Set(chatIds)) {
+        await this.permanentlyDeleteChat(chatId);
+        deletedIds.push(chatId);
       }
-      await deletion();
     } catch (error) {
-      this.#rollBack(handles);
+      requireChatIdentityScope();
+      failure = { error: errorMessage(error), cause: error };
+    }
+    await vacuumFreelist();
+    return { deletedIds, ...failure };
+  }
+
+  /** Empties the trash of the current app mode. The user cannot see the chats of other modes, so they stay. */
+  async emptyChatTrash({ includeArchived = false } = {}): Promise<{ count: number }> {
+    const chats = [...listDeletedChats(), ...(includeArchived ? listArchivedChats() : [])];
+    if (chats.length === 0) return { count: 0 };
+    this.#deps.log.info('Emptying trash', { count: chats.length });
+    const count = await this.#deleteEach(
+      chats.map(({ id }) => id),
+      includeArchived ? 'archived-or-trashed' : 'trashed',
+    );
+    this.#deps.track({ event_type: WORKSPACE_EVENTS.TRASH_EMPTIED, count });
+    return { count };
+  }
+
+  /** Removes the chats that an earlier run left half copied or half deleted. */
+  async removeIncompleteChats(): Promise<void> {
+    const chatIds = listIncompleteChats();
+    if (chatIds.length > 0) await this.#deleteEach(chatIds);
+  }
+
+  /**
+   * Deletes a chat with its engine transcripts and its private workspace. Returns false if the chat is gone, or
+   * if it was restored and `reason` no longer holds.
+   */
+  async permanentlyDeleteChatWithCleanup(
+    chatId: string,
+    reason?: DeletionReason,
+  ): Promise<boolean> {
+    if (!isDeletable(chatId, reason)) return false;
+    const deletion = async (): Promise<boolean> => {
+      // The user may have restored the chat while its turns were stopping.
+      if (!isDeletable(chatId, reason)) return false;
+      await deleteChat(chatId, () => this.#removeFiles(chatId));
+      return true;
+    };
+    return this.#whileStopped([chatId], deletion, { permanentlyDeleted: true });
+  }
+
+  /**
+   * Stops all conversations of the chats and blocks new turns. Call `finalize` once the deletion is written, or
+   * `rollback` if it fails.
+   */
+  async stopAndCleanupChatsForDelete(
+    chatIds: readonly string[],
+  ): Promise<StopHandle & { subChats: { id: string }[] }> {
+    for (const chatId of chatIds) assertChatDeletionReady(chatId);
+    const subChats = listConversationsOfChats(chatIds);
+    const handles: StopHandle[] = [];
+    const rollback = (): void => this.#rollBack(handles);
+    try {
+      for (const { id } of subChats) {
+        handles.push(await this.#deps.sessions.stopTaskForDelete(id));
+        await this.cleanupDeletedSubChat(id);
+      }
+    } catch (error) {
+      rollback();
       throw error;
     }
-    for (const handle of handles) handle.finalize(options);
+    return { subChats, rollback, finalize: (options) => finalizeAll(handles, options) };
+  }
+
+  /** Releases a conversation's runtime state. Throws `MAIN_SESSION_NOT_STOPPED` if its engine does not stop. */
+  async cleanupDeletedSubChat(subChatId: string): Promise<void> {
+    const { engines, shells } = this.#deps;
+    shells.cancelSession(subChatId, 'SubChat deleted');
+    activeSkillDirectoryStore.clearSession(subChatId);
+    sessionAutoAllow.clearSessionAutoAllow(subChatId);
+    for (const cleanup of this.#cleanups.all) await cleanup(subChatId);
+    const status = await engines.release(subChatId, 'sub-chat-deleted');
+    if (status === 'timed-out') throw new CodedError('MAIN_SESSION_NOT_STOPPED');
+  }
+
+  /** Returns the number of deleted chats. A failure does not stop the others; the first one is thrown at the end. */
+  async #deleteEach(chatIds: readonly string[], reason?: DeletionReason): Promise<number> {
+    const failures: unknown[] = [];
+    let count = 0;
+    for (const chatId of chatIds) {
+      try {
+        if (await this.permanentlyDeleteChatWithCleanup(chatId, reason)) count += 1;
+      } catch (error) {
+        // After a sign-out, the remaining chats would fail in the same way.
+        requireChatIdentityScope();
+        this.#deps.log.error('Failed to delete a chat', { chatId, error: errorMessage(error) });
+        failures.push(error);
+      }
+    }
+    await vacuumFreelist();
+    if (failures.length > 0) throw failures[0];
+    return count;
+  }
+
+  async #removeFiles(chatId: string): Promise<void> {
+    const { engineSessions, workspaces } = this.#deps;
+    const chat = getChatWithDetails(chatId)!;
+    const cwd = chat.worktreePath ?? workspaces.getChatDirectory(chatId);
+    for (const { sessionId } of chat.subChats) {
+      if (sessionId) await engineSessions.delete({ sessionId, cwd });
+    }
+    await workspaces.removePrivateWorkspaceIfUnused(chat);
+  }
+
+  /** Runs `deletion` while no turn can start in the chats. If it returns false or throws, they may run again. */
+  async #whileStopped(
+    chatIds: readonly string[],
+    deletion: () => void | Promise<boolean>,
+    options?: Parameters<StopHandle['finalize']>[0],
+  ): Promise<boolean> {
+    const stopped = await this.stopAndCleanupChatsForDelete(chatIds);
+    let isDeleted = false;
+    try {
+      isDeleted = (await deletion()) ?? true;
+    } finally {
+      if (isDeleted) stopped.finalize(options);
+      else stopped.rollback();
+    }
+    return isDeleted;
   }
 
   #rollBack(handles: readonly StopHandle[]): void {
@@ -127,18 +217,32 @@ export class ChatDeletion {
       try {
         rollback();
       } catch (error) {
-        // The user has signed out: the conversation is free, and its queue waits for them.
-        this.#deps.log.warn('A queue stands still', { error: errorMessage(error) });
+        // The user has signed out. The lock is released, and the queue resumes at the next sign-in.
+        this.#deps.log.warn('Failed to resume a queue', { error: errorMessage(error) });
       }
     }
   }
+}
 
-  async #cleanupDeletedSubChat(subChatId: string): Promise<void> {
-    const { engines, shells } = this.#deps;
-    shells.cancelSession(subChatId, 'SubChat deleted');
-    activeSkillDirectoryStore.clearSession(subChatId);
-    sessionAutoAllow.clearSessionAutoAllow(subChatId);
-    const status = await engines.release(subChatId, 'subchat-cleanup');
-    if (status === 'timed-out') throw new CodedError('MAIN_SESSION_NOT_STOPPED');
+function isDeletable(chatId: string, reason: DeletionReason | undefined): boolean {
+  const chat = getChatRow(chatId);
+  if (!chat) return false;
+  if (!reason || chat.deletedAt) return true;
+  return reason === 'archived-or-trashed' && chat.archivedAt !== null;
+}
+
+/** Finalizes every handle even if one throws, because each holds a conversation's submission lock. */
+function finalizeAll(
+  handles: readonly StopHandle[],
+  options: Parameters<StopHandle['finalize']>[0],
+): void {
+  const failures: unknown[] = [];
+  for (const { finalize } of handles) {
+    try {
+      finalize(options);
+    } catch (error) {
+      failures.push(error);
+    }
   }
+  if (failures.length > 0) throw failures[0];
 }

@@ -1,116 +1,239 @@
 import { randomUUID } from 'node:crypto';
-import { copyMessages, getForkedChatName } from '#main/lib/data/chats/copy-conversation.ts';
+import {
+  copyMessages,
+  getForkedChatName,
+  listCopiedAnswers,
+  writeCopiedMetadata,
+} from '#main/lib/data/chats/copy-conversation.ts';
 import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
+import { parseExt } from '#main/lib/data/chats/ext.ts';
 import { asIncomplete, completeChat } from '#main/lib/data/chats/incomplete-chats.ts';
-import { getChatWithDetails } from '#main/lib/data/chats/read-chats.ts';
+import { getChatRecord } from '#main/lib/data/chats/page-records.ts';
+import { getSubChatById, type SubChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
+import { assertChatIdentityAccess, assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
-import type { ForkTarget } from '#shared/chats/chat-requests.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
+import type { ForkTarget } from '#shared/chats/chat-requests.ts';
+import type { ForkCheckpoint } from '#shared/chats/fork-checkpoint.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { Contributions } from '../contributions.ts';
 import { updateSessionRecord } from '../executor/session-record.ts';
 import type { ChatDeletion } from './chat-deletion.ts';
 import type { EngineSessionFiles } from './engine-session-files.ts';
-import type { ForkCheckpoint } from './fork-checkpoint.ts';
-import { continueLineage, copyRoute, findForkSource } from './fork-source.ts';
+import { readRuntimeStrategy } from './fork-checkpoint.ts';
+import {
+  captureForkRuntimeIdentity,
+  type ForkIdentityDeps,
+  type ForkRuntimeIdentity,
+} from './fork-runtime-identity.ts';
+import { continueLineage, copyRoute, findForkSource, type ForkSource } from './fork-source.ts';
+import {
+  type ForkTranscriptRecord,
+  getForkPointCandidates,
+  remapForkedMessageSdkUuids,
+  resolveForkPointSdkMessageUuid,
+} from './fork-transcript.ts';
 
 interface Deps {
   workspaces: Pick<ChatWorkspaces, 'getChatDirectory' | 'copyUploads'>;
-  engineSessions: Pick<EngineSessionFiles, 'fork'>;
-  deletion: Pick<ChatDeletion, 'permanentlyDeleteChatsBatch'>;
+  engineSessions: Pick<EngineSessionFiles, 'read' | 'fork'>;
+  deletion: Pick<ChatDeletion, 'permanentlyDeleteChatWithCleanup'>;
+  identity: ForkIdentityDeps;
   log: CategoryLogger;
 }
 
-/** Lets the user go on from any finished answer in a task of its own, with the same files. */
+interface ForkOptions {
+  /** Without a checkpoint, the fork takes the model and the engine session that the task has now. */
+  checkpoint?: ForkCheckpoint;
+  runtimeIdentity?: ForkRuntimeIdentity | null;
+}
+
+/** Forks the chats that are bound to a desk component. The application platform registers it. */
+interface DeskForks {
+  getChatDeskComponentBinding(chatId: string): { appId: string } | undefined;
+  /** Journals the fork and calls `forkNative` to make the copy. */
+  fork(
+    target: ForkTarget & { appId: string },
+    forkNative: (options: ForkOptions) => Promise<ChatRecord>,
+  ): Promise<ChatRecord>;
+}
+
+/** The records of the source's transcript, and those that the fork received. */
+interface ForkedTranscript {
+  original: ForkTranscriptRecord[];
+  copied: ForkTranscriptRecord[];
+}
+
+/** Continues a conversation from any completed answer in a new task that works on the same files. */
 export class ChatForks {
   readonly #deps: Deps;
+  readonly #desks = new Contributions<DeskForks>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
 
-  /** For an application, from an answer as it was when its turn ended. */
-  async forkConversationFromMessage(
-    target: ForkTarget,
-    checkpoint: ForkCheckpoint,
-  ): Promise<ChatRecord> {
-    if (checkpoint.messageId !== target.messageId) {
-      const reason = 'The fork checkpoint does not identify the selected message';
-      throw new AgentCapabilityError('INVALID_REQUEST', reason);
-    }
-    if (!checkpoint.execution) {
-      const reason = 'The fork checkpoint has no frozen execution route';
-      throw new AgentCapabilityError('RESPONSE_UNAVAILABLE', reason);
-    }
-    return this.forkChatFromMessage(target, checkpoint);
+  registerDeskForks(desk: DeskForks): Dispose {
+    return this.#desks.register(desk);
   }
 
-  async forkChatFromMessage(
+  /** Forks for an application, with the model and the engine session that the checkpoint recorded. */
+  async forkConversationFromMessage(
     target: ForkTarget,
-    /** Without one, the fork takes the model and the engine's session that the task has now. */
-    checkpoint?: ForkCheckpoint,
+    options: ForkOptions & { checkpoint: ForkCheckpoint },
+  ): Promise<ChatRecord> {
+    const { messageId, execution } = options.checkpoint;
+    const details = { param: 'responseId' };
+    if (messageId !== target.messageId) {
+      const reason = 'The fork checkpoint does not identify the selected message';
+      throw new AgentCapabilityError('INVALID_REQUEST', reason, details);
+    }
+    if (!execution) {
+      const reason = 'The fork checkpoint has no frozen execution route';
+      throw new AgentCapabilityError('RESPONSE_UNAVAILABLE', reason, details);
+    }
+    return this.#forkNative(target, options);
+  }
+
+  /** Forks from the chat view. Throws `FORK_POINT_UNAVAILABLE` unless the message is a completed answer. */
+  async forkChatFromMessage(target: ForkTarget, options: ForkOptions = {}): Promise<ChatRecord> {
+    assertChatIdentityAccess(target.chatId);
+    assertSubChatIdentityAccess(target.subChatId, undefined, target.chatId);
+    for (const desk of this.#desks.all) {
+      const binding = desk.getChatDeskComponentBinding(target.chatId);
+      if (!binding) continue;
+      const runtimeIdentity = this.#captureRuntimeIdentity(target.subChatId);
+      return desk.fork({ ...target, appId: binding.appId }, (deskOptions) =>
+        this.#forkNative(target, { ...options, ...deskOptions, runtimeIdentity }),
+      );
+    }
+    return this.#forkNative(target, options);
+  }
+
+  #captureRuntimeIdentity(subChatId: string): ForkRuntimeIdentity | null {
+    const subChat = getSubChatById(subChatId);
+    if (!subChat?.sessionId || readRuntimeStrategy(subChat) !== 'zezezizi-native') return null;
+    const session = toSharedSession(subChat);
+    return captureForkRuntimeIdentity(session, subChat.sessionId, this.#deps.identity);
+  }
+
+  async #forkNative(
+    target: ForkTarget,
+    { checkpoint, runtimeIdentity }: ForkOptions,
   ): Promise<ChatRecord> {
     const { workspaces, deletion, log } = this.#deps;
     const source = findForkSource(target);
     if (!source) throw new CodedError('FORK_POINT_UNAVAILABLE');
-    const { chat, subChat, message } = source;
-    const ids = { chatId: createRecordId(), subChatId: createRecordId() };
-    const worktreePath =
-      readChatDirectories(chat.id)!.worktreePath ?? workspaces.getChatDirectory(chat.id);
-    const { name, localProjectId, projectId, outputDirectory, additionalDirectories } = chat;
-    // First of all, so that everything that is copied belongs to something that can be deleted.
-    createChatAggregate({
-      chat: {
-        id: ids.chatId,
-        name: getForkedChatName(name, projectId),
-        localProjectId,
-        projectId,
-        worktreePath,
-        outputDirectory,
-        additionalDirectories,
-        ...asIncomplete({ fork: continueLineage(source, target) }),
-      },
-      subChat: {
-        id: ids.subChatId,
-        mode: subChat.mode,
-        ...copyRoute(checkpoint?.execution ?? subChat),
-      },
-    });
+    runtimeIdentity?.assertSource(toSharedSession(source.subChat));
+    const { chatId } = target;
+    const cwd = readChatDirectories(chatId)!.worktreePath ?? workspaces.getChatDirectory(chatId);
+    // The rows come first, so that everything copied afterwards can be deleted with them.
+    const fork = createIncompleteFork(source, target, { cwd, checkpoint });
     try {
-      await workspaces.copyUploads(chat.id, ids.chatId);
-      await this.#forkEngineSession(ids.subChatId, {
-        cwd: worktreePath,
-        sessionId: checkpoint?.sdkSessionId ?? subChat.sessionId,
-        lastMessageId: checkpoint?.sdkAssistantMessageId ?? message.metadata.sdkMessageUuid,
-      });
-      await copyMessages(target, ids, message.sequence);
-      completeChat(ids.chatId);
-      return getChatWithDetails(ids.chatId)!;
+      await workspaces.copyUploads(chatId, fork.chatId);
+      const sessionId = checkpoint?.sdkSessionId ?? source.subChat.sessionId;
+      const transcript = sessionId
+        ? await this.#forkTranscript(fork.subChatId, { sessionId, cwd }, source, checkpoint)
+        : { original: [], copied: [] };
+      await copyMessages(target, fork, source.message.sequence);
+      remapCopiedAnswers(fork.subChatId, sessionId, transcript);
+      runtimeIdentity?.assertCurrent();
+      completeChat(fork.chatId);
+      return getChatRecord(fork.chatId)!;
     } catch (error) {
-      await deletion.permanentlyDeleteChatsBatch([ids.chatId]).catch((cause: unknown) => {
-        log.warn('A part of a fork is left until the next start', { error: errorMessage(cause) });
+      await deletion.permanentlyDeleteChatWithCleanup(fork.chatId).catch((cause: unknown) => {
+        log.warn('Failed to remove an incomplete fork', { error: errorMessage(cause) });
       });
       throw error;
     }
   }
 
-  /** When the engine has lost the conversation, it reads the messages before the next answer. */
-  async #forkEngineSession(
+  /** Copies the transcript up to the fork point. Without a copy, the engine reads the stored messages instead. */
+  async #forkTranscript(
     forkId: string,
-    place: { cwd: string; sessionId: string | null; lastMessageId: string | undefined },
-  ): Promise<void> {
-    const { cwd, sessionId, lastMessageId } = place;
-    if (!sessionId || !lastMessageId) return;
-    const newSessionId = randomUUID();
-    updateSessionRecord(forkId, { sessionId: newSessionId });
+    session: { sessionId: string; cwd: string },
+    { message }: ForkSource,
+    checkpoint: ForkCheckpoint | undefined,
+  ): Promise<ForkedTranscript> {
+    const { engineSessions, log } = this.#deps;
+    const sdkMessageUuid = checkpoint?.sdkAssistantMessageId;
+    const forkPoint = sdkMessageUuid ? { ...message, metadata: { sdkMessageUuid } } : message;
+    // If an answer's ids are not in this transcript, an equal text there belongs to a later answer.
+    const allowTextMatch = getForkPointCandidates(forkPoint.metadata).length === 0;
     try {
-      await this.#deps.engineSessions.fork({ sessionId, cwd }, { newSessionId, lastMessageId });
+      const original = await engineSessions.read(session);
+      const request = { messages: original, forkPoint, allowTextMatch };
+      const lastMessageId = resolveForkPointSdkMessageUuid(request);
+      if (lastMessageId === null) return { original, copied: [] };
+      const newSessionId = randomUUID();
+      updateSessionRecord(forkId, { sessionId: newSessionId });
+      await engineSessions.fork(session, { newSessionId, lastMessageId });
+      const end = original.findIndex(({ uuid }) => uuid === lastMessageId) + 1;
+      return { original, copied: original.slice(0, end) };
     } catch (error) {
-      this.#deps.log.warn('A fork begins without its transcript', { error: errorMessage(error) });
+      log.warn('Failed to copy the transcript of a fork', { error: errorMessage(error) });
       updateSessionRecord(forkId, { sessionId: null });
+      return { original: [], copied: [] };
     }
   }
+}
+
+function createIncompleteFork(
+  source: ForkSource,
+  target: ForkTarget,
+  { cwd, checkpoint }: { cwd: string; checkpoint: ForkCheckpoint | undefined },
+): { chatId: string; subChatId: string } {
+  const { chat, subChat } = source;
+  const { name, localProjectId, projectId, outputDirectory, additionalDirectories } = chat;
+  const ids = { chatId: createRecordId(), subChatId: createRecordId() };
+  createChatAggregate({
+    chat: {
+      id: ids.chatId,
+      name: getForkedChatName(name, projectId),
+      localProjectId,
+      projectId,
+      worktreePath: cwd,
+      outputDirectory,
+      additionalDirectories,
+      ...asIncomplete({ fork: continueLineage(source, target) }),
+    },
+    subChat: {
+      id: ids.subChatId,
+      mode: subChat.mode,
+      ...copyRoute(checkpoint?.execution ?? subChat),
+    },
+  });
+  return ids;
+}
+
+function remapCopiedAnswers(
+  subChatId: string,
+  sessionId: string | null,
+  { original, copied }: ForkedTranscript,
+): void {
+  const idsOf = (records: ForkTranscriptRecord[]): Set<string> =>
+    new Set(records.map(({ uuid }) => String(uuid)));
+  const copiedIds = idsOf(copied);
+  // Only answers that must be matched by text need their parts, which can be large.
+  const answers = listCopiedAnswers(
+    subChatId,
+    (metadata) =>
+      metadata.sessionId === sessionId &&
+      !getForkPointCandidates(metadata).some((id) => copiedIds.has(id)),
+  );
+  const source = { sessionId, messageUuids: idsOf(original) };
+  const remapped = remapForkedMessageSdkUuids(answers, copied, source);
+  writeCopiedMetadata(
+    subChatId,
+    remapped.filter((answer, index) => answer !== answers[index]),
+  );
+}
+
+function toSharedSession({ sessionId, ext }: Pick<SubChatRow, 'sessionId' | 'ext'>) {
+  return { sessionId, owner: parseExt(ext).sharedRuntimeIdentityDigest };
 }

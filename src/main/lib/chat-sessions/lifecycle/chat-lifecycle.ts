@@ -1,3 +1,4 @@
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import type { AuthManager } from '#main/auth/auth-manager.ts';
 import { getSessionModelRouteService } from '#main/lib/agent-engines/engines.ts';
 import { SessionDrafts } from '#main/lib/data/drafts/session-drafts.ts';
@@ -7,6 +8,7 @@ import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { shellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import { readLocalIdentityStartup } from '#main/lib/system/identity-startup/startup-snapshot.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { getChatSessions } from '../chat-sessions.ts';
 import { ChatCreation } from './chat-creation.ts';
@@ -27,13 +29,13 @@ interface ChatLifecycle {
 const log = createCategoryLogger('ChatLifecycle');
 let lifecycle: ChatLifecycle | undefined;
 
-/** How tasks come to be, and how they go. */
+/** Returns the services that create, fork and delete tasks. */
 export function getChatLifecycle(): ChatLifecycle {
   lifecycle ??= createChatLifecycle();
   return lifecycle;
 }
 
-/** At the start, before the user makes new ones. */
+/** Starts removing the incomplete chats of the last run. Call it before the user can create chats. */
 export function removeIncompleteChats(accounts: AuthManager): Dispose {
   const { deletion } = getChatLifecycle();
   return startIncompleteChatsRemoval({ accounts, deletion, log });
@@ -74,7 +76,14 @@ function createChatLifecycle(): ChatLifecycle {
       sessions,
       queue,
     }),
-    forks: new ChatForks({ ...shared, deletion }),
+    forks: new ChatForks({
+      ...shared,
+      deletion,
+      identity: {
+        isSharedMode: () => readLocalIdentityStartup()?.mode === 'shared',
+        getAccounts: getAuthManagerV2,
+      },
+    }),
     deletion,
   };
 }

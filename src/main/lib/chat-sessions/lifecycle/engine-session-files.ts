@@ -1,4 +1,5 @@
 import { getDevizovevDir, getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
+import type { TranscriptEntry } from '#platform/agent-sdk/session/transcript-format.ts';
 import { withSdkConfigDirectory } from '#platform/agent-sdk/session/transcript-paths.ts';
 
 interface Deps {
@@ -8,11 +9,11 @@ interface Deps {
 
 interface EngineSession {
   sessionId: string;
-  /** The working directory that it has. */
+  /** The session's working directory. */
   cwd: string;
 }
 
-/** What the engine itself keeps of a conversation. Only for conversations without an open agent. */
+/** Reads, copies and deletes the files in which the engine keeps a conversation. */
 export class EngineSessionFiles {
   readonly #deps: Deps;
 
@@ -20,22 +21,28 @@ export class EngineSessionFiles {
     this.#deps = deps;
   }
 
-  /** Gives a new session the conversation up to that message. */
+  /** Reads the session's transcript. Throws if there is none. */
+  async read({ sessionId, cwd }: EngineSession): Promise<TranscriptEntry[]> {
+    const { readSession } = await import('#platform/agent-sdk/session/session-files.ts');
+    return this.#inConfigDirectory(() => readSession(sessionId, { dir: cwd }));
+  }
+
+  /** Copies the transcript up to `lastMessageId` into a new session. The records keep their ids. */
   async fork(
     { sessionId, cwd }: EngineSession,
     copy: { newSessionId: string; lastMessageId: string },
   ): Promise<void> {
     const { forkSession } = await import('#platform/agent-sdk/session/session-files.ts');
-    await this.#inPlace(() => forkSession(sessionId, { dir: cwd, ...copy }));
+    await this.#inConfigDirectory(() => forkSession(sessionId, { dir: cwd, ...copy }));
   }
 
   async delete({ sessionId, cwd }: EngineSession): Promise<void> {
     const { deleteSession } = await import('#platform/agent-sdk/session/session-files.ts');
     const temporaryDirectory = this.#deps.temporaryDirectory();
-    await this.#inPlace(() => deleteSession(sessionId, { dir: cwd, temporaryDirectory }));
+    await this.#inConfigDirectory(() => deleteSession(sessionId, { dir: cwd, temporaryDirectory }));
   }
 
-  #inPlace(work: () => Promise<void>): Promise<void> {
+  #inConfigDirectory<Result>(work: () => Promise<Result>): Promise<Result> {
     return withSdkConfigDirectory(this.#deps.configDirectory(), work);
   }
 }

@@ -3,7 +3,7 @@ import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { getChatWithDetails } from '#main/lib/data/chats/read-chats.ts';
+import { getChatRecord } from '#main/lib/data/chats/page-records.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
@@ -40,7 +40,7 @@ test('the first message makes one task, however often it arrives', async () => {
   expect(await begin('hello', ids)).toMatchObject({ chatId });
   expect(state()).toMatchObject({ state: 'accepted', retryable: false });
   expect(textsOf(subChatId)).toEqual(['hello', 'Hello.']);
-  // With the one that the test chat has.
+  // The count includes the fixture's own chat.
   expect(countChats()).toBe(2);
 
   await expect(begin('something else', ids)).rejects.toThrow('SUBMISSION_CONFLICT');
@@ -62,9 +62,10 @@ test('a further conversation begins empty beside the first', async () => {
   const chat = await createTestChat();
   const { creation, textsOf } = createTestLifecycle(chat);
   chat.account.backend.models.arrange([{ text: 'Once more.' }]);
-  const made = await chat.asUser(() =>
+  const { id } = await chat.asUser(() =>
     creation.createSubChat({ chatId: 'chat', name: 'Again', mode: 'agent' }),
   );
+  const made = { chatId: 'chat', subChatId: id };
   await chat.submit('hello', made);
   await chat.sessions.getRunningTurn(made.subChatId)?.completion;
   expect(textsOf(made.subChatId)).toEqual(['hello', 'Once more.']);
@@ -103,7 +104,7 @@ test('an attempt that fails makes nothing, and the next one needs an id of its o
 
   const cwd = path.join(chat.directory, 'work');
   const { chatId } = await beginAndWait('hello', { cwd: `${cwd}/` });
-  expect(chat.asUser(() => getChatWithDetails(chatId))).toMatchObject({
+  expect(chat.asUser(() => getChatRecord(chatId))).toMatchObject({
     worktreePath: cwd,
     hasPrivateWorkspace: false,
   });
@@ -145,7 +146,7 @@ test('a task whose creation was cut off is made by the same message after the ne
 test('a task that was killed while it started waits for the user', async () => {
   const before = await createTestChat();
   mkdirSync(path.join(before.directory, 'config'));
-  // As if the process had ended right after the task was stored and its message taken from the queue.
+  // Simulate a crash just after the task was stored and its message was claimed.
   const { begin } = createTestLifecycle(before, {
     sessions: {
       submitPersistentInput: async ({ subChatId, userMessageId }) => {

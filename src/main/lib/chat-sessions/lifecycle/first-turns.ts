@@ -37,14 +37,14 @@ interface Deps {
 
 type Submission = Parameters<ChatSessionService['submitPersistentInput']>[1];
 
-/** What the task gets beside its first message. */
+/** The options that a new task gets along with its first message. */
 interface TaskChoices extends Pick<FirstTurnInput, 'modelLevel' | 'localProjectId'> {
   windowStorageId: string;
-  /** Fails when the application is no longer the one for which the window has sent the message. */
+  /** Throws if the runtime profile has changed since the window sent the message. */
   beforeCommit: () => void;
 }
 
-/** Nobody knows how far the agent came, so the message is never sent again by itself. */
+/** After these errors the agent's progress is unknown, so the message is never resent automatically. */
 const unconfirmed: readonly unknown[] = ['startup_interrupted', 'first_turn_stop_unconfirmed'];
 
 const knownStates: Partial<Record<TurnInputState, FirstTurnState['state']>> = {
@@ -63,7 +63,7 @@ export class SessionDraftFirstTurns {
     this.#deps = deps;
   }
 
-  /** Settles when the task and its message are stored. */
+  /** Creates the task and resolves once it and its message are stored. */
   async submitSessionDraftFirstTurn(
     { modelLevel, localProjectId, ...message }: FirstTurnInput,
     windowStorageId: string,
@@ -85,16 +85,16 @@ export class SessionDraftFirstTurns {
     return { ...submitted, chatId, subChatId };
   }
 
-  /** For a page that has missed the answer to its first message. */
+  /** Returns the state of a first message, for a page that missed the reply to its submission. */
   getSessionDraftFirstTurn({ subChatId, userMessageId }: FirstTurnTarget): FirstTurnState {
-    // This settles what was cut off by the end of the application.
+    // Reading the queue repairs inputs that a shutdown interrupted.
     if (checkSubChatIdentityAccess(subChatId)) this.#deps.queue.getQueueState(subChatId);
     return stateFromInput(this.#deps.inputs.getSubmission(userMessageId));
   }
 
   /**
-   * For the first message of a task that the user stops before the conversation shows it: they get it back.
-   * False when it is another message, or is shown already.
+   * Keeps a task's first message that was stopped before it was shown, so that the user gets it back. Returns
+   * false for any other message.
    */
   retainUnprojectedCancelledFirstTurn(target: FirstTurnTarget & { chatId: string }): boolean {
     const { subChatId, userMessageId } = target;
@@ -173,5 +173,11 @@ function stateFromInput(input: TurnInputSubmission | null): FirstTurnState {
   const { state, errorCode, errorMessage } = input;
   const retryable = state === 'start_failed' && !unconfirmed.includes(errorCode);
   const known = retryable ? 'rejected' : knownStates[state];
-  return { state: known ?? 'outcome_unknown', retryable, errorCode, errorMessage };
+  return {
+    state: known ?? 'outcome_unknown',
+    retryable,
+    queueItemId: input.id,
+    errorCode,
+    errorMessage,
+  };
 }

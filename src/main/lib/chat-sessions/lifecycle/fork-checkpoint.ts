@@ -1,34 +1,32 @@
-import * as z from 'zod';
+import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { getSubChatById, type SubChatRow } from '#main/lib/data/chats/read-chats.ts';
 import type { ForkTarget } from '#shared/chats/chat-requests.ts';
+import type { ForkCheckpoint, ForkExecution } from '#shared/chats/fork-checkpoint.ts';
+import { isRecord } from '#shared/json.ts';
 import { findForkSource } from './fork-source.ts';
 
-const text = z.string().min(1);
-
-/** What a finished turn leaves behind, so that an application can go on from its answer as it was then. */
-export const forkCheckpointSchema = z
-  .strictObject({
-    messageId: text,
-    /** Where the answer stands in the engine's transcript: both or neither. */
-    sdkSessionId: text.optional(),
-    sdkAssistantMessageId: text.optional(),
-    /** The model and the engine of the turn. */
-    execution: z
-      .strictObject({
-        modelLevel: text.nullable(),
-        ext: z.string().nullable(),
-        runtimeStrategy: z.enum(['zezezizi-native', 'engine-host-checkpoint']),
-      })
-      .optional(),
-  })
-  .refine(({ sdkSessionId, sdkAssistantMessageId }) => !sdkSessionId === !sdkAssistantMessageId);
-
-export type ForkCheckpoint = z.infer<typeof forkCheckpointSchema>;
-
-/** Whether a fork can begin there, for applications that offer it. */
+/** Returns whether an application may offer the message as a fork point. */
 export function isConversationForkCheckpointAvailable(
   target: ForkTarget,
-  { messageId, sdkSessionId, execution }: ForkCheckpoint,
+  { messageId, sdkSessionId, sdkAssistantMessageId, execution }: ForkCheckpoint,
 ): boolean {
   if (!execution || messageId !== target.messageId || !findForkSource(target)) return false;
-  return execution.runtimeStrategy !== 'zezezizi-native' || sdkSessionId !== undefined;
+  if (execution.runtimeStrategy !== 'zezezizi-native') return true;
+  return sdkSessionId !== undefined && sdkAssistantMessageId !== undefined;
+}
+
+/** Freezes the conversation's route when a turn starts. The user may switch the model before the turn ends. */
+export function captureForkExecution(subChatId: string): ForkExecution | undefined {
+  const subChat = getSubChatById(subChatId);
+  if (!subChat) return undefined;
+  const { modelLevel, ext } = subChat;
+  return { modelLevel, ext, runtimeStrategy: readRuntimeStrategy(subChat) };
+}
+
+/** Returns how the conversation's engine resumes a session. Without a stored route, our own engine runs it. */
+export function readRuntimeStrategy({ ext }: SubChatRow): ForkExecution['runtimeStrategy'] {
+  const { modelExecutionRouteV2, modelExecutionRoute } = parseExt(ext);
+  const route = modelExecutionRouteV2 ?? modelExecutionRoute;
+  const harness = (isRecord(route) && route.harness) || 'dovri-cli';
+  return harness === 'dovri-cli' ? 'zezezizi-native' : 'engine-host-checkpoint';
 }

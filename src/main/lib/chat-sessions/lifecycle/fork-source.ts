@@ -14,11 +14,11 @@ import { readModelExecutionRouteV2, readModelThinking } from '#shared/models/ses
 export interface ForkSource {
   chat: typeof chats.$inferSelect;
   subChat: Pick<typeof subChats.$inferSelect, 'sessionId' | 'mode' | 'modelLevel' | 'ext'>;
-  /** The answer from which the fork goes on. */
+  /** The answer from which the fork continues. */
   message: StoredMessage;
 }
 
-/** Undefined where no fork can begin: only at a finished answer of a task that is not in the trash. */
+/** Returns undefined unless the target is a completed answer of a task that is not in the trash. */
 export function findForkSource({
   chatId,
   subChatId,
@@ -51,7 +51,7 @@ export function continueLineage({ chat }: ForkSource, target: ForkTarget): ForkL
   };
 }
 
-/** The history belongs to the engine that wrote it. */
+/** Copies the route for a fork, because only the engine that wrote a transcript can resume it. */
 export function copyRoute({ modelLevel, ext }: Pick<ForkSource['subChat'], 'modelLevel' | 'ext'>): {
   modelLevel: string | null;
   ext?: string;

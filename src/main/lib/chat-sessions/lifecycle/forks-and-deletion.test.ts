@@ -11,11 +11,8 @@ import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.t
 import type { ModelAnswerInput } from '#services/local-backend/models/model-answer.ts';
 import { eventually } from '#test/eventually.ts';
 import { createTestChat } from '../test/test-chat.ts';
-import {
-  type ForkCheckpoint,
-  forkCheckpointSchema,
-  isConversationForkCheckpointAvailable,
-} from './fork-checkpoint.ts';
+import { type ForkCheckpoint, forkCheckpointSchema } from '#shared/chats/fork-checkpoint.ts';
+import { isConversationForkCheckpointAvailable } from './fork-checkpoint.ts';
 import { createTestLifecycle } from './test/test-lifecycle.ts';
 
 const countChats = () => getDatabase().select().from(chats).all().length;
@@ -28,7 +25,7 @@ async function createTasks(answers: ModelAnswerInput[]) {
   return { ...chat, ...lifecycle, read };
 }
 
-test('a fork goes on from its answer, with what the agent knows until there and its own uploads', async () => {
+test('a fork continues from its answer, with the transcript up to there and its own uploads', async () => {
   const tasks = await createTasks([{ text: 'One.' }, { text: 'Two.' }, { text: 'Three.' }]);
   const { asUser, workspaces, textsOf, read, submit, sessions } = tasks;
   const draft = asUser(() => tasks.drafts.getOrCreateSessionDraft('main'));
@@ -70,7 +67,7 @@ test('a fork goes on from its answer, with what the agent knows until there and 
   expect(existsSync(fork.worktreePath!)).toBe(true);
 });
 
-test('an application goes on from an answer with the model that gave it', async () => {
+test('an application forks from an answer with the model that gave it', async () => {
   const tasks = await createTasks([{ text: 'One.' }, { text: 'Two.' }]);
   const { asUser } = tasks;
   const conversation = await tasks.beginAndWait('first');
@@ -104,14 +101,14 @@ test('an application goes on from an answer with the model that gave it', async 
   expect(isRead).toEqual([true, false]);
 
   const fork = (offer: ForkCheckpoint) =>
-    asUser(() => tasks.forks.forkConversationFromMessage(target, offer));
+    asUser(() => tasks.forks.forkConversationFromMessage(target, { checkpoint: offer }));
   await expect(fork(offers[2]!)).rejects.toThrow('RESPONSE_UNAVAILABLE');
   await expect(fork(offers[3]!)).rejects.toThrow('INVALID_REQUEST');
   const forked = await fork(checkpoint);
   expect(read(forked.subChats[0]!.id)).toMatchObject({ modelLevel, sessionId: expect.any(String) });
 });
 
-test('a fork that is cut off leaves nothing, neither at once nor in the trash after a crash', async () => {
+test('a failed or crashed fork leaves no rows or files and never shows in the trash', async () => {
   const before = await createTasks([{ text: 'One.' }]);
   const target = await before.beginAndWait('first');
   const bytes = Buffer.from('picture');
@@ -147,7 +144,7 @@ test('a fork that is cut off leaves nothing, neither at once nor in the trash af
   expect(after.textsOf(target.subChatId)).toEqual(['first', 'One.']);
 });
 
-test('the trash gives a task back, and permanent deletion leaves nothing of it', async () => {
+test('a task can be restored from the trash, and permanent deletion removes its rows and files', async () => {
   const tasks = await createTasks([{ text: 'The answer ', end: 'hang' }, { text: 'Other.' }]);
   const { asUser, deletion, read, submit, queue, sessions, directory } = tasks;
   const { chatId, subChatId } = await tasks.begin('first');

@@ -11,17 +11,18 @@ interface Deps {
   log: CategoryLogger;
 }
 
-/** Clears up after the last run, for each person once: later, what is half done is still being done. */
+/** Removes leftovers of the last run, once per identity. Later, an incomplete chat is still being copied or deleted. */
 export function startIncompleteChatsRemoval({ accounts, deletion, log }: Deps): Dispose {
   const seen = new Set<string>();
-  const clearUp = (): void => {
+  const removeOnce = (): void => {
     const { scope } = accounts.getLocalIdentityStatus();
     if (!scope || seen.has(scope.identityKey)) return;
     seen.add(scope.identityKey);
     runWithChatIdentityScope(scope, () => deletion.removeIncompleteChats()).catch(
-      (error: unknown) => log.warn('Some chats stay half done', { error: errorMessage(error) }),
+      (error: unknown) =>
+        log.warn('Failed to remove incomplete chats', { error: errorMessage(error) }),
     );
   };
-  clearUp();
-  return accounts.onLocalIdentityStatusChanged(clearUp);
+  removeOnce();
+  return accounts.onLocalIdentityStatusChanged(removeOnce);
 }

@@ -1,6 +1,6 @@
-import { and, eq, isNull, sql } from 'drizzle-orm';
+import { and, eq, isNull, type SQL, sql } from 'drizzle-orm';
 import * as z from 'zod';
-import { getDatabase } from '../db/database.ts';
+import { type AppDatabase, getDatabase } from '../db/database.ts';
 import { chatIdentityCondition } from '../ownership.ts';
 import { parseExt } from './ext.ts';
 import { chats } from './schema.ts';
@@ -15,19 +15,23 @@ export const automationExecutionOriginSchema = z.strictObject({
 /** Bounds the walk along `sourceChatId`, which could form a cycle. */
 const maxAncestors = 8;
 
+function taskChatBaseConditions(): SQL[] {
+  return [eq(chats.chatType, 'task'), isNull(chats.archivedAt), isNull(chats.deletedAt)];
+}
+
 /** Lists the active tasks that automation rules have started, optionally restricted to one chat. */
-export function listAutomationExecutionChatIds(only: { chatId?: string } = {}): string[] {
-  const { id, ext, chatType, archivedAt, deletedAt } = chats;
+export function listAutomationExecutionChatIds(
+  only: { database?: AppDatabase; chatId?: string } = {},
+): string[] {
+  const { id, ext } = chats;
   const hasOrigin = sql`iif(json_valid(${ext}), json_type(${ext}, '$.automationExecutionOrigin'), '') = 'object'`;
-  return getDatabase()
+  return (only.database ?? getDatabase())
     .select({ id, ext })
     .from(chats)
     .where(
       and(
         chatIdentityCondition(),
-        eq(chatType, 'task'),
-        isNull(archivedAt),
-        isNull(deletedAt),
+        ...taskChatBaseConditions(),
         hasOrigin,
         only.chatId === undefined ? undefined : eq(id, only.chatId),
       ),

@@ -95,7 +95,7 @@ it('locks the name of a channel chat that the user renames', () => {
   const task = createTestConversation();
   const im = createTestConversation({ chatType: 'im' });
   runWithTestIdentity(() => {
-    for (const { subChatId } of [task, im]) renameSubChat({ subChatId, name: 'Mine' });
+    for (const { subChatId } of [task, im]) renameSubChat({ id: subChatId, name: 'Mine' }, true);
   });
   expect(read(im.chatId)?.ext).toBe('{"nameLockedByUser":true}');
   expect(read(task.chatId)?.ext).toBeNull();

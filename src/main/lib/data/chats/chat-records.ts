@@ -9,6 +9,7 @@ import {
   assertSubChatIdentityAccess,
   identityTransaction,
 } from '../ownership.ts';
+import { recordTaskProjectActivity } from '../projects/project-activity.ts';
 import { parseExt, updateChatExt, updateSubChatExt } from './ext.ts';
 import { recordNativeTaskCompletion } from './native-completions.ts';
 import { chats } from './schema.ts';
@@ -66,13 +67,17 @@ export function compareAndSwapSession(change: {
   return identityTransaction(() => {
     assertChatIdentityAccess(sessionId);
     const byId = and(eq(chats.id, sessionId), isNull(chats.deletedAt));
-    const chat = getDatabase().select({ version: chats.version }).from(chats).where(byId).get();
+    const chat = getDatabase().select().from(chats).where(byId).get();
     if (!chat || chat.version !== (change.expectedVersion ?? chat.version)) {
       throw new CodedError('SESSION_VERSION_CONFLICT');
     }
     const version = chat.version + 1;
     const next = { ...patch, version, updatedAt: new Date() };
     runMetadataWrite(getDatabase(), 'chats', getDatabase().update(chats).set(next).where(byId));
+    if (patch.name !== undefined && patch.name !== chat.name) {
+      const { archivedAt = chat.archivedAt } = patch;
+      recordTaskProjectActivity({ ...chat, archivedAt });
+    }
     return { version };
   });
 }
@@ -98,8 +103,14 @@ export function assertChatsInMode(chatIds: readonly string[]): void {
       ),
     )
     .all();
-  if (foreign.length === 0) return;
-  throw new CodedError('CHAT_MODE_CONFLICT', {
-    details: { kind: 'chat-mode', chatIds: foreign.map(({ id }) => id) },
-  });
+  if (foreign.length > 0) throw modeConflict(foreign.map(({ id }) => id));
+}
+
+/** Throws `CHAT_MODE_CONFLICT` if the chat belongs to another namespace than the current one. */
+export function assertChatInCurrentMode(chat: { id: string; sessionNamespace: string }): void {
+  if (chat.sessionNamespace !== getCurrentSessionNamespace()) throw modeConflict([chat.id]);
+}
+
+function modeConflict(chatIds: string[]): CodedError {
+  return new CodedError('CHAT_MODE_CONFLICT', { details: { kind: 'chat-mode', chatIds } });
 }

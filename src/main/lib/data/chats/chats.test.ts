@@ -15,6 +15,7 @@ import { onConversationChanged, onManagedConversationChanged } from './conversat
 import { getForkedChatName } from './copy-conversation.ts';
 import { getOrCreateDefaultChat } from './create-chat.ts';
 import { deleteChat } from './delete-chats.ts';
+import { getSubChatRecord } from './page-records.ts';
 import {
   getChatWithDetails,
   getSubChatById,
@@ -53,26 +54,26 @@ it('changes a task for its owner only', async () => {
   const give = (feedback: string) =>
     updateSubChatMessageFeedback({ subChatId, messageId: 'm', feedback });
   runWithTestIdentity(() => {
-    renameSubChat({ subChatId, name: 'Report' });
+    renameSubChat({ id: subChatId, name: 'Report' });
     give('up');
     expect(addChatDirectories(chatId, ['/a', '/b/', '/b'])).toEqual(['/b']);
-    expect(getSubChatById(subChatId)).toMatchObject({
+    expect(getSubChatRecord(subChatId)).toMatchObject({
       name: 'Report',
       messageFeedbacks: { m: 'up' },
       chat: { name: 'Report', additionalDirectories: ['/a', '/b'], hasPrivateWorkspace: true },
     });
     give('none');
-    expect(getSubChatById(subChatId)?.messageFeedbacks).toEqual({});
+    expect(getSubChatRecord(subChatId)?.messageFeedbacks).toEqual({});
     expect([getChatWithDetails('missing'), getSubChatById('missing')]).toEqual([null, null]);
   });
-  const attempts = [
+  const attempts: (() => unknown)[] = [
     () => getChatWithDetails(chatId),
-    () => getSubChatById(subChatId),
-    () => renameSubChat({ subChatId, name: 'Mine' }),
+    () => renameSubChat({ id: subChatId, name: 'Mine' }),
     () => give('up'),
     () => addChatDirectories(chatId, ['/c']),
     () => archiveChatsBatch([chatId]),
   ];
+  expect(runWithTestIdentity(() => getSubChatById(subChatId), 'stranger')).toBeNull();
   for (const attempt of attempts) {
     expect(() => runWithTestIdentity(attempt, 'stranger')).toThrow('IDENTITY_OWNER_MISMATCH');
   }
@@ -100,15 +101,15 @@ it('gives a directory one default chat, and another one when that is archived', 
   const { id } = getDatabase().insert(projects).values(project).returning().get();
   createTestConversation({ projectId: id, sessionNamespace: 'shop' });
   runWithTestIdentity(() => {
-    const chatId = getOrCreateDefaultChat(id);
-    expect(getOrCreateDefaultChat(id)).toBe(chatId);
+    const chatId = getOrCreateDefaultChat(id).id;
+    expect(getOrCreateDefaultChat(id).id).toBe(chatId);
     expect(getChatWithDetails(chatId)).toMatchObject({
       name: 'Default Chat',
       worktreePath: project.path,
       subChats: [{ mode: 'agent' }],
     });
     archiveChatsBatch([chatId]);
-    expect(getOrCreateDefaultChat(id)).not.toBe(chatId);
+    expect(getOrCreateDefaultChat(id).id).not.toBe(chatId);
   });
 });
 

@@ -7,8 +7,8 @@ import { chats, subChats } from './schema.ts';
 export function captureConversationTarget(
   chatId: string,
   { isPermanent }: Pick<ConversationTarget, 'isPermanent'>,
+  database = getDatabase(),
 ): ConversationTarget {
-  const database = getDatabase();
   const chat = database.select({ ext: chats.ext }).from(chats).where(eq(chats.id, chatId)).get();
   const conversations = database
     .select({ id: subChats.id })

@@ -2,12 +2,15 @@ import { setImmediate } from 'node:timers/promises';
 import { and, isNull, sql } from 'drizzle-orm';
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { CodedError } from '#shared/errors.ts';
+import type { Message, MessageMetadata } from '#shared/messages/message.ts';
 import { getDatabase, prepared } from '../db/database.ts';
+import { getMessageById } from '../messages/message-lookups.ts';
 import {
   assertSubChatIdentityAccess,
   chatIdentityCondition,
   identityTransaction,
 } from '../ownership.ts';
+import { parseExt } from './ext.ts';
 import { chats } from './schema.ts';
 
 interface Conversation {
@@ -54,6 +57,39 @@ function copyNextMessage(source: Conversation, copy: Conversation, after: number
   ).get({ ...copy, sourceChatId: source.chatId, sourceSubChatId: source.subChatId, after });
   if (!next) throw new CodedError('FORK_POINT_UNAVAILABLE');
   return next.sequence;
+}
+
+type CopiedAnswer = Pick<Message, 'id' | 'role' | 'parts' | 'metadata'>;
+
+/** Lists a copy's answers in order. Their parts are empty unless `needsParts` asks for them. */
+export function listCopiedAnswers(
+  subChatId: string,
+  needsParts: (metadata: MessageMetadata) => boolean,
+): CopiedAnswer[] {
+  assertSubChatIdentityAccess(subChatId);
+  return prepared<{ id: string; metadata: string | null }>(
+    `SELECT message_id AS id, metadata FROM messages
+     WHERE sub_chat_id = $subChatId AND role = 'assistant' ORDER BY sequence`,
+  )
+    .all({ subChatId })
+    .map((row) => {
+      const metadata: MessageMetadata = parseExt(row.metadata);
+      const parts = needsParts(metadata) ? getMessageById(subChatId, row.id)!.parts : [];
+      return { id: row.id, role: 'assistant', parts, metadata };
+    });
+}
+
+/** Replaces the metadata of copied answers and leaves their parts untouched. */
+export function writeCopiedMetadata(subChatId: string, answers: readonly CopiedAnswer[]): void {
+  identityTransaction(() => {
+    assertSubChatIdentityAccess(subChatId);
+    const update = prepared(
+      'UPDATE messages SET metadata = $metadata WHERE sub_chat_id = $subChatId AND message_id = $id',
+    );
+    for (const { id, metadata } of answers) {
+      update.run({ subChatId, id, metadata: JSON.stringify(metadata) });
+    }
+  });
 }
 
 /** Returns the next free numbered name within the project: "Report 3" follows "Report" and "Report 2". */

@@ -1,30 +1,32 @@
-import { and, eq, isNull } from 'drizzle-orm';
+import { and, eq } from 'drizzle-orm';
 import { createRecordId } from '../db/columns.ts';
 import { getDatabase } from '../db/database.ts';
-import { placeCreatedTaskInSidebar } from '../sidebar/layout-upkeep.ts';
+import { placeCreatedTaskInSidebarInTransaction } from '../sidebar/layout-upkeep.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
 import {
   assertChatIdentityAccess,
   assertChatProjectIdentityAccess,
-  chatIdentityCondition,
   identityTransaction,
 } from '../ownership.ts';
-import { nativeChatCondition } from './chat-conditions.ts';
+import { activeNativeChatConditions } from './chat-lists.ts';
 import { notifyManagedConversationChanged } from './conversation-changes.ts';
 import { parseExt } from './ext.ts';
+import { type ChatRow, getChatRow } from './read-chats.ts';
 import { chats, subChats } from './schema.ts';
-import { getCurrentSessionNamespace } from './session-namespace.ts';
+import { conversationBranchCreations } from './session-changes.ts';
+import { getCurrentSessionNamespace, withSessionNamespace } from './session-namespace.ts';
 
 interface NewChatAggregate {
-  chat: Omit<typeof chats.$inferInsert, 'identityKey' | 'sessionNamespace'> & { id: string };
+  chat: Omit<typeof chats.$inferInsert, 'identityKey'> & { id: string };
   subChat: Omit<typeof subChats.$inferInsert, 'chatId'> & { id: string };
 }
 
-/** Creates a chat and its first conversation in the current namespace. */
+/** Creates a chat and its first conversation, by default in the current namespace. */
 export function createChatAggregate({ chat, subChat }: NewChatAggregate): void {
   identityTransaction(({ identityKey }) => {
     assertChatProjectIdentityAccess(chat.localProjectId);
-    const owner = { identityKey, sessionNamespace: getCurrentSessionNamespace() };
+    const { sessionNamespace = getCurrentSessionNamespace() } = chat;
+    const owner = { identityKey, sessionNamespace };
     runMetadataWrite(
       getDatabase(),
       'chats',
@@ -40,7 +42,10 @@ export function createChatAggregate({ chat, subChat }: NewChatAggregate): void {
     );
     // The sidebar lists the runs of a scheduled task under that task, so a run needs no position of its own.
     const { isCronChat } = parseExt(chat.ext);
-    if (!isCronChat) placeCreatedTaskInSidebar(chat.id, chat.localProjectId ?? null);
+    if (!isCronChat) {
+      const task = { taskId: chat.id, localProjectId: chat.localProjectId ?? null };
+      withSessionNamespace(sessionNamespace, () => placeCreatedTaskInSidebarInTransaction(task));
+    }
   });
 }
 
@@ -51,29 +56,21 @@ export function createSubChatRecord(subChat: typeof subChats.$inferInsert & { id
     runMetadataWrite(getDatabase(), 'subChats', getDatabase().insert(subChats).values(subChat));
   });
   notifyManagedConversationChanged(subChat.chatId, 'updated', subChat.id);
+  conversationBranchCreations.emit({ chatId: subChat.chatId });
 }
 
-/** Returns the id of an active chat of the workspace project, creating one if there is none. */
-export function getOrCreateDefaultChat(projectId: string): string {
+/** Returns an active chat of the workspace project, creating one if there is none. */
+export function getOrCreateDefaultChat(projectId: string): ChatRow {
   return identityTransaction(() => {
     const known = getDatabase()
-      .select({ id: chats.id })
+      .select()
       .from(chats)
-      .where(
-        and(
-          chatIdentityCondition(),
-          nativeChatCondition(chats.ext),
-          eq(chats.projectId, projectId),
-          eq(chats.sessionNamespace, getCurrentSessionNamespace()),
-          isNull(chats.archivedAt),
-          isNull(chats.deletedAt),
-        ),
-      )
+      .where(and(...activeNativeChatConditions(), eq(chats.projectId, projectId)))
       .get();
-    if (known) return known.id;
+    if (known) return known;
     const id = createRecordId();
     const chat = { id, projectId, name: 'Default Chat' };
     createChatAggregate({ chat, subChat: { id: createRecordId() } });
-    return id;
+    return getChatRow(id)!;
   });
 }

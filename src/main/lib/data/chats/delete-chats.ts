@@ -4,7 +4,8 @@ import { getDatabase, prepared } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
 import { sessionDrafts } from '../drafts/schema.ts';
 import { assertChatIdentityAccess, identityTransaction } from '../ownership.ts';
-import { removeSidebarTaskPermanently } from '../sidebar/layout-upkeep.ts';
+import { removeSidebarTaskPermanentlyInTransaction } from '../sidebar/layout-upkeep.ts';
+import { withSidebarTaskLayoutTransaction } from '../sidebar/pinned-changes.ts';
 import { notifyManagedConversationChanged } from './conversation-changes.ts';
 import { captureConversationTarget } from './conversation-target.ts';
 import { parseExt } from './ext.ts';
@@ -24,9 +25,10 @@ export function listConversationsOfChats(
 
 /**
  * Permanently deletes a chat with its conversations, messages and queues. Messages are deleted first, in small
- * batches, so that a long history does not block the main thread.
+ * batches, so that a long history does not block the main thread. The chat is hidden before `removeFiles` runs,
+ * so after a failure or a crash nobody can restore it without its files.
  */
-export async function deleteChat(chatId: string): Promise<void> {
+export async function deleteChat(chatId: string, removeFiles?: () => Promise<void>): Promise<void> {
   const byId = eq(chats.id, chatId);
   const target = identityTransaction(() => {
     assertChatIdentityAccess(chatId);
@@ -37,11 +39,12 @@ export async function deleteChat(chatId: string): Promise<void> {
     runMetadataWrite(getDatabase(), 'chats', hide.where(byId));
     return captured;
   });
+  await removeFiles?.();
   while (identityTransaction(() => deleteSomeMessages(chatId))) await setImmediate();
-  identityTransaction(() => {
+  withSidebarTaskLayoutTransaction(() => {
+    removeSidebarTaskPermanentlyInTransaction(chatId);
     getDatabase().delete(sessionDrafts).where(eq(sessionDrafts.chatId, chatId)).run();
     runMetadataWrite(getDatabase(), 'chats', getDatabase().delete(chats).where(byId));
-    removeSidebarTaskPermanently(chatId);
   });
   notifyManagedConversationChanged(chatId, 'deleted', undefined, target);
 }

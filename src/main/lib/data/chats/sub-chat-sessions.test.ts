@@ -76,11 +76,15 @@ it('stores the workspace mode and the ACP handle of a conversation', () => {
   const { subChatId } = createTestConversation();
   const read = () => parseExt(getDatabase().select().from(subChats).get()?.ext);
   runWithTestIdentity(() => {
-    setWorkspaceModeId(subChatId, 'design');
-    expect(setSubChatAcpBackendHandle(subChatId, 'handle')).toBe(true);
+    setWorkspaceModeId({ subChatId, workspaceModeId: 'design' });
+    expect(setSubChatAcpBackendHandle({ id: subChatId, backendHandle: 'handle' }).success).toBe(
+      true,
+    );
     expect(read()).toEqual({ workspaceModeId: 'design', acpBackendHandle: 'handle' });
-    setWorkspaceModeId(subChatId, null);
+    setWorkspaceModeId({ subChatId, workspaceModeId: null });
     expect(read()).toEqual({ acpBackendHandle: 'handle' });
-    expect(setSubChatAcpBackendHandle('missing', 'handle')).toBe(false);
+    expect(setSubChatAcpBackendHandle({ id: 'missing', backendHandle: 'handle' }).success).toBe(
+      false,
+    );
   });
 });

@@ -1,6 +1,5 @@
 import { and, desc, eq, isNull, sql } from 'drizzle-orm';
 import { getDatabase } from '../db/database.ts';
-import { runMetadataWrite } from '../db/metadata-write.ts';
 import {
   assertChatIdentityAccess,
   assertSubChatIdentityAccess,
@@ -10,7 +9,9 @@ import {
 } from '../ownership.ts';
 import { messages } from '../messages/schema.ts';
 import { parseExt, updateSubChatExt } from './ext.ts';
+import type { SubChatRow } from './read-chats.ts';
 import { chats, subChats } from './schema.ts';
+import { updateSubChat } from './update-chats.ts';
 
 // Conversation records for remote control and other clients outside the window.
 
@@ -56,28 +57,31 @@ export function getLatestSessionIdByChatId(chatId: string): {
   };
 }
 
-/** Sets the conversation's workspace mode. Null clears it. */
-export function setWorkspaceModeId(subChatId: string, workspaceModeId: string | null): void {
-  identityTransaction(() => {
+/** Sets the conversation's workspace mode and returns its row. Null clears the mode. */
+export function setWorkspaceModeId(change: {
+  subChatId: string;
+  workspaceModeId: string | null;
+}): SubChatRow | undefined {
+  const { subChatId, workspaceModeId } = change;
+  return identityTransaction(() => {
     assertSubChatIdentityAccess(subChatId);
     updateSubChatExt(subChatId, (ext) => {
       if (workspaceModeId === null) delete ext.workspaceModeId;
       else ext.workspaceModeId = workspaceModeId;
     });
-    const touch = getDatabase().update(subChats).set({ updatedAt: new Date() });
-    runMetadataWrite(getDatabase(), 'subChats', touch.where(eq(subChats.id, subChatId)));
+    return updateSubChat(subChatId, { updatedAt: new Date() });
   });
 }
 
-/**
- * Stores the handle with which an ACP engine resumes the conversation. Returns false if the conversation is
- * gone.
- */
-export function setSubChatAcpBackendHandle(subChatId: string, backendHandle: string): boolean {
+/** Stores the handle with which an ACP engine resumes the conversation. It fails if the conversation is gone. */
+export function setSubChatAcpBackendHandle(change: { id: string; backendHandle: string }): {
+  success: boolean;
+} {
+  const { id, backendHandle } = change;
   return identityTransaction(() => {
-    if (!checkSubChatIdentityAccess(subChatId)) return false;
-    updateSubChatExt(subChatId, (ext) => (ext.acpBackendHandle = backendHandle));
-    return true;
+    const success = checkSubChatIdentityAccess(id);
+    if (success) updateSubChatExt(id, (ext) => (ext.acpBackendHandle = backendHandle));
+    return { success };
   });
 }
 

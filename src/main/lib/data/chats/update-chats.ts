@@ -1,8 +1,7 @@
 import { eq } from 'drizzle-orm';
-import { CodedError } from '#shared/errors.ts';
-import { isRecord, parseJson } from '#shared/json.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import { getDatabase } from '../db/database.ts';
-import { getMetadataWrite, runMetadataWrite } from '../db/metadata-write.ts';
+import { runMetadataWrite } from '../db/metadata-write.ts';
 import {
   assertChatIdentityAccess,
   assertSubChatIdentityAccess,
@@ -12,48 +11,69 @@ import { getChatAdditionalDirectories } from '../workspaces/chat-directories.ts'
 import { normalizeDirectory } from '../workspaces/prepare-directories.ts';
 import { compareAndSwapSession, markImChatNameLockedByUser } from './chat-records.ts';
 import { notifyManagedConversationChanged } from './conversation-changes.ts';
+import { parseExt } from './ext.ts';
+import { readNativeManagement } from './managed-conversations.ts';
+import { getSubChatById, subChatColumns, type SubChatRow } from './read-chats.ts';
 import { chats, subChats } from './schema.ts';
+import { sessionTitleChanges } from './session-changes.ts';
 
-/** Renames a conversation and its task. */
-export function renameSubChat({ subChatId, name }: { subChatId: string; name: string }): {
-  chatId: string;
-} {
-  const chatId = identityTransaction(() => {
-    assertSubChatIdentityAccess(subChatId);
-    const byId = eq(subChats.id, subChatId);
-    const rename = getDatabase().update(subChats).set({ name }).where(byId).returning();
-    const renamed = getMetadataWrite(getDatabase(), 'subChats', rename);
-    if (!renamed) throw new CodedError('SUB_CHAT_NOT_FOUND');
-    compareAndSwapSession({ sessionId: renamed.chatId, patch: { name } });
-    markImChatNameLockedByUser(renamed.chatId);
-    return renamed.chatId;
+/**
+ * Renames a conversation and its task. Returns the conversation's row, or undefined if it does not exist. Any
+ * `source` other than "user" marks an automatic title.
+ */
+export function renameSubChat(
+  { id, name, source = 'user' }: { id: string; name: string; source?: string },
+  isCustomerProfile = AppProfile.isCustomerProfile,
+): SubChatRow | undefined {
+  const renamed = identityTransaction(() => {
+    const row = updateSubChat(id, { name });
+    if (!row) return undefined;
+    renameChat(row.chatId, name);
+    if (isCustomerProfile && source === 'user') markImChatNameLockedByUser(row.chatId);
+    return row;
   });
-  notifyManagedConversationChanged(chatId, 'updated', subChatId);
-  return { chatId };
+  if (!renamed) return undefined;
+  notifyManagedConversationChanged(renamed.chatId, 'updated', id);
+  sessionTitleChanges.emit({ chatId: renamed.chatId, subChatId: id, name });
+  return renamed;
 }
 
-/** Stores the user's feedback on an answer. The value "none" removes it. */
+function renameChat(chatId: string, name: string): void {
+  if (readNativeManagement(chatId)?.metadataRevision === false) {
+    const rename = getDatabase().update(chats).set({ name, updatedAt: new Date() });
+    runMetadataWrite(getDatabase(), 'chats', rename.where(eq(chats.id, chatId)));
+  } else compareAndSwapSession({ sessionId: chatId, patch: { name } });
+}
+
+/** Stores the user's feedback on an answer and returns the conversation's row. The value "none" removes it. */
 export function updateSubChatMessageFeedback(change: {
   subChatId: string;
   messageId: string;
   feedback: string;
-}): void {
+}): SubChatRow | undefined {
   const { subChatId, messageId, feedback } = change;
-  identityTransaction(() => {
-    assertSubChatIdentityAccess(subChatId);
-    const byId = eq(subChats.id, subChatId);
-    const { messageFeedbacks } = subChats;
-    const row = getDatabase().select({ messageFeedbacks }).from(subChats).where(byId).get();
-    const stored = parseJson(row?.messageFeedbacks ?? '');
-    const { [messageId]: _before, ...others } = isRecord(stored) ? stored : {};
+  return identityTransaction(() => {
+    const stored = parseExt(getSubChatById(subChatId)?.messageFeedbacks);
+    const { [messageId]: _before, ...others } = stored;
     const feedbacks = feedback === 'none' ? others : { ...others, [messageId]: feedback };
-    const changes = { messageFeedbacks: JSON.stringify(feedbacks), updatedAt: new Date() };
-    runMetadataWrite(
-      getDatabase(),
-      'subChats',
-      getDatabase().update(subChats).set(changes).where(byId),
-    );
+    const messageFeedbacks = JSON.stringify(feedbacks);
+    return updateSubChat(subChatId, { messageFeedbacks, updatedAt: new Date() });
   });
+}
+
+/** Updates a conversation of the identity. Returns its row, or undefined if it does not exist. */
+export function updateSubChat(
+  subChatId: string,
+  changes: Partial<SubChatRow>,
+): SubChatRow | undefined {
+  assertSubChatIdentityAccess(subChatId);
+  const byId = eq(subChats.id, subChatId);
+  runMetadataWrite(
+    getDatabase(),
+    'subChats',
+    getDatabase().update(subChats).set(changes).where(byId),
+  );
+  return getDatabase().select(subChatColumns()).from(subChats).where(byId).get();
 }
 
 /** Gives the task's agent access to more directories. Returns the ones that were new. */

@@ -2,7 +2,7 @@ import type Database from 'better-sqlite3';
 
 interface ColumnContract {
   name: string;
-  /** In upper case. */
+  /** The declared SQL type, in upper case. */
   type: string;
   notnull: number;
   dflt_value: string | null;

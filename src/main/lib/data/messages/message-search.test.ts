@@ -32,7 +32,7 @@ it.each([
   ['report', 'The final REPORTS are ready'],
   ['ready final', 'The final reports are ready'],
   ['cafe', 'Meet at the Café'],
-  ['notes-2024.txt', 'saved /home/me/notes-2024.txt'],
+  ['minutes-2024.txt', 'saved /home/me/minutes-2024.txt'],
   ['"quoted', 'a "quoted" word'],
 ])('finds %j in %j', (query, text) => {
   const conversation = createTestConversation();

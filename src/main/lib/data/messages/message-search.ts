@@ -37,6 +37,7 @@ const newestMatches = `
   FROM messages_fts CROSS JOIN messages ON row_id = messages_fts.rowid
   LEFT JOIN chats ON chats.id = chat_id AND identity_key = $owner
     AND session_namespace = $sessionNamespace AND deleted_at IS NULL
+    AND iif(json_valid(chats.ext), chats.ext ->> '$.agentExecutionOwner', NULL) IS NULL
   WHERE messages_fts MATCH $indexQuery ORDER BY messages_fts.rowid DESC`;
 
 const groupedHits = groupSearchMessagesByChat(

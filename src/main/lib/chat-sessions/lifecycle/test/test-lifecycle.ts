@@ -18,8 +18,8 @@ type LifecycleDeps = ConstructorParameters<typeof SessionDraftFirstTurns>[0] &
   ConstructorParameters<typeof ChatCreation>[0] &
   ConstructorParameters<typeof ChatForks>[0];
 
-/** The tasks of the person whose conversations the test chat has. */
-export function createTestLifecycle(chat: TestChat, parts: Partial<LifecycleDeps> = {}) {
+/** Creates the lifecycle services for the test chat's user. */
+export function createTestLifecycle(chat: TestChat, overrides: Partial<LifecycleDeps> = {}) {
   const { asUser, directory, sessions, queue, routes } = chat;
   const workspaces = new ChatWorkspaces({
     getRoot: () => path.join(directory, 'workspaces'),
@@ -37,14 +37,20 @@ export function createTestLifecycle(chat: TestChat, parts: Partial<LifecycleDeps
     log,
   });
   const getDefaultWorkspace = () => path.join(directory, 'workspace');
-  const creation = new ChatCreation({ drafts, routes, workspaces, getDefaultWorkspace, ...parts });
+  const creation = new ChatCreation({
+    drafts,
+    routes,
+    workspaces,
+    getDefaultWorkspace,
+    ...overrides,
+  });
   const firstTurns = new SessionDraftFirstTurns({
     creation,
     drafts,
     inputs: new TurnInputRepository(),
     sessions,
     queue,
-    ...parts,
+    ...overrides,
   });
 
   const deletion = new ChatDeletion({
@@ -57,7 +63,7 @@ export function createTestLifecycle(chat: TestChat, parts: Partial<LifecycleDeps
     log,
   });
 
-  /** The first message of a new task; the same draft and id as before when they are given. */
+  /** Sends the first message of a new task. `more` can repeat an earlier draft and message id. */
   async function begin(text: string, more?: Partial<FirstTurnInput>): Promise<SubmittedFirstTurn> {
     return asUser(async () => {
       const { chatId, subChatId } = drafts.getOrCreateSessionDraft('main');
@@ -71,10 +77,17 @@ export function createTestLifecycle(chat: TestChat, parts: Partial<LifecycleDeps
     drafts,
     creation,
     firstTurns,
-    forks: new ChatForks({ workspaces, engineSessions, deletion, log, ...parts }),
+    forks: new ChatForks({
+      workspaces,
+      engineSessions,
+      deletion,
+      log,
+      identity: { isSharedMode: () => false, getAccounts: () => undefined },
+      ...overrides,
+    }),
     deletion,
     begin,
-    /** A task whose first answer is there. */
+    /** Creates a task and waits for its first answer. */
     beginAndWait: async (text: string, more?: Partial<FirstTurnInput>) => {
       const begun = await begin(text, more);
       await sessions.getRunningTurn(begun.subChatId)?.completion;

@@ -1,0 +1,66 @@
+import { expect, onTestFinished, test } from 'vitest';
+import {
+  archiveChatsBatch,
+  markChatsDeleted,
+  restoreDeletedChat,
+} from '#main/lib/data/chats/archive-chats.ts';
+import { registerManagedConversations } from '#main/lib/data/chats/managed-conversations.ts';
+import { getChatRow, listDeletedChats } from '#main/lib/data/chats/read-chats.ts';
+import { createTestChat } from '../test/test-chat.ts';
+import { createTestLifecycle } from './test/test-lifecycle.ts';
+
+async function createTasks() {
+  const chat = await createTestChat();
+  const lifecycle = createTestLifecycle(chat);
+  const { asUser } = chat;
+  const create = async () => (await asUser(() => lifecycle.creation.createChat({}))).chatId;
+  const ids = [await create(), await create(), await create()] as const;
+  const existing = () => ids.filter((id) => asUser(() => getChatRow(id)));
+  return { ...lifecycle, asUser, ids, existing };
+}
+
+test('a task whose files are partly removed cannot be restored, and goes at the next start', async () => {
+  const { asUser, ids, deletion, workspaces, existing } = await createTasks();
+  const [id, ...others] = ids;
+  asUser(() => markChatsDeleted([id]));
+  const remove = workspaces.removePrivateWorkspaceIfUnused.bind(workspaces);
+  workspaces.removePrivateWorkspaceIfUnused = () => Promise.reject(new Error('Disk failure'));
+  await expect(asUser(() => deletion.emptyChatTrash())).rejects.toThrow('Disk failure');
+  expect(asUser(() => [listDeletedChats(), restoreDeletedChat(id)])).toEqual([[], undefined]);
+  workspaces.removePrivateWorkspaceIfUnused = remove;
+  await asUser(() => deletion.removeIncompleteChats());
+  expect(existing()).toEqual(others);
+});
+
+test('a batch counts a vanished task as deleted and stops at a task that its application keeps', async () => {
+  const { asUser, ids, deletion, existing } = await createTasks();
+  const [first, kept, last] = ids;
+  onTestFinished(
+    registerManagedConversations({
+      hasComponentBinding: () => false,
+      replacePersisted: () => {},
+      assertConversationDeletionReady(chatId) {
+        if (chatId === kept) throw new Error('In use');
+      },
+    }),
+  );
+  const batch = [first, first, 'vanished', kept, last];
+  expect(await asUser(() => deletion.permanentlyDeleteChatsBatch(batch))).toMatchObject({
+    deletedIds: [first, 'vanished'],
+    error: 'In use',
+  });
+  await expect(asUser(() => deletion.moveToTrash([last, kept]))).rejects.toThrow('In use');
+  expect([existing(), asUser(() => listDeletedChats())]).toEqual([[kept, last], []]);
+});
+
+test('emptying the trash spares archived tasks unless asked, and tasks restored meanwhile', async () => {
+  const { asUser, ids, deletion, existing } = await createTasks();
+  const [restored, archived, trashed] = ids;
+  asUser(() => archiveChatsBatch([archived]));
+  asUser(() => markChatsDeleted([restored, trashed]));
+  deletion.registerSubChatCleanup(() => void restoreDeletedChat(restored));
+  expect(await asUser(() => deletion.emptyChatTrash())).toEqual({ count: 1 });
+  expect(existing()).toEqual([restored, archived]);
+  await asUser(() => deletion.emptyChatTrash({ includeArchived: true }));
+  expect(existing()).toEqual([restored]);
+});

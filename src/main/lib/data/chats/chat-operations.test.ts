@@ -1,0 +1,98 @@
+import { expect, it, onTestFinished } from 'vitest';
+import { createTestConversation } from '#test/conversation.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import { getDatabase } from '../db/database.ts';
+import { scheduledTasks, taskRunLogs } from '../scheduled-tasks/schema.ts';
+import { searchChatsByContent } from '../sidebar/search-chats.ts';
+import { archiveChat, archiveChatsBatch, restoreChat } from './archive-chats.ts';
+import { clearChatGroup, setChatGroupColor } from './chat-groups.ts';
+import { listRecentChats } from './chat-lists.ts';
+import { onConversationChanged } from './conversation-changes.ts';
+import { requiresManagedSessionProvider } from './managed-conversations.ts';
+import { getChatRow } from './read-chats.ts';
+import { renameSubChat } from './update-chats.ts';
+
+const managed = (metadataRevision: boolean): string =>
+  JSON.stringify({ nativeManagement: { schemaVersion: 1, subChatId: 's', metadataRevision } });
+
+it('advances the version of a managed chat, but not of an ordinary one, when it is archived', () => {
+  openTestDatabase();
+  const ordinary = createTestConversation().chatId;
+  const id = createTestConversation({ ext: managed(true) }).chatId;
+  const foreign = createTestConversation({ sessionNamespace: 'shop' }).chatId;
+  const changes: string[] = [];
+  onTestFinished(onConversationChanged(({ type }) => changes.push(type)));
+  runWithTestIdentity(() => {
+    expect(archiveChat({ id })).toMatchObject({ version: 1, archivedAt: expect.any(Date) });
+    archiveChat({ id });
+    expect(restoreChat(id)).toMatchObject({ version: 3, archivedAt: null });
+    expect(changes).toEqual(['archived', 'updated', 'unarchived']);
+    archiveChatsBatch([ordinary, id]);
+    expect([getChatRow(ordinary)?.version, getChatRow(id)?.version]).toEqual([0, 4]);
+    expect(() => archiveChat({ id: foreign })).toThrow('CHAT_MODE_CONFLICT');
+    expect(archiveChat({ id: 'missing' })).toBeUndefined();
+  });
+});
+
+it('dissolves a group among the active chats and keeps the rest of their ext', () => {
+  openTestDatabase();
+  const plain = createTestConversation().chatId;
+  const legacy = createTestConversation({ ext: '{"sidebarGroupColor":"red","a":1}' }).chatId;
+  const archived = createTestConversation({ archivedAt: new Date() }).chatId;
+  runWithTestIdentity(() => {
+    for (const id of [plain, archived]) setChatGroupColor({ id, groupColor: 'red' });
+    expect(clearChatGroup('red')).toEqual({ success: true, clearedCount: 2 });
+    expect([plain, legacy, archived].map((id) => getChatRow(id)?.ext)).toEqual([
+      null,
+      '{"a":1}',
+      '{"sidebarGroupId":"red","sidebarGroupColor":"red"}',
+    ]);
+    expect(listRecentChats({ limit: 9 })).toHaveLength(2);
+    expect(() => setChatGroupColor({ id: 'missing' })).toThrow('Chat not found');
+  });
+});
+
+it.each([
+  ['user', true, true],
+  ['title', true, false],
+  ['user', false, false],
+])('a rename by %s, customer profile %s, locks an IM name: %s', (source, isCustomer, isLocked) => {
+  openTestDatabase();
+  const { chatId, subChatId: id } = createTestConversation({ chatType: 'im' });
+  runWithTestIdentity(() => {
+    expect(renameSubChat({ id, name: 'Team', source }, isCustomer)?.name).toBe('Team');
+    expect(getChatRow(chatId)?.ext).toBe(isLocked ? '{"nameLockedByUser":true}' : null);
+  });
+});
+
+it('finds a scheduled task by name through the chat of its latest remaining run', () => {
+  openTestDatabase();
+  const runs = [{}, {}, { deletedAt: new Date() }].map((chat) => createTestConversation(chat));
+  runWithTestIdentity(() => {
+    const { identityKey } = getChatRow(runs[0]!.chatId)!;
+    const task = { id: 't', name: 'Weekly Digest', schedule: '{}', payload: '{}', identityKey };
+    getDatabase().insert(scheduledTasks).values(task).run();
+    const logs = runs.map(({ chatId }, runAt) => ({
+      taskId: 't',
+      chatId,
+      runAt,
+      status: 'ok' as const,
+    }));
+    getDatabase().insert(taskRunLogs).values(logs).run();
+    const search = { query: 'digest', limit: 5 };
+    expect(searchChatsByContent(search)).toEqual([]);
+    expect(searchChatsByContent({ ...search, includeCronTasks: true })).toEqual([
+      { id: runs[1]!.chatId, name: 'Weekly Digest', messages: [] },
+    ]);
+  });
+});
+
+it('recognises managed conversations and refuses damaged records', () => {
+  const exts = [null, '{}', managed(false), '{"deskComponentBinding":{}}'];
+  const isManaged = exts.map((ext) => requiresManagedSessionProvider('s', ext));
+  expect(isManaged).toEqual([false, false, true, true]);
+  for (const ext of ['[]', '{"nativeManagement":null}', managed(true)]) {
+    expect(() => requiresManagedSessionProvider('other', ext)).toThrow('STORAGE_CORRUPTED');
+  }
+});

@@ -1,0 +1,109 @@
+import { eq, sql } from 'drizzle-orm';
+import * as z from 'zod';
+import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { isRecord, parseJson } from '#shared/json.ts';
+import { getDatabase } from '../db/database.ts';
+import { captureConversationTarget } from './conversation-target.ts';
+import { parseExt } from './ext.ts';
+import { chats } from './schema.ts';
+
+/** Stored as `nativeManagement` in the `ext` of a chat whose metadata an application owns. */
+const nativeManagementSchema = z.object({
+  schemaVersion: z.literal(1),
+  subChatId: z.string().min(1),
+  metadataRevision: z.boolean(),
+});
+
+type NativeManagement = z.infer<typeof nativeManagementSchema>;
+
+/** The application platform's registry of the conversations that it manages. */
+interface ManagedConversationRegistry {
+  hasComponentBinding(subChatId: string): boolean;
+  /** Throws if the application that owns the conversation does not allow its deletion. */
+  assertConversationDeletionReady(
+    chatId: string,
+    chat: { metadata: string | null; subChatIds: readonly string[] },
+  ): void;
+  /** Releases all persisted conversations and registers these instead. */
+  replacePersisted(conversations: { chatId: string; management: NativeManagement }[]): void;
+}
+
+let registry: ManagedConversationRegistry | undefined;
+
+export function registerManagedConversations(next: ManagedConversationRegistry): Dispose {
+  registry = next;
+  return () => {
+    if (registry === next) registry = undefined;
+  };
+}
+
+/** Returns the chat's management record, or undefined for an ordinary chat. */
+export function readNativeManagement(chatId: string): NativeManagement | undefined {
+  const chat = getDatabase()
+    .select({ ext: chats.ext })
+    .from(chats)
+    .where(eq(chats.id, chatId))
+    .get();
+  return nativeManagementSchema.safeParse(parseExt(chat?.ext).nativeManagement).data;
+}
+
+/** Returns whether the chat's name and archive state may change only through `compareAndSwapSession`. */
+export function usesManagedConversationMetadataRevision(chatId: string): boolean {
+  return readNativeManagement(chatId)?.metadataRevision === true;
+}
+
+/** Returns whether the conversation's turns must go through the application that manages it. */
+export function requiresManagedSessionProvider(
+  subChatId: string,
+  chatExt: string | null | undefined,
+): boolean {
+  const ext = chatExt ? parseJson(chatExt) : {};
+  if (!isRecord(ext)) {
+    throw new AgentCapabilityError('STORAGE_CORRUPTED', 'Native conversation metadata is invalid');
+  }
+  if (Object.hasOwn(ext, 'nativeManagement')) {
+    if (parseManagement(ext.nativeManagement).subChatId !== subChatId) throw invalidIdentity();
+    return true;
+  }
+  return (
+    Object.hasOwn(ext, 'deskComponentBinding') || registry?.hasComponentBinding(subChatId) === true
+  );
+}
+
+/** Rebuilds the registry from the stored chats. One invalid record throws before anything changes. */
+export function restoreManagedConversationResources(database = getDatabase()): void {
+  const { id, ext } = chats;
+  const conversations = database
+    .select({ id, ext })
+    .from(chats)
+    .where(sql`iif(json_valid(${ext}), json_type(${ext}, '$.nativeManagement'), NULL) IS NOT NULL`)
+    .all()
+    .map((chat) => ({
+      chatId: chat.id,
+      management: parseManagement(parseExt(chat.ext).nativeManagement),
+    }));
+  registry?.replacePersisted(conversations);
+}
+
+/** Throws if an application owns the chat and does not allow its deletion. A missing chat passes. */
+export function assertChatDeletionReady(chatId: string, database = getDatabase()): void {
+  if (!database.select({ id: chats.id }).from(chats).where(eq(chats.id, chatId)).get()) return;
+  const { metadata, subChatIds } = captureConversationTarget(
+    chatId,
+    { isPermanent: false },
+    database,
+  );
+  registry?.assertConversationDeletionReady(chatId, { metadata, subChatIds });
+}
+
+function parseManagement(value: unknown): NativeManagement {
+  const { data } = nativeManagementSchema.safeParse(value);
+  if (!data) throw invalidIdentity();
+  return data;
+}
+
+function invalidIdentity(): AgentCapabilityError {
+  const reason = 'Native managed conversation identity is invalid';
+  return new AgentCapabilityError('STORAGE_CORRUPTED', reason);
+}

@@ -1,0 +1,90 @@
+import { and, desc, eq, isNull } from 'drizzle-orm';
+import { getChatIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { getDatabase } from '../db/database.ts';
+import { chatIdentityCondition } from '../ownership.ts';
+import { scheduledTasks, taskRunLogs } from '../scheduled-tasks/schema.ts';
+import { chats } from './schema.ts';
+import { getCurrentSessionNamespace } from './session-namespace.ts';
+
+/** A scheduled task, represented by the chat of its latest run. */
+interface CronTaskEntry {
+  chatId: string;
+  chatName: string;
+  projectId: string | null;
+  chatUpdatedAt: Date;
+  cronTask: { id: string; name: string; localProjectId: string | null };
+}
+
+/** Finds the scheduled tasks whose names contain all the words. A task that has no run to open is left out. */
+export function searchCronTasksByName(search: { query: string; limit: number }): CronTaskEntry[] {
+  const words = search.query.toLowerCase().split(/\s+/).filter(Boolean);
+  if (words.length === 0) return [];
+  const { id, name, localProjectId, identityKey, sessionNamespace, deletedAt } = scheduledTasks;
+  return getDatabase()
+    .select({ id, name, localProjectId })
+    .from(scheduledTasks)
+    .where(
+      and(
+        eq(identityKey, requireChatIdentityScope().identityKey),
+        eq(sessionNamespace, getCurrentSessionNamespace()),
+        isNull(deletedAt),
+      ),
+    )
+    .all()
+    .filter((task) => words.every((word) => task.name.toLowerCase().includes(word)))
+    .flatMap((cronTask) => {
+      const run = findLatestRunChat(cronTask.id);
+      return run ? [{ ...run, chatName: cronTask.name, cronTask }] : [];
+    })
+    .sort((a, b) => b.chatUpdatedAt.getTime() - a.chatUpdatedAt.getTime())
+    .slice(0, search.limit);
+}
+
+/** Shapes a scheduled task like a chat, for lists that show both. */
+export function cronTaskEntryToListItem(entry: CronTaskEntry) {
+  return {
+    id: entry.chatId,
+    identityKey: getChatIdentityScope()?.identityKey ?? null,
+    sessionNamespace: getCurrentSessionNamespace(),
+    name: entry.chatName,
+    projectId: entry.projectId ?? '',
+    localProjectId: entry.cronTask.localProjectId,
+    updatedAt: entry.chatUpdatedAt,
+    cronTask: entry.cronTask,
+    spawnedFromImChannel: false,
+    createdAt: null,
+    archivedAt: null,
+    deletedAt: null,
+    version: null,
+    worktreePath: null,
+    branch: null,
+    baseBranch: null,
+    prUrl: null,
+    prNumber: null,
+    additionalDirectories: null,
+    outputDirectory: null,
+    source: null,
+    wecomAccountId: null,
+    wecomUserId: null,
+    chatType: null,
+    ext: null,
+    sourceChatId: null,
+    sourceChatName: null,
+    boundByImChatId: null,
+    boundByImChatName: null,
+  };
+}
+
+function findLatestRunChat(taskId: string) {
+  return getDatabase()
+    .select({
+      chatId: chats.id,
+      projectId: chats.projectId,
+      chatUpdatedAt: chats.lastRoundStartedAt,
+    })
+    .from(taskRunLogs)
+    .innerJoin(chats, eq(chats.id, taskRunLogs.chatId))
+    .where(and(eq(taskRunLogs.taskId, taskId), chatIdentityCondition(), isNull(chats.deletedAt)))
+    .orderBy(desc(taskRunLogs.runAt))
+    .get();
+}
