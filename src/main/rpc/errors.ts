@@ -1,5 +1,6 @@
 import { TRPCError } from '@trpc/server';
 import type { TRPC_ERROR_CODE_KEY } from '@trpc/server/rpc';
+import * as z from 'zod';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { reportDatabaseFailure } from '#main/lib/data/db/damage.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
@@ -8,32 +9,55 @@ import { isRecord } from '#shared/json.ts';
 import { readStaleContextDiagnostic } from './stale-context.ts';
 
 const log = createCategoryLogger('Rpc');
+const maxValidationCodes = 8;
 
-/** The details that an error or one of its causes has for the page. */
+/** Returns the first `trpcDetails` record on the error or along its cause chain. */
 export function readTrpcErrorDetails(error: unknown): ErrorDetails | undefined {
   const seen = new Set<unknown>();
   for (let level = error; isRecord(level) && !seen.has(level); level = level.cause) {
     if (isRecord(level.trpcDetails)) return level.trpcDetails as ErrorDetails;
+    if (level instanceof z.ZodError) return readIssueDetails(level);
     seen.add(level);
   }
   return undefined;
 }
 
-/** What a page learns of a failure: message, code and the details meant for it. */
-export function errorFormatter<Shape extends { data: object }>({
+/** Returns the details of the annotation error that a failed input validation carries, if any. */
+function readIssueDetails({ issues }: z.ZodError): ErrorDetails | undefined {
+  const issue = issues.find((candidate) => candidate.code === 'custom');
+  return readTrpcErrorDetails(issue?.params?.annotationInputError);
+}
+
+/** Builds the error that a page receives: the message, the code and the details, but never the stack. */
+export function errorFormatter<Shape extends { message: string; data: { stack?: string } }>({
   shape,
   error,
+  path,
 }: {
   shape: Shape;
   error: TRPCError;
+  path?: string;
 }): Shape & { data: { details?: ErrorDetails } } {
-  const details = readTrpcErrorDetails(error);
   const diagnostic = readStaleContextDiagnostic(error);
-  if (!details && !diagnostic) return shape;
+  const requestValidation = summarizeRequestValidation(error, path);
+  const details = {
+    ...readTrpcErrorDetails(error),
+    ...(diagnostic && { diagnostic }),
+    ...(requestValidation && { requestValidation }),
+  };
+  const { stack: _stack, ...data } = shape.data;
   return {
     ...shape,
-    data: { ...shape.data, details: { ...details, ...(diagnostic && { diagnostic }) } },
+    message: requestValidation ? 'Personal assistant request validation failed' : shape.message,
+    data: Object.keys(details).length > 0 ? { ...data, details } : data,
   };
+}
+
+/** Returns the issue codes only, because the validator's message may quote the user's request. */
+function summarizeRequestValidation({ cause }: TRPCError, path?: string): string | undefined {
+  if (path !== 'personalAssistant.request' || !(cause instanceof z.ZodError)) return undefined;
+  const codes = new Set(cause.issues.map(({ code }) => code));
+  return [...codes].slice(0, maxValidationCodes).join(', ');
 }
 
 const identityErrorCodes: Record<string, TRPC_ERROR_CODE_KEY> = {
@@ -43,14 +67,14 @@ const identityErrorCodes: Record<string, TRPC_ERROR_CODE_KEY> = {
   IDENTITY_SCOPE_STALE: 'CONFLICT',
 };
 
-/** Of the database and of files. */
+/** The codes with which SQLite and the file system report a full disk. */
 const diskFullCodes = ['SQLITE_FULL', 'ENOSPC'];
 
 /**
- * Passes a failure on. What pages tell people apart gets its own code; what nobody foresaw is kept in the
- * log, since the page is told only that it happened.
+ * Rethrows a procedure's error, with a code of its own for failures that pages explain to the user. Unexpected
+ * errors are logged here, because the page does not receive their stack.
  */
-export function passFailureOn(error: unknown, path: string): never {
+export function rethrowAsRpcError(error: unknown, path: string): never {
   const cause = error instanceof TRPCError ? error.cause : error;
   if (reportDatabaseFailure(cause)) {
     log.error('The database is damaged', cause);
@@ -61,11 +85,12 @@ export function passFailureOn(error: unknown, path: string): never {
     throw new TRPCError({ code: 'INTERNAL_SERVER_ERROR', message: 'DISK_FULL', cause });
   }
   if (cause !== undefined && !(cause instanceof CodedError))
-    log.error('A call of a page failed', { path, cause });
+    log.error('Failed to handle an RPC call', { path, cause });
   localIdentityTrpcError(error);
 }
 
-function localIdentityTrpcError(error: unknown): never {
+/** Throws the RPC error that matches a local identity error, and rethrows any other error unchanged. */
+export function localIdentityTrpcError(error: unknown): never {
   const cause = error instanceof TRPCError ? error.cause : error;
   if (!(cause instanceof LocalIdentityError)) throw error;
   const code = identityErrorCodes[cause.code] ?? 'PRECONDITION_FAILED';

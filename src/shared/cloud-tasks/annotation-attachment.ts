@@ -25,7 +25,7 @@ const annotationAttachmentSchema = z.object({
 
 export type AnnotationAttachment = z.infer<typeof annotationAttachmentSchema>;
 
-/** An annotation as the cloud gives it back, or undefined. */
+/** Parses an annotation that the cloud returned. Returns undefined if it is invalid. */
 export function parseAnnotationAttachment(value: unknown): AnnotationAttachment | undefined {
   const { data } = annotationAttachmentSchema.safeParse(value);
   return data && structuredClone(data);

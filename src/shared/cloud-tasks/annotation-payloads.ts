@@ -19,7 +19,7 @@ const rectangleSchema = z.strictObject({
   height: z.number().positive(),
 });
 
-/** Where on an image a piece of evidence lies. */
+/** Locates a piece of evidence on an image. */
 const evidenceMappingSchema = z.strictObject({
   coordinateSpace: z.string().regex(/\S/),
   coverage: rectangleSchema,
@@ -37,7 +37,7 @@ export interface AnnotationPayload {
   payload: Omit<Annotation, 'capture'>;
 }
 
-/** The annotations as the cloud takes them, with their resources under the names that they have there. */
+/** Converts annotations to the cloud's format, replacing resource ids with their cloud names. */
 export function rewriteAnnotationReferences(
   annotations: readonly Annotation[],
   resources: readonly AnnotationResource[],
@@ -77,7 +77,7 @@ function checkEvidence(evidence: Evidence): Evidence {
   return isKnown ? evidence : refuseCloudMessage('INVALID_PARTS');
 }
 
-/** Fails when the annotations of one message are more than the cloud takes. */
+/** Throws when a message's annotations exceed the cloud's limits. */
 export function validateCloudAnnotationSentAttachments(
   attachments: readonly AnnotationPayload[],
 ): void {
@@ -99,7 +99,7 @@ function sourceType(
   return isSafeArtifactLinkUrl(ref) ? 'url' : refuseCloudMessage('UNSUPPORTED_SOURCE');
 }
 
-/** The cloud knows three fields of a target. What the desktop noted besides travels inside its value. */
+/** Moves a target's extra fields into its `value`, because the cloud accepts only three fields. */
 function foldTarget(target: NonNullable<Annotation['target']>): NonNullable<Annotation['target']> {
   const { type, description, value, ...others } = target;
   if (Object.keys(others).length === 0) return target;

@@ -3,7 +3,7 @@ import { parseAnnotationAttachment } from './annotation-attachment.ts';
 import { rewriteAnnotationReferences } from './annotation-payloads.ts';
 import { validateUserMessageParts } from './cloud-message.ts';
 import {
-  areSelectionOccurrencesConsistent,
+  validCloudResourceOccurrences,
   type CloudResourceSelection,
   serializeCloudResource,
 } from './resource-selections.ts';
@@ -74,9 +74,9 @@ test('mentioned resources stand where the selection says', () => {
     serialized,
     occurrences: starts.map((start) => ({ start, end: start + length })),
   });
-  expect(areSelectionOccurrencesConsistent(text, [at(length), at(0)])).toBe(true);
+  expect(validCloudResourceOccurrences(text, [at(length), at(0)])).toBe(true);
   for (const wrong of [[at()], [at(0, length - 1)], [at(0), at(0)], [at(length + 2)]]) {
-    expect(areSelectionOccurrencesConsistent(text, wrong)).toBe(false);
+    expect(validCloudResourceOccurrences(text, wrong)).toBe(false);
   }
   const tokens = [
     { kind: 'skill', invocationName: 'a#b', label: '' },

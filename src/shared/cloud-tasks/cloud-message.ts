@@ -12,7 +12,7 @@ const maxAnnotations = 10;
 const maxResources = 50;
 const attachmentReferencePrefix = 'cloud-attachment:';
 
-/** The parts that a message to the cloud may hold, and all their fields. */
+/** Lists the part types that the cloud accepts, with their allowed fields. */
 const fieldsOfParts: ReadonlyMap<unknown, readonly string[]> = new Map([
   ['text', ['type', 'text']],
   ['link', ['type', 'text', 'href', 'auto']],
@@ -22,14 +22,14 @@ const fieldsOfParts: ReadonlyMap<unknown, readonly string[]> = new Map([
 
 export interface CloudMessage {
   parts: UserMessagePart[];
-  /** The words as Markdown. */
+  /** The message's text as Markdown. */
   text: string;
   annotations: Annotation[];
   resources: AnnotationResource[];
   referencedResourceIds: string[];
 }
 
-/** A message that can go to the cloud once its resources are there, or the reason why it cannot. */
+/** Validates a message for the cloud before its resources are uploaded. Throws if it cannot be sent. */
 export function validateUserMessageParts(value: unknown): CloudMessage {
   if (!Array.isArray(value) || !value.every(isRecord)) refuseCloudMessage('INVALID_PARTS');
   const isSupported = value.every((part) => {
@@ -46,7 +46,7 @@ export function validateUserMessageParts(value: unknown): CloudMessage {
     refuseCloudMessage('ANNOTATION_BUDGET_EXCEEDED');
   }
   if (!resources.every(isCloudCarried)) refuseCloudMessage('UNSUPPORTED_CARRIER');
-  // Whatever cannot be converted shows here, before anything is uploaded.
+  // Convert with placeholders first, so that errors surface before anything is uploaded.
   const placeholders = new Map(resources.map(({ id }) => [id, `prepared:${id}`]));
   rewriteAnnotationReferences(annotations, resources, placeholders);
   return {
@@ -56,13 +56,13 @@ export function validateUserMessageParts(value: unknown): CloudMessage {
   };
 }
 
-/** The cloud sees no file of this computer. */
+/** Returns whether the resource is usable in the cloud, which cannot read local files. */
 function isCloudCarried({ filePath, source, resourcePath, ref }: AnnotationResource): boolean {
   const isLocal = (filePath ?? source ?? resourcePath) !== undefined;
   return !isLocal && (ref === undefined || cloudAttachmentId(ref) !== undefined);
 }
 
-/** The attachment that a reference names, if it names one. */
+/** Returns the id of the attachment that a reference names, if any. */
 export function cloudAttachmentId(ref: string): string | undefined {
   return ref.startsWith(attachmentReferencePrefix)
     ? ref.slice(attachmentReferencePrefix.length) || undefined

@@ -2,7 +2,7 @@ import * as z from 'zod';
 import { CodedError } from '#shared/errors.ts';
 import { isJsonSafeValue } from '#shared/messages/json-limits.ts';
 
-/** By which a cloud task names its turns, calls, questions and files; the names of files are such ids too. */
+/** The id of a cloud task's turn, call, question or file. File names follow the same rule. */
 export const cloudIdSchema = z
   .string()
   .min(1)
@@ -26,14 +26,14 @@ export const cloudQuestionsSchema = z
   )
   .min(1);
 
-/** By question. */
+/** Maps each question to its answer. */
 export const cloudAnswersSchema = z.record(z.string(), z.union([z.string(), z.array(z.string())]));
 
 export const cloudConfirmationSchema = z.strictObject({
   key: cloudIdSchema,
   confirmationId: cloudIdSchema,
   toolCallId: cloudIdSchema,
-  /** What the page shows for it, where a yes or no says too little. */
+  /** Selects a special card where a plain approval would say too little. */
   presentation: z.enum(['default', 'pages-publish-access-control']),
   title: z.string(),
   description: z.string().optional(),
@@ -65,7 +65,7 @@ export const widgetPresentationSchema = z.strictObject({
   data: z.unknown().refine(isJsonSafeValue).optional(),
 });
 
-/** Why a message cannot go to the cloud as it is. */
+/** The reasons why a message cannot be sent to the cloud. */
 export type CloudMessageErrorCode =
   | 'INVALID_PARTS'
   | 'UNSUPPORTED_PART'

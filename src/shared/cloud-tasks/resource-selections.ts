@@ -1,7 +1,7 @@
 /** A skill, expert kit or connector that a prompt for the cloud may mention. */
 export interface CloudResource {
   kind: string;
-  /** By which the cloud calls it. */
+  /** The name by which the cloud invokes the resource. */
   invocationName: string;
   label: string;
 }
@@ -12,7 +12,9 @@ export interface CloudResourceSelection {
   occurrences: readonly { start: number; end: number }[];
 }
 
-/** The token of the resource; undefined when its names do not fit into one, so it cannot be mentioned. */
+/**
+ * Returns the resource's mention token, or undefined if its names contain characters that a token cannot hold.
+ */
 export function serializeCloudResource(resource: CloudResource): string | undefined {
   const { kind, invocationName, label } = resource;
   if (/[#\s[\]]/.test(invocationName)) return undefined;
@@ -26,8 +28,8 @@ export function serializeCloudResource(resource: CloudResource): string | undefi
   return `@[mcp-server:${invocationName}:${label}]`;
 }
 
-/** Whether each selection stands in the text where it says so, and none of them reaches into another. */
-export function areSelectionOccurrencesConsistent(
+/** Returns whether every selection occurs at its stated ranges and no two ranges overlap. */
+export function validCloudResourceOccurrences(
   text: string,
   selections: readonly CloudResourceSelection[],
 ): boolean {

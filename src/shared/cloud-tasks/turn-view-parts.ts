@@ -15,18 +15,18 @@ const text = z.string();
 const count = z.int().positive().optional();
 
 function part<Type extends string, Fields extends z.ZodRawShape>(type: Type, fields: Fields) {
-  // The same part keeps its id while the turn goes on.
+  // A part keeps its id for the whole turn.
   return z.strictObject({ type: z.literal(type), partId: cloudIdSchema, ...fields });
 }
 
-/** What the agent knows about its user and its work: the files that a call has read or changed. */
+/** A memory file that a tool call read or changed. */
 const awarenessFileSchema = z
   .string()
   .regex(/^(?:USER|MEMORY|AGENTS|SOUL|HEARTBEAT|memory\/(?:\d{4}-\d{2}-\d{2}|daily))\.md$/);
 
 const usageName = z.string().min(1).max(256);
 
-/** Images, sound or video that take their time elsewhere. */
+/** A background job that generates an image, sound or video. */
 const mediaJobSchema = z.discriminatedUnion('phase', [
   z.strictObject({
     phase: z.literal('submitted'),
@@ -48,7 +48,7 @@ const toolInvocationPartSchema = part('tool-invocation', {
   toolName: cloudIdSchema,
   state: z.enum(['pending', 'running', 'success', 'error', 'unknown']),
   awarenessFile: awarenessFileSchema.optional(),
-  /** Which skill or connector the call has used. */
+  /** The skill or connector that the call used. */
   resourceUsage: z
     .strictObject({
       kind: z.enum(['skill', 'connector']),
@@ -56,7 +56,7 @@ const toolInvocationPartSchema = part('tool-invocation', {
       tool: usageName.optional(),
     })
     .optional(),
-  /** The page may fold it together with its neighbours. */
+  /** True when the page may group the call with its neighbours. */
   canGroup: z.boolean().optional(),
   inputText: text.optional(),
   outputText: text.optional(),
@@ -76,7 +76,7 @@ const confirmationFields = cloudConfirmationSchema.omit({
   denyOptionId: true,
 });
 
-/** One part of an answer from the cloud, as the pages get it. */
+/** One part of a cloud task's answer, as pages receive it. */
 export const turnViewPartSchema = z.discriminatedUnion('type', [
   part('text', { text }),
   part('reasoning', { text }),

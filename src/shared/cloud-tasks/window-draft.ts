@@ -4,7 +4,7 @@ import { cloudAttachmentId, validateUserMessageParts } from './cloud-message.ts'
 import { cloudIdListSchema, cloudIdSchema } from './cloud-records.ts';
 
 const maxMaterials = 50;
-/** What a window may keep of a message, with what is stored around it. */
+/** The size limit of a stored draft, including its envelope. */
 const recoveryBudgetBytes = 4 * 1024 * 1024;
 const recoveryOverheadBytes = 1024;
 
@@ -18,7 +18,7 @@ const draftFields = z.strictObject({
   thinkingLevel: z.string().min(1).optional(),
   connectorIds: cloudIdListSchema,
   skillIds: cloudIdListSchema,
-  /** By their keys. */
+  /** The selected online resources, identified by their keys. */
   externalReferences: z.array(z.looseObject({ key: cloudIdSchema })).optional(),
   userMessageParts: z.array(z.unknown()).optional(),
   resourceSelections: z.array(z.looseObject({ serialized: z.string() })).optional(),
@@ -28,7 +28,7 @@ const draftFields = z.strictObject({
 
 type WindowDraft = z.infer<typeof draftFields>;
 
-/** The first message of a cloud task while it is being written, as its window keeps it. */
+/** The draft of a cloud task's first message, as its window stores it. */
 export const cloudWindowDraftSchema = draftFields.superRefine(refineCloudWindowDraftSchema);
 
 function refineCloudWindowDraftSchema(

@@ -1,8 +1,8 @@
 import * as z from 'zod';
 import { canonicalJson } from '../json.ts';
 
-// What an application hands to the agent of a conversation beside the user's words: texts and images under a
-// title. Applications are strangers, so nothing passes that is not listed here.
+// These records carry titled text and images that an application adds to the user's message. Applications are
+// untrusted, so only the listed fields pass.
 
 export const AGENT_CONTENT_MAX_PARTS = 64;
 export const AGENT_CONTENT_MAX_BYTES = 8 * 1024 * 1024;
@@ -16,7 +16,7 @@ const textPartSchema = z.strictObject({
   text: z.string('Invalid text content part'),
 });
 
-const imagePartSchema = z.strictObject({
+export const contentImageSchema = z.strictObject({
   type: z.literal('image_url'),
   image_url: z.strictObject({
     url: z.string('Invalid image URL').refine(isImageAddress, 'Invalid image URL'),
@@ -26,7 +26,7 @@ const imagePartSchema = z.strictObject({
 
 const partSchema = z.discriminatedUnion(
   'type',
-  [textPartSchema, imagePartSchema],
+  [textPartSchema, contentImageSchema],
   'Invalid Agent content part type',
 );
 

@@ -1,31 +1,30 @@
 import { isComposed, isUserMessageInlinePart, type InlinePart } from './inline-parts.ts';
 import type { MessagePart } from './parts.ts';
 
-const blockStart = '<nk-agent-content>';
-const blockEnd = '</nk-agent-content>';
+export const blockStart = '<nk-agent-content>';
+export const blockEnd = '</nk-agent-content>';
 const blockMarker = /<\/?nk-agent-content>/g;
 
-/** A stretch of the text of all parts laid end to end. A part without text takes one place in it. */
+/** A range in the concatenated text of all parts. A part without text counts as one character. */
 interface Range {
   start: number;
   end: number;
 }
 
 /**
- * Wraps what the host tells the agent inside the user's message. Nothing in it can end the block early or
- * begin another.
+ * Wraps host context for inclusion in a user message. The content cannot close the block early or open another.
  */
 export function wrapAgentContentText(content: string): string {
   const inert = content.replace(blockMarker, (marker) => marker.replace('<', '&lt;'));
   return `${blockStart}\n${inert}\n${blockEnd}`;
 }
 
-/** What stands in each of the host's blocks. */
+/** Returns the content of each of the host's blocks. */
 export function readAgentContentBlocks(parts: readonly MessagePart[]): MessagePart[][] {
   const places = layOut(parts);
   const text = parts.map(textOf).join('');
   return findBlocks(parts).map((block) => {
-    // The line breaks next to the markers belong to these.
+    // The line breaks next to the markers are part of the markers.
     const lead = /^\r?\n/.exec(text.slice(block.start + blockStart.length))?.[0].length ?? 0;
     const start = block.start + blockStart.length + lead;
     const last = block.end - blockEnd.length;
@@ -39,7 +38,7 @@ export function readAgentContentBlocks(parts: readonly MessagePart[]): MessagePa
   });
 }
 
-/** What is left when the host's blocks are gone is the user's own. */
+/** Removes the host's blocks, leaving what the user wrote. */
 export function stripAgentContentBlocksFromParts(parts: readonly MessagePart[]): MessagePart[] {
   const blocks = findBlocks(parts);
   return layOut(parts).flatMap(([part, range]) => {
@@ -59,10 +58,7 @@ export function stripAgentContentBlocksFromParts(parts: readonly MessagePart[]):
   });
 }
 
-/**
- * The parts that the composer offers when a message is taken back to be changed: the last text that the
- * user sent, without anything that the host put beside it.
- */
+/** Returns the parts that the composer offers for editing: the user's last text, without any host context. */
 export function getEditableUserMessageParts(parts: readonly MessagePart[]): InlinePart[] {
   const editable = stripAgentContentBlocksFromParts(parts)
     .filter(isUserMessageInlinePart)
@@ -77,8 +73,8 @@ export function getEditableUserMessageParts(parts: readonly MessagePart[]): Inli
 }
 
 /**
- * A block reaches from a start marker to the next end marker. A start marker without an end, and one that
- * another follows first, are words like any others; so is everything that the user typed literally.
+ * Finds the blocks, each from a start marker to the next end marker. Unmatched markers and markers in literal
+ * text are ordinary text.
  */
 function findBlocks(parts: readonly MessagePart[]): Range[] {
   const blocks: Range[] = [];

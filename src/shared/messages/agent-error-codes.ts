@@ -1,10 +1,10 @@
 /**
- * Numbers and keys of failed turns. The numbers below 1000 are those of HTTP or of the account service, the
- * five-digit ones that begin with 10 are our own, the others come from the model gateway. A key names the texts
- * that people read; without a special one it is the number.
+ * Error codes of failed turns. Codes below 1000 come from HTTP or the account service, five-digit codes starting
+ * with 10 are ours, and the rest come from the model gateway. A code's key selects its texts and defaults to the
+ * number.
  */
 
-/** Nobody knows what went wrong; its key is always "unknown". */
+/** The code of an unclassified error. Its key is always "unknown". */
 export const DEFAULT_AGENT_ERROR_CODE = 10000;
 export const UNCLASSIFIED_API_ERROR_CODE = 10001;
 export const WORKING_DIRECTORY_MISSING_ERROR_CODE = 10404;
@@ -13,11 +13,14 @@ export const IMAGE_CONTENT_INSPECTION_ERROR_CODE = 10407;
 export const INITIALIZATION_NETWORK_ERROR_CODE = 10411;
 export const SESSION_HISTORY_RECOVERY_ERROR_CODE = 10412;
 export const IMAGE_INPUT_TOO_LARGE_ERROR_CODE = 10413;
-/** Each image is small enough, but not all of them together. */
+/** The images exceed the size limit together, although each one fits. */
 export const IMAGE_MESSAGE_TOO_LARGE_ERROR_CODE = 10414;
 export const MODEL_PROVIDER_FAILED_ERROR_CODE = 10424;
-/** The user has named a model server of their own, and something is still missing. */
+/** The user's own model server is not fully configured. */
 export const MODEL_SERVER_SETUP_ERROR_CODE = 428;
+
+/** The source namespace of a failure of an own-key model's server. */
+export const OWN_MODEL_FAILURE_NAMESPACE = 'own-model-server';
 
 export const HARNESS_HOST_CAPABILITY_MISSING_ERROR_KEY = 'host-capability-missing';
 export const SESSION_CONTEXT_IRREDUCIBLE_OVERFLOW_ERROR_KEY = 'session-context-overflow';
@@ -33,7 +36,7 @@ export const ENTERPRISE_MONTHLY_LIMIT_ERROR_KEY = 'monthly-limit-enterprise';
 export const UNKNOWN_CREDIT_EXHAUSTION_ERROR_KEY = 'credit';
 export const UNKNOWN_MONTHLY_LIMIT_ERROR_KEY = 'monthly-limit';
 
-/** The HTTP codes that say enough to have texts of their own. */
+/** The HTTP status codes that have their own texts. */
 export const DESKTOP_COMPATIBLE_HTTP_ERROR_CODES: ReadonlySet<number> = new Set([
   400, 402, 403, 404, 406, 415, 422, 424, 429,
 ]);

@@ -1,20 +1,20 @@
-import { apiErrorTexts } from '#shared/locale/texts/api-errors.ts';
-import { translate } from '#shared/locale/translate.ts';
+import type { apiErrorTexts } from '#shared/locale/texts/api-errors.ts';
+import type { PageTranslator } from '#shared/locale/page-texts.ts';
 import type { ApiError, ApiErrorAction } from './api-error.ts';
 
 export interface ApiErrorTexts {
   title: string;
   message: string;
-  /** The server's own words, where ours say little. They are in any language. */
+  /** The server's own message, in any language, where our text is too general. */
   detail?: string;
-  /** What the user can do, the best first. */
+  /** The recovery actions, best first. */
   buttons: { action: ApiErrorAction['type']; label: string }[];
 }
 
 type NameOf<Key> = Key extends `error.${infer Name}.title` ? Name : never;
 type ErrorName = NameOf<keyof typeof apiErrorTexts>;
 
-/** Keys that read like another. */
+/** These keys share the texts of another key. */
 const sameTexts: Partial<Record<ErrorName, readonly string[]>> = {
   '400': ['422'],
   '402': ['110', '116', '118', '48713', 'credit', 'credit-personal'],
@@ -30,25 +30,21 @@ const sameTexts: Partial<Record<ErrorName, readonly string[]>> = {
 
 const unspecific: readonly string[] = ['400', '402', '403', '404', '10424', '10500'];
 
-/** How a failed turn is explained to the user. */
-export function describeApiError(language: string, error: ApiError): ApiErrorTexts {
+/** Returns the texts and actions that explain a failed turn to the user. */
+export function describeApiError(t: PageTranslator, error: ApiError): ApiErrorTexts {
   const { errorKey, errorMessage: reason, primaryAction, secondaryAction } = error;
   const [alias] = Object.entries(sameTexts).find(([, keys]) => keys.includes(errorKey)) ?? [];
   const wanted = alias ?? errorKey;
-  const name = isErrorName(wanted) ? wanted : 'unknown';
+  const name = t.has(`error.${wanted}.title`) ? (wanted as ErrorName) : 'unknown';
   return {
-    title: translate(language, `error.${name}.title`),
-    message: translate(language, `error.${name}.message`, { reason }),
-    // A single word is a code.
+    title: t(`error.${name}.title`),
+    message: t(`error.${name}.message`, { reason }),
+    // A reason of only a word or two is a code, not an explanation.
     ...(unspecific.includes(name) && /\S\s+\S+\s+\S/.test(reason) && { detail: reason }),
     buttons: [primaryAction, secondaryAction].flatMap((action) =>
       !action || action.type === 'none'
         ? []
-        : [{ action: action.type, label: translate(language, `errorAction.${action.type}`) }],
+        : [{ action: action.type, label: t(`errorAction.${action.type}`) }],
     ),
   };
-}
-
-function isErrorName(name: string): name is ErrorName {
-  return `error.${name}.title` in apiErrorTexts;
 }

@@ -9,6 +9,7 @@ const actionSchema = z.object({
     'open-network-diagnostics',
     'check-app-update',
     'open-connectors',
+    'open-model-settings',
     'retry',
     'new-chat',
     'switch-model',
@@ -16,7 +17,7 @@ const actionSchema = z.object({
   ]),
 });
 
-/** Who reported a failure, as far as others may know. */
+/** The public fields that identify who reported a failure. */
 const failureSourceSchema = z.object({
   namespace: z.string(),
   code: z.union([z.number(), z.string()]).optional(),
@@ -26,11 +27,11 @@ const failureSourceSchema = z.object({
 
 /** Why a turn failed and what the user can do about it. */
 export const apiErrorSchema = z.object({
-  /** One of `agent-error-codes.ts`, or of the model gateway. */
+  /** A code from `agent-error-codes.ts` or from the model gateway. */
   errorCode: z.number(),
   /** The texts of the error are `error.<key>.title` and `.message`. */
   errorKey: z.string(),
-  /** What the server said, or the system. */
+  /** The message from the server or the operating system. */
   errorMessage: z.string(),
   failureKind: engineFailureKindSchema.optional(),
   failureSource: failureSourceSchema.optional(),
@@ -40,11 +41,11 @@ export const apiErrorSchema = z.object({
   secondaryAction: actionSchema.optional(),
   /** "new-chat": the model refuses the history itself, so that every further message would fail too. */
   conversationDisposition: z.enum(['keep', 'new-chat']),
-  /** By which the model's server can find the request. */
+  /** The id under which the model server logged the request. */
   requestId: z.string().optional(),
-  /** Equal for equal failures; holds no text of the user or the service. */
+  /** A hash that is equal for equal failures and contains no user or service text. */
   failureFingerprint: z.string(),
-  /** Only the one tool call has failed, and not the turn. */
+  /** Set when only one tool call failed rather than the turn. */
   turnId: z.string().optional(),
   toolCallId: z.string().optional(),
 });

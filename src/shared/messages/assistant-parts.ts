@@ -4,7 +4,7 @@ import { isSafeArtifactLinkUrl } from './safe-link.ts';
 
 const freeRecord = z.record(z.string(), z.unknown());
 
-/** What an engine says about a tool call beside its input and output. */
+/** The metadata that an engine reports for a tool call. */
 export const toolCallMetadataSchema = z.object({
   title: z.string().optional(),
   kind: z.string().optional(),
@@ -28,7 +28,7 @@ export const toolTerminalSchema = z.object({
   metadata: freeRecord.optional(),
 });
 
-/** An image of a tool's result: a file on this machine, or an address. */
+/** An image in a tool's result, as a local file or a URL. */
 const toolImageSchema = z.object({
   path: z.string().optional(),
   url: z.string().optional(),
@@ -44,11 +44,12 @@ const toolPartSchema = z.object({
   type: z.templateLiteral(['tool-', z.string()]),
   toolCallId: z.string(),
   toolName: z.string(),
-  /** The call of a sub-agent's tool names the call that launched the sub-agent. */
+  /** For a sub-agent's call, the id of the call that launched the sub-agent. */
   parentToolUseId: z.string().optional(),
-  /** "call": it was interrupted and has no result. */
+  /** The state "call" means that the call was interrupted and has no result. */
   state: z.enum(['input-streaming', 'input-available', 'output-available', 'output-error', 'call']),
-  /** The JSON text of the input as far as it has arrived; gone once the input is complete. */
+  interrupted: z.boolean().optional(),
+  /** The input's JSON text while it streams. It is removed once the input is complete. */
   inputText: z.string().optional(),
   input: z.unknown().optional(),
   output: z.unknown().optional(),
@@ -142,7 +143,7 @@ const artifactLinkPartSchema = z.object({
   createdAt: z.iso.datetime({ offset: true }).optional(),
 });
 
-/** A decision about a tool call that the message shows on a line of its own. */
+/** A decision about a tool call, which the message shows on its own line. */
 export const permissionResultPartSchema = z.object({
   type: z.literal('permission-result'),
   id: z.string(),

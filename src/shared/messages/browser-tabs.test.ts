@@ -7,7 +7,9 @@ import {
   parseBrowserTabMentions,
   type SelectedBrowserTab,
   selectedTabsFromMessageParts,
+  encodeBrowserTabLabel,
 } from './browser-tabs.ts';
+import { userMessagePartsSchema } from './user-message-parts.ts';
 
 const origin = 'https://example.com';
 const tab: SelectedBrowserTab = { browserClientId: 'work', tabId: 7, title: 'Home', origin };
@@ -66,4 +68,12 @@ test('a tab that is mentioned again counts once, with its site', () => {
     tab,
     { browserClientId: 'work', tabId: 8, title: 'Mail' },
   ]);
+});
+
+test('accepts selected tabs in a message and keeps their labels through a token', () => {
+  const label = { title: 'Q3: [draft]', origin: 'https://example.com' };
+  const tab = { browserClientId: 'one', tabId: 4, ...label };
+  const parts = userMessagePartsSchema.parse([{ type: 'browser-tab-selection', data: [tab] }]);
+  expect(selectedTabsFromMessageParts(parts)).toEqual([tab]);
+  expect(decodeBrowserTabLabel(encodeBrowserTabLabel(label), '')).toEqual(label);
 });

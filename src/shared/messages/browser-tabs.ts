@@ -8,13 +8,18 @@ export const MAX_BROWSER_TABS = 20;
 const tabIdSchema = z.int().nonnegative();
 
 const selectedTabSchema = z.object({
-  /** Which of the connected browsers it is. */
+  /** Identifies one of the connected browsers. */
   browserClientId: z.string().min(1),
   tabId: tabIdSchema,
   title: z.string(),
-  /** The site that the user has seen, or what names a local file. */
+  /** The origin that the user saw, or the read target of a local file. */
   origin: z.string().optional(),
   localFile: z.boolean().optional(),
+});
+
+export const browserTabSelectionPartSchema = z.object({
+  type: z.literal(BROWSER_TAB_SELECTION_PART),
+  data: z.array(selectedTabSchema).max(MAX_BROWSER_TABS),
 });
 
 export type SelectedBrowserTab = z.infer<typeof selectedTabSchema>;
@@ -22,14 +27,14 @@ export type SelectedBrowserTab = z.infer<typeof selectedTabSchema>;
 export interface BrowserToolTarget {
   tabId: number;
   expectedBrowserClientId?: string;
-  /** The page must still be of this site when it is read. */
+  /** The page must still have this origin when it is read. */
   expectedOrigin?: string;
 }
 
 const fileReadTarget = /^file-sha256-[0-9a-f]{64}$/i;
 const pageReadingTools = ['get_page_text', 'find', 'read_page'];
 
-/** No selection at all where there are more than allowed: nobody can tell which of them were meant. */
+/** Returns the tabs that the user selected. An oversized selection yields none, because its intent is unclear. */
 export function selectedTabsFromMessageParts(
   parts: readonly { type: string; data?: unknown }[],
 ): SelectedBrowserTab[] {
@@ -39,8 +44,8 @@ export function selectedTabsFromMessageParts(
 }
 
 /**
- * Where a browser tool may work when it names a tab that the user has selected: in that browser, and for reading,
- * on that site. The agent sees the message of a failure and can ask the user.
+ * Binds a browser tool's target to the selected tab's browser and, for reading tools, to its origin. The agent
+ * sees the message of any error.
  */
 export function bindSelectedBrowserTab(
   selectedTabs: readonly SelectedBrowserTab[],
@@ -63,7 +68,7 @@ export function bindSelectedBrowserTab(
   return { ...target, expectedBrowserClientId, expectedOrigin: origin };
 }
 
-/** The tabs that a text mentions, each once, with the latest that is known of its site. */
+/** Returns the tabs that a text mentions, each once, with its latest known origin. */
 export function parseBrowserTabMentions(text: string): SelectedBrowserTab[] {
   const tabs = new Map<string, SelectedBrowserTab>();
   for (const { kind, body } of findMentionTokens(text)) {
@@ -74,13 +79,24 @@ export function parseBrowserTabMentions(text: string): SelectedBrowserTab[] {
     const tab = { browserClientId, tabId, ...decodeBrowserTabLabel(label, `Tab ${tabId}`) };
     const key = `${browserClientId}:${tabId}`;
     const known = tabs.get(key);
-    const isNews = tab.origin !== known?.origin || tab.localFile !== known?.localFile;
-    if (!known || (isNews && (tab.origin ?? tab.localFile) !== undefined)) tabs.set(key, tab);
+    const hasChanged = tab.origin !== known?.origin || tab.localFile !== known?.localFile;
+    if (!known || (hasChanged && (tab.origin ?? tab.localFile) !== undefined)) tabs.set(key, tab);
   }
   return [...tabs.values()];
 }
 
-/** The last field of a "browser-tab" token: a title, with the site before it where that is known. */
+/** Encodes the last field of a "browser-tab" token. */
+export function encodeBrowserTabLabel({
+  title,
+  origin,
+  localFile,
+}: Pick<SelectedBrowserTab, 'title' | 'origin' | 'localFile'>): string {
+  const encodedTitle = encodeURIComponent(title);
+  if (origin) return `@${encodeURIComponent(origin)}:${encodedTitle}`;
+  return localFile ? `@file:${encodedTitle}` : encodedTitle;
+}
+
+/** Decodes the last field of a "browser-tab" token: a title, optionally preceded by an origin. */
 export function decodeBrowserTabLabel(
   label: string,
   fallbackTitle: string,

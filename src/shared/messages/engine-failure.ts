@@ -1,6 +1,6 @@
 import * as z from 'zod';
 
-/** Every record carries it; a reader that finds another number does not trust the rest. */
+/** Every record carries this version. Readers reject any other. */
 export const ENGINE_FAILURE_SCHEMA_VERSION = 1;
 
 export const engineFailureKindSchema = z.enum([
@@ -25,7 +25,7 @@ export const engineFailureKindSchema = z.enum([
   'unknown',
 ]);
 
-/** What says more than the kind. */
+/** Refines the kind of a failure. */
 const reasonSchema = z.enum([
   'engine-cleanup-failed',
   'compaction-failed',
@@ -51,16 +51,16 @@ export const networkFailurePhaseSchema = z.enum([
   'unknown',
 ]);
 
-/** Up to seven days; a number outside says nothing. */
+/** A duration of up to seven days. Other values are dropped. */
 const milliseconds = z.number().min(0).max(604_800_000).optional().catch(undefined);
 const timeoutFields = {
-  /** What took too long. */
+  /** The operation that timed out. */
   operation: z.enum(['connect', 'response', 'request', 'unknown']),
   timeoutMs: milliseconds,
   elapsedMs: milliseconds,
 };
 
-/** Whose deadline expired. */
+/** Says whose deadline expired. */
 export const engineTimeoutFactsSchema = z.discriminatedUnion('origin', [
   z.object({
     origin: z.literal('client'),
@@ -86,14 +86,14 @@ export const engineTimeoutFactsSchema = z.discriminatedUnion('origin', [
 
 const boundedText = z.string().min(1).max(256);
 
-/** Who reported the failure, and with which code of its own. */
+/** Identifies who reported the failure, with its own error code. */
 export const engineFailureSourceSchema = z.object({
   namespace: z.string().min(1).max(128),
   code: z.union([z.number(), z.string().max(256)]).optional(),
   type: boundedText.optional(),
   httpStatus: z.int().min(100).max(599).optional(),
   requestId: boundedText.optional(),
-  /** Where a request broke on its way. */
+  /** The network phase in which the request failed. */
   networkPhase: networkFailurePhaseSchema.optional(),
   timeout: engineTimeoutFactsSchema.optional(),
 });
@@ -105,24 +105,24 @@ const engineFailureSchema = z.object({
   kind: engineFailureKindSchema,
   reason: reasonSchema.optional(),
   phase: z.enum(['initialize', 'session-create', 'turn', 'transport', 'process', 'shutdown']),
-  /** May be shown to the user. */
+  /** A message that is safe to show to the user. */
   safeMessage: z.string().min(1).max(2049),
   retryDisposition: z.enum(['non-retryable', 'user-retryable', 'unknown']),
   retryState: z.unknown().optional(),
   source: engineFailureSourceSchema.optional(),
   conflictingEvidence: z.unknown().optional(),
-  /** An error code of ours that counts in place of the kind. */
+  /** One of our own error codes, which takes precedence over the kind. */
   stableCode: z.object({ namespace: z.literal('nuvikwork-client'), value: z.int() }).optional(),
   diagnostics: z.object({
     authoritative: z.literal(true).optional(),
-    /** Who judged what had been observed. */
+    /** Identifies the decoder that classified the failure. */
     decoderId: z.string().min(1).max(128),
     protocol: z.enum(['process', 'host', 'zezezizi-sdk', 'acp']),
     serviceFailure: z.unknown().optional(),
   }),
 });
 
-/** Why a turn, an engine or the host's part of a turn failed, whatever ran it. */
+/** Describes why a turn or an engine failed, in a form that all engines share. */
 export type EngineFailure = z.infer<typeof engineFailureSchema>;
 export type EngineFailureKind = z.infer<typeof engineFailureKindSchema>;
 export type EngineFailureReason = z.infer<typeof reasonSchema>;
@@ -130,7 +130,7 @@ export type EngineFailureSource = z.infer<typeof engineFailureSourceSchema>;
 export type EngineTimeoutFacts = z.infer<typeof engineTimeoutFactsSchema>;
 export type NetworkFailurePhase = z.infer<typeof networkFailurePhaseSchema>;
 
-/** For records that come from an engine or from a file. */
+/** Validates a record that came from an engine or a file. */
 export function isEngineFailure(value: unknown): value is EngineFailure {
   return engineFailureSchema.safeParse(value).success;
 }

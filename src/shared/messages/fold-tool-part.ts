@@ -27,7 +27,7 @@ export function openToolPart(
   };
 }
 
-/** The part of a tool call after one more event about it. Deltas only join strings, so their cost never grows. */
+/** Applies one event to a tool call's part. Deltas only concatenate strings, so their cost is constant. */
 export function foldToolPart(part: ToolPart, event: ToolPartEvent): ToolPart {
   switch (event.type) {
     case 'reasoning-delta':
@@ -73,7 +73,7 @@ function thinkingText(part: ToolPart): string {
 
 function withInput(part: ToolPart, input: unknown): ToolPart {
   const { inputText: _, ...rest } = part;
-  // What a sub-agent wrote is whole as soon as it is there; no output follows.
+  // A sub-agent's text is complete on arrival; no output follows.
   if (part.toolName === 'TaskText') {
     return { ...rest, state: 'output-available', input, output: { completed: true } };
   }

@@ -1,7 +1,7 @@
 import { isRecord, parseJson } from '#shared/json.ts';
 import { isLocalPath } from './local-paths.ts';
 
-/** An image of the user's own, and which of the message's images it is. */
+/** A local image and its position among the message's images. */
 export interface LocalImageReference {
   path: string;
   ordinal: number;
@@ -10,7 +10,10 @@ export interface LocalImageReference {
 const LOCAL_IMAGE_SOURCE_PREFIX = 'local-source:';
 const ENCODED_IMAGE_PATH_PREFIX = 'path:';
 
-/** The token for an attached image; with an ordinal when it is the user's own file and not a copy. */
+/**
+ * Returns the token for an attached image. It has an ordinal when the image is the user's own file rather than a
+ * copy.
+ */
 export function buildImageAttachmentMention(path: string, ordinal?: number): string {
   if (ordinal !== undefined && !asReference(path, ordinal)) {
     throw new TypeError('Invalid local image source');
@@ -30,8 +33,8 @@ export function decodeLocalImageAttachmentMention(body: string): LocalImageRefer
   return asReference(value.path, value.ordinal);
 }
 
-/** The path in the body of an "image" token. The oldest tokens hold it as it is. */
-export function imagePathOfMention(body: string): string | undefined {
+/** Returns the path in the body of an "image" token. The oldest tokens hold it unencoded. */
+export function decodeImageAttachmentMentionPath(body: string): string | undefined {
   if (body.startsWith(LOCAL_IMAGE_SOURCE_PREFIX)) {
     return decodeLocalImageAttachmentMention(body)?.path;
   }
@@ -40,10 +43,10 @@ export function imagePathOfMention(body: string): string | undefined {
     : body;
 }
 
-/** What the model reads in place of an "image" token. Transcripts keep it. */
+/** Returns the tag that the model reads in place of an "image" token, and that transcripts keep. */
 export function renderImageAttachmentMention(body: string): string {
   const local = decodeLocalImageAttachmentMention(body);
-  const path = local?.path ?? imagePathOfMention(body) ?? '';
+  const path = local?.path ?? decodeImageAttachmentMentionPath(body) ?? '';
   const source = local ? ` source="local-path" source-version="1" ordinal="${local.ordinal}"` : '';
   return `<user-pasted-image file="${escapeXml(path)}"${source}/>`;
 }
@@ -57,8 +60,8 @@ const attribute = /([a-z][a-z-]*)="([^"<>]*)"/gi;
 const localAttributes = ['source', 'source-version', 'ordinal'];
 
 /**
- * Reads the tags of local images back from a transcript. One wrong tag spoils them all: images given to the
- * wrong places are worse than images without a path.
+ * Reads the tags of local images from a transcript. One malformed tag fails them all, because misplaced images
+ * are worse than missing paths.
  */
 export function readLocalImageAttachmentTags(text: string): LocalImageTag[] | undefined {
   const tags: LocalImageTag[] = [];

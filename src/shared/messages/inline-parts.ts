@@ -2,8 +2,7 @@ import * as z from 'zod';
 import { isSafeArtifactLinkUrl } from './safe-link.ts';
 
 /**
- * The texts and links of one submission of the editor form a body: the first of them says "start", those
- * directly after it say "continue".
+ * The texts and links of one editor submission form a body: the first is marked "start" and the rest "continue".
  */
 const editorBody = z.enum(['start', 'continue']).optional();
 
@@ -21,7 +20,7 @@ export const textContentBlockSchema = z.looseObject({
 export const textPartSchema = z.object({
   type: z.literal('text'),
   text: z.string(),
-  /** What a person typed or pasted, to be taken as it stands: nothing in it is markup of ours. */
+  /** Marks text that the user typed or pasted. It is never interpreted as our markup. */
   literal: z.boolean().optional(),
   editorBody,
   /** The streamed block that an assistant's text came from. */
@@ -33,7 +32,7 @@ export const linkPartSchema = z.object({
   type: z.literal('link'),
   text: z.string(),
   href: z.string().refine(isSafeArtifactLinkUrl),
-  /** Recognised in typed text, so it renders as that text. */
+  /** Marks a link that was recognised in typed text, which renders as that text. */
   auto: z.boolean().optional(),
   editorBody,
 });
@@ -45,7 +44,7 @@ export type TextPart = z.infer<typeof textPartSchema>;
 export type InlinePart = z.infer<typeof inlinePartSchema>;
 type InlineTextFormat = 'plain' | 'markdown';
 
-/** Only inline parts hold what the user wrote. Stored history may be older than today's rules, so it is checked. */
+/** Returns whether a part is valid inline text or a safe link. Stored history may predate the current rules. */
 export function isUserMessageInlinePart(part: unknown): part is InlinePart {
   return inlinePartSchema.safeParse(part).success;
 }
@@ -57,7 +56,7 @@ export function inlinePartsToText(
   return parts.map((part) => (format === 'markdown' ? toMarkdown(part) : part.text)).join('');
 }
 
-/** The user's words of a message: one line for each editor body. */
+/** Returns the user's text in a message, with one line per editor body. */
 export function getUserMessageText(parts: unknown, format: InlineTextFormat = 'plain'): string {
   if (!Array.isArray(parts)) return '';
   const runs: { isBody: boolean; parts: InlinePart[] }[] = [];
@@ -75,8 +74,8 @@ export function getUserMessageText(parts: unknown, format: InlineTextFormat = 'p
 }
 
 /**
- * Texts outside an editor body were written one by one, each on its own line, unless links or literal text
- * show that they are the pieces of one line.
+ * Joins parts outside an editor body with line breaks, unless links or literal text show that they form one
+ * line.
  */
 function looseText(parts: readonly InlinePart[], format: InlineTextFormat): string {
   if (isComposed(parts)) return inlinePartsToText(parts, format);
@@ -99,7 +98,7 @@ function toMarkdown(part: InlinePart): string {
 
 const markdownLink = /\[((?:[^\\\]]|\\.)*)\]\(((?:[^\\)]|\\.)*)\)/gs;
 
-/** The texts and links that Markdown as written above came from. */
+/** Parses Markdown links back into text and link parts. */
 export function parseMarkdownLinks(markdown: string): InlinePart[] {
   const parts: InlinePart[] = [];
   let position = 0;

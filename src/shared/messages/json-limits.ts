@@ -1,10 +1,10 @@
 const MAX_NODES = 100_000;
 const MAX_DEPTH = 64;
 
-/** What is left for values that are judged together. */
+/** The remaining allowance for values that are checked together. */
 export interface JsonBudget {
   nodes: number;
-  /** Of text in UTF-8. */
+  /** The remaining bytes of UTF-8 text. */
   bytes: number;
 }
 
@@ -14,13 +14,13 @@ export function createJsonBudget(bytes = Infinity): JsonBudget {
 
 export interface JsonFault {
   kind: 'foreign' | 'oversized';
-  /** From the value on, as in ".list[2]". */
+  /** The path from the checked value, such as ".list[2]". */
   path: string;
 }
 
 /**
- * What keeps a value from being plain JSON, small enough to be worked with. It looks at no more than the budget
- * allows, however large or twisted the value is.
+ * Returns why a value is not plain JSON within the budget, or undefined if it is. The work is bounded by the
+ * budget.
  */
 export function findJsonFault(value: unknown, budget = createJsonBudget()): JsonFault | undefined {
   return walk(value, budget, new Set());
@@ -39,7 +39,7 @@ function walk(value: unknown, budget: JsonBudget, ancestors: Set<object>): JsonF
     if (ancestors.size >= MAX_DEPTH || size > budget.nodes) return { kind: 'oversized', path: '' };
     ancestors.add(value);
     for (const [key, member] of isList ? value.entries() : Object.entries(value)) {
-      // JSON leaves it out of a record. In a list there is no JSON for it, nor for a hole.
+      // JSON omits undefined fields of an object, but cannot represent them, or holes, in an array.
       if (!isList && member === undefined) continue;
       if (typeof key === 'string') budget.bytes -= 1 + utf8Length(key);
       const fault = walk(member, budget, ancestors);
@@ -51,7 +51,7 @@ function walk(value: unknown, budget: JsonBudget, ancestors: Set<object>): JsonF
   return isWithin ? undefined : { kind: 'oversized', path: '' };
 }
 
-/** Whether a value is plain JSON of a bounded size. */
+/** Returns whether a value is plain JSON of a bounded size. */
 export function isJsonSafeValue(value: unknown): boolean {
   return findJsonFault(value) === undefined;
 }
@@ -73,7 +73,7 @@ function isPlainContainer(value: object): boolean {
 
 function scalarBytes(value: null | string | boolean | number, left: number): number {
   if (typeof value !== 'string') return String(value).length;
-  // No text is shorter in UTF-8 than it is long.
+  // A string's length is a lower bound of its size in UTF-8.
   return value.length > left ? value.length : utf8Length(value);
 }
 

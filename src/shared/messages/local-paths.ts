@@ -1,11 +1,11 @@
 const absolutePath = /^(?:\/|[A-Za-z]:[\\/]|\\\\[^\\])/;
 
-/** Absolute on any platform, and nothing in it that could end a path early. */
+/** Returns whether the path is absolute on some platform and has no character that could end it early. */
 export function isLocalPath(path: string): boolean {
   return absolutePath.test(path) && !/\p{Cc}/u.test(path);
 }
 
-/** The file behind an address under which pages load files of this computer. */
+/** Returns the file path behind a local-file URL. */
 export function getLocalFilePathFromUrl(address: string, windows = false): string {
   const url = new URL(address);
   if (url.protocol !== 'local-file:') throw new Error('Unsupported local file protocol');

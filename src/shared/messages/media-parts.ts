@@ -1,7 +1,8 @@
 import * as z from 'zod';
+import type { contentImageSchema } from './agent-content-records.ts';
 import { isLocalPath } from './local-paths.ts';
 
-/** The user's own file on this machine, as opposed to a copy that we keep. */
+/** Marks the user's own local file, as opposed to a copy that we keep. */
 const localPathSourceSchema = z.object({
   kind: z.literal('local-path'),
   path: z.string().refine(isLocalPath),
@@ -9,7 +10,7 @@ const localPathSourceSchema = z.object({
 
 const mediaSchema = z
   .object({
-    /** By which an annotation names it; unique in its message. */
+    /** The id by which annotations refer to the attachment. It is unique within its message. */
     clientAttachmentId: z.string().min(1).max(512).optional(),
     filePath: z.string().optional(),
     base64Data: z.string().optional(),
@@ -27,4 +28,6 @@ export const filePartSchema = z.object({ type: z.literal('data-file'), data: med
 
 export type Media = z.infer<typeof mediaSchema>;
 export type ImagePart = z.infer<typeof imagePartSchema>;
+/** An image that appears inline in the text, unlike an attached one. */
+export type ContentImage = z.infer<typeof contentImageSchema>;
 export type FilePart = z.infer<typeof filePartSchema>;

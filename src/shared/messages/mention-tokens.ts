@@ -18,13 +18,13 @@ const mentionKinds = [
 type MentionKind = (typeof mentionKinds)[number];
 
 /**
- * A reference to something outside a text, written into the text itself as "@[kind:body]". It survives
- * storage, editing and copying. The first "]" ends it, so no body holds one.
+ * A reference embedded in text as "@[kind:body]", which survives storage, editing and copying. The first "]"
+ * ends it, so a body cannot contain one.
  */
 export interface MentionToken {
   kind: MentionKind;
   body: string;
-  /** Where it stands in the text, brackets included. */
+  /** The token's range in the text, including its brackets. */
   start: number;
   end: number;
 }
@@ -44,7 +44,7 @@ const PLUGIN_SKILL_SUFFIX = '#plugin-skill:';
 const pluginSkillId = /^plugin:\S+\/skill\/[^\s/]+$/;
 const maxPluginSkillIdLength = 512;
 
-/** The body of a "skill" token: the name under which the agent knows the skill, and its plugin's id for it. */
+/** The body of a "skill" token: the skill's runtime name and, for a plugin's skill, its id. */
 interface SkillMentionReference {
   runtimeName: string;
   pluginSkillId?: string;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import {
   buildImageAttachmentMention,
   decodeLocalImageAttachmentMention,
-  imagePathOfMention,
+  decodeImageAttachmentMentionPath,
   readLocalImageAttachmentTags,
   renderImageAttachmentMention,
 } from './image-mentions.ts';
@@ -23,7 +23,7 @@ test('an image keeps its path and its place from the composer to the transcript'
     { path, ordinal: 2, rawTag },
   ]);
   const copy = findMentionTokens(buildImageAttachmentMention(path))[0]?.body ?? '';
-  expect(imagePathOfMention(copy)).toBe(path);
+  expect(decodeImageAttachmentMentionPath(copy)).toBe(path);
   expect(readLocalImageAttachmentTags(renderImageAttachmentMention(copy))).toEqual([]);
 });
 

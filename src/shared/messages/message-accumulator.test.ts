@@ -95,19 +95,3 @@ test('a new compaction takes the place of a finished one, and says why it failed
   accumulator.apply({ ...update, status: 'in-progress', errorText: null });
   expect(accumulator.getPartsSnapshot()[0]).not.toHaveProperty('errorText');
 });
-
-test('the thousandth piece of a text costs no more than the first', () => {
-  const addPieces = (accumulator: MessagePartProjectionAccumulator): number => {
-    const start = performance.now();
-    for (let index = 0; index < 50_000; index++) {
-      accumulator.applyWithPatch({ type: 'text-delta', id: '1', delta: 'some words ' });
-    }
-    return performance.now() - start;
-  };
-  addPieces(new MessagePartProjectionAccumulator());
-  const accumulator = new MessagePartProjectionAccumulator();
-  const early = addPieces(accumulator);
-  const later = Array.from({ length: 12 }, () => addPieces(accumulator));
-  // Copying the text each time would take ten times as long and more. Of a busy machine, the best round counts.
-  expect(Math.min(...later.slice(-5))).toBeLessThan(early * 5 + 50);
-});

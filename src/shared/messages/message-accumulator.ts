@@ -7,11 +7,11 @@ import type { MessageMetadata } from './message.ts';
 import type { MessagePart } from './parts.ts';
 import type { SessionEvent, SessionEventOf } from './session-events.ts';
 
-/** A message that is being written, as a reader finds it who comes in the middle. */
+/** The state of a streaming message, for a reader that joins mid-turn. */
 export interface MessagePartsSnapshot {
   type: 'message-parts-snapshot';
   parts: readonly MessagePart[];
-  /** The text being written; it becomes a part when its block ends. */
+  /** The streaming text, which becomes a part when its block ends. */
   currentTextAcc: string;
   messageMetadata: MessageMetadata;
 }
@@ -40,7 +40,7 @@ export class MessagePartProjectionAccumulator {
     return this.#parts;
   }
 
-  /** The parts with the text that is still being written as the last of them. */
+  /** Returns the parts, with the streaming text as the last one. */
   getProjectedPartsSnapshot(): readonly MessagePart[] {
     return hasContent(this.#currentTextAcc) ? [...this.#parts, this.#currentText()] : this.#parts;
   }
@@ -53,7 +53,7 @@ export class MessagePartProjectionAccumulator {
     return this.#metadata;
   }
 
-  /** Applies the event and tells what it changed, for those who keep a copy of the message. */
+  /** Applies an event and returns the change, for readers that keep a copy of the message. */
   applyWithPatch(event: SessionEvent): MessagePatch | null {
     const parts = this.#parts;
     const currentTextAcc = this.#currentTextAcc;
@@ -73,7 +73,7 @@ export class MessagePartProjectionAccumulator {
       case 'text-delta':
         return this.#addText(event);
       case 'text-end':
-        // Whoever came in the middle of the text learns its id only now.
+        // A reader that joined mid-text learns the block's id only now.
         this.#currentTextId ??= event.id;
         return this.flushText();
       case 'finish':
@@ -149,10 +149,7 @@ export class MessagePartProjectionAccumulator {
     }
   }
 
-  /**
-   * Ends the text being written and makes it a part. Blank text makes no part; it stays and begins the
-   * next text.
-   */
+  /** Turns the streaming text into a part. Blank text is kept as the start of the next one instead. */
   flushText(): void {
     if (hasContent(this.#currentTextAcc)) {
       this.#append(this.#currentText());
@@ -181,7 +178,7 @@ export class MessagePartProjectionAccumulator {
 
   #openTool(call: Parameters<typeof openToolPart>[0], fields?: Partial<ToolPart>): void {
     if (this.#findTool(call.toolCallId) >= 0) return;
-    // A sub-agent works beside the text of the main agent and does not end it.
+    // A sub-agent's call runs beside the main agent's text and does not end it.
     if (call.parentToolUseId === null) this.flushText();
     this.#append({ ...openToolPart(call), ...fields });
   }
@@ -192,7 +189,7 @@ export class MessagePartProjectionAccumulator {
     if (part && isToolPart(part)) this.#parts = this.#parts.with(index, foldToolPart(part, event));
   }
 
-  /** No result will come any more, so nothing may look as if it were still running. */
+  /** Marks unfinished calls as ended, because no result will arrive. */
   #endOpenCalls(): void {
     const isOpen = (part: MessagePart): part is ToolPart =>
       isToolPart(part) && part.state.startsWith('input-');

@@ -2,14 +2,14 @@ import { UserMessageAnnotationError } from './annotations/error.ts';
 import type { FilePart, ImagePart, Media } from './media-parts.ts';
 import type { MessagePart } from './parts.ts';
 
-/** Which of the images that the model sees it is, counted from 0; files and drawings are none of them. */
+/** Holds an image's zero-based position among those that the model sees. Files and SVG images have none. */
 export interface Numbered {
   imageIndex?: number;
 }
 
 export type MediaPart = (ImagePart | FilePart) & Numbered;
 
-/** The attachments of a message by the id that the composer gave them. */
+/** Returns a message's attachments by their client attachment id. */
 export function mediaParts(parts: readonly MessagePart[]): Map<string, MediaPart> {
   const attachments = new Map<string, MediaPart>();
   for (const [part, number] of numberImages(parts)) {
@@ -36,7 +36,7 @@ function isModelImage(part: MessagePart): boolean {
   return isImage && part.data.mediaType !== 'image/svg+xml';
 }
 
-/** Whether there is anything behind the attachment that could be opened. */
+/** Returns whether the attachment has a path, URL or data that can be opened. */
 export function hasCarrier(media: Media): boolean {
   return Boolean(media.filePath ?? media.base64Data ?? media.url);
 }

@@ -8,12 +8,12 @@ export type MessagePatchOperation =
   | { type: 'set-current-text'; currentTextAcc: string }
   | { type: 'merge-metadata'; messageMetadata: MessageMetadata };
 
-/** What one event changed in a message, for those who keep a copy of it. Never empty. */
+/** The change that one event made to a message. It is never empty. */
 export interface MessagePatch {
   operations: MessagePatchOperation[];
 }
 
-/** The smallest step from one list of parts to the other. Unchanged parts are the same objects in both. */
+/** Returns the smallest patch between two lists of parts. Unchanged parts must be the same objects in both. */
 export function describeChange(
   before: readonly MessagePart[],
   after: readonly MessagePart[],

@@ -1,15 +1,15 @@
 import type { MessagePart } from './parts.ts';
 
-/** How far the work on a message, or on the task of a chat, has come. */
+/** The progress of a message or of a chat's task. */
 export type TaskStatus = 'running' | 'completed' | 'cancelled' | 'failed' | 'interrupted';
 
 export type MessageStatus = 'streaming' | 'completed' | 'cancelled' | 'failed';
 
-/** Kept beside the parts of a message. Each area may add fields of its own. */
+/** The data stored beside a message's parts. Each area may add its own fields. */
 export interface MessageMetadata {
   status?: MessageStatus;
   taskStatus?: TaskStatus;
-  /** The last, and all, records of the engine's transcript that made this message. */
+  /** The last and all of the transcript records that produced this message. */
   sdkMessageUuid?: string;
   sdkMessageUuids?: string[];
   [field: string]: unknown;

@@ -7,7 +7,10 @@ const lines = [
   'Felto queries use its connector; Felto application changes use RuziDedid. Selection and externalOrgId do not grant access or authorize changes. If the required capability or authorization is unavailable, explain the limitation.',
 ];
 
-/** Tells the agent which online resources the user has chosen; to be wrapped as agent content. Empty without any. */
+/**
+ * Returns the context that lists the online resources that the user selected, or an empty string. The caller
+ * wraps it as agent content.
+ */
 export function renderPageContextBlock(references: readonly ExternalArtifactReference[]): string {
   if (references.length === 0) return '';
   const json = JSON.stringify(references).replaceAll('<', '\\u003c').replaceAll('>', '\\u003e');

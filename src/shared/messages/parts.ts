@@ -1,6 +1,8 @@
 import * as z from 'zod';
+import { contentImageSchema } from './agent-content-records.ts';
 import type { AnnotationPart, AnnotationResourcePart } from './annotations/records.ts';
 import { assistantPartSchemas } from './assistant-parts.ts';
+import { browserTabSelectionPartSchema } from './browser-tabs.ts';
 import { linkPartSchema, textPartSchema } from './inline-parts.ts';
 import { filePartSchema, imagePartSchema } from './media-parts.ts';
 
@@ -29,7 +31,7 @@ const skillCreationPartSchema = z.object({
   entrySource: z.enum(['skills_page', 'bridge', 'message_action', 'official_create_skill']),
 });
 
-/** Annotations are judged together with the parts that they point to, in `annotations/submission.ts`. */
+/** `annotations/submission.ts` validates annotations together with the parts that they refer to. */
 const annotationPartSchema = z.object({
   type: z.literal('data-annotation'),
   data: z.custom<AnnotationPart['data']>(isObject),
@@ -47,16 +49,18 @@ export const userMessagePartSchema = z.discriminatedUnion('type', [
   textPartSchema,
   linkPartSchema,
   imagePartSchema,
+  contentImageSchema,
   filePartSchema,
   pastedTextPartSchema,
   fileContentPartSchema,
   pluginReferencePartSchema,
   skillCreationPartSchema,
+  browserTabSelectionPartSchema,
   annotationPartSchema,
   annotationResourcePartSchema,
 ]);
 
-/** One part of a stored message, whoever wrote it. */
+/** One part of a stored user or assistant message. */
 export const messagePartSchema = z.union([userMessagePartSchema, ...assistantPartSchemas]);
 
 export type UserMessagePart = z.infer<typeof userMessagePartSchema>;

@@ -1,18 +1,18 @@
 import { findMentionTokens, parseSkillMentionReference } from './mention-tokens.ts';
 
-/** What a text asks the agent to use. */
+/** The skills, plugins and connectors that a text mentions. */
 export interface RuntimeMentions {
   pluginFolderNames: string[];
   skillNames: string[];
   mcpServerNames: string[];
 }
 
-/** What the agent of a running turn has at hand. */
+/** The skills, plugins and tools that a running turn has. */
 export interface RuntimeOffer {
   pluginFolderNames: readonly string[];
   skillNames: readonly string[];
   currentMcpToolNames: readonly string[];
-  /** Whether a program of this computer stands behind the connector; undefined when it is none of those. */
+  /** Returns whether a command-line connector is available, or undefined if the server is not one. */
   resolveHostCliMention?: (serverName: string) => boolean | undefined;
 }
 
@@ -21,7 +21,7 @@ export interface MissingCapability {
   name: string;
 }
 
-/** The connector to the workspace's command line, which agents get as a skill. */
+/** The workspace's command-line connector, which agents get as a skill. */
 const workspaceCliServer = 'kpw';
 
 export function extractStructuredSteerRuntimeMentions(
@@ -46,7 +46,7 @@ export function extractStructuredSteerRuntimeMentions(
   };
 }
 
-/** The first thing that a message asks for and the running turn has not; such a message needs its own turn. */
+/** Returns the first mentioned capability that the running turn lacks. Such a message needs its own turn. */
 export function findMissingSteerRuntimeCapability(
   mentions: RuntimeMentions,
   offer: RuntimeOffer,
@@ -75,7 +75,7 @@ export function findMissingSteerRuntimeCapability(
   );
 }
 
-/** The label stands behind the last colon. */
+/** Removes the label, which follows the last colon. */
 function withoutLabel(body: string): string {
   const end = body.lastIndexOf(':');
   return end < 0 ? body : body.slice(0, end);

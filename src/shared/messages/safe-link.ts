@@ -1,12 +1,12 @@
 import { utf8Length } from './json-limits.ts';
 
-/** The same limit in pages, bridges and the main process: a link that one accepts, all accept. */
+/** Pages, bridges and the main process share this limit, so that they accept the same links. */
 export const MAX_ARTIFACT_LINK_URL_BYTES = 8192;
 
 const startsLikeWebAddress = /^https?:\/\//i;
 const misleadingCharacter = /[\s\\\p{Cc}\p{Cs}]/u;
 
-/** A web address that shows where it leads: no credentials, no wildcard, nothing that reads as a space. */
+/** Returns whether a value is an unambiguous web URL: no credentials, wildcard or whitespace. */
 export function isSafeArtifactLinkUrl(value: unknown): value is string {
   if (typeof value !== 'string' || value.length > MAX_ARTIFACT_LINK_URL_BYTES) return false;
   if (!startsLikeWebAddress.test(value) || misleadingCharacter.test(value)) return false;

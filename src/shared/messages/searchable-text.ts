@@ -2,17 +2,24 @@ import { isRecord } from '#shared/json.ts';
 import { isUserMessageInlinePart } from './inline-parts.ts';
 import type { MessagePart } from './parts.ts';
 
-/** The text of a message that a search looks through: what was written, and what the tools were about. */
+const maxToolTextLength = 64_000;
+
+/** Returns the text of a message that search indexes: what was written, and the tools' inputs and outputs. */
 export function extractSearchableTextFromParts(parts: readonly MessagePart[]): string {
   return parts
     .flatMap((part): unknown[] => {
       if (isUserMessageInlinePart(part)) {
         return part.type === 'link' ? [part.text, part.href] : [part.text];
       }
-      return part.type.startsWith('tool-') ? toolTexts(part) : [];
+      return part.type.startsWith('tool-') ? toolTexts(part).map(truncateToolText) : [];
     })
     .filter((text) => typeof text === 'string' && text !== '')
     .join('\n');
+}
+
+/** A huge log would make every save and index update of its message slow. Written text is never cut. */
+function truncateToolText(text: unknown): unknown {
+  return typeof text === 'string' ? text.slice(0, maxToolTextLength) : text;
 }
 
 function toolTexts(part: Record<string, unknown>): unknown[] {

@@ -25,7 +25,7 @@ function event<Type extends string, Fields extends z.ZodRawShape>(type: Type, fi
 }
 
 function buildSessionEventSchema() {
-  /** The parts that can be changed as a whole, or taken back, by their id. */
+  /** The parts that can be replaced or removed by their id. */
   const identifiedPartSchema = z.discriminatedUnion('type', [
     textPartSchema.required({ id: true }),
     permissionResultPartSchema,
@@ -38,7 +38,7 @@ function buildSessionEventSchema() {
       contentBlock: textContentBlockSchema.optional(),
     }),
     event('text-end', { id: z.string() }),
-    // Thinking is shown as a call of the pseudo tool "Thinking", which these two open and fill.
+    // Thinking is shown as a call of the pseudo tool "Thinking", which these two events open and fill.
     event('reasoning', { toolCallId: z.string(), text: z.string(), parentToolUseId }),
     event('reasoning-delta', { toolCallId: z.string(), delta: z.string() }),
 
@@ -68,7 +68,7 @@ function buildSessionEventSchema() {
       imagePath: z.string().optional(),
       imageUrl: z.string().optional(),
       mediaType: z.string(),
-      /** Only until the image has been written to a file. */
+      /** Present only until the image has been written to a file. */
       base64Data: z.string().optional(),
     }),
     event('ask-user-question-result', { toolUseId: z.string(), answers: freeRecord }),
@@ -115,7 +115,7 @@ function buildSessionEventSchema() {
   ]);
 }
 
-/** One step of a running turn. Built on first use, because most readers only need the type. */
+/** One event of a running turn. The schema is built on first use, because most readers need only the type. */
 export const sessionEventSchema = z.lazy(buildSessionEventSchema);
 
 export type SessionEvent = z.infer<typeof sessionEventSchema>;
@@ -130,7 +130,7 @@ const otherEvents: ReadonlySet<SessionEvent['type']> = new Set([
   'context-compact-result',
 ]);
 
-/** Whether the event changes the assistant message that is being written. */
+/** Returns whether the event changes the streaming assistant message. */
 export function isAssistantProjectionEvent(event: SessionEvent): boolean {
   return !otherEvents.has(event.type);
 }

@@ -8,14 +8,14 @@ const widgetTemplateSchema = z.looseObject({ template_html: z.string().min(1) })
 
 export type WidgetTemplate = z.infer<typeof widgetTemplateSchema>;
 
-/** The page with which a tool wants its result to be shown. */
+/** Returns the widget template that a tool's result asks to be shown with. */
 export function readWidgetTemplate(toolResult: unknown): WidgetTemplate | undefined {
   return parseStructuredToolResult(toolResult, widgetTemplateSchema);
 }
 
 /**
- * What a tool answered, if it is of that form. It may stand in the structured content or, as JSON, in the text of the
- * result, which some servers pack into texts again.
+ * Returns a tool's result if it matches the schema. It may be structured content or JSON text, which some
+ * servers nest in further text.
  */
 export function parseStructuredToolResult<Schema extends z.ZodType>(
   value: unknown,
@@ -42,14 +42,14 @@ const maxDisplayItems = 8;
 const maxDisplayText = 32_768;
 
 /**
- * The records of a tool's result in which it may ask for something to be shown. Undefined for a result of a form that
- * must not be trusted; the limits hold before anything is parsed.
+ * Returns the records of a tool's result that may request a display, or undefined if the result is malformed.
+ * Size limits apply before parsing.
  */
 export function displayRequestViews(toolResult: unknown): Record<string, unknown>[] | undefined {
   const result = Array.isArray(toolResult) ? { content: toolResult } : toolResult;
   if (!isRecord(result)) return [];
   const views: Record<string, unknown>[] = [];
-  /** Answers whether the record is well formed. */
+  /** Returns whether the record is well formed. */
   const visit = (record: unknown): boolean => {
     if (!isRecord(record)) return false;
     const { structuredContent, _meta } = record;

@@ -1,8 +1,9 @@
 import * as z from 'zod';
+import { AnnotationInputError } from './annotations/error.ts';
 import { extractAnnotationSubmission } from './annotations/submission.ts';
 import { userMessagePartSchema } from './parts.ts';
 
-/** A message on its way from a page to the agent. */
+/** The parts of a message that a page submits. An annotation issue carries its error as `annotationInputError`. */
 export const userMessagePartsSchema = z
   .array(userMessagePartSchema)
   .superRefine((parts, context) => {
@@ -12,7 +13,17 @@ export const userMessagePartsSchema = z
         : [],
     );
     if (new Set(ids).size < ids.length) context.addIssue('media_identity');
-    // What it throws is not turned into an issue: as the cause of the refusal it tells the page which
-    // annotation is wrong.
-    extractAnnotationSubmission(parts);
+    try {
+      extractAnnotationSubmission(parts);
+    } catch (error) {
+      const annotationInputError =
+        error instanceof AnnotationInputError
+          ? error
+          : new AnnotationInputError('invalid_annotation', 'part');
+      context.addIssue({
+        code: 'custom',
+        message: annotationInputError.message,
+        params: { annotationInputError },
+      });
+    }
   });

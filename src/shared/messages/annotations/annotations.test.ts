@@ -104,7 +104,10 @@ test.each<[string, string, MessagePart[]]>([
   ],
   ['invalid_annotation_reference', 'parts', [legacy]],
 ])('%s at %s', (code, path, parts) => {
-  expect(() => userMessagePartsSchema.parse(parts)).toThrow(
+  const issue = userMessagePartsSchema
+    .safeParse(parts)
+    .error?.issues.find((one) => one.code === 'custom');
+  expect(issue?.params?.annotationInputError).toEqual(
     expect.objectContaining({
       code,
       trpcDetails: expect.objectContaining({ annotationCode: code, annotationPath: path }),

@@ -17,7 +17,7 @@ import { annotationResources } from './resources.ts';
 
 export const attachmentPrefix = 'attachment:';
 
-/** An annotation in the words that the agent reads, with the files and images that belong to it. */
+/** Returns the text that the agent reads for an annotation, including its files and images. */
 export function compileUserMessageAnnotation(
   part: AnnotationPart,
   parts: readonly MessagePart[],
@@ -27,7 +27,7 @@ export function compileUserMessageAnnotation(
     : compileLegacyAnnotation(parseAnnotation(part), parts);
 }
 
-/** The annotation as a piece of context, to be wrapped as agent content where it joins the user's text. */
+/** Returns an annotation as context. The caller wraps it as agent content. */
 export function annotationAgentInputContext(
   part: AnnotationPart,
   parts: readonly MessagePart[],
@@ -40,7 +40,7 @@ export function parseCurrentAnnotation({ data }: AnnotationPart): Annotation {
   return withinSize(annotationSchema.safeParse(data).data);
 }
 
-/** For an annotation in the form of earlier versions. */
+/** Parses an annotation in the legacy format. */
 export function parseAnnotation({ data }: AnnotationPart): LegacyAnnotation {
   return withinSize(legacyAnnotationSchema.safeParse(data).data);
 }
@@ -107,7 +107,7 @@ export function compileLegacyAnnotation(
   });
 }
 
-/** JSON that cannot open markup, a mention or a delimiter of the prompt in which it stands. */
+/** Serialises a value as JSON that cannot open markup, a mention or a prompt delimiter. */
 export function toInertJson(value: unknown): string {
   return JSON.stringify(value, undefined, 2).replace(
     /[<>&@\uE000\uE001]/g,

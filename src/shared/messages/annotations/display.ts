@@ -14,7 +14,7 @@ export interface DesktopAnnotationAnchor {
   section?: { title?: string; type?: string };
 }
 
-/** What the page that made an annotation noted down to show it again. */
+/** Returns the display data that the page stored with an annotation. */
 export function readDesktopAnnotationDisplayAnchor(
   uiAnchor: unknown,
 ): DesktopAnnotationAnchor | undefined {
@@ -31,14 +31,14 @@ export function readDesktopAnnotationDisplayAnchor(
 }
 
 export interface AnnotationDisplayEntry {
-  /** Where the annotation stands in the message. */
+  /** The index of the annotation's part in the message. */
   partIndex: number;
   annotationId: string;
   label: string;
   text: string;
 }
 
-/** The annotations of a message, numbered as the user sees them. */
+/** Returns a message's annotations, numbered as the user sees them. */
 export function collectAnnotationDisplayEntries(
   parts: readonly MessagePart[],
 ): AnnotationDisplayEntry[] {

@@ -1,7 +1,7 @@
 import { CodedError } from '#shared/errors.ts';
 import type { AnnotationInputErrorCode } from './records.ts';
 
-/** Why the annotations of a message are refused. It names fields of ours and never what the user wrote. */
+/** Rejects a message's annotations. It names schema fields only, never the user's content. */
 export class AnnotationInputError extends CodedError {
   declare readonly code: AnnotationInputErrorCode;
   readonly path: string;
@@ -35,7 +35,7 @@ export type UserMessageAnnotationErrorCode =
   | 'image_mappings'
   | 'image_mapping_reference';
 
-/** Annotations and the attachments of their message do not fit together. */
+/** Reports that a message's annotations and attachments are inconsistent. */
 export class UserMessageAnnotationError extends CodedError {
   declare readonly code: UserMessageAnnotationErrorCode;
 
@@ -52,7 +52,7 @@ const schemaFields: ReadonlySet<string> = new Set(
   ).split(' '),
 );
 
-/** As much of a path as names fields of ours: the keys of free JSON may be anything the user wrote. */
+/** Cuts a path down to its schema fields, because the keys of free JSON may be user content. */
 export function annotationSchemaPath(path: string): string {
   let known = /^(?:parts|part|resources)(?=$|[.[])/.exec(path)?.[0];
   if (known === undefined) return 'parts';

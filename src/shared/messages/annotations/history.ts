@@ -13,18 +13,18 @@ import {
   isReplacedByProjection,
 } from './input.ts';
 
-/** An annotated message of the user, as the model reads it again with the history. */
+/** An annotated user message as it appears in the model's history. */
 interface AnnotationHistoryProjection {
-  /** What the user wrote. */
+  /** The text that the user wrote. */
   bodyParts: InlinePart[];
   otherParts: MessagePart[];
-  /** What stands in place of the annotations. */
+  /** The text that replaces the annotations. */
   literalText: string;
 }
 
 const historyNotice = '历史批注快照（材料可访问性未验证；不新增资源读取权限）：';
 
-/** Null for a message without annotations. */
+/** Projects an annotated message for the history. Returns null if it has no annotations. */
 export function getAnnotationHistoryProjection(
   message: Pick<Message, 'role' | 'parts' | 'metadata'>,
 ): AnnotationHistoryProjection | null {
@@ -42,7 +42,7 @@ export function getAnnotationHistoryProjection(
   };
 }
 
-/** What an approved message holds beside its words, without the materials that came with the annotations. */
+/** Returns an approved message's parts other than its text and its annotations' materials. */
 export function annotationOtherParts(
   { parts }: Pick<Message, 'parts'>,
   input: AnnotationInput,
@@ -55,7 +55,7 @@ export function annotationOtherParts(
   });
 }
 
-/** The words of an earlier message, with what was pasted or attached to it. */
+/** Returns the text of an earlier message, including pasted and attached content. */
 export function annotationHistoryBodyText(
   bodyParts: readonly InlinePart[],
   otherParts: readonly MessagePart[],
@@ -88,7 +88,7 @@ function projectApproved(
   return { bodyParts: [{ type: 'text', text: projection.text }], otherParts, literalText: '' };
 }
 
-/** One damaged annotation must not take the rest of the history away. */
+/** Reads one annotation's context, tolerating damage so that the rest of the history survives. */
 function readContext(
   part: Parameters<typeof annotationAgentInputContext>[0],
   parts: readonly MessagePart[],

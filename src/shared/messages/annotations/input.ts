@@ -17,7 +17,7 @@ const materialSchema = z.object({
   type: z.enum(['image', 'file']),
   mediaType: z.string(),
   filename: z.string().optional(),
-  /** The copy that the agent can read, and where it lies in its workspace. */
+  /** The path of the copy that the agent can read in its workspace. */
   filePath: z.string(),
   workspaceRoot: z.string(),
   relativePath: z.string(),
@@ -29,7 +29,7 @@ const contentSchema = z.object({
   sources: z.array(
     z.object({ description: z.string().optional(), content: z.string().optional() }),
   ),
-  /** What the agent will read: one text in place of the message, or the message with its annotations. */
+  /** Says what the agent reads: one text in place of the message, or the message with its annotations. */
   projection: z.discriminatedUnion('mode', [
     z.object({ mode: z.literal('replacement'), text: z.string() }),
     z.object({
@@ -48,11 +48,11 @@ const contentSchema = z.object({
     }),
   ]),
   materials: z.array(materialSchema),
-  /** The materials that go with the message. */
+  /** The keys of the materials that are sent with the message. */
   materialKeys: z.array(z.string()),
 });
 
-/** Annotations as the user saw and approved them. Two are the same approval when both digests are equal. */
+/** Annotations as the user approved them. Two records are the same approval when both digests match. */
 export const annotationInputSchema = contentSchema.extend({
   candidateDigest: z.string().min(1),
   approvedDigest: z.string().min(1),
@@ -62,7 +62,7 @@ type AnnotationInputContent = z.infer<typeof contentSchema>;
 export type AnnotationInput = z.infer<typeof annotationInputSchema>;
 type Projection = AnnotationInput['projection'];
 
-/** For stored records; fails with the error that names what is wrong. */
+/** Parses a stored record. Throws an error that names the invalid field. */
 export function decodeAnnotationInput(value: unknown): AnnotationInput {
   return annotationInputSchema.parse(value);
 }
@@ -77,7 +77,7 @@ export function sealAnnotationInput(
   return { sources, projection, materials, materialKeys, candidateDigest, approvedDigest };
 }
 
-/** The same approval with every text replaced, as when secrets are masked. */
+/** Returns the approval with every text mapped, for example to mask secrets. */
 export function mapAnnotationInputText(
   input: AnnotationInput,
   map: TextMap,
@@ -114,12 +114,12 @@ function mapInlinePart(part: InlinePart, map: TextMap): InlinePart {
   const text = map(part.text);
   if (part.type === 'text') return { ...part, text };
   const href = map(part.href);
-  // An address may be none any more without its secret.
+  // Masking a secret can make a URL invalid.
   if (isSafeArtifactLinkUrl(href)) return { ...part, text, href };
   return { type: 'text', text, ...(part.editorBody && { editorBody: part.editorBody }) };
 }
 
-/** The text that the model reads for an approved input, and that the user message holds. */
+/** Returns the text of an approved input, which the model reads and the user message stores. */
 export function getAnnotationApprovalText({ projection }: AnnotationInput): string {
   if (projection.mode === 'replacement') return projection.text;
   const body = inlinePartsToText(projection.bodyParts, 'markdown');
@@ -129,7 +129,7 @@ export function getAnnotationApprovalText({ projection }: AnnotationInput): stri
 const replacedByAnyProjection = ['text', 'link', 'data-annotation', 'data-annotation-resource'];
 const replacedByText = ['pasted-text-content', 'file-content', 'plugin-runtime-reference'];
 
-/** Whether what the agent reads of an approved input stands in place of the part. */
+/** Returns whether an approved input's projection replaces this part. */
 export function isReplacedByProjection({ type }: MessagePart, { mode }: Projection): boolean {
   return (
     replacedByAnyProjection.includes(type) ||
@@ -137,12 +137,12 @@ export function isReplacedByProjection({ type }: MessagePart, { mode }: Projecti
   );
 }
 
-/** The files of the materials that go with the message. */
+/** Returns the file paths of the materials that are sent with the message. */
 export function chosenMaterialPaths({ materials, materialKeys }: AnnotationInput): string[] {
   return materials.filter(({ id }) => materialKeys.includes(id)).map(({ filePath }) => filePath);
 }
 
-/** The user message of an approved input: its text, what else was attached, and the chosen materials. */
+/** Returns the user message of an approved input: its text, other attachments and the chosen materials. */
 export function annotationInputToMessageParts(
   input: AnnotationInput,
   parts: readonly UserMessagePart[] = [],
@@ -165,7 +165,7 @@ export function annotationInputToMessageParts(
   return [{ type: 'text', text: getAnnotationApprovalText(input) }, ...kept, ...added];
 }
 
-/** An approved input belongs to one user message for good. Sending it again is fine, changing it is not. */
+/** Throws if an approved input is reused for another message or changed. Resending it unchanged is allowed. */
 export function assertAnnotationMessageIdentity(
   existing: Pick<Message, 'role' | 'metadata'> | undefined,
   input: AnnotationInput,

@@ -4,7 +4,7 @@ import { attachmentPrefix } from './compile.ts';
 import { UserMessageAnnotationError } from './error.ts';
 import { isCurrentAnnotation, type LegacyAnnotation } from './records.ts';
 
-/** Annotations of earlier versions point to the ordinary attachments of their message, which must be there. */
+/** Throws unless every attachment that a legacy annotation refers to is in the message. */
 export function assertAnnotationPartIdentities(parts: readonly MessagePart[]): void {
   const attachments = mediaParts(parts);
   const isUsable = (id: string, mustBeImage = false): boolean => {

@@ -5,21 +5,21 @@ import { type Annotation, captureSchema } from './records.ts';
 export type TextMap = (text: string) => string;
 type Capture = NonNullable<Annotation['capture']>;
 
-/** Replaces the texts of free JSON, keys included. */
+/** Maps every string in a JSON value, including its keys. */
 export function mapJsonText(value: JsonValue, map: TextMap): JsonValue {
   if (typeof value === 'string') return map(value);
   if (Array.isArray(value)) return value.map((item) => mapJsonText(item, map));
   if (!isRecord(value)) return value;
   const entries = Object.entries(value).map(([key, item]) => [map(key), mapJsonText(item, map)]);
   const mapped = Object.fromEntries(entries) as Record<string, JsonValue>;
-  // Two keys that became equal would lose one of their values.
+  // If two keys became equal, one of their values would be lost.
   if (Object.keys(mapped).length < entries.length) {
     throw new AnnotationInputError('invalid_annotation_json', 'parts');
   }
   return mapped;
 }
 
-/** The fields of a capture are ours and stay, whatever the map makes of their names. */
+/** Maps a capture's texts but keeps its field names, which belong to the schema. */
 export function mapCapture(capture: Capture, map: TextMap): Capture {
   const { version, source, quote, section, target } = capture;
   const { value, ...names } = source;
@@ -35,7 +35,7 @@ export function mapCapture(capture: Capture, map: TextMap): Capture {
   };
 }
 
-/** An annotation of an approved input, whose capture keeps its form. */
+/** Maps the texts of an approved annotation, preserving the structure of its capture. */
 export function mapAnnotationText(annotation: JsonValue, map: TextMap): JsonValue {
   if (!isRecord(annotation)) return mapJsonText(annotation, map);
   const { capture, ...rest } = annotation;

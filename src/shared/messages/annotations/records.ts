@@ -2,10 +2,10 @@ import * as z from 'zod';
 import type { JsonValue } from '#shared/json.ts';
 import { isLocalPath } from '#shared/messages/local-paths.ts';
 
-/** A source or a piece of evidence names a resource of its message by this prefix and the resource's id. */
+/** A reference to one of the message's resources is this prefix followed by the resource's id. */
 export const ANNOTATION_RESOURCE_PREFIX = 'annotation-resource:';
 
-/** Of all annotations of a message, without the data of pictures. */
+/** The size limit for all annotations of a message together, excluding image data. */
 export const MAX_ANNOTATION_BYTES = 7 * 1024 * 1024;
 
 export type AnnotationInputErrorCode =
@@ -19,7 +19,7 @@ export type AnnotationInputErrorCode =
   | 'duplicate_evidence_id'
   | 'unreferenced_annotation_resource';
 
-/** The messages of these schemas are the codes of the errors that they lead to. */
+/** These schemas use error codes as their issue messages. */
 const code = (value: AnnotationInputErrorCode): AnnotationInputErrorCode => value;
 const invalid = code('invalid_annotation');
 const badReference = code('invalid_annotation_reference');
@@ -27,7 +27,7 @@ const badResource = code('invalid_annotation_resource');
 const badJson = code('invalid_annotation_json');
 
 const optionalText = z.string(invalid).optional();
-/** What kind of JSON it is, and how much, is judged for the whole annotation at once. */
+/** The type and size of free JSON are checked for the whole annotation at once. */
 const freeJson = z.custom<JsonValue>().optional();
 const freeRecord = z.record(z.string(), z.custom<JsonValue>(), badJson);
 
@@ -108,7 +108,7 @@ export const captureSchema = z.strictObject(
 
 const targetFields = { type: optionalText, description: optionalText, value: freeJson };
 
-/** What a person pinned to a place in a file, an image, a web page or an earlier message. */
+/** A note that the user pinned to a place in a file, an image, a web page or an earlier message. */
 export const annotationSchema = z
   .strictObject(
     {
@@ -118,7 +118,7 @@ export const annotationSchema = z
       target: z.looseObject(targetFields, invalid).optional(),
       comment: optionalText,
       evidenceRefs: z.array(evidenceSchema, invalid).optional(),
-      /** For the page that shows it; the agent never sees it. */
+      /** Display data for the page. The agent never sees it. */
       uiAnchor: freeRecord.optional(),
       capture: captureSchema.optional(),
     },
@@ -145,7 +145,7 @@ const imageMappingSchema = z.looseObject({
   label: z.string().optional(),
 });
 
-/** The form of earlier versions, whose evidence is the ordinary attachments of the message. */
+/** The legacy format, which uses the message's ordinary attachments as evidence. */
 export const legacyAnnotationSchema = z.looseObject({
   schemaVersion: z.number(),
   annotationId: z.string().min(1),
@@ -165,7 +165,7 @@ export const legacyAnnotationSchema = z.looseObject({
 
 const base64Alphabet = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/';
 
-/** Exactly one text stands for some bytes, apart from the padding at its end, which may be missing. */
+/** Returns whether the text is canonical base64. Padding is optional. */
 export function isAnnotationBase64(text: string): boolean {
   if (!/^[A-Za-z0-9+/]+={0,2}$/.test(text)) return false;
   const data = text.replace(/=+$/, '');

@@ -6,8 +6,8 @@ import { type AnnotationResource, annotationResourceSchema } from './records.ts'
 export type NumberedResource = AnnotationResource & Numbered;
 
 /**
- * The files and images that the annotations of a message point to, by their ids. To show a stored message it is
- * not strict: what is damaged is left out, and so is an id that stands twice, since nobody can tell what it means.
+ * Returns the files and images of a message's annotations, by id. In lenient mode, for display, invalid
+ * resources and repeated ids are dropped instead of throwing.
  */
 export function annotationResources(
   parts: readonly MessagePart[],

@@ -22,13 +22,13 @@ const legacyNotice =
 interface AnnotationSubmission {
   annotations: Annotation[];
   resources: AnnotationResource[];
-  /** Each resource is used by some annotation, so these are the ids of them all. */
+  /** The ids of all resources, since each must be referenced by an annotation. */
   referencedResourceIds: string[];
 }
 
 type Places = ReadonlyMap<Annotation | AnnotationResource, number>;
 
-/** The annotations of a message, all in today's form, once they and all that they point to are sound. */
+/** Validates a message's annotations and their references, and returns them in the current format. */
 export function extractAnnotationSubmission(parts: readonly MessagePart[]): AnnotationSubmission {
   const annotations: Annotation[] = [];
   const resources: AnnotationResource[] = [];
@@ -38,7 +38,7 @@ export function extractAnnotationSubmission(parts: readonly MessagePart[]): Anno
     if (part.type !== 'data-annotation' && part.type !== 'data-annotation-resource') return;
     const path = `parts[${index}].data`;
     if (part.type === 'data-annotation-resource') {
-      // The data of a picture has a limit of its own.
+      // Image data has its own size limit.
       walkAnnotationJsonBudget({ ...part.data, base64Data: undefined }, path, index, budget);
       const resource = validateAnnotationResource(part.data, path, index);
       resources.push(resource);
@@ -75,7 +75,7 @@ function validatorOf<Schema extends z.ZodType>(schema: Schema) {
   };
 }
 
-/** All annotations of a message share one budget. */
+/** Charges a value to the budget that all annotations of a message share. */
 function walkAnnotationJsonBudget(
   data: unknown,
   path: string,
@@ -89,7 +89,7 @@ function walkAnnotationJsonBudget(
   throw new AnnotationInputError(code, path + fault.path, partIndex);
 }
 
-/** Earlier versions described the place in their own way; today it travels as a description. */
+/** Converts a legacy annotation to one with a description source. */
 function modernise(
   data: unknown,
   parts: readonly MessagePart[],
@@ -116,7 +116,7 @@ function describeLegacy(legacy: LegacyAnnotation, parts: readonly MessagePart[])
   }
 }
 
-/** Answers the ids of the resources. */
+/** Checks ids and references, and returns the ids of the resources. */
 function assertReferences(
   annotations: readonly Annotation[],
   resources: readonly AnnotationResource[],

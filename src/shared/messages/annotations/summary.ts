@@ -1,7 +1,7 @@
 import { isRecord } from '#shared/json.ts';
 import type { Annotation } from './records.ts';
 
-/** An annotation in a list that groups them by what they are about. */
+/** An entry in a list of annotations that is grouped by source. */
 export interface AnnotationSummaryItem {
   /** Equal for annotations of the same source. */
   sourceKey?: string;

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { SteeringOutcome } from '#main/lib/agent-engines/main-session/steering-commands.ts';
 import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
@@ -10,7 +11,6 @@ import {
   markSteerHandled,
   markSteerUnhandled,
   rejectSteer,
-  steerQueuedInput,
 } from '#main/lib/data/turn-inputs/steering.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
@@ -34,7 +34,7 @@ import type { RunningTurn } from '../turns/running-turn.ts';
 
 interface Deps {
   isEnabled: () => boolean;
-  inputs: Pick<TurnInputRepository, 'getParams' | 'getSnapshot'>;
+  inputs: Pick<TurnInputRepository, 'getParams' | 'getSnapshot' | 'steerUnlessEdited'>;
   turns: Pick<RunningTurns, 'get' | 'waitForInputReady'>;
   dispatcher: Pick<TurnDispatcher, 'broadcastQueueState' | 'runSubChatSerial'>;
   presentation: Pick<SteerPresentation, 'scheduleSteerPresentation'>;
@@ -86,7 +86,9 @@ export class TurnSteering {
       return false;
     }
     const prepared = await this.#prepareSteerMessage(turn, steering, params);
-    if (!prepared || !steerQueuedInput(inputId, turn.hostTurnId)) return false;
+    // An edit that finished during the preparation has made `prepared` stale.
+    if (!prepared || !isDeepStrictEqual(inputs.getParams(inputId), params)) return false;
+    if (!inputs.steerUnlessEdited(inputId, turn.hostTurnId)) return false;
     const isAccepted = this.#handoffSteerMessage(turn, steering, prepared);
     dispatcher.broadcastQueueState(subChatId);
     return isAccepted;

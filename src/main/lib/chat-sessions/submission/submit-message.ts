@@ -5,13 +5,14 @@ import { businessAdmission } from '#main/lib/system/lifecycle/business-admission
 import type { SubmitMessageInput, SubmittedMessage } from '#shared/chat-session/submit-message.ts';
 import { buildMcpAppContextReminder } from '../prompt/turn-reminders.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
+import { submitWithAnnotationCheck } from './annotation-check.ts';
 
-/** A message that a person sends from a window. */
+/** Submits a message that the user sent from a window. */
 export async function submitMessage(
   input: SubmitMessageInput,
   sessions: Pick<ChatSessionService, 'submitPersistentInput'>,
 ): Promise<SubmittedMessage> {
-  // Stored in data that is being moved, it could get lost.
+  // A message stored during a data migration could be lost.
   businessAdmission.assertAvailable();
   const { userMessageId = randomUUID(), pageVisitId, mcpAppModelContext, ...message } = input;
   const params: TurnInputParams = {
@@ -23,10 +24,12 @@ export async function submitMessage(
     callerContext: { source: 'desktop', pageVisitId },
   };
   const requestDigest = durableMessageRequestDigest(params);
-  return sessions.submitPersistentInput(params, { requestDigest, source: 'desktop' });
+  return submitWithAnnotationCheck(params, (checked) =>
+    sessions.submitPersistentInput(checked, { requestDigest, source: 'desktop' }),
+  );
 }
 
-/** Equal for the same message, from wherever and in whatever mode it is sent again. */
+/** Returns a digest that identifies a message, regardless of the page or mode that resends it. */
 export function durableMessageRequestDigest(params: TurnInputParams): string {
   const { chatId, subChatId, userMessageId, prompt, userMessageParts } = params;
   const { runtimeReminders, userMessageMetadata } = params;

@@ -10,18 +10,18 @@ export interface CreatedChatAggregate {
   subChat: typeof subChats.$inferSelect | undefined;
 }
 
-/** A chat and one of its conversations, as far as they are there. Fails when they belong to somebody else. */
+/** Returns a chat and one of its conversations, each if it exists. Throws if another identity owns them. */
 export function readCreatedChatAggregate(chatId: string, subChatId: string): CreatedChatAggregate {
   return { chat: readChat(chatId), subChat: readSubChat(subChatId) };
 }
 
-/** A conversation with its chat, as far as they are there. */
+/** Returns a conversation and its chat, each if it exists. */
 export function readCreatedChatAggregateForSubChat(subChatId: string): CreatedChatAggregate {
   const subChat = readSubChat(subChatId);
   return { chat: subChat && readChat(subChat.chatId), subChat };
 }
 
-/** Whether the draft has become a task. Fails when something else has its ids. */
+/** Returns whether the draft has become a task. Throws if other records have taken its ids. */
 export function hasCreatedTarget(draft: SessionDraftRow): boolean {
   const { chat, subChat } = readCreatedChatAggregate(draft.chatId, draft.subChatId);
   if (!chat && !subChat) return false;

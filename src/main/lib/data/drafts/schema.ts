@@ -1,7 +1,7 @@
 import { index, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { recordTimes } from '../db/columns.ts';
 
-/** The ids of new tasks from before their first message on, and who may use them. */
+/** Reserves the ids of new tasks before their first message, and records who may use them. */
 export const sessionDrafts = sqliteTable(
   'session_drafts',
   {
@@ -9,15 +9,15 @@ export const sessionDrafts = sqliteTable(
     chatId: text('chat_id').notNull().unique(),
     identityKey: text('identity_key').notNull(),
     sessionNamespace: text('session_namespace').notNull(),
-    /** The window that prepares the task. */
+    /** The storage partition of the window that owns the draft. */
     windowStorageId: text('window_storage_id').notNull(),
     status: text('status', { enum: ['draft', 'creating', 'created', 'discarding'] })
       .notNull()
       .default('draft'),
-    /** The latest message that was to make the task, and what it asked for. */
+    /** The id and request hash of the latest attempt to create the task. */
     submissionId: text('submission_id'),
     requestHash: text('request_hash'),
-    /** JSON list of the messages before that one. They never count again, however late they are repeated. */
+    /** A JSON list of the ids of earlier attempts, which are never accepted again. */
     retiredSubmissionIds: text('retired_submission_ids').notNull().default('[]'),
     ...recordTimes(),
   },

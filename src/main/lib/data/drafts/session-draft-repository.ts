@@ -1,7 +1,7 @@
 import { and, asc, eq, inArray } from 'drizzle-orm';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
+import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
 import { createRecordId } from '../db/columns.ts';
 import { getDatabase, writeTransaction } from '../db/database.ts';
 import { identityTransaction } from '../ownership.ts';
@@ -10,9 +10,9 @@ import { sessionDrafts } from './schema.ts';
 export type SessionDraftRow = typeof sessionDrafts.$inferSelect;
 type Status = SessionDraftRow['status'];
 
-/** The stored drafts. A person has them for themselves, in each app mode and each window. */
+/** Stores drafts, separately for each identity, app mode and window. */
 export const sessionDraftRepository = {
-  /** Undefined when there is no such draft. Fails when it belongs to somebody else. */
+  /** Returns the draft, or undefined if there is none. Throws if another identity owns it. */
   get(subChatId: string): SessionDraftRow | undefined {
     const { identityKey } = requireChatIdentityScope();
     const draft = read(subChatId);
@@ -22,7 +22,7 @@ export const sessionDraftRepository = {
     return draft;
   },
 
-  /** Those of a window, the oldest first. */
+  /** Returns a window's drafts, oldest first. */
   list(windowStorageId: string, statuses: readonly Status[]): SessionDraftRow[] {
     return getDatabase()
       .select()
@@ -32,7 +32,7 @@ export const sessionDraftRepository = {
           eq(sessionDrafts.identityKey, requireChatIdentityScope().identityKey),
           inArray(sessionDrafts.status, [...statuses]),
           eq(sessionDrafts.windowStorageId, windowStorageId),
-          eq(sessionDrafts.sessionNamespace, AppProfile.sessionNamespace),
+          eq(sessionDrafts.sessionNamespace, getCurrentSessionNamespace()),
         ),
       )
       .orderBy(asc(sessionDrafts.createdAt))
@@ -41,13 +41,17 @@ export const sessionDraftRepository = {
 
   create(windowStorageId: string): SessionDraftRow {
     return identityTransaction(({ identityKey }) => {
-      const owner = { identityKey, windowStorageId, sessionNamespace: AppProfile.sessionNamespace };
+      const owner = {
+        identityKey,
+        windowStorageId,
+        sessionNamespace: getCurrentSessionNamespace(),
+      };
       const draft = { ...owner, subChatId: createRecordId(), chatId: createRecordId() };
       return getDatabase().insert(sessionDrafts).values(draft).returning().get();
     });
   },
 
-  /** A new attempt. The one before it never counts again. */
+  /** Records a new creation attempt and retires the previous one. */
   beginAttempt(
     { subChatId, submissionId: before }: SessionDraftRow,
     { submissionId, requestHash }: { submissionId: string; requestHash: string },
@@ -65,7 +69,7 @@ export const sessionDraftRepository = {
     return readRetiredIds(read(subChatId)).includes(submissionId);
   },
 
-  /** Does nothing when the draft has another status meanwhile. Also for somebody who has signed out. */
+  /** Changes the status if it is still one of `from`. It also works after a sign-out. */
   changeStatus(subChatId: string, from: readonly Status[], status: Status): void {
     writeTransaction(() => {
       const current = read(subChatId)?.status;

@@ -2,7 +2,7 @@ import type { SessionDraft } from '#shared/chats/session-drafts.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
+import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
 import { checkSubChatIdentityAccess } from '../ownership.ts';
 import { findChatIdOfSubChat } from '../workspaces/chat-directories.ts';
 import { hasCreatedTarget } from './created-chat.ts';
@@ -14,28 +14,30 @@ import {
 } from './session-draft-error.ts';
 import { sessionDraftRepository, type SessionDraftRow } from './session-draft-repository.ts';
 
-/** A message that is to make a task of a draft. */
+/** One attempt to create a task from a draft. */
 export interface SessionDraftCreationAttempt {
   subChatId: string;
   windowStorageId: string;
   submissionId: string;
-  /** Equal for the same message with the same choices. */
+  /** The hash is equal for the same message with the same options. */
   requestHash: string;
 }
 
-/** The ids that the new task has to take. */
+/** The reserved ids that the new task must use. */
 export type SessionDraftTarget = Pick<SessionDraftRow, 'chatId' | 'subChatId'>;
 
 interface Deps {
-  /** Removes what was gathered for a task that will never be. */
+  /** Removes the attachments and other resources of a discarded draft. */
   releaseSessionResources: (target: SessionDraftTarget) => Promise<void>;
   log: CategoryLogger;
 }
 
-/** Reserves the ids of new tasks, and makes one task of each draft, however often its first message arrives. */
+/**
+ * Reserves the ids of new tasks and creates exactly one task per draft, however often its first message is sent.
+ */
 export class SessionDrafts {
   readonly #deps: Deps;
-  /** By sub-chat, until the task is stored. */
+  /** Holds the running creations, by sub-chat id. */
   readonly #creations = new Map<string, Promise<void>>();
   readonly #discards = new SingleFlight<string, void>();
 
@@ -43,11 +45,11 @@ export class SessionDrafts {
     this.#deps = deps;
   }
 
-  /** The draft that the window has, or a new one. */
+  /** Returns the window's unused draft, or creates one. */
   getOrCreateSessionDraft(
     windowStorageId: string,
     wanted: {
-      /** Beside the one that the window has. */
+      /** Creates a new draft even if the window has one. */
       forceNew?: boolean;
       preferredSubChatId?: string;
     } = {},
@@ -58,7 +60,7 @@ export class SessionDrafts {
     if (preferredSubChatId !== undefined && sessionDraftRepository.get(preferredSubChatId)) {
       return this.getSessionDraft(preferredSubChatId, windowStorageId);
     }
-    // One whose first message is on its way is taken: the next task needs another.
+    // A draft whose first message is being submitted is taken, so the next task needs another.
     const free = sessionDraftRepository
       .list(windowStorageId, ['draft', 'creating'])
       .filter(({ subChatId }) => !this.#creations.has(subChatId))
@@ -70,10 +72,10 @@ export class SessionDrafts {
     return toSessionDraft(this.assertSessionDraftAccess(subChatId, windowStorageId));
   }
 
-  /** The draft as it is now, which must be one of this window and of the running operation's identity. */
+  /** Returns the reconciled draft. Throws unless it belongs to this window and the current identity. */
   assertSessionDraftAccess(subChatId: string, windowStorageId: string): SessionDraftRow {
     const draft = sessionDraftRepository.get(subChatId);
-    if (draft?.sessionNamespace !== AppProfile.sessionNamespace) throw draftInactive();
+    if (draft?.sessionNamespace !== getCurrentSessionNamespace()) throw draftInactive();
     if (draft.windowStorageId !== windowStorageId) {
       const reason = 'Session draft belongs to another window storage partition';
       throw new SessionDraftError('DRAFT_WINDOW_MISMATCH', reason);
@@ -81,7 +83,7 @@ export class SessionDrafts {
     return this.#reconcile(draft);
   }
 
-  /** The chat that a conversation belongs to, or will belong to once its first message is sent. */
+  /** Returns the id of the chat that a conversation belongs to, or that is reserved for it. */
   getReservedChatId(subChatId: string, windowStorageId: string): string {
     const chatId = findChatIdOfSubChat(subChatId);
     if (chatId) return chatId;
@@ -91,9 +93,8 @@ export class SessionDrafts {
   }
 
   /**
-   * Settles when the task is there. `create` makes it with the reserved ids, and calls `check` within the
-   * transaction that stores it. The same attempt again joins the first one; after a failure, which leaves
-   * nothing behind, the next attempt needs an id of its own.
+   * Creates the task. `create` must use the reserved ids and call `check` inside its transaction. Repeating an
+   * attempt joins the first one; after a failure the next attempt needs a new id.
    */
   async runSessionDraftCreation(
     attempt: SessionDraftCreationAttempt,
@@ -126,7 +127,7 @@ export class SessionDrafts {
     }
   }
 
-  /** Whether that message has made the task. */
+  /** Returns whether this message created the task. */
   isAcceptedSessionDraftFirstTurn(
     { chatId, subChatId }: SessionDraftTarget,
     userMessageId: string,
@@ -136,7 +137,7 @@ export class SessionDrafts {
     return this.#reconcile(draft).status === 'created';
   }
 
-  /** Gives the draft up, with what was gathered for it. One that has become a task stays. */
+  /** Discards a draft and its resources, unless it has become a task. */
   async discardSessionDraft(subChatId: string, windowStorageId: string): Promise<void> {
     const { status } = this.assertSessionDraftAccess(subChatId, windowStorageId);
     if (status === 'created') return;
@@ -150,16 +151,16 @@ export class SessionDrafts {
     });
   }
 
-  /** What failed, or what the end of the application has cut off. */
+  /** Retries discards that failed or were interrupted by a shutdown. */
   #finishDiscards(windowStorageId: string): void {
     for (const { subChatId } of sessionDraftRepository.list(windowStorageId, ['discarding'])) {
       this.discardSessionDraft(subChatId, windowStorageId).catch((error: unknown) => {
-        this.#deps.log.warn('A draft could not be discarded', { error: errorMessage(error) });
+        this.#deps.log.warn('Failed to discard a draft', { error: errorMessage(error) });
       });
     }
   }
 
-  /** Fails unless the attempt may make the task, or is the one that makes it or has made it. */
+  /** Throws unless the attempt may create the task, or repeats the attempt that is creating or has created it. */
   #prepareSessionDraftCreationAttempt(attempt: SessionDraftCreationAttempt): SessionDraftRow {
     const { subChatId, windowStorageId, submissionId, requestHash } = attempt;
     const draft = this.assertSessionDraftAccess(subChatId, windowStorageId);
@@ -170,7 +171,7 @@ export class SessionDrafts {
     const isKnown = draft.submissionId === submissionId;
     const isSameAttempt = isKnown && draft.requestHash === requestHash;
     const isTaken = draft.status === 'created' || this.#creations.has(subChatId);
-    // A creation that the end of the application cut off has left nothing, so another attempt may follow it.
+    // A creation that was interrupted by a shutdown left nothing behind, so a new attempt may follow.
     if (!isSameAttempt && (isTaken || (isKnown && draft.status === 'creating'))) {
       throw submissionConflict('An unresolved or created submission cannot change its request');
     }
@@ -180,7 +181,7 @@ export class SessionDrafts {
     return draft;
   }
 
-  /** The application may have ended between the task and the note that it is there. */
+  /** Repairs the status of a draft whose task was stored just before the application exited. */
   #reconcile(draft: SessionDraftRow): SessionDraftRow {
     const { subChatId, status } = draft;
     if (status === 'draft' || this.#creations.has(subChatId)) return draft;

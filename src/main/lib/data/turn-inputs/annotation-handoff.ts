@@ -4,8 +4,8 @@ import { getMessageById } from '../messages/message-lookups.ts';
 import { readContent, type TurnInputRow } from './turn-input.ts';
 
 /**
- * The queue forgets an input when its turn has it. Before that, annotations that the user approved must stand
- * in the stored message, exactly as they were approved.
+ * Throws unless the stored user message holds the input's annotations exactly as approved. The queue drops its
+ * own copy once the turn starts.
  */
 export function assertAnnotationHandoff(row: TurnInputRow): void {
   const { annotationInput } = readContent(row).params;

@@ -11,11 +11,11 @@ interface QueuePause {
   pausedAt: string;
   /** The input that failed to start. */
   blockedMessageId?: string;
-  /** The user wants to go on: the pause ends when this input has started. */
+  /** Set when the user resumes. The pause ends once this input has started. */
   resumingMessageId?: string;
 }
 
-/** What the sub-chat keeps about its queue, among the members of other areas. */
+/** The queue's fields in the sub-chat's `ext` record. */
 interface QueueRecord {
   turnInputQueueVersion?: number;
   steerPresentationVersion?: number;
@@ -27,7 +27,7 @@ export function readQueueRecord(subChatId: string): QueueRecord {
   return parseExt(readExtText(subChatId));
 }
 
-/** For what no page sees; everything else also raises the version. */
+/** Updates the record without raising the queue version. Use it only for changes that pages do not show. */
 export function updateQueueRecord(subChatId: string, change: (record: QueueRecord) => void): void {
   updateSubChatExt(subChatId, change);
 }
@@ -42,7 +42,7 @@ export function bumpQueueVersion(
   });
 }
 
-/** What waits in the conversation, in order. */
+/** Returns the conversation's queued inputs in order. */
 export function listVisibleInputs(subChatId: string): TurnInputRow[] {
   return getDatabase()
     .select()
@@ -52,15 +52,16 @@ export function listVisibleInputs(subChatId: string): TurnInputRow[] {
     .all();
 }
 
-/** Nothing that waits now starts before the user goes on. */
+/** Holds the currently queued inputs until the user resumes. */
 export function pauseQueue(
   subChatId: string,
   pause: Pick<QueuePause, 'reason' | 'blockedMessageId'>,
+  onlySource?: TurnInputRow['source'],
 ): void {
   getDatabase()
     .update(agentTurnInputs)
     .set({ blockedByPause: true })
-    .where(visible(subChatId))
+    .where(and(visible(subChatId), onlySource && eq(agentTurnInputs.source, onlySource)))
     .run();
   bumpQueueVersion(subChatId, (record) => {
     record.queuePause = { ...pause, pausedAt: new Date().toISOString() };
@@ -76,7 +77,7 @@ export function endPause(subChatId: string): void {
   updateQueueRecord(subChatId, (record) => delete record.queuePause);
 }
 
-/** A pause that holds nothing any more is over. */
+/** Ends the pause when it no longer holds any input. */
 export function clearPauseIfQueueEmpty(subChatId: string): void {
   if (!readQueueRecord(subChatId).queuePause) return;
   const held = getDatabase()

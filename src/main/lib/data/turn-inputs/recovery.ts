@@ -9,8 +9,8 @@ import { changeTurnInput } from './turn-input-rows.ts';
 import type { TurnInputRow } from './turn-input.ts';
 
 /**
- * Settles the inputs of a conversation that were between two states when the application died. None starts
- * again by itself: the user decides. Answers whether anything changed.
+ * Settles the inputs that a crash left in a transitional state. None restarts automatically. Returns whether
+ * anything changed.
  */
 export function recoverInterruptedTurnInputs(subChatId: string): boolean {
   return identityTransaction(() => {

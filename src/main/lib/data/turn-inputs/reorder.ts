@@ -1,16 +1,16 @@
 interface Reorder {
-  /** What waits, in order. */
+  /** The queued items in their current order. */
   items: readonly { id: string; position: number; reorderable: boolean }[];
-  /** The items that can be moved, as the user wants them. */
+  /** The ids of the reorderable items, in the requested order. */
   inputIds: readonly string[];
   queueVersion: number;
-  /** Of the queue that the user saw. */
+  /** The queue version that the user saw. */
   expectedQueueVersion: number;
 }
 
 /**
- * The new positions of those that move, or undefined when the queue is no longer the one that was put in order.
- * The places stay where they are, between the items that cannot move; only who stands on them changes.
+ * Returns the new positions of the items that move, or undefined if the request is stale. Items that cannot be
+ * reordered keep their positions.
  */
 export function resolveTurnInputReorderUpdates(request: Reorder): Map<string, number> | undefined {
   const { items, inputIds, queueVersion, expectedQueueVersion } = request;

@@ -4,7 +4,7 @@ import { subChats } from '../chats/schema.ts';
 
 const moment = (name: string) => integer(name, { mode: 'timestamp_ms' });
 
-/** Everything that is to become a turn, in the order in which it will. Done inputs stay as small marks. */
+/** The durable queue of turn inputs. Finished inputs stay as small tombstones. */
 export const agentTurnInputs = sqliteTable(
   'agent_turn_inputs',
   {
@@ -14,7 +14,7 @@ export const agentTurnInputs = sqliteTable(
       .notNull()
       .references(() => subChats.id, { onDelete: 'cascade' }),
     messageId: text('message_id').notNull(),
-    /** JSON of `PersistedTurnInput`. */
+    /** Holds a `PersistedTurnInput` as JSON. */
     content: text('content').notNull(),
     state: text('state').$type<TurnInputState>().notNull(),
     version: integer('version').notNull().default(1),
@@ -22,11 +22,11 @@ export const agentTurnInputs = sqliteTable(
     source: text('source').$type<TurnInputSource>().notNull(),
     /** Only "session-default" inputs may join a running turn. */
     deliveryPolicy: text('delivery_policy').notNull().default('session-default'),
-    /** The running turn that it is to join. */
+    /** The running turn that the input is being steered into. */
     targetTurnId: text('target_turn_id'),
-    /** "default" when the setting of the conversation made it join, not the user. */
+    /** "default" means that the conversation's setting steered the input, not the user. */
     steerOrigin: text('steer_origin'),
-    /** The place of its message in the conversation, once the running turn has it. */
+    /** The sequence of the input's message, once the running turn has accepted it. */
     acceptedSequence: integer('accepted_sequence'),
     handedOffAt: moment('handed_off_at'),
     targetTurnCompletedAt: moment('target_turn_completed_at'),

@@ -1,8 +1,7 @@
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorCode } from '#shared/errors.ts';
 
-// Errors may quote what the user wrote, or where their files lie. The log gets nothing of them but what is
-// listed here.
+// Errors may quote the user's text or file paths, so only the values listed here are logged.
 
 const log = createCategoryLogger('TurnInputs');
 
@@ -48,13 +47,13 @@ const knownKinds: ReadonlySet<string> = new Set([
 
 interface BundleFrame {
   artifact: 'main';
-  /** The file of the built application. */
+  /** The name of the bundle's file. */
   chunk: string;
   line: number;
   column: number;
 }
 
-/** For a queued message whose turn did not begin. */
+/** Logs that a queued turn failed to start. */
 export function logTurnStartFailure(
   input: { subChatId: string; inputId: string; stage?: 'executor' | 'interrupted_recovery' },
   error?: unknown,
@@ -84,14 +83,14 @@ export function classifyTurnInputFailure(error: unknown): {
   };
 }
 
-/** Where in the built application it happened, if that can be told for certain. */
+/** Returns the top stack frames inside the application's bundle, if they can be identified for certain. */
 export function mainBundleFailureFrames(error: unknown): BundleFrame[] {
   try {
     if (!(error instanceof Error) || !knownKinds.has(error.name)) return [];
     const { name, message, stack = '' } = error;
     const heading = message === '' ? name : `${name}: ${message}`;
     if (message.length > 8192 || stack.length > 16_384) return [];
-    // Otherwise the lines may be a part of the message.
+    // Without this check, lines of the message could be mistaken for frames.
     if (stack !== heading && !stack.startsWith(`${heading}\n`)) return [];
     const lines = stack.slice(heading.length + 1).split('\n');
     return lines
@@ -99,7 +98,7 @@ export function mainBundleFailureFrames(error: unknown): BundleFrame[] {
       .flatMap((line) => readFrame(line) ?? [])
       .slice(0, 3);
   } catch {
-    // An error can have getters that fail.
+    // An error's getters may throw.
     return [];
   }
 }

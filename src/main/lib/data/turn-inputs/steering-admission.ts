@@ -1,21 +1,21 @@
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 
-/** What decides whether a message may join the turn that is running. */
+/** The facts that decide whether a message may be steered into the running turn. */
 export interface SteeringFacts {
   featureEnabled: boolean;
   source: TurnInputSource;
   deliveryPolicy: string;
-  /** "default" leaves it to the conversation, which lets its messages wait. */
+  /** "default" follows the conversation's setting, which is to queue. */
   intent: 'default' | 'steer';
   blockedByPause: boolean;
-  /** The turn still takes messages, and does the same kind of work. */
+  /** True when the turn still accepts messages and runs in the same mode. */
   runtimeReady: boolean;
-  /** Where the message came from that the running turn answers. */
+  /** The source of the running turn. */
   currentSource?: TurnInputSource;
   remoteControlAttached?: boolean;
-  /** The conversation is one of a messaging channel. */
+  /** True when the conversation is bound to a chat platform. */
   hasChannelBinding?: boolean;
-  /** Whoever answers a question of the agent wants to see what comes of that first. */
+  /** True while the turn waits for an answer or an approval. */
   hasPendingInteraction: boolean;
   hiddenControlCommand?: boolean;
 }
@@ -38,7 +38,7 @@ const remoteSources: readonly (TurnInputSource | undefined)[] = [
   'mobile-remote',
 ];
 
-/** Why the message has to wait in the queue; undefined when it may join the running turn. */
+/** Returns why the message must wait in the queue, or undefined if it may be steered. */
 export function getTurnInputSteeringBlockReason(
   facts: SteeringFacts,
 ): SteeringBlockReason | undefined {

@@ -18,21 +18,22 @@ import {
 } from './turn-input-rows.ts';
 import { EDITABLE_QUEUE_STATES, type TurnInputRow } from './turn-input.ts';
 
-// An input that joins a running turn: it is offered to the turn, the turn accepts it and has it stored as a
-// message, and later says whether the agent has seen it. The message tells the pages how far that has come.
+// Steering has three steps: the input is offered to the running turn, the turn accepts and stores it as a
+// message, and the turn later reports whether the agent saw it. The message's metadata tells pages the current
+// step.
 
-/** Kept as `delivery` in the metadata of a message that joined a running turn. */
+/** Stored as `delivery` in the metadata of a steered message. */
 export interface SteerDelivery {
   kind: 'steer';
   status: 'accepted' | 'dispatched' | 'handled' | 'unhandled';
   targetTurnId: string | null;
-  /** The version of the input that this stands for. */
+  /** The version of the input that this record reflects. */
   revision: number;
   presentationRevision: number;
   errorCode?: string;
 }
 
-/** Offers a waiting input to the running turn. One of origin "default" waits for the user if that fails. */
+/** Offers a queued input to the running turn. Call it through the repository, which checks the edit lock. */
 export function steerQueuedInput(
   inputId: string,
   targetTurnId: string,
@@ -47,7 +48,7 @@ export function steerQueuedInput(
   });
 }
 
-/** The turn took the input. Called in the transaction that stores its message at this place. */
+/** Records that the turn accepted the input. Call it in the transaction that stores the message. */
 export function markSteerAccepted(inputId: string, acceptedSequence: number): void {
   changeInState('steering', inputId, (row) => {
     const accepted = changeTurnInput(row, { state: 'steer_accepted', acceptedSequence });
@@ -56,7 +57,7 @@ export function markSteerAccepted(inputId: string, acceptedSequence: number): vo
   });
 }
 
-/** The turn refused the input. */
+/** Returns an input that the turn refused to the queue. */
 export function rejectSteer(inputId: string, errorCode: string, errorMessage: string): void {
   changeInState('steering', inputId, (row) => {
     returnToQueue(row, errorCode, errorMessage);
@@ -68,7 +69,7 @@ export function rejectSteer(inputId: string, errorCode: string, errorMessage: st
   });
 }
 
-/** Says why a waiting input did not join the turn. */
+/** Records why a queued input was not steered. */
 export function markQueuedReason(inputId: string, errorCode: string, errorMessage: string): void {
   changeInState('queued', inputId, (row) => {
     changeTurnInput(row, { errorCode, errorMessage });
@@ -76,7 +77,7 @@ export function markQueuedReason(inputId: string, errorCode: string, errorMessag
   });
 }
 
-/** The message is on its way to the model. */
+/** Records that the message was sent to the model. */
 export function markSteerHandedOff(inputId: string): void {
   changeInState('steer_accepted', inputId, (row) => {
     if (row.handedOffAt || row.targetTurnCompletedAt) return;
@@ -93,7 +94,7 @@ export function markSteerHandled(inputId: string): void {
   });
 }
 
-/** The turn ended before the agent had seen the message. */
+/** Records that the turn ended before the agent saw the message. */
 export function markSteerUnhandled(inputId: string, errorCode: string, errorMessage: string): void {
   changeInState('steer_accepted', inputId, (row) => {
     assertAnnotationHandoff(row);
@@ -101,7 +102,7 @@ export function markSteerUnhandled(inputId: string, errorCode: string, errorMess
   });
 }
 
-/** Grows each time a page must show another state of a message that joined a turn. */
+/** Returns a counter that increases whenever the displayed state of a steered message changes. */
 export function getSteerPresentationVersion(subChatId: string): number {
   assertSubChatIdentityAccess(subChatId);
   return readQueueRecord(subChatId).steerPresentationVersion ?? 0;
@@ -124,7 +125,7 @@ export function endUnhandledSteer(
   clearPauseIfQueueEmpty(row.subChatId);
 }
 
-/** The stored message of an input that a turn took. */
+/** Returns the stored message of an accepted input. */
 export function findSteeredMessage(row: TurnInputRow): StoredMessage | undefined {
   const message = getMessageById(row.subChatId, row.messageId);
   const isItsPlace = row.acceptedSequence === null || row.acceptedSequence === message?.sequence;
@@ -142,7 +143,9 @@ function changeInState(
   });
 }
 
-/** Called before the row changes, so the message names the version that the row is about to get. */
+/**
+ * Updates a message's delivery record. It runs before the row changes, so `revision` is the row's next version.
+ */
 function updateSteerDelivery(
   row: TurnInputRow,
   status: SteerDelivery['status'],

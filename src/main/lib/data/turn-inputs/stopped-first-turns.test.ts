@@ -77,3 +77,17 @@ it('does not show in the editor what would lose a part of it', () => {
     expect(retainCancelledFirstTurn(createStarting({}, 'im'))).toBe(false);
   });
 });
+
+it.each([
+  [{ source: 'desktop', pageVisitId: 'visit' }, false],
+  [{ source: 'desktop', thread: 'elsewhere' }, true],
+])('with the caller context %j, blocks restoring: %s', (callerContext, isBlocked) => {
+  openTestDatabase();
+  runWithTestIdentity(() => {
+    const first = createStarting({ callerContext });
+    retainCancelledFirstTurn(first);
+    expect(isStoppedFirstTurnRestorationBlocked(first.subChatId, first.userMessageId)).toBe(
+      isBlocked,
+    );
+  });
+});

@@ -1,4 +1,5 @@
 import { and, desc, eq } from 'drizzle-orm';
+import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
 import { getDatabase } from '../db/database.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
@@ -18,21 +19,21 @@ import {
   type TurnInputRow,
 } from './turn-input.ts';
 
-// The first message of a new task, stopped before the conversation showed it: the user gets it back to change it
-// and send it again.
+// When the user stops a task's first message before it is shown, the message is kept so that it can be edited
+// and sent again.
 
 interface Conversation {
   chatId: string;
   subChatId: string;
 }
 
-/** As the user has seen it. */
+/** Identifies a stopped first turn at the version that the user saw. */
 interface StoppedFirstTurn extends Conversation {
   inputId: string;
   expectedVersion: number;
 }
 
-/** What the editor of messages can show again. Whatever else a message came with would be lost. */
+/** The fields that the composer can restore. Any other field would be lost. */
 const restorable: ReadonlySet<string> = new Set<keyof TurnInputParams>([
   'chatId',
   'subChatId',
@@ -43,9 +44,11 @@ const restorable: ReadonlySet<string> = new Set<keyof TurnInputParams>([
   'annotationInput',
   'cwd',
   'mode',
+  'turnInputSource',
+  'agentToolEntrySource',
 ]);
 
-/** Keeps a message that was being started, with all that it says. False when it is no such first message. */
+/** Keeps a starting first message with its full content. Returns false for any other input. */
 export function retainCancelledFirstTurn(input: Conversation & { userMessageId: string }): boolean {
   const { chatId, subChatId, userMessageId } = input;
   return identityTransaction(() => {
@@ -63,7 +66,11 @@ export function retainCancelledFirstTurn(input: Conversation & { userMessageId: 
 
 export function hasUnrestorableFirstTurnContext(content: PersistedTurnInput): boolean {
   if (content.stoppedFirstTurnUnsupportedContext) return true;
-  return Object.entries(content.params).some(
+  const { callerContext, ...params } = content.params;
+  // Every desktop message names its source and page visit, and a resent one gets them again.
+  const { source, pageVisitId: _visit, ...callerFields } = callerContext ?? { source: 'desktop' };
+  if (source !== 'desktop') return true;
+  return Object.entries({ ...params, callerFields }).some(
     ([field, value]) => !restorable.has(field) && !isNothing(value),
   );
 }
@@ -73,7 +80,7 @@ export function getStoppedFirstTurn(conversation: Conversation): TurnInputQueueI
   return row && isTrusted(row, conversation) ? toQueueItem(row) : null;
 }
 
-/** Whether the editor cannot show all of it. */
+/** Returns whether the message holds anything that the composer cannot restore. */
 export function isStoppedFirstTurnRestorationBlocked(subChatId: string, inputId: string): boolean {
   const row = readTurnInput(inputId, subChatId);
   if (row?.state !== 'cancelled' || !isTrusted(row, row)) return true;
@@ -86,7 +93,7 @@ export function isStoppedFirstTurnRestorationBlocked(subChatId: string, inputId:
   );
 }
 
-/** What has become of it since the user saw it. */
+/** Returns what has happened to the message since the user saw it. */
 export function getStoppedFirstTurnStatus(
   stopped: StoppedFirstTurn,
 ): 'pending' | 'submitted' | 'discarded' | 'unknown' {
@@ -99,7 +106,7 @@ export function getStoppedFirstTurnStatus(
   return row.state === 'removed' ? 'discarded' : 'unknown';
 }
 
-/** The user has it back, or does not want it. The same call again answers the same. */
+/** Discards the kept message once the user has restored or dismissed it. The call is idempotent. */
 export function acknowledgeStoppedFirstTurn(stopped: StoppedFirstTurn): boolean {
   return identityTransaction(() => {
     const status = getStoppedFirstTurnStatus(stopped);
@@ -111,7 +118,7 @@ export function acknowledgeStoppedFirstTurn(stopped: StoppedFirstTurn): boolean 
 }
 
 function readStopped({ chatId, subChatId }: Conversation): TurnInputRow | undefined {
-  assertSubChatIdentityAccess(subChatId, chatId);
+  assertSubChatIdentityAccess(subChatId, getChatIdentityScope(), chatId);
   return getDatabase()
     .select()
     .from(agentTurnInputs)

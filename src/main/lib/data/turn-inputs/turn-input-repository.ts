@@ -1,3 +1,4 @@
+import { getChatIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type {
   FollowUpMode,
   QueuedMessageUpdate,
@@ -10,7 +11,6 @@ import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { TurnInputSource, TurnInputState } from '#shared/turn-inputs.ts';
 import { getDatabase, prepared } from '../db/database.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
-import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { assertAnnotationHandoff } from './annotation-handoff.ts';
 import {
   bumpQueueVersion,
@@ -24,6 +24,7 @@ import {
 import { recoverInterruptedTurnInputs } from './recovery.ts';
 import { agentTurnInputs } from './schema.ts';
 import { resolveTurnInputReorderUpdates } from './reorder.ts';
+import { steerQueuedInput } from './steering.ts';
 import {
   changeTurnInput,
   finishTurnInput,
@@ -55,25 +56,25 @@ export interface TurnInputSubmission {
 
 interface EditLock {
   id: string;
-  /** Absent when the application holds it, not a page. */
+  /** The page that holds the lock. It is absent when the main process holds it. */
   pageId: string | undefined;
-  /** The sign-in with which it ends, because nobody can give it back afterwards. */
+  /** The lock ends with this activation, because nobody can release it after a sign-out. */
   activationId: string;
 }
 
 /**
- * The queue of each conversation. An input that was accepted is there until it became a turn or was removed,
- * whatever happens to the application. Asking for a change that no longer fits does nothing and answers so.
+ * The durable queue of each conversation. An accepted input survives crashes until it starts a turn or is
+ * removed. A transition from the wrong state does nothing and returns false.
  */
 export class TurnInputRepository {
   readonly #editLocks = new Map<string, EditLock>();
 
-  /** Puts the input at the end. The same request again changes nothing. */
+  /** Appends an input. Repeating the same request changes nothing. */
   submit(input: {
     params: TurnInputParams;
     requestDigest: string;
     source: TurnInputSource;
-    /** By default it may join a running turn, if the conversation is set so. */
+    /** The default lets the input be steered into a running turn if the conversation is set to do so. */
     deliveryPolicy?: string;
   }): void {
     const { params, requestDigest, source, deliveryPolicy } = input;
@@ -84,7 +85,7 @@ export class TurnInputRepository {
         if (readContent(known).requestDigest === requestDigest) return;
         throw new CodedError('IDEMPOTENCY_CONFLICT');
       }
-      assertSubChatIdentityAccess(subChatId, chatId);
+      assertSubChatIdentityAccess(subChatId, getChatIdentityScope(), chatId);
       const content: PersistedTurnInput = { params, requestDigest };
       getDatabase()
         .insert(agentTurnInputs)
@@ -139,16 +140,15 @@ export class TurnInputRepository {
   }
 
   /**
-   * Takes the first input out of the queue to start its turn. It never passes over one that is being edited,
-   * and one that a pause holds only once the user goes on. End it with `markConsumed`, `markStartFailed` or
-   * `releaseStarting`.
+   * Claims the first input to start its turn. It never skips an input that is being edited, and takes a paused
+   * one only on resume. End the claim with `markConsumed`, `markStartFailed` or `releaseStarting`.
    */
   claimNext(subChatId: string): TurnInputQueueItem | null {
     return identityTransaction(() => {
       assertSubChatIdentityAccess(subChatId);
       const waiting = listVisibleInputs(subChatId);
       const isResuming = readQueueRecord(subChatId).queuePause?.resumingMessageId !== undefined;
-      // What stands behind the first input stays held until that one has begun.
+      // The inputs behind a resumed one stay paused until it has started.
       if (isResuming && waiting.some(({ state }) => state === 'starting')) return null;
       const head = isResuming
         ? waiting.find(({ state }) => EDITABLE_QUEUE_STATES.includes(state))
@@ -159,7 +159,7 @@ export class TurnInputRepository {
     });
   }
 
-  /** Takes this input, wherever it stands: the user wants it sent now. */
+  /** Claims a specific input, wherever it is in the queue, for "Send now". */
   claimSpecific(subChatId: string, inputId: string): TurnInputQueueItem | null {
     return identityTransaction(() => {
       const row = readTurnInput(inputId, subChatId);
@@ -168,7 +168,7 @@ export class TurnInputRepository {
     });
   }
 
-  /** Lets a paused queue go on. What stands behind the first input waits until that one has started. */
+  /** Resumes a paused queue. The inputs behind the first stay paused until it has started. */
   requestResume(subChatId: string): void {
     identityTransaction(() => {
       assertSubChatIdentityAccess(subChatId);
@@ -183,7 +183,7 @@ export class TurnInputRepository {
     return queuePause?.resumingMessageId ? this.claimNext(subChatId) : null;
   }
 
-  /** Gives a claimed input back that has not begun. */
+  /** Returns a claimed input to the queue without starting it. */
   releaseStarting(inputId: string): boolean {
     return this.#endClaim(inputId, (row) => {
       changeTurnInput(row, { state: 'queued', errorCode: null, errorMessage: null });
@@ -191,7 +191,7 @@ export class TurnInputRepository {
     });
   }
 
-  /** The turn has taken over a claimed input. */
+  /** Records that a claimed input has started its turn. */
   markConsumed(inputId: string): boolean {
     return this.#endClaim(inputId, (row) => {
       assertAnnotationHandoff(row);
@@ -203,7 +203,7 @@ export class TurnInputRepository {
     });
   }
 
-  /** Nothing else starts until the user has seen that this one could not. */
+  /** Records that a claimed input failed to start, and pauses the queue until the user acts. */
   markStartFailed(inputId: string, message: string, code = 'start_failed'): boolean {
     return this.#endClaim(inputId, (row) => {
       changeTurnInput(row, { state: 'start_failed', errorCode: code, errorMessage: message });
@@ -211,19 +211,30 @@ export class TurnInputRepository {
     });
   }
 
-  /** Answers whether anything waits that the stop now holds. */
+  /** Pauses the queue after a stop. Returns whether any input was waiting. */
   pauseForUserStop(subChatId: string): boolean {
     return this.#pause(subChatId, { reason: 'user_stop' });
   }
 
-  /** What waits may build on the answer that has failed. An earlier pause keeps its reason. */
+  /**
+   * Pauses the queue, because queued inputs may depend on the failed answer. An earlier pause keeps its reason.
+   */
   pauseForFailedTurn(subChatId: string): boolean {
     const { reason = 'turn_failed', blockedMessageId } =
       readQueueRecord(subChatId).queuePause ?? {};
-    return this.#pause(subChatId, { reason, blockedMessageId });
+    // Only the desktop user can resume a queue, so the inputs of schedules and channels are not held.
+    return this.#pause(subChatId, { reason, blockedMessageId }, 'desktop');
   }
 
-  /** Holds the input, and with it everything behind it, for one editor. */
+  /** Offers a queued input to the running turn. Returns false while it is being edited. */
+  steerUnlessEdited(inputId: string, targetTurnId: string): boolean {
+    return identityTransaction(() => {
+      const row = readTurnInput(inputId);
+      return row !== undefined && !this.#isLocked(row) && steerQueuedInput(inputId, targetTurnId);
+    });
+  }
+
+  /** Locks an input for one editor, which also holds back the inputs behind it. */
   beginEdit(subChatId: string, inputId: string, pageId?: string): boolean {
     return identityTransaction(() => {
       const row = readTurnInput(inputId, subChatId);
@@ -247,7 +258,7 @@ export class TurnInputRepository {
     });
   }
 
-  /** Gives the input its new text, and new parts if there are any, and ends its edit. */
+  /** Stores an input's edited text and parts, and releases its edit lock. */
   update(edited: QueuedMessageUpdate): TurnInputQueueItem | undefined {
     const { subChatId, id, prompt } = edited;
     return identityTransaction(() => {
@@ -288,7 +299,7 @@ export class TurnInputRepository {
     });
   }
 
-  /** Removes everything that waits and answers how much it was. */
+  /** Removes all queued inputs and returns how many there were. */
   clear(subChatId: string): number {
     return identityTransaction(() => {
       assertSubChatIdentityAccess(subChatId);
@@ -301,7 +312,7 @@ export class TurnInputRepository {
     });
   }
 
-  /** Puts the inputs that can be moved into this order. False when the queue has changed meanwhile. */
+  /** Reorders the reorderable inputs. Returns false if the queue has changed since `expectedQueueVersion`. */
   reorder(subChatId: string, inputIds: readonly string[], expectedQueueVersion: number): boolean {
     return identityTransaction(() => {
       assertSubChatIdentityAccess(subChatId);
@@ -326,7 +337,7 @@ export class TurnInputRepository {
     });
   }
 
-  /** What the message is to be stored with, once the skill that it asks for has been accepted. */
+  /** Stores the message's metadata once its request to create a skill has been accepted. */
   persistAcceptedCreationMetadata(inputId: string, userMessageMetadata: MessageMetadata): void {
     if (userMessageMetadata.skillCreation === undefined) return;
     identityTransaction(() => {
@@ -338,7 +349,7 @@ export class TurnInputRepository {
     });
   }
 
-  /** How much waits in each conversation of the identity. */
+  /** Returns the number of queued inputs in each of the identity's conversations. */
   getQueueCounts(): { subChatId: string; count: number }[] {
     return prepared<{ subChatId: string; count: number }>(
       `SELECT inputs.sub_chat_id AS subChatId, count(*) AS count FROM agent_turn_inputs AS inputs
@@ -351,23 +362,29 @@ export class TurnInputRepository {
   }
 
   /**
-   * Settles what the end of the application left half done, and holds what waited for a turn that it cut off.
-   * Only while nothing of the conversation runs.
+   * Repairs transitions that a shutdown interrupted, and pauses the inputs that waited for the interrupted turn.
+   * Call it only while the conversation is idle.
    */
   recoverInterruptedTurnInputs(subChatId: string): boolean {
     const isRecovered = recoverInterruptedTurnInputs(subChatId);
     const waits = listVisibleInputs(subChatId).some(
-      ({ state, blockedByPause }) => state === 'queued' && !blockedByPause,
+      ({ state, blockedByPause, source }) =>
+        source === 'desktop' && state === 'queued' && !blockedByPause,
     );
     if (!waits || this.#findEditLock(subChatId)) return isRecovered;
     return this.pauseForFailedTurn(subChatId);
   }
 
-  #pause(subChatId: string, pause: Parameters<typeof pauseQueue>[1]): boolean {
+  #pause(
+    subChatId: string,
+    pause: Parameters<typeof pauseQueue>[1],
+    onlySource?: TurnInputSource,
+  ): boolean {
     return identityTransaction(() => {
       assertSubChatIdentityAccess(subChatId);
-      if (listVisibleInputs(subChatId).length === 0) return false;
-      pauseQueue(subChatId, pause);
+      const isHeld = ({ source }: TurnInputRow) => !onlySource || source === onlySource;
+      if (!listVisibleInputs(subChatId).some(isHeld)) return false;
+      pauseQueue(subChatId, pause, onlySource);
       return true;
     });
   }
@@ -402,10 +419,7 @@ export class TurnInputRepository {
   }
 }
 
-/**
- * Nobody knows how far the agent came with the first message of a task. Changed and sent again, it might do the
- * same work twice.
- */
+/** Throws for a first message whose outcome is unknown, because resending it could repeat the agent's work. */
 function assertFirstTurnConfirmed({ errorCode }: TurnInputRow): void {
   if (errorCode !== 'first_turn_stop_unconfirmed') return;
   throw new AgentCapabilityError(

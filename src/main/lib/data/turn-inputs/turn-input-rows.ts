@@ -1,4 +1,5 @@
 import { eq } from 'drizzle-orm';
+import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import type { TurnInputState } from '#shared/turn-inputs.ts';
 import { getDatabase } from '../db/database.ts';
@@ -6,7 +7,7 @@ import { assertSubChatIdentityAccess } from '../ownership.ts';
 import { agentTurnInputs } from './schema.ts';
 import { serializeTerminalMarker, type TurnInputRow } from './turn-input.ts';
 
-/** The input, which must belong to the running operation's identity, and to the sub-chat when one is named. */
+/** Returns the input. Throws unless it belongs to the current identity and, if one is given, to the sub-chat. */
 export function readTurnInput(inputId: string, subChatId?: string): TurnInputRow | undefined {
   const row = getDatabase()
     .select()
@@ -14,14 +15,14 @@ export function readTurnInput(inputId: string, subChatId?: string): TurnInputRow
     .where(eq(agentTurnInputs.id, inputId))
     .get();
   if (!row) return undefined;
-  assertSubChatIdentityAccess(row.subChatId, row.chatId);
+  assertSubChatIdentityAccess(row.subChatId, getChatIdentityScope(), row.chatId);
   if (subChatId && subChatId !== row.subChatId) {
     throw new LocalIdentityError('IDENTITY_OWNER_MISMATCH');
   }
   return row;
 }
 
-/** The input if it is in that state; what two callers want at once then happens once. */
+/** Returns the input only if it is in `state`, so that of two racing transitions only one applies. */
 export function readTurnInputIn(state: TurnInputState, inputId: string): TurnInputRow | undefined {
   const row = readTurnInput(inputId);
   return row?.state === state ? row : undefined;
@@ -33,7 +34,7 @@ export function changeTurnInput(row: TurnInputRow, changes: Partial<TurnInputRow
   return { ...row, ...next };
 }
 
-/** Ends the input. Its row stays, so that the same request is known when it comes again. */
+/** Finishes an input. Its row stays as a tombstone, so that a repeated request is recognised. */
 export function finishTurnInput(
   row: TurnInputRow,
   state: 'consumed' | 'removed' | 'steer_unhandled',

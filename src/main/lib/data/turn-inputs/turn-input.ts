@@ -5,37 +5,48 @@ import type { AnnotationInput } from '#shared/messages/annotations/input.ts';
 import { inlinePartsToText } from '#shared/messages/inline-parts.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
-import type { TurnInputState } from '#shared/turn-inputs.ts';
+import type { TurnInputSource, TurnInputState } from '#shared/turn-inputs.ts';
 import type { agentTurnInputs } from './schema.ts';
 
-/** Everything that a turn needs, as it waits in the queue. */
+/** The parameters of a turn, as they are stored in the queue. */
 export interface TurnInputParams extends Omit<SubmitMessageInput, 'userMessageId'> {
   userMessageId: string;
-  /** What the host tells the agent with this message only. */
+  /** Reminders from the host that accompany only this message. */
   runtimeReminders?: string[];
   userMessageMetadata?: MessageMetadata;
-  /** The annotations of the message, as the user approved them. */
+  /** The message's annotations, as the user approved them. */
   annotationInput?: AnnotationInput;
-  /** Who sends it, and from where. */
+  /** Identifies the submitter and its surface. */
   callerContext?: { source: string; [field: string]: unknown };
-  /** The run of an application that the input belongs to. */
+  /** The application run that owns the input. */
   ownerRunId?: string;
+  turnInputSource?: TurnInputSource;
+  /** False keeps a new task untitled. */
+  generateTitle?: boolean;
+  /** Set if the caller has named the task itself. No title is written then. */
+  sessionName?: string;
+  /** Set only for the sources whose turns get entry-specific tools. */
+  agentToolEntrySource?: 'desktop' | 'im' | 'cron';
+  /** Set if the input was claimed from the durable queue. */
+  turnInputId?: string;
+  /** Set on a control turn, which runs a command and stores no user message. */
+  controlAction?: 'compact';
 }
 
-/** What the column `content` holds. */
+/** The record in the `content` column. */
 export interface PersistedTurnInput {
   params: TurnInputParams;
-  /** Tells whether a request that comes again is the same. */
+  /** Identifies a repeated request. */
   requestDigest?: string;
-  /** The user stopped the first message of a new task before it was shown, and gets it back. */
+  /** Set on a task's first message that the user stopped before it was shown. */
   stoppedFirstTurnTrusted?: true;
-  /** It came with more than the editor can show, so it cannot be sent again from there. */
+  /** Set when the message has context that the composer cannot restore. */
   stoppedFirstTurnUnsupportedContext?: true;
 }
 
 export type TurnInputRow = typeof agentTurnInputs.$inferSelect;
 
-/** What a person sees waiting, and what a pause holds. */
+/** The states that pages list and that a pause holds. */
 export const VISIBLE_QUEUE_STATES: readonly TurnInputState[] = [
   'queued',
   'starting',
@@ -44,7 +55,7 @@ export const VISIBLE_QUEUE_STATES: readonly TurnInputState[] = [
   'steer_failed',
 ];
 
-/** What a person can change, move, remove or send. */
+/** The states in which the user can edit, move, remove or send an input. */
 export const EDITABLE_QUEUE_STATES: readonly TurnInputState[] = [
   'queued',
   'start_failed',
@@ -55,7 +66,7 @@ export function readContent(row: Pick<TurnInputRow, 'content'>): PersistedTurnIn
   return JSON.parse(row.content) as PersistedTurnInput;
 }
 
-/** What stays of an input that is done: enough to know it again, and nothing of what it said. */
+/** Returns the tombstone of a finished input, which keeps its identity and digest but none of its content. */
 export function serializeTerminalMarker(row: TurnInputRow): string {
   const { requestDigest, stoppedFirstTurnTrusted } = readContent(row);
   const { chatId, subChatId, messageId } = row;
@@ -92,7 +103,7 @@ export function toQueueItem(row: TurnInputRow, editing = false): TurnInputQueueI
   };
 }
 
-/** The columns that say in short what an input is. */
+/** Returns the columns that summarise an input. */
 export function describeParams({
   prompt,
   userMessageParts = [],
@@ -106,13 +117,14 @@ export function describeParams({
   return { promptPreview: prompt.slice(0, 200), attachmentCount: attachments.length };
 }
 
-/** The parts of a message after its text was edited. Attachments and everything else stay as they are. */
+/** Replaces the text of a message with an edited one, keeping attachments and other parts. */
 export function replaceEditablePrompt(
   parts: readonly UserMessagePart[],
   text: string,
 ): UserMessagePart[] {
   const isEditable = (part: UserMessagePart) => getEditableUserMessageParts([part]).length > 0;
-  const edited: UserMessagePart = { type: 'text', text };
+  // The new text comes from the user or an organisation's hook, so it must never be read as host markup.
+  const edited: UserMessagePart = { type: 'text', text, literal: true };
   if (parts.some(({ type }) => type === 'link')) {
     const first = parts.findIndex(isEditable);
     return parts.flatMap((part, index) =>
@@ -124,7 +136,7 @@ export function replaceEditablePrompt(
   return parts.with(last, { ...parts[last], ...edited });
 }
 
-/** The system tells the agent that a command in the background has ended; the user did not write that. */
+/** Returns whether the input is the host's notice that a background command has ended. */
 function isShellNotice(row: TurnInputRow, { userMessageMetadata }: TurnInputParams): boolean {
   return (
     (row.source === 'system' || row.source === 'im') &&

@@ -10,7 +10,7 @@ interface UserMessage {
   metadata?: MessageMetadata;
 }
 
-/** What an input becomes in the conversation, and what the agent reads. Approved annotations stay as approved. */
+/** Converts an input to the user message that is stored and sent. Approved annotations are kept exactly. */
 export function toUserMessage(params: TurnInputParams): UserMessage {
   const { userMessageId: id, prompt, userMessageParts, annotationInput } = params;
   const metadata = params.userMessageMetadata;

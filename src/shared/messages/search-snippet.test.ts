@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { createSnippet } from './search-snippet.ts';
+
+const filler = 'Some other words. '.repeat(100);
+
+test.each([
+  ['bill', '## Costs\n- [x] The **bill** is [here](https://a.example)', /^Costs The bill is here$/],
+  ['total', '| Item | Total |\n|---|---:|\n| `a_b` | _3_ |', /^Item Total a_b 3$/],
+  ['uber', `${filler}Bericht ÜBER Kosten`, /^… \w.{0,30}ÜBER Kosten$/],
+  ['"heating bill"', `The heating works. ${filler}Your heating bill`, /Your heating bill$/],
+  ['art', `Start here. ${filler}Modern art`, /Modern art$/],
+  ['python程序', `${filler}我们用Python写程序`, /Python写程序$/],
+  ['invoices', 'See [this](https://a.example/invoices)', /invoices/],
+])('the snippet for %j is plain text that contains the match', (query, text, expected) => {
+  expect(createSnippet(text, query)).toMatch(expected);
+});
