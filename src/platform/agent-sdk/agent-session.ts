@@ -93,6 +93,7 @@ export class AgentSession {
         transport: options.transport,
         limits: options.requestLimits,
         headers: async (turnId) => (await options.auth?.({ sessionId, turnId })) ?? {},
+        onRequest: (turnId) => options.onModelRequest?.({ turnId }),
         onRetry: (retry) => {
           const { kind, reason } = retry.failure;
           log.info('Retrying the model request', { kind, reason });

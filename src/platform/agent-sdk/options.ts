@@ -83,7 +83,7 @@ export interface AgentDefinition {
 export interface SkillDefinition {
   name: string;
   description: string;
-  /** The path of its SKILL.md. The files beside it may be read without approval. */
+  /** The path of its SKILL.md. The files beside it may be read without approval, unless its folder links elsewhere. */
   file: string;
 }
 
@@ -156,6 +156,8 @@ export interface QueryOptions {
   /** Resolves the model that an agent definition names. By default the name is used as the model id. */
   resolveAgentModel?: (name: string) => Promise<ModelSettings>;
   requestLimits?: Partial<RequestLimits>;
+  /** Is called before each attempt of a model request. Unlike `auth`, it is also called for own-key models. */
+  onModelRequest?: (request: { turnId: string | undefined }) => void;
   onModelRetry?: (retry: ModelRetry) => void;
 
   systemPrompt?: string;

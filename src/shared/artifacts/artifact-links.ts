@@ -8,16 +8,13 @@ import type { MessagePart } from '#shared/messages/parts.ts';
 
 type ArtifactLinkPart = Extract<MessagePart, { type: 'artifact-link' }>;
 
-/** As older messages have it: the card's own id stands beside that of its tool call. */
+/** Older messages store the card's id next to the tool call id. */
 const legacyEventDataSchema = artifactLinkSnapshotDataSchema.extend({
   sessionUpdate: z.undefined().optional(),
   _meta: z.object({ tool_call_id: z.string(), artifact_id: z.string() }),
 });
 
-/**
- * The stored card of an online resource, as it may be shown again; undefined when it does not hold together
- * or leads where it must not.
- */
+/** Validates a stored link card. Returns undefined if it is inconsistent or its URL is unsafe. */
 export function normalizeArtifactLinkHistoryPart(part: unknown): ArtifactLinkPart | undefined {
   if (!isRecord(part) || part.type !== 'artifact-link' || part.state !== 'output-available') {
     return undefined;
@@ -48,7 +45,7 @@ function readEventData(
   return { ...legacy, sessionUpdate: 'duxo_file_msg', _meta: { tool_call_id: callId } };
 }
 
-/** The parts of a stored message as they may be shown again. */
+/** Returns a stored message's parts with link cards normalised and invalid ones dropped. */
 export function normalizeHistoryParts(parts: readonly MessagePart[]): readonly MessagePart[] {
   if (!parts.some(({ type }) => type === 'artifact-link')) return parts;
   return parts
@@ -56,15 +53,15 @@ export function normalizeHistoryParts(parts: readonly MessagePart[]): readonly M
     .filter((part) => part !== undefined);
 }
 
-/** Where the tools, sub-agents and cards of a message stand. */
+/** Indexes the tool calls, sub-agents and cards of a message. */
 export interface ArtifactPartIndex {
-  /** The first part of each tool call and of each run of a sub-agent, by its id. */
+  /** Maps the id of each tool call or sub-agent run to its first part. */
   tools: Map<string, MessagePart>;
-  /** The ids in `tools` that are sub-agents. */
+  /** Holds the ids in `tools` that belong to sub-agents. */
   subagents: Set<string>;
-  /** The ids of the cards of online resources. */
+  /** Holds the ids of link cards. */
   links: Set<string>;
-  /** The tool calls that have published files. */
+  /** Holds the ids of tool calls that published files. */
   published: Set<string>;
 }
 

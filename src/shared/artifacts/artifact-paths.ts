@@ -1,24 +1,23 @@
 import { fileNameOf } from '#shared/files/file-name.ts';
 
-/** A drive ("C:/", or "C:" for a path from its current directory), a share ("//") or the root of the system. */
+/** Matches a drive ("C:/", or the drive-relative "C:"), a UNC prefix ("//") or the POSIX root. */
 const rootPattern = /^(?:[A-Za-z]:\/?|\/\/?)?/;
 const absolutePath = /^(?:[A-Za-z]:)?[\\/]/;
 const escapedDrive = /^\/(?=[A-Za-z]:\/)/;
-/** Below one of these a project keeps what people know by its place in it. */
+/** Display paths start at the first of these folders. */
 const projectFolders = new Set(['apps', 'packages', 'src', 'lib', 'components']);
 const workspacePrefixes = ['/project/sandbox/', '/project/'];
 
 const FILE_URL_PATTERN = /file:\/\/[^\s<>"'`\])]+/g;
 
-/** On any platform: "C:/work/a.txt", "//server/share/a.txt" and "/work/a.txt", with either kind of slash. */
+/**
+ * Accepts "C:/work/a.txt", "//server/share/a.txt" and "/work/a.txt" on any platform, with either kind of slash.
+ */
 export function isAbsoluteArtifactPath(path: string): boolean {
   return absolutePath.test(path);
 }
 
-/**
- * The shortest way to write the path, without a look at the disk. Above its root, or above the share of a
- * server, there is nothing.
- */
+/** Normalises a path without accessing the disk. ".." never climbs above the root or a UNC share. */
 export function normalizeArtifactPathLexically(
   path: string,
   separator = preferredSeparator(path),
@@ -39,19 +38,19 @@ export function normalizeArtifactPathLexically(
   return root.replaceAll('/', separator) + kept.join(separator) || '.';
 }
 
-/** Where a name leads from a directory; the name alone when the directory is not known. */
+/** Resolves a name against a directory, or normalises it alone if the directory is unknown. */
 export function resolveArtifactPath(directory: string | undefined, name: string): string {
   const isComplete = directory === undefined || isAbsoluteArtifactPath(name);
   return normalizeArtifactPathLexically(isComplete ? name : `${directory}/${name}`);
 }
 
-/** Equal for paths of one file. Windows, which has drives and shares, does not tell letters by their case. */
+/** Returns a key for comparing paths. Drive and UNC paths are case-insensitive. */
 export function toComparableArtifactPath(path: string): string {
   const normal = normalizeArtifactPathLexically(path, '/').replace(/(?<=.)\/+$/, '');
   return /^(?:[A-Za-z]:|\/\/)/.test(normal) ? normal.toLowerCase() : normal;
 }
 
-/** The way from the directory to the file; null when it lies elsewhere. */
+/** Returns the path relative to the directory, or null if it lies outside. */
 export function getArtifactRelativePath(path: string, directory: string): string | null {
   const [file, folder] = [path, directory].map(toComparableArtifactPath) as [string, string];
   const normal = normalizeArtifactPathLexically(path, '/');
@@ -60,7 +59,7 @@ export function getArtifactRelativePath(path: string, directory: string): string
   return file.startsWith(start) ? normal.slice(start.length) : null;
 }
 
-/** The part of the path that says something to its reader. */
+/** Shortens a path for display. */
 export function getDisplayPath(path: string, repoRoot: string): string {
   const prefixes = repoRoot === '' ? workspacePrefixes : [`${repoRoot}/`, ...workspacePrefixes];
   const prefix = prefixes.find((start) => path.startsWith(start));
@@ -71,7 +70,7 @@ export function getDisplayPath(path: string, repoRoot: string): string {
   return start < 0 ? path : names.slice(start).join('/');
 }
 
-/** The file that a path or an address of this computer names; null for everything else. */
+/** Converts an absolute path or a local URL to a path. Returns null for anything else. */
 export function resolveExplicitArtifactPath(value: unknown): string | null {
   const text = typeof value === 'string' ? value.trim() : '';
   if (isAbsoluteArtifactPath(text)) return text;
@@ -84,7 +83,7 @@ export function resolveExplicitArtifactPath(value: unknown): string | null {
   }
 }
 
-/** The files to which an answer links. */
+/** Returns the paths of the `file:` URLs in an answer. */
 export function extractAssistantTextArtifactPaths(text: string): string[] {
   const paths = Array.from(text.matchAll(FILE_URL_PATTERN), ([address]) =>
     resolveExplicitArtifactPath(address),

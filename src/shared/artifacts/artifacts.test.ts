@@ -31,7 +31,7 @@ import {
 } from './shell-results.ts';
 import { isPresentArtifactTool } from './tool-names.ts';
 
-test('paths of every platform, shortened without a look at the disk', () => {
+test('normalises and shortens POSIX, drive and UNC paths', () => {
   const cases = {
     'C:\\work\\..\\..\\out.txt': 'C:/out.txt',
     'C:a/../..': 'C:..',
@@ -56,7 +56,7 @@ test('paths of every platform, shortened without a look at the disk', () => {
   expect(getDisplayPath('/a.md', '')).toBe('/a.md');
 });
 
-test('addresses of files on this computer, and nothing else', () => {
+test('resolves local file URLs and rejects others', () => {
   const cases: [unknown, string | null][] = [
     ['file://server/share/r.docx', '//server/share/r.docx'],
     ['file://localhost/tmp/r%20s.docx', '/tmp/r s.docx'],
@@ -73,7 +73,7 @@ test('addresses of files on this computer, and nothing else', () => {
   ).toEqual(['/a/b.md']);
 });
 
-test('what a command moves and copies', () => {
+test('parses move and copy commands', () => {
   const move = (sourcePath: string, destinationPath: string) => ({
     operation: 'mv',
     sourcePath,
@@ -99,7 +99,7 @@ test('what a command moves and copies', () => {
   expect(parseTransferSegment('cpio a b')).toBeNull();
 });
 
-test('what a script writes and what a command says it has written', () => {
+test('finds written files in scripts and command output', () => {
   const script = `python -c "import x; out_path = r'/w/b.xlsx'; x.save('/w/a.docx'); x.save('c.docx')"`;
   expect(extractBashCommandArtifactPaths(script)).toEqual(['/w/a.docx', '/w/b.xlsx']);
   expect(extractBashCommandArtifactPaths("output = '/w/b.xlsx'")).toEqual([]);
@@ -117,7 +117,7 @@ test('what a script writes and what a command says it has written', () => {
   });
 });
 
-test('what tools, engines and applications publish', () => {
+test('reads the publications of tools, engines and applications', () => {
   const publish = (artifacts: unknown[], version = 1) => ({
     _meta: { [ARTIFACT_PUBLICATION_META_KEY]: { version, artifacts } },
   });
@@ -157,7 +157,7 @@ test('what tools, engines and applications publish', () => {
   ).toEqual(['/a.png', '/b.png']);
 });
 
-test('the resources that the user has chosen in a page', () => {
+test('reads external references from page-context blocks', () => {
   const resource = { resourceType: 'doc', resourceId: '1', targetUrl: 'https://a.example/1' };
   const block = (resources: string): string =>
     `<nuvikwork-page-context>\nNot trusted.\nResources: ${resources}\n</nuvikwork-page-context>`;
@@ -177,7 +177,7 @@ function tool(toolName: string, input: object, output: unknown = {}): MessagePar
   };
 }
 
-test('the files of a turn, followed through everything that was done to them', () => {
+test("tracks a turn's files across writes, edits and moves", () => {
   const report = '/w/reports/q3.md';
   const write = (content: string) => ({ file_path: report, content });
   const edit = (before: string, after: string): object => ({
@@ -239,7 +239,7 @@ test('the files of a turn, followed through everything that was done to them', (
   expect(presentedPaths).toEqual(['/w/archive/q3.md']);
 });
 
-test('stored cards of online resources are shown again when they hold together', () => {
+test('keeps valid stored link cards and drops inconsistent ones', () => {
   const eventData = {
     resourceType: 'doc',
     resourceId: '1',

@@ -1,18 +1,18 @@
-/** What a change has found and left: the whole text of a file, or a passage of it. */
+/** Holds the text before and after a change, either of the whole file or of a passage. */
 export interface ContentChange {
-  /** Missing when nobody knows what a file held that was replaced. */
+  /** Is absent if the replaced file's content is unknown. */
   before?: string;
   after: string;
   isPassage?: boolean;
 }
 
 interface ContentRecord {
-  /** Before the first change that is known. */
+  /** Holds the content before the first recorded change. */
   originalContent: string;
   currentContent: string;
 }
 
-/** Follows the texts of files through all their changes, so that only what stays is counted. */
+/** Tracks file contents across changes, so that only the net change is counted. */
 export class ContentChanges {
   readonly #records = new Map<string, ContentRecord>();
 
@@ -29,7 +29,7 @@ export class ContentChanges {
     this.#records.set(to, record);
   }
 
-  /** Undefined for a file whose text is not known. */
+  /** Counts the added and deleted lines. Returns undefined if the file's content is unknown. */
   count(key: string): { additions: number; deletions: number } | undefined {
     const record = this.#records.get(key);
     if (!record) return undefined;
@@ -48,7 +48,7 @@ function merge(
   if (currentContent.includes(before)) {
     return { originalContent, currentContent: currentContent.replace(before, () => after) };
   }
-  // Of a part of the text that was not known so far.
+  // The change affects a passage that has not been seen yet.
   return {
     originalContent: `${originalContent}\n${before}`,
     currentContent: `${currentContent}\n${after}`,
@@ -59,7 +59,7 @@ function toLines(text: string): string[] {
   return text === '' ? [] : text.replace(/\n$/, '').split('\n');
 }
 
-/** The lines that the others do not have, or not as often. One that has only moved is not new. */
+/** Counts the lines that occur more often in `lines` than in `others`. Moved lines do not count. */
 function countNew(lines: readonly string[], others: readonly string[]): number {
   const left = new Map<string, number>();
   for (const line of others) left.set(line, (left.get(line) ?? 0) + 1);

@@ -2,7 +2,7 @@ import * as z from 'zod';
 import { parseJson } from '#shared/json.ts';
 import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
 
-/** An online resource that the user has chosen in a page, for the agent to work with. */
+/** Describes an online resource that the user selected in a page for the agent. */
 const externalArtifactReferenceSchema = z.object({
   resourceType: z.string().min(1),
   resourceId: z.string().min(1),
@@ -16,7 +16,7 @@ export type ExternalArtifactReference = z.infer<typeof externalArtifactReference
 const contextBlock = /<nuvikwork-page-context>(.*?)<\/nuvikwork-page-context>/gs;
 const resourcesLabel = 'Resources: ';
 
-/** The resources that stand in the page-context blocks of a prompt. */
+/** Returns the resources in a prompt's page-context blocks. */
 export function extractExternalArtifactReferences(text: string): ExternalArtifactReference[] {
   return Array.from(text.matchAll(contextBlock)).flatMap(([, block = '']) => {
     const line = block.split('\n').find((candidate) => candidate.startsWith(resourcesLabel));

@@ -12,23 +12,26 @@ import { ARTIFACT_FILE_EXTENSION_PATTERN } from './shell-results.ts';
 
 export interface ExtractedArtifact {
   filePath: string;
-  /** As people see it. */
+  /** The user sees this path. */
   displayPath: string;
   name: string;
-  /** "changed": the turn has edited its text, and the counts say how much. */
+  /** "changed" means that the turn edited the text; the line counts are then set. */
   kind: 'changed' | 'file';
-  /** "host-derived": from our own record of what the text was and is. */
+  /** "host-derived" means that the entry comes from the host's record of the file's content. */
   source: Finding['source'] | 'host-derived';
   additions?: number;
   deletions?: number;
-  /** It was not there before. */
+  /** Is true if the file did not exist before the turn. */
   isNew: boolean;
-  /** From the folder against which presented files are named. */
+  /** Is relative to the root for presented files. */
   relativePath?: string;
+  /** Artifacts with the same key are listed together under the group's name. */
+  groupKey?: string;
+  groupName?: string;
 }
 
 export interface ExtractionOptions extends PartReading {
-  /** Empty when it is not known. */
+  /** Is empty if the root is unknown. */
   repoRoot: string;
   presentedRelativePathRoot?: string;
 }
@@ -38,7 +41,10 @@ interface ReadMessage {
   parts: readonly MessagePart[];
 }
 
-/** The files that the assistant's messages have made, changed, moved and presented, without a look at the disk. */
+/**
+ * Returns the files that the assistant's messages created, changed, moved or presented, without accessing the
+ * disk.
+ */
 export function extractArtifacts(messages: Iterable<ReadMessage>, options: ExtractionOptions) {
   const { repoRoot, presentedRelativePathRoot: presentedRoot } = options;
   const changes = new ContentChanges();
@@ -50,7 +56,7 @@ export function extractArtifacts(messages: Iterable<ReadMessage>, options: Extra
       if (!isAbsoluteArtifactPath(finding.path)) continue;
       if (finding.movedFrom) {
         move(files, changes, finding.movedFrom, finding.path);
-        // A folder is no artifact itself.
+        // Folders are not artifacts.
         if (!ARTIFACT_FILE_EXTENSION_PATTERN.test(finding.path)) continue;
       }
       const key = toComparableArtifactPath(finding.path);
@@ -85,7 +91,7 @@ export function extractArtifacts(messages: Iterable<ReadMessage>, options: Extra
   };
 }
 
-/** What lay there, and below it, goes along. */
+/** Moves the artifacts at or below a path to its destination. */
 function move(
   files: Map<string, Finding>,
   changes: ContentChanges,

@@ -1,19 +1,19 @@
 import { isAbsoluteArtifactPath, resolveArtifactPath } from './artifact-paths.ts';
 
-/** A file or folder that a command moves or copies. */
+/** Describes a file or folder that a command moves or copies. */
 export interface FileTransfer {
   operation: 'mv' | 'cp';
-  /** Null when the command does not name it. */
+  /** Is null if the command names no source. */
   sourcePath: string | null;
   destinationPath: string;
 }
 
 const maxCommandLength = 262_144;
-/** Whoever moves that many files at once does it with a pattern. */
+/** Longer segments are skipped to bound the parsing time. */
 const maxSegmentLength = 4096;
 const maxMoves = 32;
 const word = /(?:\\.|'[^']*'|"(?:\\.|[^"\\])*"|[^\s'"\\])+/g;
-/** Only a shell knows what these stand for. */
+/** Only a shell can expand these characters. */
 const needsShell = /[$`*?{}\n]/;
 
 const commands: [RegExp, FileTransfer['operation'], typeof readOperands][] = [
@@ -24,7 +24,7 @@ const commands: [RegExp, FileTransfer['operation'], typeof readOperands][] = [
   [/^(?:cp|copy)\s+/i, 'cp', readOperands],
 ];
 
-/** What one command of a line moves or copies; null when it does something else. */
+/** Parses a single move or copy command. Returns null for any other command. */
 export function parseTransferSegment(segment: string): FileTransfer | null {
   const text = segment.trim();
   if (text.length > maxSegmentLength) return null;
@@ -37,13 +37,13 @@ export function parseTransferSegment(segment: string): FileTransfer | null {
   return null;
 }
 
-/** The first transfer of a command line. */
+/** Returns the first move or copy in a command line. */
 export function parseBashFileTransferCommand(command: string, cwd?: string): FileTransfer | null {
   const [first = null] = readTransfers(command.split(/&&|;/), cwd);
   return first;
 }
 
-/** Everything that a command line surely moves, if it runs to its end. */
+/** Returns the moves with literal paths in a command line. */
 export function parseBashMoveCandidates(command: string, cwd: string): FileTransfer[] {
   const moves: FileTransfer[] = [];
   for (const transfer of readTransfers(splitCommands(command), cwd, needsShell)) {
@@ -74,7 +74,7 @@ function* readTransfers(
   }
 }
 
-/** Where the last command of the line stands, as far as its text tells. */
+/** Returns the working directory after the `cd` commands in a command line. */
 export function readFinalDirectory(command: string, cwd?: string): string | undefined {
   return splitCommands(command)
     .map(readChangeOfDirectory)
@@ -91,7 +91,9 @@ function readChangeOfDirectory(segment: string): string | undefined {
   return target;
 }
 
-/** The commands of a line, with their quotes. None when the line is too long or a quote stays open. */
+/**
+ * Splits a command line into commands, keeping quotes. Returns none if it is too long or has an unclosed quote.
+ */
 function splitCommands(command: string): string[] {
   if (command.length > maxCommandLength) return [];
   const segments: string[] = [];
@@ -124,7 +126,7 @@ function readOperands(text: string): Operands {
   return names.length < 2 ? {} : { source: names[0], destination: names.at(-1) };
 }
 
-/** They may be named, and then stand in any order. */
+/** Reads PowerShell operands, which may be named and in any order. */
 function readPowerShellOperands(text: string): Operands {
   const named = new Map<string, string>();
   const plain: string[] = [];
@@ -140,7 +142,7 @@ function readPowerShellOperands(text: string): Operands {
   };
 }
 
-/** The words of a command as it gets them. A backslash in a path of Windows is none that escapes. */
+/** Splits a command into unquoted words. Backslashes in Windows paths are not escapes. */
 function readWords(text: string): string[] {
   return (text.match(word) ?? []).map((raw) => {
     const plain = raw.replaceAll(

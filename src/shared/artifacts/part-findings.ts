@@ -18,7 +18,7 @@ import {
 } from './shell-results.ts';
 import { baseToolName } from './tool-names.ts';
 
-/** A file that a part of a message speaks of. */
+/** Describes a file that a message part refers to. */
 export interface Finding {
   path: string;
   source: 'file-tool' | 'shell' | 'presented' | 'media' | 'artifact' | 'text';
@@ -29,12 +29,12 @@ export interface Finding {
 }
 
 export interface PartReading {
-  /** Files that an answer only links to count when they lie in one of these. */
+  /** Files that an answer only links to count if they are inside one of these directories. */
   allowedDirectories?: readonly string[];
   isPresentTool: (partType: string) => boolean;
-  /** What was sent into a chat platform has reached its reader. */
+  /** Counts media sent to a chat platform as final artifacts. */
   channelMediaAsFinalArtifact?: boolean;
-  /** Leaves out what a tool may not have written. */
+  /** Counts a write only if its tool succeeded. */
   requireWriteToolSuccess?: boolean;
 }
 
@@ -119,7 +119,7 @@ function findInCommand(command: string, output: unknown, reading: PartReading): 
   ];
 }
 
-/** A file that goes to what does not look like one goes into it. */
+/** A destination without a file extension is treated as a directory. */
 function findTransferred({ operation, sourcePath, destinationPath }: FileTransfer): Finding {
   const isFile = (path: string): boolean => ARTIFACT_FILE_EXTENSION_PATTERN.test(path);
   const goesInside = sourcePath !== null && isFile(sourcePath) && !isFile(destinationPath);

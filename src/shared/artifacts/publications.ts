@@ -3,24 +3,24 @@ import { isRecord, parseJson } from '#shared/json.ts';
 import type { Artifact } from '#shared/messages/assistant-parts.ts';
 import { resolveExplicitArtifactPath } from './artifact-paths.ts';
 
-/** Where a tool lists the files that it made for the user: in the `_meta` of its result, or in its data. */
+/** A tool lists the files that it made for the user under these keys, in `_meta` or `structuredContent`. */
 export const ARTIFACT_PUBLICATION_META_KEY = 'nuvikwork/artifacts';
 export const ARTIFACT_PUBLICATION_STRUCTURED_KEY = 'nuvikworkArtifacts';
-/** Marks a result that describes items of an application. */
+/** Marks a result that describes application items. */
 export const ARTIFACT_PUBLICATION_SCHEMA = 'nuvikwork.artifact-publication.v1';
-/** Where an engine lists the files that it has registered, in the metadata of a tool call. */
+/** An engine lists its registered files under this key in a tool call's metadata. */
 export const ENGINE_TOOL_ARTIFACTS_META_KEY = 'nuvikwork/engineArtifacts';
 
 type FreeRecord = Record<string, unknown>;
 
-/** An item of an application, and the file that it is on this computer, if there is one. */
+/** Describes an application item and its local file, if any. */
 export interface PublishedItem {
   itemId: string;
   filePath?: string;
   artifact: { providerId: string; id: string; kind: string; title?: string; mimeType?: string };
 }
 
-/** The files that an engine has registered, in the form of a publication. */
+/** Describes a file that an engine registered, as a publication entry. */
 export interface EngineArtifact {
   uri: string;
   mediaType: Artifact['mediaType'];
@@ -29,7 +29,7 @@ export interface EngineArtifact {
   metadata?: FreeRecord;
 }
 
-/** Undefined when the result publishes nothing at all, as opposed to an empty or unusable publication. */
+/** Returns a result's published entries, or undefined if it has no publication. */
 export function readArtifactPublicationEntries(
   result: unknown,
   maxEntries = Infinity,
@@ -53,7 +53,7 @@ export function readArtifactPublicationEntries(
   return undefined;
 }
 
-/** `resolveWorkspacePath` finds the address of a file that the engine names in its own terms. */
+/** Converts an engine's registered files to a publication. `resolveWorkspacePath` supplies their URIs. */
 export function toArtifactPublicationFromEngineToolArtifacts(
   list: unknown,
   resolveWorkspacePath: (artifact: FreeRecord) => string | undefined,
@@ -80,19 +80,19 @@ export function toArtifactPublicationFromEngineToolArtifacts(
 
 export function toEngineArtifactMetadata(artifact: FreeRecord): FreeRecord | undefined {
   const { metadata, title, description, sizeBytes, storage, kind } = artifact;
-  const facts = {
+  const fields = {
     title: readText(title),
     description: readText(description),
     sizeBytes: typeof sizeBytes === 'number' ? sizeBytes : undefined,
     engineStorage: readText(storage),
     engineKind: readText(kind),
   };
-  const known = Object.entries(facts).filter(([, value]) => value !== undefined);
+  const known = Object.entries(fields).filter(([, value]) => value !== undefined);
   const all = { ...(isRecord(metadata) && metadata), ...Object.fromEntries(known) };
   return Object.keys(all).length === 0 ? undefined : all;
 }
 
-/** The items of an application that a result describes, each once. */
+/** Returns the distinct application items that a result describes. */
 export function parseArtifactPublicationEntries(value: unknown): PublishedItem[] {
   if (!isRecord(value)) return [];
   const { schema, artifacts } = isRecord(value.structuredContent) ? value.structuredContent : value;
@@ -122,7 +122,7 @@ function readItemArtifact(value: unknown): PublishedItem['artifact'] | undefined
   };
 }
 
-/** The files that a task for pictures, sounds or films has made. */
+/** Returns the files that a media task produced. */
 export function extractCanonicalMediaTaskPaths(result: unknown): string[] {
   const parsed = typeof result === 'string' ? parseJson(result) : result;
   const holders = isRecord(parsed) ? [parsed, parsed.structuredContent] : [];
@@ -130,7 +130,7 @@ export function extractCanonicalMediaTaskPaths(result: unknown): string[] {
   return [...new Set(paths)];
 }
 
-/** Files as tools list them: their paths, or records that hold them. */
+/** Returns the paths from a list of paths or of records with a path. */
 export function listNamedFiles(files: unknown): string[] {
   if (!Array.isArray(files)) return [];
   return files
@@ -140,7 +140,7 @@ export function listNamedFiles(files: unknown): string[] {
     .filter((path) => path !== null);
 }
 
-/** Of "image/png" as well as of "image". */
+/** Accepts a full MIME type ("image/png") or only its first half ("image"). */
 export function toMediaType(mimeType = ''): Artifact['mediaType'] {
   const [type] = mimeType.split('/');
   return type === 'image' || type === 'audio' || type === 'video' ? type : 'file';

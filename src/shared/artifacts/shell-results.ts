@@ -2,7 +2,7 @@ import { isRecord } from '#shared/json.ts';
 import { isAbsoluteArtifactPath, resolveArtifactPath } from './artifact-paths.ts';
 import { readFinalDirectory } from './file-transfers.ts';
 
-/** What people open, as opposed to the scripts with which an agent makes it. */
+/** These extensions mark documents for the user, as opposed to the agent's scripts. */
 const documentEndings =
   'docx?|odt|rtf|pdf|xls[xm]?|ods|csv|tsv|pptx?|odp|md|txt|html?|json|xml|ya?ml|ics|eml|epub|' +
   'png|jpe?g|gif|webp|svg|bmp|tiff?|heic|mp3|wav|m4a|ogg|flac|mp4|mov|webm|mkv|zip|tar|t?gz|7z';
@@ -11,7 +11,7 @@ export const ARTIFACT_FILE_EXTENSION_PATTERN = new RegExp(
   'i',
 );
 
-/** "Saved to /work/a.pdf", "Created: report.docx", "File written to 'my report.md'". */
+/** Matches "Saved to /work/a.pdf", "Created: report.docx" and "File written to 'my report.md'". */
 const BASH_OUTPUT_ARTIFACT_PATTERN = new RegExp(
   String.raw`\b(?:saved|created|written|wrote|exported|generated)\b(?: (?:file|report|output))?(?: (?:to|as|at|in))?:?\s+` +
     String.raw`("[^"\n]+"|'[^'\n]+'|${'`[^`\\n]+`'}|[^\n]{0,300}?\.(?:${documentEndings}))(?=[\s.,;:)]|$)`,
@@ -27,7 +27,7 @@ const outputName = new RegExp(
   'gi',
 );
 
-/** The documents that a script inside the command writes, if it names them in full. */
+/** Returns the absolute paths of the documents that a script inside the command writes. */
 export function extractBashCommandArtifactPaths(command: string): string[] {
   if (!writerCall.test(command)) return [];
   const names = [writerCallWithName, outputName].flatMap((pattern) =>
@@ -38,7 +38,7 @@ export function extractBashCommandArtifactPaths(command: string): string[] {
   return [...new Set(names.filter(isDocument))];
 }
 
-/** The files that the command says it has written. */
+/** Returns the files that the command's output reports as written. */
 export function extractBashOutputArtifactPaths(
   command: string,
   output: string,
@@ -51,7 +51,7 @@ export function extractBashOutputArtifactPaths(
   return [...new Set(names.map((name) => resolveArtifactPath(directory, name)))];
 }
 
-/** How a command ended and what it said, whichever engine tells it. */
+/** Returns the exit code and output text from any engine's shell result. */
 export function projectBashResult(result: unknown): {
   exitCode: number | null;
   resultText: string;

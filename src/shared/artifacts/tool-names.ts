@@ -1,7 +1,7 @@
-/** Tools whose purpose is to put files in front of the user. */
+/** These tools present files to the user. */
 const presentTools = new Set(['nuvikwork_file_present_files']);
 
-/** The tool's own name, of its name with the server that offers it or of the type of its part. */
+/** Strips the server prefix or part-type prefix from a tool name. */
 export function baseToolName(name: string): string {
   return (
     name

@@ -1,6 +1,6 @@
 import * as z from 'zod';
 
-/** A file as a conversation names it; the conversation decides whether it may be shown. */
+/** Identifies a file within a conversation, which decides whether it may be shown. */
 export const conversationFileSchema = z.object({
   subChatId: z.string().min(1),
   path: z.string().min(1).max(4096),
@@ -8,7 +8,7 @@ export const conversationFileSchema = z.object({
 
 export type ConversationFile = z.infer<typeof conversationFileSchema>;
 
-/** "card": enough for a first look. "document": what a viewer shows. */
+/** The "card" view loads a short excerpt; the "document" view loads enough for the viewer. */
 export const filePreviewSchema = conversationFileSchema.extend({
   view: z.enum(['card', 'document']),
 });
@@ -31,7 +31,7 @@ export const fileSearchSchema = z.object({
 });
 
 export interface FoundFile {
-  /** From the directory that was searched. */
+  /** Is relative to the searched directory. */
   path: string;
   type: 'file' | 'folder';
 }

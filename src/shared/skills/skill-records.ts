@@ -3,46 +3,46 @@ import * as z from 'zod';
 const maxNameLength = 128;
 
 /**
- * The name of one folder directly below a folder of skills, on any platform: nothing that leads elsewhere,
- * names the folder of skills itself, or is changed by a file system.
+ * Returns whether the name is a direct child of a skills root on every platform. Rejects names that escape the
+ * root, refer to the root itself, or are altered by a file system.
  */
-export function isValidSkillFolderName(name: string): boolean {
+export function validateFolderName(name: string): boolean {
   if (name === '' || name.length > maxNameLength) return false;
   return !name.includes('..') && !/[/\\:\p{Cc}]|^\.+$|[. ]$/u.test(name);
 }
 
 export const skillFolderSchema = z.object({
-  folderName: z.string().refine(isValidSkillFolderName, 'Invalid skill folder name'),
+  folderName: z.string().refine(validateFolderName, 'Invalid skill folder name'),
 });
 
 export const skillDisabledSchema = skillFolderSchema.extend({ disabled: z.boolean() });
 
-/** What a skill says of itself at the top of its document. */
+/** Holds the fields of a skill's frontmatter. */
 export interface SkillHeader {
-  /** By which the agent loads it. */
+  /** The agent loads the skill by this name. */
   name: string;
   nameZh?: string;
   nameEn?: string;
-  /** What it does and when to use it. */
+  /** Says what the skill does and when to use it. */
   description: string;
   descriptionZh?: string;
   descriptionEn?: string;
   version?: string;
   disabled: boolean;
-  /** Whether people may call it as a command. */
+  /** Is true if the user may invoke the skill as a command. */
   userInvocable: boolean;
   argumentHint?: string;
   argumentHintZh?: string;
   argumentHintEn?: string;
   installSource?: string;
   installMethod?: string;
-  marketSkillId?: string;
+  skillId?: string;
   shareId?: string;
 }
 
 export interface InstalledSkill extends SkillHeader {
   folderName: string;
-  /** Of the folder. */
+  /** Holds the absolute path of the skill's folder. */
   path: string;
   source: 'builtin' | 'user';
 }
@@ -50,11 +50,11 @@ export interface InstalledSkill extends SkillHeader {
 export interface BuiltinSkill extends SkillHeader {
   folderName: string;
   source: 'builtin';
-  /** Switched on, and so installed; the copy may still be disabled. */
+  /** Is true if a copy is installed. The copy may still be disabled. */
   enabled: boolean;
 }
 
-/** Something to start with when a person tries the skill. */
+/** Describes an example prompt for trying a skill. */
 export interface SkillExample {
   id: string;
   title: string;
@@ -65,7 +65,7 @@ export interface SkillExample {
 export interface SkillDetail extends SkillHeader {
   folderName: string;
   source: 'builtin' | 'user';
-  /** The instructions for the agent. */
+  /** Holds the instructions for the agent. */
   markdown: string;
   examples: SkillExample[];
 }

@@ -13,6 +13,7 @@ interface ModelClientOptions {
   limits?: Partial<RequestLimits>;
   /** Returns the gateway's credentials. It is called for every attempt, because they expire. */
   headers: (turnId: string | undefined) => Promise<Record<string, string>>;
+  onRequest?: (turnId: string | undefined) => void;
   onRetry?: (retry: ModelRetry) => void;
 }
 
@@ -97,6 +98,7 @@ export class ModelClient {
   async *#attempt(request: MessagesRequest, attempt: Attempt): AsyncGenerator<MessageStreamEvent> {
     const { server, dialect, model, turnId } = attempt;
     const streamAnswer = await loadFormat(server.format);
+    this.#options.onRequest?.(turnId);
     // This runs before the watchdog starts, because the user may have to sign in first.
     const gatewayHeaders =
       server.apiKey === undefined

@@ -55,7 +55,8 @@ export function explainOwnServerFailure(failure: ModelFailure, server: ModelServ
   // Local servers take placeholders such as "none", which also occur in ordinary sentences.
   const words = apiKey.length < 8 ? failure.reason : failure.reason.replaceAll(apiKey, '[API key]');
   const advice = adviceFor(failure.source.http_status, words, server);
-  const { retryAfter, source, cause } = failure;
+  const { retryAfter, cause } = failure;
+  const source = { ...failure.source, own_key: true };
   const kind = advice ? 'setup-required' : failure.kind;
   return new ModelFailure(kind, advice ?? words, { retryAfter, source, cause });
 }

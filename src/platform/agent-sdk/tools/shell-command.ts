@@ -1,5 +1,14 @@
 import { spawn } from 'node:child_process';
+import { StringDecoder } from 'node:string_decoder';
 import { killProcessTree } from '#platform/system/process-tree.ts';
+
+type OutputStream = 'stdout' | 'stderr';
+
+interface ProcessExit {
+  exitCode: number | null;
+  /** Is set if a signal ended the process. */
+  signal?: NodeJS.Signals;
+}
 
 export interface ShellRequest {
   command: string;
@@ -11,7 +20,9 @@ export interface ShellRequest {
   inBackground?: boolean;
   /** Aborting kills the command and all its child processes. */
   signal: AbortSignal;
-  onOutput: (text: string) => void;
+  onOutput: (text: string, stream?: OutputStream) => void;
+  /** Receives the output before it is decoded. */
+  onRawOutput?: (bytes: Buffer, stream: OutputStream) => void;
   /** Kills the command's process group if this process dies first. */
   watchdog?: {
     prepare: () => Record<string, string>;
@@ -24,7 +35,7 @@ export interface ShellRequest {
  * Runs a command and returns its exit code, or null if it was killed. It settles only after the command has
  * ended, even when aborted.
  */
-export type RunShellCommand = (request: ShellRequest) => Promise<{ exitCode: number | null }>;
+export type RunShellCommand = (request: ShellRequest) => Promise<ProcessExit>;
 
 /** Output is collected for this many milliseconds after exit, from children that the command left running. */
 const outputGrace = 200;
@@ -36,8 +47,8 @@ export const runPlainShellCommand: RunShellCommand = ({ command, ...request }) =
 export function runProcess(
   file: string,
   args: string[],
-  { cwd, env, signal, onOutput, watchdog }: Omit<ShellRequest, 'command'>,
-): Promise<{ exitCode: number | null }> {
+  { cwd, env, signal, onOutput, onRawOutput, watchdog }: Omit<ShellRequest, 'command'>,
+): Promise<ProcessExit> {
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();
     const marker = watchdog?.prepare();
@@ -49,9 +60,16 @@ export function runProcess(
       stdio: ['ignore', 'pipe', 'pipe'],
     });
     if (child.pid) watchdog?.add(child.pid);
-    for (const stream of [child.stdout, child.stderr]) {
-      stream.setEncoding('utf8');
-      stream.on('data', onOutput);
+    for (const stream of ['stdout', 'stderr'] as const) {
+      const decoder = new StringDecoder('utf8');
+      const emit = (text: string): void => {
+        if (text) onOutput(text, stream);
+      };
+      child[stream].on('data', (bytes: Buffer) => {
+        onRawOutput?.(bytes, stream);
+        emit(decoder.write(bytes));
+      });
+      child[stream].once('end', () => emit(decoder.end()));
     }
     const kill = (): void => killProcessTree(child.pid);
     signal.addEventListener('abort', kill, { once: true });
@@ -60,7 +78,7 @@ export function runProcess(
       if (child.pid) watchdog?.drop(child.pid);
       child.stdout.destroy();
       child.stderr.destroy();
-      resolve({ exitCode });
+      resolve({ exitCode, ...(child.signalCode && { signal: child.signalCode }) });
     };
     child.once('error', (error) => {
       signal.removeEventListener('abort', kill);

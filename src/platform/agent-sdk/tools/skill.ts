@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
+import { isPathInside } from '#platform/system/path-inside.ts';
 import type { SkillDefinition } from '../options.ts';
 import type { FileAccess } from './file-access.ts';
 import { type Tool, ToolError, defineTool } from './tool.ts';
@@ -15,8 +16,14 @@ export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
       const skill = skills.find((known) => known.name === name);
       if (!skill) throw new ToolError(`There is no skill ${name}`);
       const directory = path.dirname(skill.file);
-      const text = await readFile(skill.file, 'utf8');
-      await files.allowReading(directory);
+      const realDirectory = await files.resolve(directory);
+      const realFile = await files.resolve(skill.file);
+      // The document may have been replaced by a link to any other file since it was listed.
+      if (!isPathInside(realDirectory, realFile)) throw new ToolError(`There is no skill ${name}`);
+      const text = await readFile(realFile, 'utf8');
+      // A folder that links out of the skills root could be the user's home, so reading it needs approval.
+      const root = await files.resolve(path.dirname(directory));
+      if (isPathInside(root, realDirectory)) await files.allowReading(realDirectory);
       return { content: `The files of this skill are in ${directory}\n\n${text}` };
     },
   });

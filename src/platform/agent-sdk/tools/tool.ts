@@ -81,8 +81,3 @@ export function defineTool<Input extends ToolInput>(tool: ToolSpecification<Inpu
     run: async (input, call) => tool.run(input as Input, call),
   };
 }
-
-export function textOf(content: ToolContent): string {
-  if (typeof content === 'string') return content;
-  return content.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
-}

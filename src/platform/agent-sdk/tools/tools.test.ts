@@ -12,7 +12,8 @@ import { htmlToText } from './html-text.ts';
 import { readTool } from './read.ts';
 import { searchTools } from './search.ts';
 import { runPlainShellCommand } from './shell-command.ts';
-import { type Tool, type ToolOutput, textOf } from './tool.ts';
+import { textOf } from '../test/tool-text.ts';
+import type { Tool, ToolOutput } from './tool.ts';
 import { webFetchTool } from './web-fetch.ts';
 import { writeTools } from './write.ts';
 

@@ -7,7 +7,7 @@ import path from 'node:path';
  */
 export class ActiveSkillDirectoryStore {
   readonly #directories = new Map<string, Set<string>>();
-  /** Other paths by which an agent knows a skill, and the directories that they stand for. */
+  /** Maps each conversation's alias paths to the directories that they stand for. */
   readonly #aliases = new Map<string, Map<string, string>>();
 
   activate(subChatId: string, directory: string): void {
@@ -24,7 +24,7 @@ export class ActiveSkillDirectoryStore {
     this.#aliases.set(subChatId, known.set(path.resolve(alias), path.resolve(target)));
   }
 
-  /** Those that lead to a loaded skill. A link that was led elsewhere since does not count. */
+  /** Returns the aliases that still resolve to a loaded skill. */
   getReadonlyAliases(subChatId: string): string[] {
     const active = this.#directories.get(subChatId);
     return Array.from(this.#aliases.get(subChatId) ?? [])

@@ -1,42 +1,45 @@
 import { access, mkdir, rm } from 'node:fs/promises';
+import path from 'node:path';
 import * as z from 'zod';
 import { JsonStateFile } from '#main/lib/system/json-state-file.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import {
-  digestSkillDirectory,
-  listSkillFolderNames,
-  replaceDirectory,
-  skillFolderPath,
-} from './skill-directories.ts';
+import type { SkillHeader } from '#shared/skills/skill-records.ts';
+import { type BuiltinSkillLists, builtinSkillLists } from './builtin-lists.ts';
+import { listBuiltinSkillFolderEntries } from './builtin-sources.ts';
+import { digestSkillDirectory, replaceDirectory, skillFolderPath } from './skill-directories.ts';
 import { readNamedSkillMd, updateSkillMd } from './skill-document.ts';
 
 const defaultsSchema = z.looseObject({
-  /** Were given to the user once. What happened to them since is the user's choice. */
+  /** These skills were installed once, and are not installed again if the user removes them. */
   initializedBuiltinSkills: z.array(z.string()),
-  /** The content that the user was given last, by folder. */
+  /** Maps each folder to the digest of the version that was installed last. */
   builtinSkillVersions: z.record(z.string(), z.string()),
 });
 
 type Defaults = z.infer<typeof defaultsSchema>;
 
 interface Deps {
-  /** What comes with the application. */
+  /** Holds the skills that ship with the application. */
   sourceDirectory: string;
+  /** These supply the skills that only a product profile ships. */
+  profileSourceDirectories?: readonly string[];
   managedDirectory: string;
   stateFile: string;
-  /** Folders that the product does not offer. */
+  /** Returns the folders that the product does not offer. */
   excluded: () => readonly string[];
+  lists?: BuiltinSkillLists;
+  platform?: NodeJS.Platform;
   log: CategoryLogger;
 }
 
-/**
- * The skills that come with the application. One is switched on when the user has a copy of it, which they
- * may change.
- */
+/** Manages the skills that ship with the application. A skill is enabled while the user has a copy of it. */
 export class BuiltinSkills {
   readonly #deps: Deps;
   readonly #state: JsonStateFile<Defaults>;
+  readonly #sourceByFolder = new Map<string, string>();
+  readonly #headerByFolder = new Map<string, SkillHeader>();
+  #sourceScan: Promise<void> | undefined;
   #provisioning: Promise<void> | undefined;
 
   constructor(deps: Deps) {
@@ -52,23 +55,71 @@ export class BuiltinSkills {
     return this.#deps.managedDirectory;
   }
 
+  get lists(): BuiltinSkillLists {
+    return this.#deps.lists ?? builtinSkillLists;
+  }
+
+  /** Reads the shipped skills once per process. Concurrent callers share the read, and a failed one is retried. */
+  initBuiltinSkillsCache(): Promise<void> {
+    this.#sourceScan ??= this.#scanSources().catch((error: unknown) => {
+      this.#sourceScan = undefined;
+      throw error;
+    });
+    return this.#sourceScan;
+  }
+
+  /** Lists the shipped skills that this product offers on this platform. */
   async listFolderNames(): Promise<string[]> {
-    const names = await listSkillFolderNames(this.#deps.sourceDirectory);
-    return names.filter((name) => !this.isExcluded(name));
+    await this.initBuiltinSkillsCache();
+    return Array.from(this.#sourceByFolder.keys()).filter((name) => !this.isExcluded(name));
+  }
+
+  /** Groups all shipped folders by source: "main", or the directory name of a profile source. */
+  async getBuiltinSkillFolderNamesBySource(): Promise<Record<string, string[]>> {
+    await this.initBuiltinSkillsCache();
+    const bySource: Record<string, string[]> = {};
+    for (const [folderName, source] of this.#sourceByFolder) {
+      const key = source === this.#deps.sourceDirectory ? 'main' : path.basename(source);
+      (bySource[key] ??= []).push(folderName);
+    }
+    return bySource;
+  }
+
+  /** Returns the shipped skill's header, or undefined if its document is invalid. */
+  async getHeader(folderName: string): Promise<SkillHeader | undefined> {
+    await this.initBuiltinSkillsCache();
+    return this.#headerByFolder.get(folderName);
+  }
+
+  async #scanSources(): Promise<void> {
+    const { sourceDirectory, profileSourceDirectories = [], log } = this.#deps;
+    const sources = [sourceDirectory, ...profileSourceDirectories];
+    for (const { folderName, sourceDir } of await listBuiltinSkillFolderEntries(sources, log)) {
+      this.#sourceByFolder.set(folderName, sourceDir);
+      const document = await readNamedSkillMd(this.sourceOf(folderName)).catch((error: unknown) => {
+        log.warn('Failed to read a builtin skill', { folderName, error: errorMessage(error) });
+      });
+      if (document) this.#headerByFolder.set(folderName, document.header);
+    }
   }
 
   isExcluded(folderName: string): boolean {
-    return this.#deps.excluded().includes(folderName);
+    const { excluded, platform = process.platform } = this.#deps;
+    const isForAnotherPlatform = Object.entries(this.lists.platformSpecific).some(
+      ([name, required]) => name === folderName && required !== platform,
+    );
+    return isForAnotherPlatform || excluded().includes(folderName);
   }
 
   sourceOf(folderName: string): string {
-    return skillFolderPath(this.#deps.sourceDirectory, folderName);
+    const source = this.#sourceByFolder.get(folderName) ?? this.#deps.sourceDirectory;
+    return skillFolderPath(source, folderName);
   }
 
-  /** Gives the user what is new or newer, once in the life of the process. It never fails. */
+  /** Installs new and updated builtin skills, once per process. Never rejects. */
   waitForBuiltinDefaults(): Promise<void> {
     this.#provisioning ??= this.#provision().catch((error: unknown) => {
-      this.#deps.log.error('Builtin skills could not be updated', { error: errorMessage(error) });
+      this.#deps.log.error('Failed to update builtin skills', { error: errorMessage(error) });
     });
     return this.#provisioning;
   }
@@ -85,7 +136,7 @@ export class BuiltinSkills {
     await this.#state.update((state) => remember(state, folderName, version));
   }
 
-  /** False when it was off already. */
+  /** Returns false if the skill was already disabled. */
   async disable(folderName: string): Promise<boolean> {
     await this.#assertBuiltin(folderName);
     const copy = skillFolderPath(this.#deps.managedDirectory, folderName);
@@ -109,8 +160,8 @@ export class BuiltinSkills {
         try {
           state = await this.#bringUpToDate(state, folderName);
         } catch (error) {
-          const facts = { folderName, error: errorMessage(error) };
-          this.#deps.log.warn('Builtin skill could not be installed', facts);
+          const fields = { folderName, error: errorMessage(error) };
+          this.#deps.log.warn('Failed to install a builtin skill', fields);
         }
       }
       return state;
@@ -121,15 +172,15 @@ export class BuiltinSkills {
     const source = this.sourceOf(folderName);
     const copy = skillFolderPath(this.#deps.managedDirectory, folderName);
     const version = await digestSkillDirectory(source);
-    const given = state.builtinSkillVersions[folderName];
-    if (version === given) return state;
+    const installedVersion = state.builtinSkillVersions[folderName];
+    if (version === installedVersion) return state;
     const isNew = !state.initializedBuiltinSkills.includes(folderName);
     if (await exists(copy)) {
       const current = await digestSkillDirectory(copy);
-      // Equal when the application has ended between a copy and its record.
+      // The versions are equal if the application quit after copying but before recording the copy.
       if (current !== version) {
-        // A copy that somebody has changed is theirs.
-        if (current !== given) return state;
+        // A copy that the user has edited is never overwritten.
+        if (current !== installedVersion) return state;
         const isDisabled = (await readNamedSkillMd(copy))?.header.disabled;
         await replaceDirectory(source, copy);
         if (isDisabled) await updateSkillMd(copy, { disabled: true });

@@ -19,7 +19,7 @@ function createHome() {
   return { home, add };
 }
 
-test('an engine in a sandbox gets every skill that has a name of its own', async () => {
+test('a sandboxed engine gets the skills with unique names', async () => {
   const { home, add } = createHome();
   add('a/one', 'first');
   add('a/one/inner', 'hidden in another');
@@ -43,12 +43,15 @@ test('an engine in a sandbox gets every skill that has a name of its own', async
   const one = path.join(home, 'a/one');
   symlinkSync(one, path.join(sourceDir, 'one'));
   const directories = skills.values();
-  await registerEngineVzxSkillAliases({ directories, sourceDir, subChatId: 'chat' }, store);
+  await registerEngineVzxSkillAliases(
+    { executionEnv: 'vzx', directories, sourceDir, subChatId: 'chat' },
+    store,
+  );
   store.activate('chat', one);
   expect(store.getReadonlyAliases('chat')).toEqual([path.join(sourceDir, 'one')]);
 });
 
-test('a folder with links to a few skills is made anew when anything in it is wrong', async () => {
+test('a damaged skill scope is rebuilt', async () => {
   const { home, add } = createHome();
   add('skills/a', 'a');
   add('elsewhere/b', 'b');
@@ -81,7 +84,7 @@ test('a folder with links to a few skills is made anew when anything in it is wr
   expect(await read()).toEqual(scope);
 });
 
-test('the engine that keeps skills in its home finds ours, and the user keeps theirs', async () => {
+test("linking skills into an engine home preserves the user's files", async () => {
   const { home, add } = createHome();
   add('skills/a', 'a');
   const [engine, skills] = ['engine', 'skills'].map((name) => path.join(home, name)) as [

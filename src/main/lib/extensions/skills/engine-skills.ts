@@ -16,10 +16,10 @@ import { readNamedSkillMd, skillDocumentName } from './skill-document.ts';
 const maxDepth = 8;
 const maxDirectories = 4096;
 
-/** By which name a skill is known: the one in its document, or that of its folder. */
+/** Selects whether a skill is keyed by its document's name or by its folder name. */
 type SkillKey = 'runtime-name' | 'selected-folder';
 
-/** The skills below these folders, for an engine in a sandbox. Of several with one name, it gets none. */
+/** Collects the skills below these roots for a sandboxed engine. Skills that share a name are all dropped. */
 export async function collectEngineVzxSkills(
   roots: readonly string[],
   keyMode: SkillKey = 'runtime-name',
@@ -46,7 +46,7 @@ export async function collectEngineVzxSkills(
     try {
       await visit(await realpath(root), 0);
     } catch (error) {
-      // It was never there, or has gone while we looked.
+      // A root may be missing, or be removed during the walk.
       if (errorCode(error) !== 'ENOENT') throw error;
     }
   }
@@ -57,15 +57,21 @@ export async function collectEngineVzxSkills(
   );
 }
 
-/** Tells the sandbox under which other paths, links in `sourceDir`, the engine knows these skills. */
+interface SkillAliasRequest {
+  executionEnv: string;
+  directories: Iterable<string>;
+  sourceDir: string;
+  subChatId: string;
+}
+
+/**
+ * Registers the links in `sourceDir` as aliases of these skill directories, if the engine runs in the sandbox.
+ */
 export async function registerEngineVzxSkillAliases(
-  {
-    directories,
-    sourceDir,
-    subChatId,
-  }: { directories: Iterable<string>; sourceDir: string; subChatId: string },
+  { executionEnv, directories, sourceDir, subChatId }: SkillAliasRequest,
   store: Pick<ActiveSkillDirectoryStore, 'registerAlias'>,
 ): Promise<void> {
+  if (executionEnv !== 'vzx') return;
   for (const directory of new Set(directories)) {
     const alias = path.join(sourceDir, path.basename(directory));
     const target = await realpath(alias).catch((error: unknown) => {
@@ -77,25 +83,27 @@ export async function registerEngineVzxSkillAliases(
   }
 }
 
-/** Lets the engine "codex" find the skills in its home. What the user keeps there is not touched. */
+/**
+ * Links the skills directory into the home of the engine "codex". Throws rather than replace the user's files.
+ */
 export async function linkSkillsIntoCodexHome(
   engineHome: string,
   skillsDir: string,
 ): Promise<void> {
   await mkdir(engineHome, { recursive: true });
   const link = path.join(engineHome, 'skills');
-  const facts = await lstat(link).catch((error: unknown) => {
+  const stats = await lstat(link).catch((error: unknown) => {
     if (errorCode(error) !== 'ENOENT') throw error;
   });
-  if (facts?.isSymbolicLink()) {
+  if (stats?.isSymbolicLink()) {
     const target = path.resolve(engineHome, await readlink(link));
     if (target === path.resolve(skillsDir)) return;
     await unlink(link);
-  } else if (facts?.isDirectory()) {
+  } else if (stats?.isDirectory()) {
     await rmdir(link).catch((error: unknown) => {
       throw new Error('codex skills directory is not empty', { cause: error });
     });
-  } else if (facts) {
+  } else if (stats) {
     throw new Error('codex skills path is not a directory link');
   }
   await symlink(path.resolve(skillsDir), link, 'junction');

@@ -1,25 +1,27 @@
 import type { InstalledSkill } from '#shared/skills/skill-records.ts';
+import { builtinSkillLists } from './builtin-lists.ts';
 import { getSkillDirectorySignature } from './resource-tree.ts';
 
-/** A skill of the application, as messages refer to it. */
+/** Describes a builtin skill that messages can refer to. */
 export interface HostSkillCatalogEntry {
   readonly id: `host:${string}`;
-  /** By which the agent loads it. */
+  /** The agent loads the skill by this name. */
   readonly runtimeName: string;
-  /** For people. */
   readonly label: string;
   readonly description: string;
   readonly descriptionZh?: string;
-  /** Another one when anything in the skill has changed. */
+  /** Changes whenever any file of the skill changes. */
   readonly signature: string;
+  readonly visibleInUi: boolean;
 }
 
 const folderNamePattern = /^[A-Za-z0-9][A-Za-z0-9._-]{0,127}$/;
 
-/** `filter` gets all ids at once and returns those that may stay. */
+/** Returns the enabled builtin skills. `filter` is called once with all ids and returns those to keep. */
 export async function listHostSkillCatalog(
   installed: readonly InstalledSkill[],
   filter: (ids: readonly string[]) => ReadonlySet<string> = (ids) => new Set(ids),
+  uiHidden = builtinSkillLists.uiHidden,
 ): Promise<readonly HostSkillCatalogEntry[]> {
   const skills = installed.filter(({ source, disabled }) => source === 'builtin' && !disabled);
   const kept = filter(skills.map(({ folderName }) => `host:${folderName}`));
@@ -38,6 +40,7 @@ export async function listHostSkillCatalog(
         description,
         ...(descriptionZh && { descriptionZh }),
         signature: await getSkillDirectorySignature(skill.path),
+        visibleInUi: !uiHidden.includes(folderName),
       });
     });
   return Object.freeze(await Promise.all(entries));

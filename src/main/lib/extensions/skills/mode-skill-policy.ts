@@ -1,16 +1,14 @@
 import type { RuntimeMode } from '#shared/profile/runtime-modes.ts';
 
-type Mode = Pick<RuntimeMode, 'sessionNamespace' | 'agentCustomization'>;
+export type SkillPolicyMode = Pick<RuntimeMode, 'sessionNamespace' | 'agentCustomization'>;
 
-/**
- * The skills of the application that conversations of that mode do not get: a mode that names its skills wants
- * no others.
- */
+/** Returns the builtin skills that the mode excludes. A mode that lists its skills gets no others. */
 export function resolveModeBuiltinSkillPolicy(
-  modes: readonly Mode[],
+  modes: readonly SkillPolicyMode[],
   sessionNamespace: string,
-  folderNames: readonly string[],
+  folderNamesBySource: Readonly<Record<string, readonly string[]>>,
 ): { excludedSkillFolderNames: string[] } {
+  const folderNames = Object.values(folderNamesBySource).flat();
   const mode = modes.find((known) => known.sessionNamespace === sessionNamespace);
   const wanted = mode?.agentCustomization?.builtinSkills;
   return {

@@ -1,17 +1,22 @@
-import { rename, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { type RenameRetryPolicy, renameWithRetry } from '#main/lib/system/rename-retry.ts';
 import { delay } from '#shared/async/abort.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { replaceDirectory } from './skill-directories.ts';
 
 const log = createCategoryLogger('Skills');
-/** On Windows, of a file that another program has open. */
+/** Windows reports these codes for a file that another process has open. */
 const heldOpenCodes = new Set(['EBUSY', 'EPERM', 'EACCES']);
 
-/** Moves a skill, also to another drive. The one that was there stays until the new one is complete. */
-export async function moveDirectory(source: string, destination: string): Promise<void> {
+/** Moves a directory, also across drives. An existing destination stays until the copy is complete. */
+export async function moveDirectory(
+  source: string,
+  destination: string,
+  renameRetry?: RenameRetryPolicy,
+): Promise<void> {
   try {
-    await rename(source, destination);
+    await renameWithRetry(source, destination, renameRetry);
     return;
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') throw error;
@@ -21,12 +26,12 @@ export async function moveDirectory(source: string, destination: string): Promis
   try {
     await rm(source, { recursive: true });
   } catch (error) {
-    const facts = { source, error: errorMessage(error) };
-    log.warn('Failed to remove source directory after copy fallback', facts);
+    const fields = { source, error: errorMessage(error) };
+    log.warn('Failed to remove source directory after copy fallback', fields);
   }
 }
 
-/** The same for a skill from which somebody may just be reading. */
+/** Moves a directory, retrying while another process holds one of its files open. */
 export async function moveDirectoryWithLockRetry(
   source: string,
   destination: string,

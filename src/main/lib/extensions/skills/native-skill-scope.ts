@@ -4,12 +4,12 @@ import { isDeepStrictEqual } from 'node:util';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { parseJson } from '#shared/json.ts';
 
-/** Which skills an engine gets that looks for them in a folder of its own. */
+/** Lists the skills for an engine that reads them from its own directory. */
 export interface SkillScopeManifest {
   schemaVersion: number;
   scopeId: string;
   baseSkillsDir: string;
-  /** Where folders lie that are not in `baseSkillsDir`. */
+  /** Maps the folders outside `baseSkillsDir` to their sources. */
   sourceDirectories?: Record<string, string>;
   allowedSkillFolderNames: string[];
 }
@@ -17,15 +17,15 @@ export interface SkillScopeManifest {
 export interface CompletedSkillScope {
   scopeId: string;
   skillsDir: string;
-  /** What the engine has to be able to read. */
+  /** The engine needs read access to these directories. */
   accessRoots: string[];
 }
 
-/** Written last: without it the folder is of no use. */
+/** This file is written last and marks the scope as complete. */
 const completeName = '.complete';
 const skillsName = 'skills';
 
-/** The real folders of the skills, in their order. */
+/** Returns the real paths of the skill folders, in manifest order. */
 export async function resolveAccessRoots({
   baseSkillsDir,
   sourceDirectories = {},
@@ -42,7 +42,7 @@ export async function resolveAccessRoots({
   );
 }
 
-/** Makes the folder hold exactly these skills, as links. One that does already stays as it is. */
+/** Fills the scope directory with links to exactly these skills. A complete scope is reused. */
 export async function prepareNativeSkillScope(
   directory: string,
   manifest: SkillScopeManifest,
@@ -60,7 +60,7 @@ export async function prepareNativeSkillScope(
   return { scopeId: manifest.scopeId, skillsDir, accessRoots };
 }
 
-/** Undefined when anything in the folder is not as it should be. */
+/** Returns the scope, or undefined if the directory does not match the manifest. */
 export async function readCompletedScope(
   directory: string,
   manifest: SkillScopeManifest,

@@ -7,29 +7,29 @@ const maxFiles = 4100;
 const maxBytes = 129 * 1024 * 1024;
 const executable = 0o111;
 
-/** Fails for a bundle with links or special files in it, or one that is too large to be a skill. */
+/** Throws if the bundle holds links or special files, or exceeds the limits. */
 export async function assertResourceTree(root: string): Promise<void> {
   let files = 0;
   let bytes = 0;
-  const visit = async (place: string, depth: number): Promise<void> => {
+  const visit = async (entryPath: string, depth: number): Promise<void> => {
     if (depth > maxDepth) throw new Error('Resource bundle depth exceeds limit');
-    const facts = await lstat(place);
-    if (facts.isSymbolicLink()) throw new Error('Resource bundle contains a symbolic link');
-    if (facts.isDirectory()) {
-      for (const name of await readdir(place)) await visit(path.join(place, name), depth + 1);
+    const stats = await lstat(entryPath);
+    if (stats.isSymbolicLink()) throw new Error('Resource bundle contains a symbolic link');
+    if (stats.isDirectory()) {
+      for (const name of await readdir(entryPath))
+        await visit(path.join(entryPath, name), depth + 1);
       return;
     }
-    if (!facts.isFile()) throw new Error('Resource bundle contains a special file');
+    if (!stats.isFile()) throw new Error('Resource bundle contains a special file');
     files += 1;
-    bytes += facts.size;
+    bytes += stats.size;
     if (files > maxFiles || bytes > maxBytes) throw new Error('Resource bundle exceeds limit');
   };
   await visit(root, 0);
 }
 
 /**
- * Equal for directories with the same files, whenever they were written. `overrides` has what counts instead of
- * the content of some, by their paths in the directory.
+ * Hashes a directory's files, ignoring their times. `overrides` replaces the content of files by relative path.
  */
 export async function getSkillDirectorySignature(
   root: string,
@@ -37,19 +37,19 @@ export async function getSkillDirectorySignature(
 ): Promise<string> {
   const hash = createHash('sha256');
   const visit = async (name: string, parents: readonly string[]): Promise<void> => {
-    const place = await realpath(path.join(root, name));
-    const facts = await stat(place);
-    if (facts.isDirectory()) {
-      if (parents.includes(place)) throw new Error('Skill resources contain a directory cycle');
+    const entryPath = await realpath(path.join(root, name));
+    const stats = await stat(entryPath);
+    if (stats.isDirectory()) {
+      if (parents.includes(entryPath)) throw new Error('Skill resources contain a directory cycle');
       hash.update(JSON.stringify(['directory', name]));
-      for (const entry of (await readdir(place)).toSorted()) {
-        await visit(path.posix.join(name, entry), [...parents, place]);
+      for (const entry of (await readdir(entryPath)).toSorted()) {
+        await visit(path.posix.join(name, entry), [...parents, entryPath]);
       }
       return;
     }
-    if (!facts.isFile()) throw new Error('Skill resource is not a file or directory');
-    const content = overrides.get(name) ?? (await readFile(place));
-    hash.update(JSON.stringify(['file', name, facts.mode & executable, content.length]));
+    if (!stats.isFile()) throw new Error('Skill resource is not a file or directory');
+    const content = overrides.get(name) ?? (await readFile(entryPath));
+    hash.update(JSON.stringify(['file', name, stats.mode & executable, content.length]));
     hash.update(content);
   };
   await visit('', []);

@@ -9,7 +9,7 @@ import { loadSkillExamples } from './skill-examples.ts';
 
 const shipped = path.join(applicationDirectory(), 'resources/skills');
 
-test('every shipped skill can be loaded, in both languages, with something to try', async () => {
+test('every shipped skill loads with examples in both languages', async () => {
   for (const folderName of readdirSync(shipped)) {
     const directory = path.join(shipped, folderName);
     expect((await readNamedSkillMd(directory))?.header).toMatchObject({
@@ -66,7 +66,7 @@ test('an outline becomes slides with notes and tables', () => {
   );
 });
 
-test('pages of PDF files are put together and read', () => {
+test('PDF files are merged and read', () => {
   const folder = temporaryDirectory();
   const write = (name: string, ...texts: string[]): void => {
     const pages = texts.map((text, index) => {

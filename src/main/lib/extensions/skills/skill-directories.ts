@@ -1,51 +1,43 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { cp, readdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises';
+import type { Dirent } from 'node:fs';
+import { cp, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { isPathInside } from '#platform/system/path-inside.ts';
 import { errorCode } from '#shared/errors.ts';
 import { canonicalJson } from '#shared/json.ts';
-import { isValidSkillFolderName } from '#shared/skills/skill-records.ts';
-import { readNamedSkillMd, skillDocumentName } from './skill-document.ts';
+import { validateFolderName } from '#shared/skills/skill-records.ts';
+import { readNamedSkillMd, type SkillDocument, skillDocumentName } from './skill-document.ts';
 
-/** The folders of that root, in the order in which people read them; none when it is not there. */
+/** Returns the root's folder names, sorted. A missing or unreadable root has none. */
 export async function listSkillFolderNames(root: string): Promise<string[]> {
-  const entries = await readdir(root, { withFileTypes: true }).catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT') return [];
-    throw error;
-  });
+  const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
   const isFolder = await Promise.all(
     entries.map(async (entry) => {
-      if (entry.name.startsWith('.') || !isValidSkillFolderName(entry.name)) return false;
-      return entry.isDirectory() || (entry.isSymbolicLink() && isOwnLink(root, entry.name));
+      if (entry.name.startsWith('.') || !validateFolderName(entry.name)) return false;
+      return isDirEntry(root, entry);
     }),
   );
   const names = entries.filter((_entry, index) => isFolder[index]).map((entry) => entry.name);
   return names.toSorted((a, b) => a.localeCompare(b));
 }
 
-/** A skill's folder may be read without asking, so a link to somewhere else in the user's files is none. */
-async function isOwnLink(root: string, name: string): Promise<boolean> {
-  try {
-    const target = await realpath(path.join(root, name));
-    const home = await realpath(root);
-    return target !== home && isPathInside(home, target) && (await stat(target)).isDirectory();
-  } catch {
-    return false;
-  }
+/** Returns whether the entry is a directory or a link to one. */
+async function isDirEntry(parent: string, entry: Dirent): Promise<boolean> {
+  if (!entry.isSymbolicLink()) return entry.isDirectory();
+  const target = await stat(path.join(parent, entry.name)).catch(() => undefined);
+  return target?.isDirectory() ?? false;
 }
 
-/** The path of a folder directly below the root, whatever the name tries. */
+/** Returns the path of a direct child of the root. Throws if the name would escape it. */
 export function skillFolderPath(root: string, folderName: string): string {
   const directory = path.resolve(root, folderName);
-  if (!isValidSkillFolderName(folderName) || path.dirname(directory) !== path.resolve(root)) {
+  if (!validateFolderName(folderName) || path.dirname(directory) !== path.resolve(root)) {
     throw new Error('Invalid skill folder name');
   }
   return directory;
 }
 
 /**
- * Puts a copy of the folder in the place of another one. Until the copy is complete the old one stays, and
- * it comes back when the copy cannot take its place.
+ * Replaces the destination with a copy of the source. The old directory is kept if the copy or the swap fails.
  */
 export async function replaceDirectory(source: string, destination: string): Promise<void> {
   const suffix = randomUUID();
@@ -76,12 +68,11 @@ async function renameIfThere(source: string, destination: string): Promise<boole
   }
 }
 
-/** Written by whoever installs a skill or switches it off; the skill stays the same. */
+/** These keys record the installation and are ignored when skills are compared. */
 const installationKeys = new Set(['disabled', 'enabled_at', 'install_source', 'install_method']);
 
 /**
- * Equal for folders with the same skill. Undefined for one with links or special files in it: that is no
- * copy of ours, and following a link could lead through the whole disk.
+ * Hashes a skill's content. Returns undefined if it holds links or special files, which builtin copies never do.
  */
 export async function digestSkillDirectory(directory: string): Promise<string | undefined> {
   const hash = createHash('sha256');
@@ -99,7 +90,11 @@ export async function digestSkillDirectory(directory: string): Promise<string | 
 
 async function readSkill(directory: string): Promise<string | undefined> {
   const document = await readNamedSkillMd(directory);
-  if (!document) return undefined;
+  return document && toComparableDocument(document);
+}
+
+/** Returns a text that is equal for documents that differ only in key order and installation keys. */
+export function toComparableDocument(document: SkillDocument): string {
   const data = Object.entries(document.data).filter(([key]) => !installationKeys.has(key));
   return canonicalJson([Object.fromEntries(data), document.body]);
 }

@@ -14,7 +14,7 @@ export interface SkillDocument {
   header: SkillHeader;
   /** The instructions for the agent. */
   body: string;
-  /** Everything that its frontmatter says, also what only its author understands. */
+  /** Holds every frontmatter key, including unknown ones. */
   data: Record<string, unknown>;
 }
 
@@ -22,13 +22,12 @@ const documentLimit = 1024 * 1024;
 const marker = '---';
 const log = createCategoryLogger('Skills');
 
-/** Everything that the frontmatter says, and the text behind it. */
 interface ParsedText {
   data: Record<string, unknown>;
   content: string;
 }
 
-/** Of a text whose frontmatter is broken, all is content, unless the caller wants to hear of it. */
+/** Splits a text into frontmatter and content. Invalid YAML counts as content unless `throwOnError` is set. */
 export function parseFrontmatter(text: string, { throwOnError = false } = {}): ParsedText {
   const { frontmatter, body } = splitDocument(text);
   if (frontmatter === undefined) return { data: {}, content: text };
@@ -41,14 +40,14 @@ export function parseFrontmatter(text: string, { throwOnError = false } = {}): P
   }
 }
 
-/** The frontmatter in front of the text; nothing when there is nothing to say. */
+/** Returns the body preceded by the frontmatter, or the body alone if the data is empty. */
 export function stringifyFrontmatter(body: string, data: Record<string, unknown> = {}): string {
   if (Object.keys(data).length === 0) return body;
   const header = stringify(data, { lineWidth: 0, singleQuote: false });
   return `${marker}\n${header}${marker}\n${body}`;
 }
 
-/** The same document under another name, and perhaps with another description. */
+/** Returns the document with a new name and, if given, a new description. */
 export function injectMetadataToSkillMd(text: string, name: string, description?: string): string {
   const changes = { name, ...(description !== undefined && { description }) };
   const { frontmatter, body } = splitDocument(text);
@@ -57,19 +56,24 @@ export function injectMetadataToSkillMd(text: string, name: string, description?
   return stringifyFrontmatter(`\n${body.trimStart()}`, { ...data, ...changes });
 }
 
-/** The message of its errors is their code, which begins with "SKILL_MD_". */
+/** Parses a document. Throws an error whose message is a "SKILL_MD_" code if it is invalid. */
 export function parseSkillMdStrict(text: string): SkillDocument {
   if (!splitDocument(text).frontmatter?.trim()) throw new CodedError('SKILL_MD_NO_FRONTMATTER');
-  const { data, content } = readStrictly(text);
+  const { data } = readStrictly(text);
   if (Object.keys(data).length === 0) throw new CodedError('SKILL_MD_NO_FRONTMATTER');
-  const name = readLine(data.name);
-  if (!name) throw new CodedError('SKILL_MD_MISSING_NAME');
-  return { header: toHeader(name, data), body: content, data };
+  if (!readLine(data.name)) throw new CodedError('SKILL_MD_MISSING_NAME');
+  return parseSkillMd(text);
+}
+
+/** Parses a document that may be incomplete or malformed. The name is empty if it has none. */
+export function parseSkillMd(text: string): SkillDocument {
+  const { data, content } = parseFrontmatter(text);
+  return { header: toHeader(readLine(data.name), data), body: content, data };
 }
 
 /**
- * The document of the skill in that folder; undefined, with a warning, when it says too little to be used.
- * A link in its place could make any file of the user part of a skill, so it is none.
+ * Reads the folder's SKILL.md. Logs a warning and returns undefined if it is invalid or a link, which could
+ * expose any of the user's files.
  */
 export async function readNamedSkillMd(directory: string): Promise<SkillDocument | undefined> {
   const file = path.join(directory, skillDocumentName);
@@ -83,7 +87,7 @@ export async function readNamedSkillMd(directory: string): Promise<SkillDocument
   }
 }
 
-/** Changes keys of the frontmatter and nothing else, neither its comments nor its order. */
+/** Updates frontmatter keys, preserving comments and key order. */
 export async function updateSkillMd(
   directory: string,
   changes: Record<string, string | boolean | undefined>,
@@ -123,7 +127,7 @@ function readStrictly(text: string): ParsedText {
 }
 
 function toHeader(name: string, data: Record<string, unknown>): SkillHeader {
-  // Authors write these with either kind of line between the words.
+  // Keys may be written with hyphens or underscores.
   const read = (key: string): unknown => data[key] ?? data[key.replaceAll('-', '_')];
   const text = (key: string): string | undefined => readLine(read(key)) || undefined;
   return {
@@ -141,12 +145,12 @@ function toHeader(name: string, data: Record<string, unknown>): SkillHeader {
     argumentHintEn: text('argument-hint-en'),
     installSource: text('install_source'),
     installMethod: text('install_method'),
-    marketSkillId: text('skill_id'),
+    skillId: text('skill_id'),
     shareId: text('share_id'),
   };
 }
 
-/** Names and descriptions stand in lists, where a line of their own could pass for another entry. */
+/** Collapses line breaks, which could otherwise forge an entry in a list of skills. */
 function readLine(value: unknown): string {
   return typeof value === 'string' ? value.replaceAll(/[\s\p{Cc}]+/gu, ' ').trim() : '';
 }

@@ -7,7 +7,7 @@ import type { SkillExample } from '#shared/skills/skill-records.ts';
 
 const maxExamples = 10;
 
-/** A text, or one for each language. */
+/** Accepts a plain string or one string per language. */
 const localisedSchema = z.union([
   z.string(),
   z.object({ en: z.string(), zh: z.string().optional() }).partial(),
@@ -26,7 +26,7 @@ const examplesSchema = z.object({
     .min(1),
 });
 
-/** What people can try with the skill; one general example when its author names none. */
+/** Returns the skill's example prompts, or one generic example if it has none. */
 export async function loadSkillExamples(
   directory: string,
   language: string,

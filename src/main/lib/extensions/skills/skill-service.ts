@@ -8,8 +8,9 @@ import {
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import type { PluginSet } from '#platform/agent-sdk/options.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
+import { errorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { BuiltinSkill, InstalledSkill, SkillDetail } from '#shared/skills/skill-records.ts';
@@ -17,56 +18,76 @@ import {
   type ActiveSkillDirectoryStore,
   activeSkillDirectoryStore,
 } from './active-skill-directories.ts';
+import { hasAppSkillWorkflows } from './app-skill-workflows.ts';
+import { matchesBuiltinSkillEntry } from './builtin-copy.ts';
 import { BuiltinSkills } from './builtin-skills.ts';
-import { resolveModeBuiltinSkillPolicy } from './mode-skill-policy.ts';
-import { listSkillFolderNames, skillFolderPath } from './skill-directories.ts';
+import { getBuiltinSkillsSourceDirs } from './builtin-sources.ts';
+import { resolveModeBuiltinSkillPolicy, type SkillPolicyMode } from './mode-skill-policy.ts';
+import { scanSkillsRoot, type SkillScanOptions } from './scan-skills-root.ts';
+import { skillFolderPath } from './skill-directories.ts';
 import { readNamedSkillMd, skillDocumentName, updateSkillMd } from './skill-document.ts';
 import { loadSkillExamples } from './skill-examples.ts';
 
 interface Deps {
   builtins: BuiltinSkills;
-  /** Of whoever the call acts for. */
+  /** Returns the skills directory of the current identity. */
   personalDirectory: () => string;
-  /** Of these skills of the application, those that the current mode does not want. */
-  excludedInMode: (folderNames: readonly string[]) => readonly string[];
+  /** Returns all runtime modes and the namespace of the current one. */
+  modes: () => { runtimeModes: readonly SkillPolicyMode[]; sessionNamespace: string };
+  isWecomConnectorEnabled?: () => Promise<boolean>;
   activeDirectories: Pick<ActiveSkillDirectoryStore, 'activate'>;
   log: CategoryLogger;
 }
 
-/** The skills of the user: what is there, what is switched on, and what agents get of it. */
+/** Lists, enables and disables the user's skills, and offers them to agents. */
 export class SkillService {
   readonly #deps: Deps;
   readonly #changes = new Emitter();
-  /** Agents have other skills from now on. */
+  /** Fires when the set of skills offered to agents changes. */
   readonly onChanged = this.#changes.on;
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
 
-  /** Where a new skill gets its folder. */
-  getCreationDirectory(): string {
+  /** Returns the directory in which new skills are created. */
+  getUserSkillsDir(): string {
     return this.#deps.personalDirectory();
   }
 
-  /** Installed skills, the user's own first, also those that are disabled. */
-  async list(): Promise<InstalledSkill[]> {
+  /** Returns the directory of a user's skill. Throws if the folder name is invalid. */
+  getInstalledSkillDirectory(folderName: string): string {
+    return skillFolderPath(this.getUserSkillsDir(), folderName);
+  }
+
+  /** Lists the installed skills, including disabled ones. Personal skills come first. */
+  async list(options: SkillScanOptions = {}): Promise<InstalledSkill[]> {
     const { builtins } = this.#deps;
     await builtins.waitForBuiltinDefaults();
     const roots = new Set([this.#deps.personalDirectory(), builtins.managedDirectory]);
-    const skills = await Promise.all(Array.from(roots, (root) => this.#scan(root)));
+    const skills = await Promise.all(Array.from(roots, (root) => this.#scan(root, options)));
     return skills.flat();
   }
 
-  /** All skills that come with the application, whether switched on or not. */
+  /** Lists the installed skills that the user's screens show. */
+  async listVisible(): Promise<InstalledSkill[]> {
+    const { uiHidden } = this.#deps.builtins.lists;
+    return (await this.list()).filter(
+      ({ source, folderName }) => source !== 'builtin' || !uiHidden.includes(folderName),
+    );
+  }
+
+  /** Lists the builtin skills that the user's screens show, enabled or not. */
   async listBuiltin(): Promise<BuiltinSkill[]> {
     const { builtins } = this.#deps;
     const installed = (await this.list()).filter((skill) => skill.source === 'builtin');
     const names = await builtins.listFolderNames();
     const skills = await Promise.all(
       names.map(async (folderName): Promise<BuiltinSkill[]> => {
+        if (builtins.lists.uiHidden.includes(folderName)) return [];
+        if (await this.isSkillHidden(folderName)) return [];
         const copy = installed.find((skill) => skill.folderName === folderName);
-        const header = copy ?? (await readNamedSkillMd(builtins.sourceOf(folderName)))?.header;
+        const header = copy ?? (await builtins.getHeader(folderName));
         const enabled = copy !== undefined;
         return header ? [{ ...header, folderName, source: 'builtin', enabled }] : [];
       }),
@@ -82,7 +103,12 @@ export class SkillService {
     const directory = skill?.path ?? builtins.sourceOf(folderName);
     const document = await readNamedSkillMd(directory);
     if (!document) throw new Error(`Skill not found: ${folderName}`);
-    const { examples } = await loadSkillExamples(directory, language);
+    // An unchanged copy shows the shipped examples, which may be newer than its own.
+    const source = isBuiltin ? builtins.sourceOf(folderName) : undefined;
+    const isCopy = source !== undefined && (await matchesBuiltinSkillEntry(directory, source));
+    const shipped = isCopy ? await loadSkillExamples(source, language) : undefined;
+    const { examples } =
+      shipped && !shipped.isFallback ? shipped : await loadSkillExamples(directory, language);
     return {
       ...document.header,
       folderName,
@@ -97,7 +123,7 @@ export class SkillService {
     this.#changes.emit();
   }
 
-  /** False when it was off already. */
+  /** Returns false if the skill was already disabled. */
   async disableBuiltin(folderName: string): Promise<boolean> {
     const changed = await this.#deps.builtins.disable(folderName);
     if (changed) this.#changes.emit();
@@ -115,9 +141,9 @@ export class SkillService {
   }
 
   async deleteUserSkill(folderName: string): Promise<void> {
-    const directory = skillFolderPath(this.#deps.personalDirectory(), folderName);
+    const directory = this.getInstalledSkillDirectory(folderName);
     try {
-      // Of a link, only the link goes.
+      // Removing a link leaves its target in place.
       await rm(directory, { recursive: true });
     } catch (error) {
       if (errorCode(error) === 'ENOENT') throw new Error(`Skill not found: ${folderName}`);
@@ -127,12 +153,11 @@ export class SkillService {
     this.#changes.emit();
   }
 
-  /** What agents can load. Of two skills with one name, they get the user's own. */
+  /** Returns the skills that agents can load. A personal skill wins over a builtin of the same name. */
   async loadPlugins(): Promise<PluginSet> {
     const skills = new Map<string, { name: string; description: string; file: string }>();
     const installed = await this.list();
-    const { builtins, excludedInMode } = this.#deps;
-    const excluded = excludedInMode(await builtins.listFolderNames());
+    const excluded = await this.#listExcludedInMode();
     for (const skill of installed) {
       const { name, description, source, folderName } = skill;
       const isUnwanted = source === 'builtin' && excluded.includes(folderName);
@@ -142,33 +167,53 @@ export class SkillService {
     return { plugins: [{ name: 'skills', skills: Array.from(skills.values()) }], errorCount: 0 };
   }
 
-  /** An agent of the conversation has loaded the skill of that name, and may now read all of its files. */
+  /** Grants the conversation read access to the files of a skill that its agent has loaded. */
   async activate(subChatId: string, name: string): Promise<void> {
     const skill = (await this.list()).find((known) => known.name === name && !known.disabled);
-    if (skill) this.#deps.activeDirectories.activate(subChatId, await realpath(skill.path));
+    if (!skill) return;
+    const directory = await realpath(skill.path);
+    // A link must not grant read access to a folder elsewhere in the user's files.
+    if (!isPathInside(await realpath(path.dirname(skill.path)), directory)) return;
+    this.#deps.activeDirectories.activate(subChatId, directory);
   }
 
-  async #scan(root: string): Promise<InstalledSkill[]> {
-    const { builtins, log } = this.#deps;
+  /**
+   * Returns whether a builtin skill is hidden. "nk-pages" is hidden once "nk-app" can replace it: by default when
+   * that is installed, and with `inEveryMode` when no mode requires the legacy skill.
+   */
+  async isSkillHidden(folderName: string, inEveryMode = false): Promise<boolean> {
+    const { builtins, modes } = this.#deps;
+    if (builtins.lists.hidden.includes(folderName)) return true;
+    if (folderName !== 'nk-pages') return false;
+    if (!(await builtins.listFolderNames()).includes('nk-app')) return false;
+    if ((await this.#listExcludedInMode()).includes('nk-app')) return false;
+    if (!inEveryMode) return hasAppSkillWorkflows(path.join(builtins.managedDirectory, 'nk-app'));
+    return !modes().runtimeModes.some((mode) =>
+      mode.agentCustomization?.builtinSkills?.includes(folderName),
+    );
+  }
+
+  async #listExcludedInMode(): Promise<string[]> {
+    const { runtimeModes, sessionNamespace } = this.#deps.modes();
+    const bySource = await this.#deps.builtins.getBuiltinSkillFolderNamesBySource();
+    return resolveModeBuiltinSkillPolicy(runtimeModes, sessionNamespace, bySource)
+      .excludedSkillFolderNames;
+  }
+
+  async #scan(root: string, options: SkillScanOptions): Promise<InstalledSkill[]> {
+    const { builtins, isWecomConnectorEnabled, log } = this.#deps;
     const isManaged = root === builtins.managedDirectory;
     const builtinNames = isManaged ? await builtins.listFolderNames() : [];
-    const folderNames = await listSkillFolderNames(root);
-    const skills = await Promise.all(
-      folderNames.map(async (folderName): Promise<InstalledSkill[]> => {
-        if (isManaged && builtins.isExcluded(folderName)) return [];
-        const directory = skillFolderPath(root, folderName);
-        try {
-          const document = await readNamedSkillMd(directory);
-          if (!document) return [];
-          const source = builtinNames.includes(folderName) ? 'builtin' : 'user';
-          return [{ ...document.header, folderName, path: directory, source }];
-        } catch (error) {
-          log.warn('Skipping unreadable skill', { directory, error: errorMessage(error) });
-          return [];
-        }
-      }),
-    );
-    return skills.flat();
+    const scanOptions = { ...options, isWecomConnectorEnabled, log };
+    const skills: InstalledSkill[] = [];
+    for (const skill of await scanSkillsRoot(root, scanOptions, isManaged)) {
+      const { folderName, installSource = 'builtin' } = skill;
+      if (isManaged && builtins.isExcluded(folderName)) continue;
+      if (isManaged && (await this.isSkillHidden(folderName))) continue;
+      const isBuiltin = builtinNames.includes(folderName) && installSource === 'builtin';
+      skills.push({ ...skill, source: isBuiltin ? 'builtin' : 'user' });
+    }
+    return skills;
   }
 }
 
@@ -176,20 +221,20 @@ let service: SkillService | undefined;
 
 export function getSkillService(): SkillService {
   const log = createCategoryLogger('Skills');
+  const [sourceDirectory, ...profileSourceDirectories] = getBuiltinSkillsSourceDirs(
+    path.join(applicationDirectory(), 'resources'),
+  );
   service ??= new SkillService({
     builtins: new BuiltinSkills({
-      sourceDirectory: path.join(applicationDirectory(), 'resources/skills'),
+      sourceDirectory,
+      profileSourceDirectories,
       managedDirectory: getManagedSkillsDir(),
       stateFile: getDevizovevPath('builtin-defaults.json'),
       excluded: getExcludedBuiltinSkillIds,
       log,
     }),
     personalDirectory: getPersonalSkillsDir,
-    excludedInMode: (folderNames) => {
-      const { runtimeModes, sessionNamespace } = AppProfile;
-      return resolveModeBuiltinSkillPolicy(runtimeModes, sessionNamespace, folderNames)
-        .excludedSkillFolderNames;
-    },
+    modes: () => AppProfile,
     activeDirectories: activeSkillDirectoryStore,
     log,
   });

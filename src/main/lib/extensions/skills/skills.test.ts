@@ -16,9 +16,10 @@ import { expect, test, vi } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { ActiveSkillDirectoryStore } from './active-skill-directories.ts';
+import type { BuiltinSkillLists } from './builtin-lists.ts';
 import { BuiltinSkills } from './builtin-skills.ts';
 import { listHostSkillCatalog } from './host-skill-catalog.ts';
-import { resolveModeBuiltinSkillPolicy } from './mode-skill-policy.ts';
+import type { SkillPolicyMode } from './mode-skill-policy.ts';
 import { moveDirectoryWithLockRetry } from './move-directory.ts';
 import { assertResourceTree, getSkillDirectorySignature } from './resource-tree.ts';
 import {
@@ -30,7 +31,7 @@ import {
 } from './skill-document.ts';
 import { SkillService } from './skill-service.ts';
 
-function createHome() {
+function createHome(lists?: BuiltinSkillLists) {
   const home = temporaryDirectory();
   const write = (file: string, text: string): void => {
     mkdirSync(path.dirname(path.join(home, file)), { recursive: true });
@@ -38,11 +39,9 @@ function createHome() {
   };
   const read = (file: string): string => readFileSync(path.join(home, file), 'utf8');
   const excluded: string[] = [];
-  const modes: Parameters<typeof resolveModeBuiltinSkillPolicy>[0][number][] = [
-    { sessionNamespace: 'standard' },
-  ];
+  const modes: SkillPolicyMode[] = [{ sessionNamespace: 'standard' }];
   const activeDirectories = new ActiveSkillDirectoryStore();
-  /** As after a start of the application. */
+  /** Creates a new service, as after a restart. */
   const open = (): SkillService =>
     new SkillService({
       builtins: new BuiltinSkills({
@@ -50,12 +49,12 @@ function createHome() {
         managedDirectory: path.join(home, 'managed'),
         stateFile: path.join(home, 'state.json'),
         excluded: () => excluded,
+        lists,
+        platform: 'linux',
         log: silentLogger,
       }),
       personalDirectory: () => path.join(home, 'own'),
-      excludedInMode: (folderNames) =>
-        resolveModeBuiltinSkillPolicy(modes, modes[0]!.sessionNamespace, folderNames)
-          .excludedSkillFolderNames,
+      modes: () => ({ runtimeModes: modes, sessionNamespace: modes[0]!.sessionNamespace }),
       activeDirectories,
       log: silentLogger,
     });
@@ -69,7 +68,7 @@ function createHome() {
 const skill = (name: string, body = 'Do it.'): string =>
   `---\nname: ${name}\ndescription: About ${name}\n---\n${body}\n`;
 
-test('the document of a skill tells what is wrong with it', () => {
+test('the strict parse reads the header and reports invalid documents by code', () => {
   const { header, body } = parseSkillMdStrict(
     '\n---\r\nname: "a\\nb"\ndescription: |\n  One\n  - two\nname_zh: 甲\nuser_invocable: FALSE\ndisabled: "true"\n---\r\nText\n---\nMore',
   );
@@ -98,7 +97,7 @@ test('switching a skill off and on changes nothing else in its document', async 
   expect(read('SKILL.md')).toBe(text.replace('[1, 2]', '[ 1, 2 ]'));
 });
 
-test('what the user did to a shipped skill survives starts and updates', async () => {
+test("the user's changes to builtin skills survive restarts and updates", async () => {
   const { write, read, open, offered, home } = createHome();
   for (const name of ['kept', 'changed', 'off', 'gone'])
     write(`shipped/${name}/SKILL.md`, skill(name));
@@ -127,7 +126,7 @@ test('what the user did to a shipped skill survives starts and updates', async (
     [],
   );
 
-  // Without a readable record nobody knows what the user removed, so nothing comes back.
+  // Without readable state the user's removals are unknown, so nothing is reinstalled.
   await later.disableBuiltin('gone');
   write('state.json', '{');
   expect(await offered()).toEqual(['changed', 'kept', 'new', 'off']);
@@ -144,7 +143,7 @@ test('a skill whose copy was not recorded before the application ended is still 
   expect(read('managed/a/SKILL.md')).toContain('better');
 });
 
-test('a broken or malicious folder is left out and harms no other', async () => {
+test('invalid skill folders are skipped without affecting the others', async () => {
   const { home, write, offered, excluded } = createHome();
   write('shipped/docx/SKILL.md', skill('docx'));
   write('shipped/hidden/SKILL.md', skill('hidden'));
@@ -162,7 +161,78 @@ test('a broken or malicious folder is left out and harms no other', async () => 
   mkdirSync(path.join(home, 'own/pipe'));
   execFileSync('mkfifo', [path.join(home, 'own/pipe/SKILL.md')]);
   excluded.push('hidden');
-  expect(await offered()).toEqual(['docx', 'good']);
+  expect(await offered()).toEqual(['docx', 'good', 'secret']);
+});
+
+test('a linked skill grants no read access outside the skills root', async () => {
+  const { home, write, open, activeDirectories } = createHome();
+  write('elsewhere/SKILL.md', skill('linked'));
+  mkdirSync(path.join(home, 'own'));
+  symlinkSync(path.join(home, 'elsewhere'), path.join(home, 'own/linked'));
+  await open().activate('chat', 'linked');
+  expect(activeDirectories.getDirectories('chat')).toEqual([]);
+});
+
+test('the legacy pages skill is hidden once the app skill has all its workflows', async () => {
+  const { write, offered } = createHome();
+  for (const name of ['nk-app', 'nk-pages']) write(`shipped/${name}/SKILL.md`, skill(name));
+  expect(await offered()).toEqual(['nk-app', 'nk-pages']);
+  write('managed/nk-app/flows/nk-pages/WORKFLOW.md', 'Steps');
+  for (const file of ['WORKFLOW.md', 'references/app-builder.md', 'references/app-ask.md']) {
+    write(`managed/nk-app/flows/ruzidedid-app/${file}`, 'Steps');
+  }
+  expect(await offered()).toEqual(['nk-app']);
+});
+
+test('the legacy pages skill stays for a mode that requires it', async () => {
+  const { write, open, modes, excluded } = createHome();
+  for (const name of ['nk-app', 'nk-pages']) write(`shipped/${name}/SKILL.md`, skill(name));
+  const isHidden = () => open().isSkillHidden('nk-pages', true);
+  expect(await isHidden()).toBe(true);
+  modes.push({ sessionNamespace: 'shop', agentCustomization: { builtinSkills: ['nk-pages'] } });
+  expect(await isHidden()).toBe(false);
+  modes.pop();
+  excluded.push('nk-app');
+  expect(await isHidden()).toBe(false);
+});
+
+test('the builtin lists hide skills from everyone, from the screens, or on other platforms', async () => {
+  const { write, open, offered } = createHome({
+    hidden: ['hidden'],
+    uiHidden: ['quiet'],
+    platformSpecific: { mac: 'darwin', linux: 'linux' },
+  });
+  for (const name of ['hidden', 'quiet', 'mac', 'linux'])
+    write(`shipped/${name}/SKILL.md`, skill(name));
+  expect(await offered()).toEqual(['linux', 'quiet']);
+  expect(await open().listVisible()).toMatchObject([{ name: 'linux' }]);
+  expect(await open().listBuiltin()).toMatchObject([{ name: 'linux' }]);
+  const catalog = await listHostSkillCatalog(await open().list(), undefined, ['quiet']);
+  expect(catalog.map((entry) => entry.visibleInUi)).toEqual([true, false]);
+});
+
+test('an unreadable skills root counts as empty, unless a complete read is required', async () => {
+  const { write, offered, open } = createHome();
+  write('shipped/docx/SKILL.md', skill('docx'));
+  write('own', 'a file in place of the folder');
+  await expect(open().list({ requireCompleteRead: true })).rejects.toThrow('ENOTDIR');
+  expect(await offered()).toEqual(['docx']);
+});
+
+test('a profile adds builtin skills but cannot replace those of the main source', async () => {
+  const { home, write, read } = createHome();
+  write('shipped/a/SKILL.md', skill('a', 'Main'));
+  for (const name of ['a', 'b']) write(`profile/${name}/SKILL.md`, skill(name, 'Profile'));
+  await new BuiltinSkills({
+    sourceDirectory: path.join(home, 'shipped'),
+    profileSourceDirectories: [path.join(home, 'profile')],
+    managedDirectory: path.join(home, 'managed'),
+    stateFile: path.join(home, 'state.json'),
+    excluded: () => [],
+    log: silentLogger,
+  }).waitForBuiltinDefaults();
+  expect(read('managed/a/SKILL.md')).toContain('Main');
+  expect(read('managed/b/SKILL.md')).toContain('Profile');
 });
 
 function bomb(): string {
@@ -173,7 +243,7 @@ function bomb(): string {
   }).join('');
 }
 
-test('a mode that names its skills gets no others of the application', async () => {
+test('a mode that lists its builtin skills gets only those', async () => {
   const { write, offered, modes } = createHome();
   for (const name of ['docx', 'pdf']) write(`shipped/${name}/SKILL.md`, skill(name));
   write('own/mine/SKILL.md', skill('mine'));
@@ -183,7 +253,7 @@ test('a mode that names its skills gets no others of the application', async () 
   expect(await offered()).toEqual(['mine', 'docx', 'pdf']);
 });
 
-test('deleting takes one skill of the user, whatever name is given', async () => {
+test('deletion removes one user skill and rejects unsafe folder names', async () => {
   const { home, write, open } = createHome();
   write('own/a/SKILL.md', skill('a'));
   write('own/b/SKILL.md', skill('b'));
@@ -200,7 +270,7 @@ test('deleting takes one skill of the user, whatever name is given', async () =>
   expect((await skills.list()).map(({ name }) => name)).toEqual(['c']);
 });
 
-test('a document gets another name and keeps everything else', () => {
+test('renaming a skill preserves its other keys and its body', () => {
   const text = '\n---\r\nname: old\nskill_id: "7"\nown: [1]\n---\r\n\nText\n---\nMore';
   const renamed = injectMetadataToSkillMd(text, 'new', 'x: "y" '.repeat(30));
   expect(parseFrontmatter(renamed)).toEqual({
@@ -214,7 +284,7 @@ test('a document gets another name and keeps everything else', () => {
   expect(stringifyFrontmatter('Text', {})).toBe('Text');
 });
 
-test('a sandbox learns which skills a conversation has loaded', async () => {
+test('loaded skills and their aliases are tracked per conversation', async () => {
   const { home, write, open, activeDirectories } = createHome();
   write('own/a/SKILL.md', skill('first'));
   write('own/b/SKILL.md', skill('second'));
@@ -237,7 +307,7 @@ test('a sandbox learns which skills a conversation has loaded', async () => {
   expect(activeDirectories.getDirectories('chat')).toEqual([]);
 });
 
-test('the signature of a skill changes with what it can do, and a bundle stays in its bounds', async () => {
+test('signatures follow content and execute bits, and bundle limits are enforced', async () => {
   const { home, write } = createHome();
   write('s/SKILL.md', skill('s'));
   write('s/run.sh', 'echo');
@@ -261,7 +331,7 @@ test('the signature of a skill changes with what it can do, and a bundle stays i
   await expect(assertResourceTree(directory)).rejects.toThrow('symbolic link');
 });
 
-test('a skill that somebody reads from is moved a little later', async () => {
+test('a move is retried while files are held open', async () => {
   const failures = ['EBUSY', 'EPERM', 'EACCES'];
   const move = vi.fn<() => Promise<void>>(async () => {
     const code = failures.pop();
@@ -276,7 +346,7 @@ test('a skill that somebody reads from is moved a little later', async () => {
   await expect(moveDirectoryWithLockRetry('a', 'b', retry)).rejects.toThrow('ENOSPC');
 });
 
-test('messages refer to the skills of the application that are switched on', async () => {
+test('the host catalogue lists the enabled builtin skills', async () => {
   const { write, open } = createHome();
   for (const name of ['b', 'a', 'off']) write(`shipped/${name}/SKILL.md`, skill(name));
   write('own/mine/SKILL.md', skill('mine'));

@@ -1,6 +1,6 @@
 interface ByteRange {
   start: number;
-  /** Inclusive. */
+  /** The offset of the last byte, inclusive. */
   end: number;
 }
 

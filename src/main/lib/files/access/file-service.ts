@@ -24,7 +24,8 @@ interface Deps {
 }
 
 /** Opening a file with one of these extensions would run code that an agent may have written. */
-const programs = /\.(?:desktop|appimage|jar|run|sh|bash|command|exe|msi|bat|cmd|ps1|lnk|vbs)$/i;
+const programs =
+  /\.(?:desktop|appimage|jar|run|sh|bash|app|command|terminal|workflow|exe|com|scr|msi|bat|cmd|ps1|lnk|vbs|wsf|hta)$/i;
 
 const maxDocumentSize = 30 * 1024 * 1024;
 

@@ -1,25 +1,27 @@
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
-import { captureLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
 import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
 import { authorizeConversationFile } from '#main/lib/data/workspaces/conversation-files.ts';
 import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
-import { CodedError, hasErrorCode } from '#shared/errors.ts';
+import { CodedError, errorMessage, hasErrorCode } from '#shared/errors.ts';
+import { PickedFiles } from './picked-files.ts';
 import { isSecretFile } from './secret-files.ts';
+
+const log = createCategoryLogger('LocalFile');
 
 /** Decides which files pages may load. */
 export class LocalFileAccess {
-  /** Maps each picked file to the key of the identity that picked it last. */
-  readonly #pickedFiles = new Map<string, string>();
+  readonly #pickedFiles = new PickedFiles();
 
   /** Allows a file that the user picked or dropped, so that it can be shown before it is sent. */
   allowPickedFile(file: string): void {
     try {
-      this.#pickedFiles.set(file, captureLocalIdentityScope().identityKey);
-    } catch {
-      // Nobody is signed in, so the file cannot become an attachment.
+      this.#pickedFiles.add(file);
+    } catch (error) {
+      log.warn('Failed to remember a picked file', { error: errorMessage(error) });
     }
   }
 
@@ -35,8 +37,7 @@ export class LocalFileAccess {
   }
 
   async #resolve(file: string, subChatId: string | undefined): Promise<string> {
-    const { identityKey } = requireChatIdentityScope();
-    if (this.#pickedFiles.get(file) === identityKey) return realpath(file);
+    if (this.#pickedFiles.has(file)) return realpath(file);
     try {
       return await authorizeExistingPath(file, collectAllowedRoots());
     } catch (error) {

@@ -38,7 +38,7 @@ it("serves the media of the user's own tasks and nothing else", async () => {
   addTask('wide', 'ann', '');
   addTask('foreign', 'bob', 'tasks/2026-03-01/b');
 
-  const access = new LocalFileAccess();
+  let access = new LocalFileAccess();
   const serve = (file: string, subChatId = '', range = '') => {
     const request = new Request(`${toLocalFileUrl(file)}?subChatId=${subChatId}`, {
       headers: { range },
@@ -86,6 +86,19 @@ it("serves the media of the user's own tasks and nothing else", async () => {
   expect([part.status, part.headers.get('content-range')]).toEqual([206, 'bytes 1-3/6']);
   expect(await part.text()).toBe('svg');
   expect((await serve(own, 'own', 'bytes=6-')).status).toBe(416);
+
+  // A restart keeps only the picked pictures, and only for the identity that picked them.
+  const pickedDocument = create('Private/d.pdf');
+  runWithTestIdentity(() => access.allowPickedFile(pickedDocument), 'ann');
+  const statusOf = async (file: string): Promise<number> => {
+    const response = await serve(file);
+    await response.arrayBuffer();
+    return response.status;
+  };
+  expect(await statusOf(pickedDocument)).toBe(200);
+  access = new LocalFileAccess();
+  const statuses = await Promise.all([picked, pickedByBob, pickedDocument].map(statusOf));
+  expect(statuses).toEqual([200, 403, 403]);
 });
 
 it.each([

@@ -6,8 +6,6 @@ import {
   captureLocalIdentityScope,
   runWithChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
-import type { Shell } from '#platform/shell/api.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
 import { errorCode } from '#shared/errors.ts';
 import { getLocalFilePathFromUrl } from '#shared/messages/local-paths.ts';
 import { parseByteRange } from './byte-range.ts';
@@ -16,17 +14,9 @@ import { getLocalFileAccess, type LocalFileAccess } from './local-file-access.ts
 /** Only media is served. Text goes through the preview procedure. */
 const servedTypes = /^(?:image|audio|video)\/|^application\/pdf$/;
 
-/** Lets pages load media files through `local-file:` addresses. Must be called before the shell starts. */
-export function registerLocalFileScheme({
-  schemes,
-  windows,
-}: Pick<Shell, 'schemes' | 'windows'>): Dispose {
-  const access = getLocalFileAccess();
-  const disposals = [
-    windows.onFilePicked((file) => access.allowPickedFile(file)),
-    schemes.register('local-file', (request) => serveLocalFile(request, access)),
-  ];
-  return () => disposals.forEach((dispose) => dispose());
+/** Lets pages load a file that the user has picked or dropped. */
+export function allowPickedFile(file: string): void {
+  getLocalFileAccess().allowPickedFile(file);
 }
 
 /**
@@ -35,7 +25,7 @@ export function registerLocalFileScheme({
  */
 export async function serveLocalFile(
   request: Request,
-  access: Pick<LocalFileAccess, 'authorize'>,
+  access: Pick<LocalFileAccess, 'authorize'> = getLocalFileAccess(),
   platform: string = process.platform,
 ): Promise<Response> {
   try {

@@ -4,12 +4,12 @@ import { isPresentArtifactTool } from '#shared/artifacts/tool-names.ts';
 import { isRecord } from '#shared/json.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 
-/** In the metadata of a message's first part: where its files lie since their owner has moved. */
+/** This key in the metadata of a message's first part lists the files' new paths after a change of owner. */
 export const ARTIFACT_PATH_RELOCATION_KEY = 'artifactPathRelocations';
 
 /**
- * Shows `rewrite` the path of each file of an assistant message. With `write`, the paths that it has changed
- * are noted in the first part; the answer says whether they were.
+ * Calls `rewrite` with the path of each file of an assistant message. With `write`, stores the changed paths in
+ * the first part. Returns whether it stored any.
  */
 export function visitChatClaimArtifactPaths(
   parts: unknown,

@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { createTestEngines } from '#main/lib/agent-engines/test/engines.ts';
 import { SdkMessageToSessionEventAdapter } from '#main/lib/chat-sessions/sdk-events/sdk-message-adapter.ts';
-import type { HostToolCall } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { ShellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
 import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
 import { delay } from '#shared/async/abort.ts';
@@ -13,7 +13,7 @@ import { CodedError } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { createPresentFilesTool } from './present-files-tool.ts';
+import { createPresentFilesTool } from '#main/lib/host-tools/present-files/present-files-tool.ts';
 import { extractToolResultArtifacts } from './tool-result-artifacts.ts';
 import { TurnFileCards } from './turn-file-cards.ts';
 import {
@@ -21,7 +21,7 @@ import {
   recordCommittedTurnArtifactPresentation,
 } from './turn-presentation.ts';
 
-test('a report in a subfolder gets a card, and the next command still stands in that folder', async () => {
+test('a report in a subfolder gets a card, and the next command starts in that folder', async () => {
   const { account, directory, asUser, routes, runtimes } = await createTestEngines();
   const cwd = path.join(directory, 'work');
   const report = path.join(cwd, 'reports/q3.md');
@@ -94,12 +94,12 @@ test('a report in a subfolder gets a card, and the next command still stands in 
   ]);
 });
 
-/** The names of the files for which a command gets cards, when it runs in a folder with an old.pdf. */
+/** Runs the command in a folder that holds old.pdf, and returns the names of the files that get cards. */
 async function cardsOf(command: string, stdout: string): Promise<(string | undefined)[]> {
   const cwd = temporaryDirectory();
   const write = (name: string): void => writeFileSync(path.join(cwd, name), name);
   write('old.pdf');
-  // File systems keep time in coarser steps.
+  // File timestamps are coarser than the clock.
   await delay(20);
   const startedAt = Date.now();
   await delay(20);
@@ -133,7 +133,7 @@ test('a command gets cards for the documents it has made, not for what it read',
   expect(await cardsOf(`mv *.pdf out; ls out # ${'sorted '.repeat(60)}`, thousands)).toEqual([]);
 });
 
-test('a file that is moved takes its card along, also with its folder', async () => {
+test('a card follows its file when the file or its folder is moved', async () => {
   const cwd = temporaryDirectory();
   const cards = new TurnFileCards({ takeDirectories: () => [cwd], startedAt: 0 });
   const message = new MessagePartProjectionAccumulator();
@@ -157,7 +157,7 @@ test('a file that is moved takes its card along, also with its folder', async ()
   expect(places()).toEqual(['archive/q3.md', 'q3.md']);
 });
 
-test('the result of another tool gets cards for what it names and what is there', async () => {
+test('other tool results get cards for the existing files that they name', async () => {
   const cwd = temporaryDirectory();
   const file = path.join(cwd, 'a b.png');
   writeFileSync(file, 'image');
@@ -205,7 +205,7 @@ test('the result of another tool gets cards for what it names and what is there'
   expect(await found(output)).toEqual([]);
 });
 
-test('what a result names more than once has one card, with the place of its first mention', () => {
+test('duplicate references yield one artifact, at the first position', () => {
   const published = (uri: string, more: object = {}) => ({ uri, ...more });
   const result = {
     _meta: {
@@ -240,7 +240,7 @@ test('what a result names more than once has one card, with the place of its fir
   ]);
 });
 
-test('an answer that is stored tells what it has presented', () => {
+test('a committed turn reports its presented artifacts', () => {
   const heard: object[] = [];
   const stop = onTurnArtifactPresented((artifact) => heard.push(artifact));
   const turn = { chatId: 'chat', subChatId: 'sub-chat', assistantMessageId: 'answer' };
@@ -273,7 +273,7 @@ test('an answer that is stored tells what it has presented', () => {
   ]);
 });
 
-test('what the agent presents gets a card, if it belongs to the task', async () => {
+test('a presented file gets a card only if it belongs to the task', async () => {
   const cwd = temporaryDirectory();
   const report = path.join(cwd, 'report.md');
   writeFileSync(report, '# Q3');

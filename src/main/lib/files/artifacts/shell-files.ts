@@ -9,7 +9,7 @@ const maxPaths = 400;
 const maxPlaces = 20;
 const moves = /(?:^|[\s;&|(])(?:mv|cp)\s/;
 const word = /'([^'\n]+)'|"([^"\n]+)"|`([^`\n]+)`|((?:\\.|[^\s'"`<>|;&()=,])+)/g;
-/** Programs report names with blanks as they are. */
+/** Programs print file names with spaces unquoted. */
 const pathToEndOfLine = /(?:^|\s)(\/.+)$/gm;
 const changeOfDirectory =
   /(?:^|[\s;&|(])cd\s+(?:'([^'\n]+)'|"([^"\n]+)"|((?:\\.|[^\s'"`<>|;&()])+))/g;
@@ -17,13 +17,13 @@ const changeOfDirectory =
 interface CommandTexts {
   command: string;
   output: string;
-  /** The names of files that it may have moved with their folder. */
+  /** The command may have moved these files together with their folder. */
   earlierFiles: readonly string[];
 }
 
 /**
- * The documents that a command and its output name, as absolute paths in each directory where they may
- * have meant them. Whether the command wrote them, only the disk tells.
+ * Returns the documents that a command or its output names, resolved against each possible directory. The caller
+ * must check on disk whether the command wrote them.
  */
 export function listNamedDocuments(
   { command, output, earlierFiles }: CommandTexts,
@@ -47,7 +47,7 @@ export function listNamedDocuments(
     const all = new Set([...names, ...earlierFiles].map((name) => path.basename(name)));
     const moved = Array.from(all).slice(0, maxPaths);
     const folders = words.filter((name) => !isDocument(name) && !name.startsWith('-'));
-    // Each file could be in each folder, and thousands are moved at once.
+    // Any file could be in any folder, so the number of combinations is capped.
     for (const folder of folders.slice(0, Math.ceil(maxPaths / moved.length))) {
       names.push(...moved.map((name) => path.join(folder, name)));
     }
@@ -64,7 +64,7 @@ function isDocument(name: string): boolean {
   return ARTIFACT_FILE_EXTENSION_PATTERN.test(name);
 }
 
-/** What each match holds, without escapes, the home directory written out, and no full stop behind it. */
+/** Returns the captured paths, unescaped, with "~" expanded and a trailing full stop removed. */
 function matches(text: string, pattern: RegExp): string[] {
   return Array.from(text.matchAll(pattern), ([, ...groups]) =>
     (groups.find((group) => group !== undefined) ?? '')

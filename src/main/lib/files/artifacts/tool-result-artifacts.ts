@@ -14,9 +14,9 @@ import { isRecord } from '#shared/json.ts';
 import type { Artifact } from '#shared/messages/assistant-parts.ts';
 import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
 
-/** A file or a link that may be shown to the user. */
+/** Describes a file or link that may be shown to the user. */
 export interface ArtifactCandidate {
-  /** A path, or an address on this computer or elsewhere. */
+  /** Holds a path, a local URL or a remote URL. */
   reference: string;
   mediaType?: Artifact['mediaType'];
   mimeType?: string;
@@ -25,18 +25,18 @@ export interface ArtifactCandidate {
   metadata?: Record<string, unknown>;
 }
 
-/** What an engine has noted about a tool call. */
+/** Holds an engine's metadata for one tool call. */
 export interface EngineContext {
   metadata?: unknown;
-  /** The address of a file that the engine names in its own terms. */
+  /** Converts an engine's workspace path to a URI. */
   resolveWorkspacePath?: (artifact: Record<string, unknown>) => string | undefined;
 }
 
-/** A list that is longer than any person would go through is not meant for one. */
+/** A longer list is treated as data, not as files for the user. */
 const maxEntries = 100;
 const mediaTypes: readonly unknown[] = ['image', 'audio', 'video', 'file'];
 
-/** The files and links that a tool's result names, each once; what it publishes before what it mentions. */
+/** Returns the distinct files and links in a tool result. Published ones come first. */
 export function extractToolResultArtifacts(
   result: unknown,
   toolCallId: string,
@@ -60,7 +60,7 @@ export function extractToolResultArtifacts(
   return [...artifacts.values()];
 }
 
-/** Undefined when the reference leads to nothing that could be shown. */
+/** Converts a candidate to an artifact. Returns undefined if its reference cannot be shown. */
 export function toToolArtifact(
   candidate: ArtifactCandidate,
   toolCallId: string,
@@ -116,7 +116,7 @@ function describeFile(file: unknown): ArtifactCandidate | undefined {
 function describeContentItem(item: unknown): ArtifactCandidate | undefined {
   if (!isRecord(item)) return undefined;
   const link = item.type === 'resource_link' ? item : item.resource;
-  // An embedded resource that came with its content is part of the result and no file of its own.
+  // An embedded resource with inline content is part of the result, not a separate file.
   if (!isRecord(link) || 'text' in link || typeof link.uri !== 'string') return undefined;
   return describe(link.uri, 'discovered', link);
 }

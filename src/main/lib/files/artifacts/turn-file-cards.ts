@@ -1,5 +1,4 @@
 import { stat } from 'node:fs/promises';
-import { shellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
 import { projectBashResult } from '#shared/artifacts/shell-results.ts';
 import { isRecord } from '#shared/json.ts';
 import type { Artifact } from '#shared/messages/assistant-parts.ts';
@@ -8,34 +7,34 @@ import { listNamedDocuments } from './shell-files.ts';
 import { extractToolResultArtifacts, toToolArtifact } from './tool-result-artifacts.ts';
 
 interface Deps {
-  /** Where a command has started and ended. */
+  /** Returns the directories in which a command started and ended. */
   takeDirectories: (command: string) => string[];
-  /** Milliseconds. */
+  /** The turn's start time, in milliseconds since the epoch. */
   startedAt: number;
 }
 
 interface FileState {
-  /** The same after the file was moved. */
+  /** Identifies the file even after it is moved. */
   identity: string;
   sizeBytes: number;
   changedAt: number;
   createdAt: number;
 }
 
-/** Finds the files that a turn makes, so that its message shows a card for each. One for each turn. */
+/** Finds the files that one turn creates, so that its message shows a card for each. */
 export class TurnFileCards {
   readonly #deps: Deps;
   readonly #commands = new Map<string, string>();
-  /** By path or address: a file that is written again keeps its card. */
+  /** Cards are keyed by path or URL, so a rewritten file keeps its card. */
   readonly #cards = new Map<string, Artifact>();
-  /** The paths of cards by the identity of their files: one that is moved takes its card along. */
-  readonly #places = new Map<string, string>();
+  /** Maps a file's identity to its path, so that a moved file keeps its card. */
+  readonly #pathsByIdentity = new Map<string, string>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
 
-  /** The same events, and behind the result of a tool the cards of its files. */
+  /** Returns the events with file cards inserted after each tool result. */
   async addTo(events: readonly SessionEvent[]): Promise<readonly SessionEvent[]> {
     const all: SessionEvent[] = [];
     for (const event of events) {
@@ -68,7 +67,7 @@ export class TurnFileCards {
       named.map(async (artifact): Promise<Artifact[]> => {
         if (artifact.path === undefined) return [artifact];
         const state = await inspect(artifact.path);
-        // A command also names files that it only reads.
+        // A command may also name files that it only reads.
         const isOwn = command === undefined || (state?.changedAt ?? 0) >= this.#deps.startedAt;
         if (!state || !isOwn) return [];
         await this.#followFile(state.identity, artifact.path);
@@ -82,7 +81,7 @@ export class TurnFileCards {
 
   #listNamedFiles(command: string, output: unknown, toolCallId: string): Artifact[] {
     const { resultText } = projectBashResult(output);
-    const earlierFiles = [...this.#places.values()];
+    const earlierFiles = [...this.#pathsByIdentity.values()];
     const directories = this.#deps.takeDirectories(command);
     return listNamedDocuments({ command, output: resultText, earlierFiles }, directories).flatMap(
       (reference, position) =>
@@ -91,20 +90,20 @@ export class TurnFileCards {
   }
 
   async #followFile(identity: string, file: string): Promise<void> {
-    const before = this.#places.get(identity);
-    this.#places.set(identity, file);
+    const before = this.#pathsByIdentity.get(identity);
+    this.#pathsByIdentity.set(identity, file);
     const card = before === undefined ? undefined : this.#cards.get(before);
     if (!card || before === undefined || before === file || (await inspect(before))) return;
     this.#cards.delete(before);
-    // Its size is left out, so that the card is shown again with the new place.
+    // Dropping the size makes the card count as changed, so it is sent again with the new path.
     this.#cards.set(file, { ...card, metadata: { kind: card.metadata?.kind } });
   }
 
-  /** Undefined when the card of that file already says the same. */
+  /** Returns the card to send, or undefined if the file's card is unchanged. */
   #toCard(found: Artifact): Artifact | undefined {
     const reference = found.path ?? found.url ?? '';
     const known = this.#cards.get(reference);
-    // What the agent puts in front of the user gets a card there, even if it has one further up.
+    // A presented file gets a new card even if it already has one earlier in the message.
     if (known && found.disposition === 'published' && known.disposition !== 'published') {
       this.#cards.set(reference, found);
       return found;
@@ -121,7 +120,7 @@ export class TurnFileCards {
   }
 }
 
-/** The answer of the tools that write a file. */
+/** Returns the file that a write or edit tool reports in its output. */
 function findWrittenFile(output: unknown, toolCallId: string): Artifact[] | undefined {
   if (!isRecord(output) || typeof output.filePath !== 'string') return undefined;
   const kinds: Record<string, string> = { create: 'created', update: 'changed' };
@@ -133,19 +132,12 @@ function findWrittenFile(output: unknown, toolCallId: string): Artifact[] | unde
 }
 
 async function inspect(file: string): Promise<FileState | undefined> {
-  const facts = await stat(file).catch(() => undefined);
-  if (!facts?.isFile()) return undefined;
+  const stats = await stat(file).catch(() => undefined);
+  if (!stats?.isFile()) return undefined;
   return {
-    identity: `${facts.dev}:${facts.ino}`,
-    sizeBytes: facts.size,
-    changedAt: facts.ctimeMs,
-    createdAt: facts.birthtimeMs,
+    identity: `${stats.dev}:${stats.ino}`,
+    sizeBytes: stats.size,
+    changedAt: stats.ctimeMs,
+    createdAt: stats.birthtimeMs,
   };
-}
-
-export function createTurnFileCards(subChatId: string): TurnFileCards {
-  return new TurnFileCards({
-    takeDirectories: (command) => shellExecutionService.takeDirectories(subChatId, command),
-    startedAt: Date.now(),
-  });
 }

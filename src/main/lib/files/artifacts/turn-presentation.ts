@@ -5,7 +5,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 
-/** An answer that is complete and stored. */
+/** Describes a completed turn whose answer is stored. */
 export interface CommittedTurn {
   chatId: string;
   subChatId: string;
@@ -13,10 +13,10 @@ export interface CommittedTurn {
   parts: readonly MessagePart[];
 }
 
-/** Something that an answer has put in front of the user. */
+/** Describes an artifact that an answer presented to the user. */
 export interface PresentedTurnArtifact extends Omit<CommittedTurn, 'parts'> {
   kind: 'file' | 'web_app';
-  /** The path of a file, or the id of a link's card. */
+  /** Holds a file's path or a link card's id. */
   artifactKey: string;
 }
 
@@ -27,7 +27,10 @@ const presented = new Emitter<PresentedTurnArtifact>((error) =>
 
 export const onTurnArtifactPresented = presented.on;
 
-/** Tells what the answer has presented. It never fails: the answer is stored, whatever listeners do. */
+/**
+ * Notifies listeners of the artifacts that the answer presented. Never throws, because the answer is already
+ * stored.
+ */
 export function recordCommittedTurnArtifactPresentation({ parts, ...turn }: CommittedTurn): void {
   if (!presented.hasListeners) return;
   try {

@@ -8,7 +8,7 @@ import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { exportChat } from './chat-export.ts';
 
-test('a task becomes a document where the user wants it, and only that of its owner', async () => {
+test('only the owner can export a task, to the chosen file', async () => {
   openTestDatabase();
   const folder = temporaryDirectory();
   const ids = createTestConversation({ name: 'Plan / "Q3"' });

@@ -1,7 +1,7 @@
 import path from 'node:path';
-import { getChatWithDetails } from '#main/lib/data/chats/read-chats.ts';
+import { getChatRecord } from '#main/lib/data/chats/page-records.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
-import { listLocalProjects } from '#main/lib/data/projects/local-projects.ts';
+import { getLocalProject } from '#main/lib/data/projects/project-records.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import type { Dialogs } from '#platform/shell/api.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
@@ -9,12 +9,12 @@ import { CodedError } from '#shared/errors.ts';
 import { formatMessageBodyForExport } from './message-body.ts';
 import type { ExportFormat } from './part-text.ts';
 
-/** Writes a task with all its conversations into a file. Null when the user does not want to choose one. */
+/** Exports a task and all its conversations to a file. Returns null if the user cancels the save dialog. */
 export async function exportChat(
   chatId: string,
   dialogs: Pick<Dialogs, 'save'>,
 ): Promise<string | null> {
-  const chat = getChatWithDetails(chatId);
+  const chat = getChatRecord(chatId);
   if (!chat) throw new CodedError('CHAT_NOT_FOUND');
   const name = `${chat.name?.replaceAll(/[\s/\\:*?"<>|\p{Cc}]+/gu, ' ').trim() || 'Chat'}.md`;
   const file = await dialogs.save(null, { name });
@@ -28,7 +28,7 @@ function buildChatExport(chat: ChatRecord, format: ExportFormat, now: Date): str
   const isText = format === 'text';
   const field = (name: string, value: string): string =>
     isText ? `${name.toLowerCase()}: ${value}\n` : `**${name}:** ${value}\n\n`;
-  const [project] = chat.localProjectId ? listLocalProjects([chat.localProjectId]) : [];
+  const project = chat.localProjectId ? getLocalProject(chat.localProjectId) : undefined;
   const conversations = chat.subChats.toReversed().map(({ id, name }) => {
     const messages = getAllMessagesBySubChat(id).map(({ role, parts }) => {
       const speaker = role === 'user' ? 'You' : 'Assistant';

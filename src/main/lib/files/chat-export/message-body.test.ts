@@ -3,7 +3,7 @@ import type { MessagePart } from '#shared/messages/parts.ts';
 import { formatMessageBodyForExport } from './message-body.ts';
 import { sanitizeExportValue } from './part-text.ts';
 
-test('a message reads well as a document, in both formats', () => {
+test('message parts are formatted as Markdown and as plain text', () => {
   const parts: MessagePart[] = [
     { type: 'text', text: 'Hello' },
     { type: 'text', text: '' },
@@ -66,7 +66,7 @@ Pasted
   );
 });
 
-test('what the user wrote in one go stays one text', () => {
+test('one composer input is exported as a single text', () => {
   const parts: MessagePart[] = [
     { type: 'text', text: 'See ', editorBody: 'start' },
     { type: 'link', text: 'this', href: 'https://a.example/', editorBody: 'continue' },
@@ -77,7 +77,7 @@ test('what the user wrote in one go stays one text', () => {
   );
 });
 
-test('data that nobody can read is left out', () => {
+test('binary data is omitted', () => {
   const url = (length: number): string => 'data:'.padEnd(length, 'x');
   expect(
     sanitizeExportValue([{ base64Data: 'a', deep: { long: url(257), short: url(256) } }]),

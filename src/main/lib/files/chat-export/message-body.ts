@@ -2,12 +2,12 @@ import { getUserMessageText, isUserMessageInlinePart } from '#shared/messages/in
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { type ExportFormat, formatPartForExport } from './part-text.ts';
 
-/** What a message says, as a part of a document that people read without the application. */
+/** Formats a message's parts for an exported document. */
 export function formatMessageBodyForExport(
   parts: readonly MessagePart[],
   format: ExportFormat,
 ): string {
-  // Texts and links that the user wrote in one go are one text.
+  // Text and links from one composer input are exported as a single text.
   const isComposed = parts.some((part) => 'editorBody' in part || part.type === 'link');
   const own = isComposed ? parts.filter(isUserMessageInlinePart) : [];
   const words = getUserMessageText(own, format === 'text' ? 'plain' : 'markdown');

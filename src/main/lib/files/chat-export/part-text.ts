@@ -4,11 +4,11 @@ import type { MessagePart } from '#shared/messages/parts.ts';
 
 export type ExportFormat = 'markdown' | 'text';
 
-/** Stands where data was that nobody can read in a document. */
+/** Replaces binary data in exported JSON. */
 export const OMITTED_VALUE = '[data omitted]';
 const longestDataUrl = 256;
 
-/** What a part of a message says to somebody who reads it without the application. */
+/** Formats one message part for an exported document. */
 export function formatPartForExport(part: MessagePart, format: ExportFormat): string {
   if (part.type === 'text') {
     return paragraph(part.text || (extractTextFromValue(part) ?? ''), format);
@@ -20,7 +20,7 @@ export function formatPartForExport(part: MessagePart, format: ExportFormat): st
   return text === undefined ? formatJsonSection(part.type, part, format) : paragraph(text, format);
 }
 
-/** Undefined for a part that is no attachment. */
+/** Formats an attachment. Returns undefined for any other part. */
 export function formatAttachmentPart(part: MessagePart, format: ExportFormat): string | undefined {
   const attachment = (kind: string, name = 'file', suffix = ''): string =>
     note(`${kind} \`${name}\`${suffix}`, `${kind.toLowerCase()} ${name}${suffix}`, format);
@@ -42,7 +42,7 @@ export function formatAttachmentPart(part: MessagePart, format: ExportFormat): s
   return paragraph(title, format) + paragraph(content, format);
 }
 
-/** Undefined for a part that is no note of the application. */
+/** Formats a system notice. Returns undefined for any other part. */
 export function formatSystemPart(part: MessagePart, format: ExportFormat): string | undefined {
   if (part.type === 'system-Compact') {
     return note('Conversation compacted.', 'conversation compacted', format);
@@ -63,13 +63,13 @@ export function formatGenericToolPart(part: ToolPart, format: ExportFormat): str
 export function formatJsonSection(title: string, value: unknown, format: ExportFormat): string {
   const json = JSON.stringify(sanitizeExportValue(value), null, 2);
   if (format === 'text') return `[${title}]\n${json}\n`;
-  // Longer than any fence inside, so that none of them ends this one.
+  // The fence must be longer than any fence in the content, which would otherwise close it.
   const inner = json.match(/`{3,}/g) ?? [];
   const fence = '`'.repeat(Math.max(2, ...inner.map((marks) => marks.length)) + 1);
   return `**${title}**\n\n${fence}json\n${json}\n${fence}\n\n`;
 }
 
-/** The readable text of a value of any kind. */
+/** Returns the readable text in a value, if any. */
 export function extractTextFromValue(value: unknown): string | undefined {
   if (typeof value === 'string') return value;
   if (typeof value === 'number' || typeof value === 'boolean') return String(value);
@@ -82,7 +82,7 @@ export function extractTextFromValue(value: unknown): string | undefined {
   return Array.isArray(value.content) ? extractTextFromValue(value.content) : undefined;
 }
 
-/** The same value without images and other data that nobody can read in a document. */
+/** Returns a copy of the value with binary data replaced by `OMITTED_VALUE`. */
 export function sanitizeExportValue(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(sanitizeExportValue);
   if (!isRecord(value)) return value;

@@ -4,21 +4,21 @@ import type { FoundFile } from '#shared/files/file-records.ts';
 
 interface ListedFile {
   file: FoundFile;
-  /** Its path in lower case, and where its name begins there. */
+  /** Holds the lower-case path; the next field is the offset of the file name in it. */
   text: string;
   nameStart: number;
 }
 
-/** Long enough for a person who types, short enough for new files to appear. */
+/** The list is cached while the user types, but briefly enough for new files to appear. */
 const listLifetime = 5000;
 const listTimeout = 3000;
 const maxListBytes = 16 * 1024 * 1024;
 
-/** Finds files and folders of a directory by a part of their names. */
+/** Searches a directory for files and folders by name. */
 export class FileSearch {
   #last: { directory: string; at: number; files: Promise<ListedFile[]> } | undefined;
 
-  /** The best matches first: whose name begins so, whose name holds it, whose path holds it. */
+  /** Returns the matches in rank order: name prefix, then name substring, then path substring. */
   async search(directory: string, query: string, limit: number): Promise<FoundFile[]> {
     const wanted = query.toLowerCase();
     const [best, good, fair]: [FoundFile[], FoundFile[], FoundFile[]] = [[], [], []];
@@ -40,14 +40,14 @@ export class FileSearch {
   }
 
   /**
-   * The shortest paths first, without what is hidden or ignored. Of a huge directory, as much as can be read in
-   * time.
+   * Lists the files that are not hidden or ignored, shortest path first. The list is partial if reading times
+   * out.
    */
   async #read(directory: string): Promise<ListedFile[]> {
     const { rgPath } = await import('@vscode/ripgrep');
     const { stdout } = await runProgram(
       rgPath,
-      // Names may hold line breaks.
+      // NUL separates the names because they may contain line breaks.
       ['--no-config', '--files', '--null', '--glob', '!node_modules'],
       { cwd: directory, timeout: listTimeout, maxOutput: maxListBytes },
     );

@@ -5,8 +5,8 @@ const deleterInText = new RegExp(String.raw`(?:^|[\s;&|(/])(?:${deleters.join('|
 const hereDocument = /(?<!<)<<-?\s*(['"]?)([A-Za-z_][\w-]*)\1/;
 
 /**
- * Whether a shell command deletes files for good, as far as its text tells. It keeps an agent from doing so
- * by habit; somebody who wants to hide it can.
+ * Returns whether the command appears to delete files permanently. This prevents accidents; it is not a security
+ * boundary.
  */
 export function deletesFiles(command: string): boolean {
   const text = withoutHereDocuments(command);
@@ -16,7 +16,7 @@ export function deletesFiles(command: string): boolean {
   return programs.some((program) => deleters.includes(program));
 }
 
-/** Text that is written somewhere is no command, even if it looks like one. */
+/** Removes here-documents, whose text is data even if it looks like a command. */
 function withoutHereDocuments(command: string): string {
   const lines: string[] = [];
   let end: string | undefined;

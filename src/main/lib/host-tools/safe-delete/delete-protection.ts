@@ -2,12 +2,12 @@ import { AppProfile } from '#shared/profile/app-profile.ts';
 
 const defaultThreshold = 50;
 
-/** Whether agents may delete only what the user can bring back. */
+/** Returns whether agents may only delete to the trash. */
 export function isFileDeleteProtectionEnabled(): boolean {
   return AppProfile.agent.globalProtection().fileDeleteProtection ?? true;
 }
 
-/** With more files and folders than this, the user is asked; undefined when they never are. */
+/** Returns the number of entries above which the user must confirm, or undefined if there is no limit. */
 export function getBulkThreshold(): number | undefined {
   const { bulkDeleteProtection = true, bulkDeleteThreshold = defaultThreshold } =
     AppProfile.agent.globalProtection();

@@ -10,7 +10,7 @@ export type SafeDeleteCode =
   | 'DANGEROUS_DELETE_TARGET'
   | 'OBJECT_IDENTITY_CHANGED';
 
-/** Why nothing is deleted; `reason` says it in words for the agent. */
+/** Reports a refused deletion. `reason` is the text for the agent. */
 export class HostSafeDeleteError extends CodedError {
   readonly reason: string;
 
@@ -20,15 +20,15 @@ export class HostSafeDeleteError extends CodedError {
   }
 }
 
-/** By which a file is recognised, also after something else has taken its place. */
-interface ObjectIdentity {
+/** Identifies a file, so that a replacement at the same path is detected. */
+export interface ObjectIdentity {
   device: string;
   inode: string;
   ctimeNs: string;
   objectType: 'file' | 'directory';
 }
 
-/** What the path stood for when the deletion was asked for. */
+/** Records what a path referred to when its deletion was requested. */
 export interface DeleteTarget {
   path: string;
   identity: ObjectIdentity;
@@ -40,7 +40,7 @@ export async function resolveDeleteTarget(file: string): Promise<DeleteTarget> {
   return { path: target, identity: await readIdentity(target) };
 }
 
-/** The real place of the entry itself: a link is deleted, never what it leads to. */
+/** Resolves the parent folders but not the last component, so that a link is deleted rather than its target. */
 export async function resolvePathWithoutFollowingFinalLink(
   file: string,
   baseDirectory = '/',
@@ -55,7 +55,7 @@ export async function resolvePathWithoutFollowingFinalLink(
   return path.join(await realpath(path.dirname(asked)), path.basename(asked));
 }
 
-/** Refuses what takes the user's whole home or disk along. */
+/** Throws for a file system root, the home directory or one of its ancestors. */
 export async function assertSafeTarget(target: string, homeDirectory = homedir()): Promise<void> {
   if (target === path.parse(target).root) {
     const reason = 'Deleting a filesystem root is not allowed';
@@ -68,7 +68,7 @@ export async function assertSafeTarget(target: string, homeDirectory = homedir()
   }
 }
 
-/** Call it right before the deletion: while the user decided, something else may have taken the place. */
+/** Throws if the target was replaced. Call it immediately before the deletion. */
 export async function assertExpectedIdentity({
   path: target,
   identity,
@@ -80,16 +80,16 @@ export async function assertExpectedIdentity({
 }
 
 async function readIdentity(target: string): Promise<ObjectIdentity> {
-  const facts = await lstat(target, { bigint: true });
+  const stats = await lstat(target, { bigint: true });
   return {
-    device: String(facts.dev),
-    inode: String(facts.ino),
-    ctimeNs: String(facts.ctimeNs),
-    objectType: facts.isDirectory() ? 'directory' : 'file',
+    device: String(stats.dev),
+    inode: String(stats.ino),
+    ctimeNs: String(stats.ctimeNs),
+    objectType: stats.isDirectory() ? 'directory' : 'file',
   };
 }
 
-/** How many files and folders go with the targets; counting ends at the limit. */
+/** Counts the files and folders in the targets, up to the limit. */
 export async function countDeleteImpact(
   targets: readonly string[],
   limit: number,

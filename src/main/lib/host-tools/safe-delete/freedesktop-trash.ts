@@ -5,8 +5,8 @@ import { errorCode } from '#shared/errors.ts';
 import type { MoveToTrash } from './trash.ts';
 
 /**
- * By the rules that the desktops on Linux share: one trash in the user's data, and one on every other drive,
- * because a large folder cannot change drives in one step.
+ * Creates a trash that follows the freedesktop.org layout: one in the user's data directory and one on each
+ * other drive, because a move across drives is not atomic.
  */
 export function createFreedesktopTrash(
   dataDirectory = process.env.XDG_DATA_HOME || path.join(homedir(), '.local/share'),
@@ -42,7 +42,7 @@ async function moveInto(trash: string, target: string, original: string): Promis
   }
 }
 
-/** The note says where the file was; whoever has made it has the name. */
+/** Creating the info file exclusively reserves the name in the trash. */
 async function reserveName(
   notes: string,
   baseName: string,

@@ -6,7 +6,7 @@ const reason =
   'SAFE_DELETE_REQUIRED: File deletion protection is enabled. Call host_safe_delete with explicit target ' +
   'paths to move files to the system Trash or Recycle Bin.';
 
-/** Sends an agent that wants to delete with a shell command to the tool whose deletions can be undone. */
+/** Creates the hook that blocks shell deletions and points the agent to the safe delete tool. */
 export function createHostSafeDeleteHook(isProtected: () => boolean): HookCallbackMatcher {
   return {
     matcher: 'Bash',

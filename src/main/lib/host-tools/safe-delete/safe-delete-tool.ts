@@ -2,7 +2,9 @@ import path from 'node:path';
 import * as z from 'zod';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { errorMessage } from '#shared/errors.ts';
-import type { BuiltinTool, HostToolCall } from '../registry/builtin-tool-registry.ts';
+import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
+import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import type { HostToolCall } from '../registry/host-tool-call.ts';
 import {
   assertExpectedIdentity,
   countDeleteImpact,
@@ -12,23 +14,21 @@ import {
 } from './delete-targets.ts';
 import type { MoveToTrash } from './trash.ts';
 
-/** More files than a deletion may take along unasked, whatever the agent is allowed. */
+/** Describes a deletion so large that it needs confirmation in every permission mode. */
 export interface BulkDeletion {
   call: HostToolCall;
   paths: string[];
-  /** At least so many files and folders; counting ends soon after the threshold. */
+  /** This is a lower bound, because counting stops soon after the threshold. */
   count: number;
 }
 
 interface Deps {
   moveToTrash: MoveToTrash;
-  /** False when the user does not want it, or cannot be asked. */
+  /** Resolves to false if the user declines or cannot be asked. */
   confirmBulkDeletion: (deletion: BulkDeletion) => Promise<boolean>;
-  /** Undefined when nobody need be asked. */
+  /** Returns undefined if no confirmation is needed. */
   getBulkThreshold: () => number | undefined;
 }
-
-export const safeDeleteToolName = 'host_safe_delete';
 
 const inputSchema = z.object({
   paths: z
@@ -42,7 +42,7 @@ function isCompletePath(file: string): boolean {
   return path.isAbsolute(file) && !file.includes('\0');
 }
 
-/** Deletes for the agent, in a way that the user can undo. */
+/** Creates the tool that moves files to the trash. */
 export function createSafeDeleteTool(deps: Deps): BuiltinTool {
   return {
     name: safeDeleteToolName,
@@ -96,7 +96,7 @@ async function deleteAll(paths: string[], call: HostToolCall, deps: Deps) {
   return answer(lines.join('\n'), failures.length > 0);
 }
 
-/** What lies in another target goes with it. */
+/** Drops the targets that lie inside another target. */
 function withoutInner(targets: DeleteTarget[]): DeleteTarget[] {
   return targets.filter(
     (target, index) =>
@@ -114,7 +114,7 @@ async function isAuthorized(
   const threshold = getBulkThreshold();
   if (threshold === undefined) return true;
   const paths = targets.map((target) => target.path);
-  // Far enough beyond the threshold to tell a few from very many.
+  // Counting continues well past the threshold, so that the confirmation shows the scale.
   const count = await countDeleteImpact(paths, threshold * 20 + 1, call.signal);
   return count <= threshold || confirmBulkDeletion({ call, paths, count });
 }

@@ -10,7 +10,7 @@ import { homedir } from 'node:os';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
-import type { HostToolCall } from '../registry/builtin-tool-registry.ts';
+import type { HostToolCall } from '../registry/host-tool-call.ts';
 import { deletesFiles } from './delete-commands.ts';
 import { type BulkDeletion, createSafeDeleteTool } from './safe-delete-tool.ts';
 import { createFreedesktopTrash } from './freedesktop-trash.ts';
@@ -43,7 +43,7 @@ function createDeletion(confirm: (deletion: BulkDeletion) => boolean = () => fal
   return { folder, trash, asked, remove, write };
 }
 
-test('deleted files lie in the trash, with a note that leads back', async () => {
+test('deleted files move to the trash with their original path recorded', async () => {
   const { folder, trash, remove, write, asked } = createDeletion();
   write('a b.txt', 'kept/inside.txt');
   symlinkSync(path.join(folder, 'kept'), path.join(folder, 'link'));
@@ -67,7 +67,7 @@ test('deleted files lie in the trash, with a note that leads back', async () => 
   expect(asked).toEqual([]);
 });
 
-test('many files go only when the user agrees', async () => {
+test("a bulk deletion needs the user's confirmation", async () => {
   let answer = false;
   const { folder, remove, write, asked } = createDeletion(() => answer);
   write('many/1', 'many/2', 'many/deep/3');
@@ -80,7 +80,7 @@ test('many files go only when the user agrees', async () => {
   expect(existsSync(many)).toBe(false);
 });
 
-test('nothing goes when one of the targets must not', async () => {
+test('one refused target cancels the whole deletion', async () => {
   const replaced = createDeletion(() => {
     replaced.write('many/1/new');
     return true;
@@ -132,7 +132,7 @@ test('shell commands that delete are recognised, and their look-alikes are not',
   expect(harmless.filter(deletesFiles)).toEqual([]);
 });
 
-test('the trash of other systems', async () => {
+test('files move to the macOS Trash and the Windows Recycle Bin', async () => {
   const { folder, write } = createDeletion();
   const trash = path.join(folder, '.Trash');
   for (let count = 0; count < 3; count++) {
@@ -154,5 +154,5 @@ test('the trash of other systems', async () => {
   const command = Buffer.from(runs[0]!.args.at(-1)!, 'base64').toString('utf16le');
   expect(command).toContain('SendToRecycleBin');
   expect(command).not.toContain('rm b');
-  await expect(recycle(1)).rejects.toThrow('has not taken it');
+  await expect(recycle(1)).rejects.toThrow('Failed to move the item');
 });

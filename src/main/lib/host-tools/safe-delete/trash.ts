@@ -5,7 +5,7 @@ import { type RunProgram, runProgram } from '#main/lib/system/run-program.ts';
 import { errorCode } from '#shared/errors.ts';
 import { createFreedesktopTrash } from './freedesktop-trash.ts';
 
-/** Puts a file or folder where the user's file manager shows it as deleted and brings it back. */
+/** Moves a file or folder to the system trash. */
 export type MoveToTrash = (target: string) => Promise<void>;
 
 export function createTrash(platform = process.platform): MoveToTrash {
@@ -13,7 +13,7 @@ export function createTrash(platform = process.platform): MoveToTrash {
   return platform === 'win32' ? createRecycleBin(runProgram) : createFreedesktopTrash();
 }
 
-/** One folder, in which names are made different like the Finder does it. */
+/** Creates a trash that numbers duplicate names, as macOS does. */
 export function createMacTrash(trash: string): MoveToTrash {
   return async (target) => {
     await mkdir(trash, { recursive: true, mode: 0o700 });
@@ -37,7 +37,9 @@ async function isTaken(place: string): Promise<boolean> {
   }
 }
 
-/** Windows lets only its own functions put something there. The path never becomes a part of the command. */
+/**
+ * The Recycle Bin is only reachable through a system API. The path is passed in a variable to prevent injection.
+ */
 const recycle = `
 $ErrorActionPreference = 'Stop'
 Add-Type -AssemblyName Microsoft.VisualBasic
@@ -55,6 +57,7 @@ export function createRecycleBin(run: RunProgram): MoveToTrash {
       ['-NoProfile', '-NonInteractive', '-EncodedCommand', command],
       { env: { ...process.env, DELETE_TARGET: target } },
     );
-    if (exitCode !== 0) throw new Error(stderr.trim() || 'The recycle bin has not taken it');
+    if (exitCode !== 0)
+      throw new Error(stderr.trim() || 'Failed to move the item to the Recycle Bin');
   };
 }

@@ -1,27 +1,34 @@
 import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
-import type { RunShellCommand, ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
+import type { ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
+import type { LaunchResult } from './shell-execution.ts';
+import { toWindowsPath } from './shell-paths.ts';
 import {
   parseCapturedEnvironment,
   type StateCapturePaths,
   wrapCommandForStateCapture,
 } from './state-capture.ts';
 
-/** Every shell has its own of these. */
-const variablesOfOneShell = ['_', 'PWD', 'SHLVL'];
+/** Bash sets these itself, so they are not carried over. */
+const shellManagedVariables = ['_', 'PWD', 'SHLVL'];
 
 export interface AgentShellDeps {
-  launch: RunShellCommand;
-  /** Where commands leave their state. */
+  platform?: NodeJS.Platform;
+  /** Returns the directory for the state capture files. */
   temporaryDirectory: () => string;
 }
 
+interface StateUpdates {
+  updateSessionCwd: boolean;
+  updateSessionEnvironment: boolean;
+}
+
 /**
- * Makes the commands of one agent seem typed into one shell, although each has its own: every command
- * starts in the directory and with the variables that the one before it left.
+ * Carries the working directory and exported variables from one command of an agent to the next, although each
+ * runs in a new process.
  */
 export class AgentShell {
-  /** Where the first command starts. */
+  /** The first command starts in this directory. */
   readonly home: string;
   readonly #deps: AgentShellDeps;
   #cwd: string;
@@ -34,19 +41,20 @@ export class AgentShell {
     this.#deps = deps;
   }
 
-  /** The directory in which the next command starts: the first one again when the last is gone. */
+  /** Returns the next command's directory, falling back to `home` if it was deleted. */
   async findStartDirectory(): Promise<string> {
-    const facts = await stat(this.#cwd).catch(() => undefined);
-    if (!facts?.isDirectory()) this.#cwd = this.home;
+    const stats = await stat(this.#cwd).catch(() => undefined);
+    if (!stats?.isDirectory()) this.#cwd = this.home;
     return this.#cwd;
   }
 
   async run(
     request: ShellRequest,
-    { keepsState }: { keepsState: boolean },
-  ): Promise<{ exitCode: number | null }> {
-    const { launch, temporaryDirectory } = this.#deps;
-    // Only we can enter it, because variables may hold what is nobody else's business.
+    updates: StateUpdates,
+    launch: (request: ShellRequest & { stateDirectory: string }) => Promise<LaunchResult>,
+  ): Promise<LaunchResult> {
+    const { platform, temporaryDirectory } = this.#deps;
+    // The directory is private to this user, because variables may hold sensitive values.
     const directory = await mkdtemp(path.join(temporaryDirectory(), 'shell-state-'));
     const paths = {
       commandStatusPath: path.join(directory, 'status'),
@@ -55,39 +63,48 @@ export class AgentShell {
       environmentAfterPath: path.join(directory, 'after'),
     };
     try {
-      const { exitCode } = await launch({
+      const result = await launch({
         ...request,
+        stateDirectory: directory,
         env: { ...request.env, ...Object.fromEntries(this.#exported) },
-        command: wrapCommandForStateCapture({
-          ...paths,
-          command: request.command,
-          unsetEnvironmentNames: [...this.#removed],
-        }),
+        command: wrapCommandForStateCapture(
+          {
+            ...paths,
+            command: request.command,
+            unsetEnvironmentNames: [...this.#removed],
+          },
+          platform,
+        ),
       });
-      // Nothing was written when the command ended its shell by itself, or somebody stopped it.
+      // The status file is missing if the command exited the shell or was killed.
       const status = await readFile(paths.commandStatusPath, 'utf8').catch(() => '');
-      if (exitCode === null || status === '') return { exitCode };
-      if (keepsState) await this.#takeOver(paths);
-      return { exitCode: Number(status) };
+      if (result.exitCode === null || status === '') return result;
+      await this.#applyState(paths, updates);
+      return { ...result, exitCode: Number(status) };
     } finally {
       await rm(directory, { recursive: true, force: true });
     }
   }
 
-  async #takeOver(paths: StateCapturePaths): Promise<void> {
+  async #applyState(paths: StateCapturePaths, updates: StateUpdates): Promise<void> {
     const read = (file: string) => readFile(file, 'utf8').catch(() => undefined);
     const cwd = await read(paths.cwdCapturePath);
     const environmentBefore = await read(paths.environmentBeforePath);
     const environmentAfter = await read(paths.environmentAfterPath);
-    // On a full disk the next command starts where this one did; the command itself has run.
+    // The files may be missing on a full disk. The command still ran, so the previous state is kept.
     if (cwd === undefined || environmentBefore === undefined || environmentAfter === undefined) {
       return;
     }
     const before = parseCapturedEnvironment(environmentBefore);
     const after = parseCapturedEnvironment(environmentAfter);
-    // Empty when the command has deleted the directory that it stands in.
-    if (cwd !== '') this.#cwd = cwd.replace(/\n$/, '');
-    for (const name of variablesOfOneShell) {
+    // The capture is empty if the command deleted its own working directory.
+    if (cwd !== '' && updates.updateSessionCwd) {
+      const { platform = process.platform } = this.#deps;
+      const directory = cwd.replace(/\n$/, '');
+      this.#cwd = platform === 'win32' ? toWindowsPath(directory) : directory;
+    }
+    if (!updates.updateSessionEnvironment) return;
+    for (const name of shellManagedVariables) {
       before.delete(name);
       after.delete(name);
     }

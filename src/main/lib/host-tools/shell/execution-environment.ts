@@ -1,35 +1,55 @@
-import { readStoredSetting, writeStoredSetting } from '#main/lib/data/settings/settings.ts';
+import * as z from 'zod';
+import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
+import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import { writeTransaction } from '#main/lib/data/db/database.ts';
-import { t } from '#main/lib/desktop/language.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { isHarmony } from '#main/lib/system/entry-names.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { type SandboxState, vzxService } from './sandbox-service.ts';
+import { VmV2Gate } from './vm-gate.ts';
 
-/** "local": on this computer as the user. "vm" and "vzx" shut the commands in. */
+/** "local" runs commands on the host, "vm" in a virtual machine and "vzx" in the sandbox. */
 export type ShellExecutionEnvironment = 'local' | 'vm' | 'vzx';
 
-/** Who has changed it: the user, or the application by itself. */
 type ChangeSource = 'user' | 'system';
 
 export interface ShellExecutionEnvironmentStatus {
   environment: ShellExecutionEnvironment;
-  /** The organisation has decided, and the user cannot. */
+  /** Is true if the organisation's policy sets the environment. */
   managedByPolicy: boolean;
   sandbox: SandboxState;
-}
-
-interface SandboxState {
-  supported: boolean;
-  available: boolean;
-  unavailableReason: string | null;
 }
 
 interface Deps {
   managed: () => ShellExecutionEnvironment | undefined;
   sandbox: () => SandboxState;
+  platform: string;
+  /** The architecture of this process, which may differ from the machine's. */
+  arch: string;
+  hasSandboxLayer: boolean;
+  isSandboxExecutionGateEnabled: () => boolean;
+  vmGate: Pick<VmV2Gate, 'isVmV2GateEnabled' | 'isVmV2UserOverridden'>;
 }
 
-const explicitSetting = 'internal:shellExecutionEnvironment';
-const sandboxPreferenceSetting = 'internal:sandboxPreference';
+const usingVmSetting = defineSetting({
+  key: 'usingVM',
+  schema: z.unknown(),
+  default: false,
+  scope: 'device',
+});
+const explicitSetting = defineSetting({
+  key: 'internal:shellExecutionEnvironment',
+  schema: z.enum(['local', 'vm', 'vzx']).nullable(),
+  default: null,
+  scope: 'device',
+});
+const sandboxPreferenceSetting = defineSetting({
+  key: 'internal:sandboxPreference',
+  schema: z.boolean(),
+  default: false,
+  scope: 'device',
+});
 
 /** Decides where the agents' commands run. */
 export class ShellEnvironmentChoice {
@@ -46,45 +66,63 @@ export class ShellEnvironmentChoice {
     this.#deps = deps;
   }
 
-  /**
-   * What the organisation prescribes holds even where it cannot be had: the commands are then refused, not run
-   * elsewhere. The user's own choice of a virtual machine waits until there is one.
-   */
+  /** Returns the environment for new turns. A managed one is returned even if it is unavailable. */
   getShellExecutionEnvironment(): ShellExecutionEnvironment {
+    const { platform, arch, hasSandboxLayer, vmGate } = this.#deps;
     const managed = this.#deps.managed();
     if (managed) return managed;
-    return readStoredSetting(explicitSetting) === 'vzx' ? 'vzx' : 'local';
+    const explicit = getSetting(explicitSetting, { throwOnError: true });
+    if (explicit === 'vzx') return hasSandboxLayer ? 'vzx' : 'local';
+    const lacksVm =
+      platform === 'linux' || isHarmony(platform) || (platform === 'win32' && arch === 'arm64');
+    if (lacksVm) return 'local';
+    if (explicit) return explicit;
+    if (getSetting(usingVmSetting) === true) return 'vm';
+    return vmGate.isVmV2GateEnabled() && !vmGate.isVmV2UserOverridden() ? 'vm' : 'local';
+  }
+
+  isExecutionEnvironmentManagedByPolicy(): boolean {
+    return this.#deps.managed() !== undefined;
   }
 
   getShellExecutionEnvironmentStatus(): ShellExecutionEnvironmentStatus {
+    const chosen = this.getShellExecutionEnvironment();
+    const isGateOn = this.#deps.isSandboxExecutionGateEnabled();
+    const state = this.#deps.sandbox();
+    const supported = this.#deps.hasSandboxLayer && state.supported;
+    const available = supported && isGateOn && state.available;
     return {
-      environment: this.getShellExecutionEnvironment(),
-      managedByPolicy: this.#deps.managed() !== undefined,
-      sandbox: this.#deps.sandbox(),
+      environment: chosen === 'vzx' && !isGateOn ? 'local' : chosen,
+      managedByPolicy: this.isExecutionEnvironmentManagedByPolicy(),
+      sandbox: {
+        supported,
+        available,
+        unavailableReason: available ? null : state.unavailableReason,
+      },
     };
   }
 
-  /** Grows with each change, so that work that takes long can tell whether its ground has moved. */
+  /** Returns a counter that grows with each change, so that slow work can detect a newer choice. */
   getShellSettingsGeneration(): number {
     return this.#generation;
   }
 
   setShellExecutionEnvironment(environment: ShellExecutionEnvironment, source: ChangeSource): void {
-    writeStoredSetting(explicitSetting, environment);
+    setSetting(explicitSetting, environment);
     this.#announce(environment, source);
   }
 
   /**
-   * Stores what a repair of the sandbox has led to. Null, and nothing stored, when the choice has changed since
-   * it began.
+   * Stores the outcome of a sandbox recovery and returns the new generation. Returns null if the choice has
+   * changed since the recovery began, or is "vm".
    */
   commitSandboxRecoverySetting(generation: number, enabled: boolean): number | null {
     const isStale = generation !== this.#generation;
     if (isStale || this.getShellExecutionEnvironment() === 'vm') return null;
     const environment = enabled ? 'vzx' : 'local';
     writeTransaction(() => {
-      writeStoredSetting(explicitSetting, environment);
-      writeStoredSetting(sandboxPreferenceSetting, enabled);
+      setSetting(explicitSetting, environment);
+      setSetting(sandboxPreferenceSetting, enabled);
     });
     this.#announce(environment, 'system');
     return this.#generation;
@@ -96,11 +134,14 @@ export class ShellEnvironmentChoice {
   }
 }
 
+export const vmV2Gate = new VmV2Gate({ log: createCategoryLogger('Shell') });
+
 export const shellEnvironmentChoice = new ShellEnvironmentChoice({
   managed: () => AppProfile.agent.sandboxExecutionEnvironment(),
-  sandbox: () => ({
-    supported: false,
-    available: false,
-    unavailableReason: t('settings.sandbox.missing'),
-  }),
+  sandbox: () => vzxService.getState(),
+  platform: process.platform,
+  arch: process.arch,
+  hasSandboxLayer: true,
+  isSandboxExecutionGateEnabled: () => true,
+  vmGate: vmV2Gate,
 });

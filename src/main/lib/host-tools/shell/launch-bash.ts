@@ -1,24 +1,24 @@
 import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
-import {
-  type RunShellCommand,
-  runPlainShellCommand,
-} from '#platform/agent-sdk/tools/shell-command.ts';
-import { shellEnvironmentChoice, type ShellExecutionEnvironment } from './execution-environment.ts';
+import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
+import { vzxService } from './sandbox-service.ts';
+import { cannotRunExitCode, type LaunchRequest, type LaunchResult } from './shell-execution.ts';
 
-/** A sandbox adds its own launcher here. */
-const launchers: Partial<Record<ShellExecutionEnvironment, RunShellCommand>> = {
-  local: (request) => runPlainShellCommand({ ...request, watchdog: orphanWatchdog }),
-};
-
-/** As of a program that was found and could not be run. */
-const cannotRun = 126;
-
-export const launchVzxBash: RunShellCommand = async (request) => {
-  const launch = launchers[shellEnvironmentChoice.getShellExecutionEnvironment()];
-  if (launch) return launch(request);
+/** Runs the command in the request's environment. Never falls back to the host if that is unavailable. */
+export async function launchVzxBash(
+  request: LaunchRequest,
+  sandbox = vzxService,
+): Promise<LaunchResult> {
+  if (request.environment === 'local') {
+    return runPlainShellCommand({ ...request, watchdog: orphanWatchdog });
+  }
+  const backend = request.environment === 'vzx' ? sandbox.getAvailableBackend() : undefined;
+  if (backend) {
+    await backend.prepareExecution?.();
+    return backend.launch(request);
+  }
   request.onOutput(
     'Commands may only run in a sandbox, and this computer has none. Nothing was run. ' +
-      'Tell the user: their settings or their organisation want it so.',
+      'Tell the user that their settings or their organisation require a sandbox.',
   );
-  return { exitCode: cannotRun };
-};
+  return { exitCode: cannotRunExitCode };
+}

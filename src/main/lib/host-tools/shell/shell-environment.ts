@@ -1,7 +1,7 @@
-/** By these the application itself is set up and controlled, and some are secrets. */
+/** These variables configure the application, and some hold secrets. */
 const ownVariable = /^(?:NUVIKWORK|DOVRI|DEVIZOVEV|VZX|npm)_/;
 
-/** The user's environment as the agent's commands find it. */
+/** Returns the user's environment without the application's own variables. */
 export function buildShellEnvironment(
   environment: NodeJS.ProcessEnv = process.env,
 ): Record<string, string> {

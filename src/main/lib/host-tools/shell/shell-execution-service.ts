@@ -1,22 +1,42 @@
+import { randomUUID } from 'node:crypto';
+import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type { ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AgentShell, type AgentShellDeps } from './agent-shell.ts';
 import { launchVzxBash } from './launch-bash.ts';
+import { shouldForceManagedPythonUserInstall } from './managed-python.ts';
+import { createOutputCollector } from './output-collector.ts';
+import { createPreparationRunner } from './preparation.ts';
 import { buildShellEnvironment } from './shell-environment.ts';
+import {
+  cannotRunExitCode,
+  type LaunchRequest,
+  type LaunchResult,
+  type ShellApproval,
+  type ShellExecutionRequest,
+  type ShellExecutionResult,
+  type ShellLauncher,
+  toExecutionResult,
+} from './shell-execution.ts';
+
+/** A launcher has this long to end a timed-out command before the service stops waiting for it. */
+const SHELL_LIFECYCLE_TIMEOUT_GRACE_MS = 5000;
 
 interface ShellSession {
-  /** By the call that started the agent, because several agents work at the same time. */
+  /** Each agent has its own shell, keyed by the tool call that started it. */
   shells: Map<string | null, AgentShell>;
   running: Set<(reason: unknown) => void>;
-  /** Where commands have started and ended, until somebody asks for it. */
+  /** Holds each command's start and end directories until `takeDirectories` reads them. */
   directories: Map<string, string[]>;
 }
 
 interface Deps extends AgentShellDeps {
-  /** What every command finds. */
+  launch: ShellLauncher;
+  managedRoots?: () => Pick<LaunchRequest, 'managedPackageCacheRoot' | 'managedRuntimeRoot'>;
+  lifecycleTimeoutGraceMs?: number;
+  /** Returns the variables that every command starts with. */
   environment: () => Record<string, string>;
   log: CategoryLogger;
 }
@@ -30,34 +50,101 @@ export class ShellExecutionService {
     this.#deps = deps;
   }
 
+  /** Runs a command in the conversation's shell. `cancelSession` stops it. */
   async executeTracked(
     subChatId: string,
-    request: ShellRequest,
-  ): Promise<{ exitCode: number | null }> {
+    request: ShellExecutionRequest,
+  ): Promise<ShellExecutionResult> {
     const { parentToolUseId = null, inBackground = false, onOutput } = request;
     const session = this.#sessionOf(subChatId);
     const shell = this.#shellOf(session, parentToolUseId, request.cwd);
-    const cwd = await shell.findStartDirectory();
-    session.directories.set(request.command, [cwd]);
     const { signal, abort } = linkedAbort(request.signal);
     session.running.add(abort);
     try {
-      const env = { ...this.#deps.environment(), ...request.env };
-      const result = await shell.run(
-        { ...request, cwd, env, signal },
-        { keepsState: !inBackground },
-      );
+      const cwd = await shell.findStartDirectory();
+      session.directories.set(request.command, [cwd]);
+      const result = await this.#execute(subChatId, shell, { ...request, cwd, signal });
       if (inBackground) return result;
       const next = await shell.findStartDirectory();
       session.directories.set(request.command, [cwd, next]);
-      if (next !== cwd) onOutput(`\n[The next command starts in ${next}]\n`);
+      if (next !== cwd) onOutput?.(`\n[The next command starts in ${next}]\n`);
       return result;
     } finally {
       session.running.delete(abort);
     }
   }
 
-  /** Where the next command would start of the agent that this call has started; null: of the main agent. */
+  async #execute(
+    subChatId: string,
+    shell: AgentShell,
+    request: ShellExecutionRequest,
+  ): Promise<ShellExecutionResult> {
+    const { command, cwd, signal, dirPath, inBackground, parentToolUseId, onRawOutput } = request;
+    const { executionId = randomUUID(), environment = 'local' } = request;
+    await request.prepareExecution?.();
+    const approval: ShellApproval = (await request.beforeExecute?.({ cwd, signal })) ?? {
+      allowed: true,
+    };
+    const refused = { exitCode: cannotRunExitCode, aborted: true };
+    if (!approval.allowed) return toExecutionResult(refused);
+
+    const { onOutput, tails } = createOutputCollector(request);
+    const { updateSessionCwd = !inBackground, updateSessionEnvironment = !inBackground } = request;
+    const { isStillAuthorized } = approval;
+    const context = {
+      ...this.#deps.managedRoots?.(),
+      subChatId,
+      executionId,
+      environment,
+      dirPath,
+      isStillAuthorized,
+    };
+    const env = this.#buildVariables(request);
+    const launch = async (): Promise<LaunchResult> => {
+      if (isStillAuthorized?.() === false) return refused;
+      return shell.run(
+        { command, cwd, env, signal, onOutput, onRawOutput, inBackground, parentToolUseId },
+        { updateSessionCwd, updateSessionEnvironment },
+        (wrapped) => this.#launch({ ...wrapped, ...context }, request.timeoutMs),
+      );
+    };
+    const runPreparation = createPreparationRunner({ ...request, executionId }, approval, (step) =>
+      this.#execute(subChatId, shell, { ...step, signal: AbortSignal.any([signal, step.signal]) }),
+    );
+    const result = await (request.executePreparedCommand?.({ launch, runPreparation }) ?? launch());
+    return toExecutionResult({ ...tails, aborted: signal.aborted, ...result });
+  }
+
+  #buildVariables({
+    command,
+    env,
+    managedPythonDirectory,
+  }: ShellExecutionRequest): Record<string, string> {
+    const environment = { ...this.#deps.environment(), ...env };
+    const installsForUser =
+      managedPythonDirectory !== undefined &&
+      shouldForceManagedPythonUserInstall({ command, environment, managedPythonDirectory });
+    return installsForUser ? { ...environment, PIP_USER: '1' } : environment;
+  }
+
+  async #launch(request: LaunchRequest, timeoutMs: number | undefined): Promise<LaunchResult> {
+    const { launch, lifecycleTimeoutGraceMs = SHELL_LIFECYCLE_TIMEOUT_GRACE_MS } = this.#deps;
+    if (timeoutMs === undefined) return launch(request);
+    const timeout = AbortSignal.timeout(timeoutMs);
+    let timer: NodeJS.Timeout | undefined;
+    const abandoned = new Promise<LaunchResult>((resolve) => {
+      timer = setTimeout(() => resolve({ exitCode: null }), timeoutMs + lifecycleTimeoutGraceMs);
+    });
+    try {
+      const signal = AbortSignal.any([request.signal, timeout]);
+      const result = await Promise.race([launch({ ...request, signal }), abandoned]);
+      return timeout.aborted ? { ...result, timedOut: true } : result;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  /** Returns the directory of an agent's next command. `parentToolUseId` is null for the main agent. */
   findStartDirectory(
     subChatId: string,
     cwd: string,
@@ -66,17 +153,17 @@ export class ShellExecutionService {
     return this.#shellOf(this.#sessionOf(subChatId), parentToolUseId, cwd).findStartDirectory();
   }
 
-  /** Stops every command of the conversation and forgets where it stood. */
+  /** Stops the conversation's commands and discards its shell state. */
   cancelSession(subChatId: string, reason: string): void {
     const session = this.#sessions.get(subChatId);
     if (!session) return;
     this.#sessions.delete(subChatId);
-    const facts = { subChat: subChatId.slice(-8), running: session.running.size, reason };
-    this.#deps.log.info('Shell session ended', facts);
+    const fields = { subChat: subChatId.slice(-8), running: session.running.size, reason };
+    this.#deps.log.info('Shell session ended', fields);
     for (const abort of session.running) abort(new Error(reason));
   }
 
-  /** The directories in which the conversation's last run of that command started and ended; told once. */
+  /** Returns and forgets the directories in which the command's last run started and ended. */
   takeDirectories(subChatId: string, command: string): string[] {
     const session = this.#sessions.get(subChatId);
     const directories = session?.directories.get(command) ?? [];
@@ -108,6 +195,10 @@ export class ShellExecutionService {
 
 export const shellExecutionService = new ShellExecutionService({
   launch: launchVzxBash,
+  managedRoots: () => ({
+    managedPackageCacheRoot: getDevizovevPath('package-cache'),
+    managedRuntimeRoot: getDevizovevPath('sandbox-runtime'),
+  }),
   temporaryDirectory: () => getShell().app.temporaryDirectory,
   environment: buildShellEnvironment,
   log: createCategoryLogger('Shell'),

@@ -20,7 +20,7 @@ import { eventually } from '#test/eventually.ts';
 import { isRunning } from '#test/processes.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { ShellEnvironmentChoice } from './execution-environment.ts';
-import { cleanupShellOutputStore } from './output-clean-up.ts';
+import { cleanupShellOutputStore, collectToolOutputFiles } from './output-clean-up.ts';
 import { appendTail } from './output-tail.ts';
 import { buildShellEnvironment } from './shell-environment.ts';
 import { ShellExecutionService } from './shell-execution-service.ts';
@@ -29,6 +29,7 @@ import {
   getTurnExecutionEnvironment,
   registerTurnExecutionEnvironment,
 } from './turn-environments.ts';
+import { VmV2Gate } from './vm-gate.ts';
 
 function openShell(environment: Record<string, string> = {}) {
   const cwd = temporaryDirectory();
@@ -49,7 +50,7 @@ function openShell(environment: Record<string, string> = {}) {
   return { cwd, service, run };
 }
 
-test('a command starts where the one before it ended, with its variables', async () => {
+test("a command inherits the previous command's directory and variables", async () => {
   const { cwd, run } = openShell({ GIVEN: 'yes' });
   const inside = path.join(cwd, "it's here");
   const moved = await run(
@@ -61,7 +62,7 @@ test('a command starts where the one before it ended, with its variables', async
 
   await run('export API_KEY=secret GIVEN=again');
   expect((await run(show)).output).toBe(`${inside}\na b\nc, again, gone`);
-  // Neither ends in a state that could be taken over.
+  // Neither command captures any state.
   expect(await run('cd / && exit 3')).toEqual({ exitCode: 3, output: '' });
   expect((await run('cd / && echo "')).exitCode).not.toBe(0);
   expect(await run('set -eux; true')).toEqual({ exitCode: 0, output: '+ true' });
@@ -71,7 +72,7 @@ test('a command starts where the one before it ended, with its variables', async
   expect((await run('pwd')).output).toBe(cwd);
 });
 
-test('agents that work side by side, and what runs in the background, do not move each other', async () => {
+test("sub-agents and background commands do not change the main agent's directory", async () => {
   const { cwd, run, service } = openShell();
   for (const name of ['a', 'b']) mkdirSync(path.join(cwd, name));
   await run('cd a');
@@ -87,7 +88,7 @@ test('agents that work side by side, and what runs in the background, do not mov
   expect((await run('pwd', { cwd: path.join(cwd, 'b') })).output).toBe(path.join(cwd, 'b'));
 });
 
-test('a command is stopped with everything it started, by its turn or with its conversation', async () => {
+test('stopping a turn or deleting a conversation kills the command and its children', async () => {
   const { cwd, run, service } = openShell();
   const turn = new AbortController();
   const start = (name: string, signal: AbortSignal) =>
@@ -105,11 +106,49 @@ test('a command is stopped with everything it started, by its turn or with its c
   await eventually(() => ['b', 'c'].map(childOf).map(isRunning)).toEqual([false, false]);
 });
 
-test('old outputs go, and the oldest of those that are too many', async () => {
+test('a result has separate streams and the signal, and callbacks get raw bytes and progress', async () => {
+  const { cwd, service } = openShell();
+  const chunks: Buffer[] = [];
+  let bytes = 0;
+  const result = await service.executeTracked('sub-chat', {
+    command: 'printf 甲; printf oops >&2; kill -TERM $$',
+    cwd,
+    signal: new AbortController().signal,
+    onRawOutput: (chunk, stream) => {
+      if (stream === 'stdout') chunks.push(chunk);
+    },
+    onProgress: ({ outputBytes }) => void (bytes = outputBytes),
+  });
+  expect(result).toMatchObject({ exitCode: null, signal: 'SIGTERM', stdout: '甲', stderr: 'oops' });
+  expect(Buffer.concat(chunks)).toEqual(Buffer.from('甲'));
+  expect(bytes).toBe(7);
+});
+
+test('the clean-up spares protected outputs, links and other files', async () => {
+  const rootDirectory = temporaryDirectory();
+  const session = path.join(rootDirectory, 'session');
+  mkdirSync(session);
+  for (const name of ['a.output', 'b.output', 'c.txt'])
+    writeFileSync(path.join(session, name), '123');
+  symlinkSync(path.join(session, 'c.txt'), path.join(session, 'd.output'));
+  const protectedPaths = [path.join(session, 'b.output')];
+  const options = { rootDirectory, protectedPaths, maxStoreBytes: 1, log: silentLogger };
+  expect(await cleanupShellOutputStore(options)).toEqual({
+    deletedFiles: 1,
+    deletedBytes: 3,
+    retainedBytes: 3,
+  });
+  expect(readdirSync(session)).toEqual(['b.output', 'c.txt', 'd.output']);
+});
+
+test('the clean-up deletes expired outputs, then the oldest above the size limit', async () => {
   const directory = temporaryDirectory();
   const outside = path.join(temporaryDirectory(), 'kept');
   writeFileSync(outside, '12345');
-  mkdirSync(path.join(directory, 'project/session'), { recursive: true });
+  mkdirSync(path.join(directory, 'project/tool-outputs/session'), { recursive: true });
+  const document = path.join(directory, 'project/report.docx');
+  writeFileSync(document, '12345');
+  utimesSync(document, 1, 1);
   symlinkSync(path.dirname(outside), path.join(directory, 'link'));
   for (const [name, time] of [
     ['old', 1],
@@ -117,16 +156,24 @@ test('old outputs go, and the oldest of those that are too many', async () => {
     ['newer', 60],
     ['newest', 70],
   ] as const) {
-    const file = path.join(directory, 'project/session', name);
+    const file = path.join(directory, 'project/tool-outputs/session', name);
     writeFileSync(file, '12345');
     utimesSync(file, time, time);
   }
-  const limits = { now: 100_000, retentionMs: 60_000, maxStoreBytes: 10 };
+  const limits = {
+    now: 100_000,
+    retentionMs: 60_000,
+    maxStoreBytes: 10,
+    collect: collectToolOutputFiles,
+  };
   expect(
     await cleanupShellOutputStore({ rootDirectory: directory, log: silentLogger, ...limits }),
   ).toEqual({ deletedFiles: 2, deletedBytes: 10, retainedBytes: 10 });
-  expect(readdirSync(path.join(directory, 'project/session'))).toEqual(['newer', 'newest']);
-  expect(existsSync(outside)).toBe(true);
+  expect(readdirSync(path.join(directory, 'project/tool-outputs/session'))).toEqual([
+    'newer',
+    'newest',
+  ]);
+  expect([outside, document].map(existsSync)).toEqual([true, true]);
 });
 
 test.each(['linux', 'darwin'] as const)('variables are captured on %s', async (platform) => {
@@ -138,18 +185,26 @@ test.each(['linux', 'darwin'] as const)('variables are captured on %s', async (p
   for (const name of ['MY_TOKEN', 'VZX_MODE']) expect(captured.has(name)).toBe(false);
 });
 
-test('commands run where the organisation wants it, or else the user', () => {
+test("a managed environment overrides the user's choice", () => {
   openTestDatabase();
   let managed: 'vzx' | undefined;
   const sandbox = { supported: true, available: true, unavailableReason: null };
-  const choice = new ShellEnvironmentChoice({ managed: () => managed, sandbox: () => sandbox });
+  const choice = new ShellEnvironmentChoice({
+    managed: () => managed,
+    sandbox: () => sandbox,
+    platform: 'linux',
+    arch: 'x64',
+    hasSandboxLayer: true,
+    isSandboxExecutionGateEnabled: () => true,
+    vmGate: new VmV2Gate({ log: silentLogger }),
+  });
   const heard: object[] = [];
   choice.onChanged((change) => heard.push(change));
   expect(choice.getShellExecutionEnvironment()).toBe('local');
   choice.setShellExecutionEnvironment('vm', 'user');
   expect(choice.getShellExecutionEnvironment()).toBe('local');
 
-  // A repair that took so long that the user has decided otherwise in the meantime.
+  // The user changes the environment while a slow recovery is running.
   const generation = choice.getShellSettingsGeneration();
   expect(choice.commitSandboxRecoverySetting(generation - 1, true)).toBeNull();
   expect(choice.commitSandboxRecoverySetting(generation, true)).toBe(generation + 1);
@@ -167,7 +222,7 @@ test('commands run where the organisation wants it, or else the user', () => {
   });
 });
 
-test('the variables that control the application are kept from its agent', () => {
+test("commands do not inherit the application's own variables", () => {
   const environment = {
     PATH: '/bin',
     NUVIKWORK_MODEL_KEY: 'secret',
@@ -177,7 +232,7 @@ test('the variables that control the application are kept from its agent', () =>
   expect(buildShellEnvironment(environment)).toEqual({ PATH: '/bin', HOME: '/a' });
 });
 
-test('the environment of a turn are known as long as it runs', () => {
+test("a turn's environment stays registered until the turn ends", () => {
   const turn = new AbortController();
   const { signal } = turn;
   const variables = { PATH: '/bin' };
@@ -196,7 +251,7 @@ test('the environment of a turn are known as long as it runs', () => {
   expect(getTurnExecutionEnvironment('late')).toBeUndefined();
 });
 
-test('of a long output its end is kept, in whole lines and characters', () => {
+test('the output tail keeps whole lines and characters', () => {
   const limits = { maxLines: 2, maxBytes: 8 };
   expect(appendTail('a\nb\n', 'c\n', limits)).toEqual({ output: 'b\nc\n', truncated: true });
   expect(appendTail('b\n', 'c\n', limits)).toEqual({ output: 'b\nc\n', truncated: false });

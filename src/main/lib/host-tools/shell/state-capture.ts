@@ -1,4 +1,6 @@
-/** Where the shell writes what the next command starts from. */
+import { toShellPath } from './shell-paths.ts';
+
+/** Names the files that receive the shell's state after a command. */
 export interface StateCapturePaths {
   commandStatusPath: string;
   cwdCapturePath: string;
@@ -6,33 +8,40 @@ export interface StateCapturePaths {
   environmentAfterPath: string;
 }
 
-interface StateCaptureRequest extends StateCapturePaths {
+interface StateCaptureRequest extends Partial<StateCapturePaths> {
   command: string;
-  unsetEnvironmentNames: readonly string[];
+  commandStatusPath: string;
+  unsetEnvironmentNames?: readonly string[];
 }
 
 /**
- * The command runs in the shell itself, so that what it changes there can be read afterwards. Its own exit
- * status is that of the whole. A command that ends the shell leaves nothing to read.
+ * Wraps the command so that its exit status, directory and variables are written to files. Nothing is written
+ * if the command exits the shell.
  */
-export function wrapCommandForStateCapture(request: StateCaptureRequest): string {
-  const { command, unsetEnvironmentNames: unset } = request;
+export function wrapCommandForStateCapture(
+  request: StateCaptureRequest,
+  platform = process.platform,
+): string {
+  const { command, cwdCapturePath, unsetEnvironmentNames: unset = [] } = request;
+  const quote = (file: string): string => quoteForBash(toShellPath(file, platform));
+  const capture = (file?: string): string[] =>
+    file ? [buildEnvironmentCaptureCommand(file, platform)] : [];
   return [
     ...(unset.length > 0 ? [`unset ${unset.join(' ')}`] : []),
-    buildEnvironmentCaptureCommand(request.environmentBeforePath),
+    ...capture(request.environmentBeforePath),
     '{',
     command,
     '}',
-    // A command that has itself traced would otherwise print all that follows, with every variable.
+    // A command that turns tracing on would otherwise print every variable below.
     '{ __devizovev_shell_status=$?; set +x; } 2>/dev/null',
-    `printf %s "$__devizovev_shell_status" >| ${quoteForBash(request.commandStatusPath)}`,
-    `pwd -P >| ${quoteForBash(request.cwdCapturePath)}`,
-    buildEnvironmentCaptureCommand(request.environmentAfterPath),
+    `printf %s "$__devizovev_shell_status" >| ${quote(request.commandStatusPath)}`,
+    ...(cwdCapturePath ? [`pwd -P >| ${quote(cwdCapturePath)}`] : []),
+    ...capture(request.environmentAfterPath),
     'exit $__devizovev_shell_status',
   ].join('\n');
 }
 
-/** Secrets, as far as their names tell, and what the application itself is controlled by stay out of files. */
+/** Variables that look like secrets, and the application's own, are never written to disk. */
 const uncaptured = [
   '__devizovev_*',
   ...['KEY', 'Key', 'key', 'SECRET', 'Secret', 'secret', 'TOKEN', 'Token', 'token'].map(
@@ -52,7 +61,7 @@ export function buildEnvironmentCaptureCommand(path: string, platform = process.
     '__devizovev_env_names="$(compgen -e)"',
     `${before}while IFS= read -r __devizovev_env_name; do case "$__devizovev_env_name" in ${uncaptured}) ;; ` +
       `*) printf '%s=%s\\0' "$__devizovev_env_name" "\${!__devizovev_env_name}" ;; esac; ` +
-      `done${after} >| ${quoteForBash(path)}`,
+      `done${after} >| ${quoteForBash(toShellPath(path, platform))}`,
     'unset __devizovev_env_names __devizovev_env_name',
   ].join('\n');
 }

@@ -3,15 +3,15 @@ import type { ShellExecutionEnvironment } from './execution-environment.ts';
 
 type Variables = Readonly<Record<string, string>>;
 
-/** In which surroundings the commands of a running turn work, for programs that they call back into. */
+/** Describes a running turn's environment for the command-line tools that call back into the application. */
 export interface TurnExecutionEnvironmentEntry {
   environment: ShellExecutionEnvironment;
   signal: AbortSignal;
-  /** Only for "local". */
+  /** Is kept only for "local". */
   processEnv?: Variables;
-  /** Only for "vm". */
+  /** Is kept only for "vm". */
   vmEnvironment?: Variables;
-  /** What the managed command-line tools know of the turn. */
+  /** Holds the turn's context for the managed command-line tools. */
   commonCli?: Variables;
 }
 
@@ -23,7 +23,10 @@ export function getTurnExecutionEnvironment(
   return entries.get(turnKey);
 }
 
-/** Until the turn ends or the returned function is called. A later one with the same key takes its place. */
+/**
+ * Registers the entry until its signal aborts or the returned function is called. Replaces an entry with the
+ * same key.
+ */
 export function registerTurnExecutionEnvironment(
   turnKey: string,
   { environment, signal, processEnv, vmEnvironment, commonCli }: TurnExecutionEnvironmentEntry,

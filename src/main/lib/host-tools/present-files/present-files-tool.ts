@@ -1,12 +1,12 @@
 import { stat } from 'node:fs/promises';
 import * as z from 'zod';
-import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
 import { ARTIFACT_PUBLICATION_META_KEY } from '#shared/artifacts/publications.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
 
 interface Deps {
-  /** The real path of a file that belongs to the conversation; fails for any other. */
+  /** Returns the real path of a file that belongs to the conversation. Throws for any other file. */
   authorize: (file: ConversationFile) => Promise<string>;
 }
 
@@ -17,7 +17,7 @@ const inputSchema = z.object({
     .max(50),
 });
 
-/** Puts files in front of the user, also those that the agent has only found. */
+/** Creates the tool that presents files to the user, including files that the agent did not create. */
 export function createPresentFilesTool({ authorize }: Deps): BuiltinTool {
   return {
     name: 'nuvikwork_file_present_files',

@@ -1,0 +1,102 @@
+import { createHash } from 'node:crypto';
+import { cpSync, existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { silentLogger } from '#shared/logger.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { matchesBuiltinSkillEntry, matchesBuiltinSkillFiles } from './builtin-copy.ts';
+import {
+  isPreparedDirectoryPluginCurrent,
+  isPreparedPluginCurrent,
+  linkOrCopy,
+  removeComponentSkillPlugin,
+} from './component-skill-plugin.ts';
+import { getSkillDirectorySignature } from './resource-tree.ts';
+import { scanSkillsRoot } from './scan-skills-root.ts';
+import { parseSkillMd } from './skill-document.ts';
+
+const skill = (frontmatter = 'name: a'): string => `---\n${frontmatter}\n---\nDo it.\n`;
+
+function createFolder(files: Record<string, string>): string {
+  const root = temporaryDirectory();
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(path.dirname(path.join(root, name)), { recursive: true });
+    writeFileSync(path.join(root, name), text);
+  }
+  return root;
+}
+
+test('the lenient parse accepts an incomplete or malformed document', () => {
+  expect(parseSkillMd(skill('skill_id: "7"')).header).toMatchObject({ name: '', skillId: '7' });
+  expect(parseSkillMd(skill('name: [')).header).toMatchObject({ name: '', disabled: false });
+});
+
+test.each([
+  ['disabled: true\ninstall_source: builtin\nname: a', true],
+  ['name: a\ninstall_source: official', false],
+  ['name: a\nversion: "2"', false],
+])('a copy with the frontmatter %j matches the builtin: %s', async (frontmatter, expected) => {
+  const copy = createFolder({ 'SKILL.md': skill(frontmatter) });
+  const builtin = createFolder({ 'SKILL.md': skill() });
+  expect(await matchesBuiltinSkillEntry(copy, builtin)).toBe(expected);
+});
+
+test('the file comparison ignores only the top-level document and files that the copy lacks', async () => {
+  const builtin = createFolder({ 'SKILL.md': 'old', 'sub/SKILL.md': 'old', 'extra.txt': 'x' });
+  const matches = (files: Record<string, string>, exemptsDocument?: boolean) =>
+    matchesBuiltinSkillFiles(createFolder(files), builtin, exemptsDocument);
+  expect(await matches({ 'SKILL.md': 'new', 'sub/SKILL.md': 'old' })).toBe(true);
+  expect(await matches({ 'SKILL.md': 'new' }, false)).toBe(false);
+  expect(await matches({ 'sub/SKILL.md': 'new' })).toBe(false);
+  expect(await matches({ 'mine.txt': 'x' })).toBe(false);
+  const linked = createFolder({});
+  symlinkSync(path.join(builtin, 'extra.txt'), path.join(linked, 'extra.txt'));
+  expect(await matchesBuiltinSkillFiles(linked, builtin)).toBe(false);
+});
+
+test("a connector's skill follows the connector's switch, in the managed root only", async () => {
+  const document = skill('name: wecom\ninstall_source: nuvikwork-wecom-cli-connector');
+  const root = createFolder({ 'wecom-unified/SKILL.md': document });
+  const off = { log: silentLogger, isWecomConnectorEnabled: async () => false };
+  expect(await scanSkillsRoot(root, off, true)).toMatchObject([{ disabled: true }]);
+  expect(await scanSkillsRoot(root, off)).toMatchObject([{ disabled: false }]);
+  const broken = { ...off, isWecomConnectorEnabled: () => Promise.reject(new Error('Locked')) };
+  expect(await scanSkillsRoot(root, broken, true)).toEqual([]);
+  const complete = scanSkillsRoot(root, { ...broken, requireCompleteRead: true }, true);
+  await expect(complete).rejects.toThrow('Locked');
+});
+
+test('scans that share a read context see the same skills', async () => {
+  const root = createFolder({ 'a/SKILL.md': skill() });
+  const shared = { log: silentLogger, resourceReadContext: new Map() };
+  await scanSkillsRoot(root, shared);
+  rmSync(path.join(root, 'a'), { recursive: true });
+  expect(await scanSkillsRoot(root, shared)).toHaveLength(1);
+  expect(await scanSkillsRoot(root, { log: silentLogger })).toEqual([]);
+});
+
+test('a component plugin is current until its manifest or a skill changes', async () => {
+  const sourceDir = createFolder({ 'SKILL.md': skill() });
+  const manifest = { name: 'component' };
+  const root = createFolder({ '.dovri-plugin/plugin.json': JSON.stringify(manifest) });
+  const entry = path.join(root, 'skills/a');
+  const contentHash = createHash('sha256').update(skill()).digest('hex');
+  const projectedContentHash = await getSkillDirectorySignature(sourceDir);
+  const skills = [{ folderName: 'a', sourceDir, contentHash, projectedContentHash }];
+  mkdirSync(path.dirname(entry));
+  await linkOrCopy(sourceDir, entry, silentLogger);
+  expect(await isPreparedPluginCurrent(root, manifest, skills)).toBe(true);
+  expect(await isPreparedPluginCurrent(root, { name: 'other' }, skills)).toBe(false);
+  expect(await isPreparedPluginCurrent(root, manifest, [])).toBe(false);
+
+  rmSync(entry);
+  cpSync(sourceDir, entry, { recursive: true });
+  expect(await isPreparedDirectoryPluginCurrent(root, manifest, skills)).toBe(true);
+  writeFileSync(path.join(entry, 'run.sh'), '');
+  expect(await isPreparedDirectoryPluginCurrent(root, manifest, skills)).toBe(false);
+
+  const remove = (target: string) => removeComponentSkillPlugin(target, (_root, work) => work());
+  await expect(remove('no-such-relative-folder')).rejects.toThrow('safe absolute path');
+  await remove(root);
+  expect(existsSync(root)).toBe(false);
+});

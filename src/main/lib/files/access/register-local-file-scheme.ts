@@ -1,0 +1,21 @@
+import type { Shell } from '#platform/shell/api.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import type * as LocalFileScheme from './local-file-scheme.ts';
+
+/**
+ * Lets pages load media files through `local-file:` addresses. Must be called before the shell starts; the
+ * code that checks and serves files loads with the first use, so that the window does not wait for it.
+ */
+export function registerLocalFileScheme({
+  schemes,
+  windows,
+}: Pick<Shell, 'schemes' | 'windows'>): Dispose {
+  // A pick and the request for its thumbnail wait for the same module, which keeps them in order.
+  let loading: Promise<typeof LocalFileScheme> | undefined;
+  const load = () => (loading ??= import('./local-file-scheme.ts'));
+  const disposals = [
+    windows.onFilePicked((file) => void load().then((scheme) => scheme.allowPickedFile(file))),
+    schemes.register('local-file', async (request) => (await load()).serveLocalFile(request)),
+  ];
+  return () => disposals.forEach((dispose) => dispose());
+}

@@ -1,0 +1,84 @@
+import type { ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
+import type { ShellExecutionEnvironment } from './execution-environment.ts';
+
+export interface ShellApproval {
+  allowed: boolean;
+  /** Returns whether the approval that admitted the command still holds. */
+  isStillAuthorized?: () => boolean;
+}
+
+/** Describes one command that the shell execution service is asked to run. */
+export interface ShellExecutionRequest extends Omit<ShellRequest, 'onOutput'> {
+  /** Defaults to a random id. */
+  executionId?: string;
+  /** The environment that the turn began with. Defaults to "local". */
+  environment?: ShellExecutionEnvironment;
+  /** The directory that the tool call names. */
+  dirPath?: string;
+  managedPythonDirectory?: string;
+  timeoutMs?: number;
+  /** Both default to true, except for a background command. */
+  updateSessionCwd?: boolean;
+  updateSessionEnvironment?: boolean;
+  prepareExecution?: () => Promise<void>;
+  /** Decides, just before the launch, whether the command may run. */
+  beforeExecute?: (state: { cwd: string; signal: AbortSignal }) => Promise<ShellApproval>;
+  /** Replaces the launch, for example to run set-up commands first. */
+  executePreparedCommand?: (prepared: PreparedCommand) => Promise<LaunchResult>;
+  /** Receives the output. Without it, the end of the output is returned as `stdout` and `stderr`. */
+  onOutput?: ShellRequest['onOutput'];
+  /** Is called whenever the command has produced more output. */
+  onProgress?: (progress: { outputBytes: number }) => void;
+}
+
+export interface PreparedCommand {
+  launch: () => Promise<LaunchResult>;
+  /** Runs a set-up command. Throws if it was stopped or denied access. */
+  runPreparation: (command: string, signal: AbortSignal) => Promise<ShellExecutionResult>;
+}
+
+/** Holds a wrapped command and everything that a sandbox needs to confine it. */
+export interface LaunchRequest extends ShellRequest {
+  subChatId: string;
+  executionId: string;
+  environment: ShellExecutionEnvironment;
+  dirPath?: string;
+  /** The wrapper writes the shell's state here, so a sandbox must mount it writable. */
+  stateDirectory: string;
+  managedPackageCacheRoot?: string;
+  managedRuntimeRoot?: string;
+  isStillAuthorized?: () => boolean;
+}
+
+export interface ShellExecutionResult {
+  exitCode: number | null;
+  signal?: NodeJS.Signals;
+  stdout: string;
+  stderr: string;
+  aborted: boolean;
+  timedOut: boolean;
+  accessRequestExpired: boolean;
+  blockedAccessDecision?: { decision: string };
+  blockedNetworkTargets: string[];
+  userDeniedNetworkTargets: string[];
+}
+
+/** A launcher reports the exit code and whichever other fields it knows. */
+export type LaunchResult = Pick<ShellExecutionResult, 'exitCode'> & Partial<ShellExecutionResult>;
+export type ShellLauncher = (request: LaunchRequest) => Promise<LaunchResult>;
+
+/** Shells use this exit code for a command that was found but could not be run. */
+export const cannotRunExitCode = 126;
+
+export function toExecutionResult(result: LaunchResult): ShellExecutionResult {
+  return {
+    stdout: '',
+    stderr: '',
+    aborted: false,
+    timedOut: false,
+    accessRequestExpired: false,
+    blockedNetworkTargets: [],
+    userDeniedNetworkTargets: [],
+    ...result,
+  };
+}
