@@ -1,3 +1,4 @@
+import type { ForkCheckpoint } from '../chats/fork-checkpoint.ts';
 import type { TextContentBlock } from '../messages/inline-parts.ts';
 
 export interface TurnToolCall {
@@ -91,7 +92,7 @@ export type TerminalAgentTurnEvent = InTurn<
   | {
       type: 'turn.completed';
       finalText: string;
-      forkCheckpoint?: { messageId: string; sdkSessionId?: string; sdkAssistantMessageId?: string };
+      forkCheckpoint?: ForkCheckpoint;
       finalTextId?: string;
       durationMs?: number;
       /** Present if the turn ended in the middle of a text segment or a tool call. */

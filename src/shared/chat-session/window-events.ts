@@ -94,6 +94,8 @@ export interface ChatWindowPayloads {
   'chat:queue-changed': TurnInputQueueSnapshot;
   'chat:steer-presentation': SteerPresentationPage;
   'chat:interactions-changed': InteractionsChanged;
+  /** The service no longer knows a turn's model, so the list that the page shows is out of date. */
+  'models:refresh-requested': { reason: 'invalid-model'; model?: string; subChatId: string };
 }
 
 /** The events as pages receive them, with the identity that owns the conversation. */
@@ -115,10 +117,12 @@ export const chatWindowEventMembers = {
   onChatQueueChanged: 'chat:queue-changed',
   onChatSteerPresentation: 'chat:steer-presentation',
   onChatInteractionsChanged: 'chat:interactions-changed',
+  onModelListRefreshRequested: 'models:refresh-requested',
 } as const satisfies Record<string, keyof ChatWindowEvents>;
 
 /** The answer that is being written, for a page that opens or reloads in the middle of it. */
 export interface StreamingSnapshot extends InTurn, Omit<MessagePartsSnapshot, 'type'> {
+  identityScope?: LocalIdentityScope;
   assistantMessageId: string;
   status: 'streaming';
   sequence: number;

@@ -5,7 +5,7 @@ import type { ApiRequestOptions } from '#main/auth/api/api-session.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
-import { createNuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
+import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import {
   getDevizovevDir,
@@ -20,12 +20,15 @@ import {
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
+import { getShell } from '#main/lib/desktop/shell.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { MODEL_EXECUTION_HARNESSES } from '#shared/profile/schema/execution-modes.ts';
 import { runtimeServicesExtension } from '#shared/profile/strategies.ts';
+import { ConfiguredModels, type CustomModelDeps } from './custom-models/configured-models.ts';
+import { CustomModelService } from './custom-models/custom-model-service.ts';
 import { buildNuvikWorkGatewayEnv } from './gateway-environment.ts';
 import { MainSessionRuntimes } from './main-session/main-session-runtimes.ts';
 import { GatewayCredentials } from './model-gateway/gateway-credentials.ts';
@@ -38,6 +41,7 @@ import type { CatalogAccount } from './models/refresh-boundary.ts';
 import { SessionModelRouteService } from './session-routes/session-model-route-service.ts';
 
 let catalog: ModelCatalogService | undefined;
+let customModels: CustomModelService | undefined;
 let routes: SessionModelRouteService | undefined;
 let gateway: ModelGateway | undefined;
 let utilityModels: UtilityModelClient | undefined;
@@ -66,11 +70,26 @@ export function getModelCatalogService(): ModelCatalogService {
     fileOf: (identityKey, cacheKey) =>
       path.join(pathManager.getSdkResourceDir('model-catalog', identityKey), `${cacheKey}.json`),
     isModelAllowed,
+    customModels: new ConfiguredModels(createCustomModelDeps()),
     mayBecomeEmpty: () => AppProfile.policy.flag('models.catalog.clearOnSuccessfulEmptyList'),
     onRefreshed: broadcastModelCatalogRefreshed,
     log: createCategoryLogger('ModelCatalog'),
   });
   return catalog;
+}
+
+export function getCustomModelService(): CustomModelService {
+  customModels ??= new CustomModelService(createCustomModelDeps());
+  return customModels;
+}
+
+function createCustomModelDeps(): CustomModelDeps {
+  return {
+    getSecrets: () => getShell().secrets,
+    fetch: (input, init) => getNetworkRuntime().getFetch()(input, init),
+    isEndpointAllowed,
+    log: createCategoryLogger('CustomModels'),
+  };
 }
 
 export function getSessionModelRouteService(): SessionModelRouteService {
@@ -97,6 +116,7 @@ export function getUtilityModelClient(): UtilityModelClient {
   utilityModels ??= new UtilityModelClient({
     catalog: getModelCatalogService(),
     gateway: getModelGateway(),
+    routes: getSessionModelRouteService(),
   });
   return utilityModels;
 }
@@ -158,7 +178,15 @@ function getGatewayOrigin(): string {
 }
 
 function askGateway(request: ApiRequest, options?: ApiRequestOptions): Promise<{ data: unknown }> {
-  return createApiSession(createNuvikWorkApiConfig(getGatewayOrigin)).request(request, options);
+  return createApiSession(createApiConfigFor(getGatewayOrigin())).request(request, options);
+}
+
+/** The organisation's list may name a server by its full address, its origin or its host. */
+function isEndpointAllowed(address: string): boolean {
+  const { origin, host } = new URL(address);
+  return [address, origin, host].some((id) =>
+    AppProfile.policy.allows('models.byok.allowedEndpoints', id),
+  );
 }
 
 function isModelAllowed({ key, presentation }: CatalogModel): boolean {

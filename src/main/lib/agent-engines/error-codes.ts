@@ -6,8 +6,10 @@ declare module '#shared/errors.ts' {
       | ModelCatalogErrorCode
       | 'AGENT_RUNTIME_EXITED'
       | 'AGENT_SESSION_EXPIRED'
+      | 'CUSTOM_MODEL_KEY_UNAVAILABLE'
       | 'ENGINE_FAILED'
       | 'LOCAL_MODEL_SESSION_MODEL_LOCKED'
+      | 'PARENT_MODEL_CONFLICT'
       | 'PRECONDITION_FAILED'
       | 'MAIN_SESSION_NOT_STOPPED'
       | 'TURN_REPLAY_BUSY'

@@ -171,6 +171,7 @@ function createIntake(deps: ChatSessionsDeps) {
     latency,
     extensions,
     interactions,
+    log,
   });
   return { extensions, turns, outcomes, volatileAgentTurns, startFailures, dispatcher, sessions };
 }
@@ -178,7 +179,7 @@ function createIntake(deps: ChatSessionsDeps) {
 /** Builds the executor and registers the in-process engine. */
 function createExecution(
   deps: ChatSessionsDeps,
-  { extensions, dispatcher, sessions }: ReturnType<typeof createIntake>,
+  { extensions, turns, dispatcher, sessions }: ReturnType<typeof createIntake>,
 ): Pick<ChatSessions, 'engines' | 'executor'> {
   const { windows, workspaces, approvePrompt, checkPrompt, apiErrors, log } = deps;
   const { routes, tracking, projection, prechecks, completions } = deps;
@@ -195,6 +196,7 @@ function createExecution(
   engines.register('dovri-cli', mainSession);
   const executor = new UnifiedChatExecutor({
     sessions,
+    turns,
     dispatcher,
     inputs: deps.inputs,
     engines,

@@ -1,4 +1,5 @@
 import { shellEnvironmentChoice } from '#main/lib/host-tools/shell/execution-environment.ts';
+import { buildShellEnvironment } from '#main/lib/host-tools/shell/shell-environment.ts';
 import { registerTurnExecutionEnvironment } from '#main/lib/host-tools/shell/turn-environments.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { connectorsPromptSentence } from '#shared/mcp/connectors-prompt.ts';
@@ -19,7 +20,8 @@ export function registerHostExtensions({ policies, scopes, plugins }: TurnExtens
   });
   scopes.register(({ hostTurnId, signal, policy: { executionEnvironment } }) => {
     const environment = executionEnvironment === 'sandbox' ? 'vzx' : executionEnvironment;
-    return registerTurnExecutionEnvironment(hostTurnId, { environment, signal });
+    const processEnv = buildShellEnvironment();
+    return registerTurnExecutionEnvironment(hostTurnId, { environment, signal, processEnv });
   });
   plugins.register((session) => {
     const tools = getMcpRuntime().openAgentTools(session);

@@ -1,11 +1,20 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { sessionTitleChanges } from '#main/lib/data/chats/session-changes.ts';
 import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
 import { getChatSessions } from './chat-sessions.ts';
+import { chatWindowBroadcast } from './fan-out/window-broadcast.ts';
 import { removeIncompleteChats } from './lifecycle/chat-lifecycle.ts';
 
 /** Runs the turns of the signed-in identity until disposed. */
 export async function startChatSessions(): Promise<AsyncDispose> {
-  return getChatSessions().start(getAuthManagerV2());
+  const stopTurns = getChatSessions().start(getAuthManagerV2());
+  const stopTitles = sessionTitleChanges.on(({ chatId, subChatId, name }) =>
+    chatWindowBroadcast.broadcastTitleUpdated(chatId, subChatId, name),
+  );
+  return async () => {
+    stopTitles();
+    await stopTurns();
+  };
 }
 
 /** Removes, at each sign-in, the tasks whose fork or deletion was cut off by a crash. */

@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { isRecord } from '#shared/json.ts';
+import { OWN_MODEL_FAILURE_NAMESPACE } from '#shared/messages/agent-error-codes.ts';
 import {
   engineFailureSourceSchema,
   type NetworkFailurePhase,
@@ -58,6 +59,7 @@ const knownNamespaces = new Set([
   'zezezizi-runtime',
   'zezezizi-result',
   'nuvik-maas',
+  OWN_MODEL_FAILURE_NAMESPACE,
 ]);
 const knownTokens = new Set([
   'cleanup-failed',

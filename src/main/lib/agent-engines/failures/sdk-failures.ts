@@ -4,6 +4,7 @@ import type { ModelFailure } from '#platform/agent-sdk/model/model-failure.ts';
 import { errorCode } from '#shared/errors.ts';
 import {
   MODEL_SERVER_SETUP_ERROR_CODE,
+  OWN_MODEL_FAILURE_NAMESPACE,
   WORKING_DIRECTORY_MISSING_ERROR_CODE,
 } from '#shared/messages/agent-error-codes.ts';
 import {
@@ -42,6 +43,9 @@ export function decodeZezeziziRuntimeFailure(
     const { kind, reason, source } = error as ModelFailure;
     return decodeModelFailure(observation, kind, reason, source);
   }
+  if (code === 'CUSTOM_MODEL_KEY_UNAVAILABLE') {
+    return decodeModelFailure(observation, 'setup-required', code, { code, own_key: true });
+  }
   const network = classifyNetworkError(error);
   const isOfNetwork = network.type !== 'unknown';
   const ofSignIn = error instanceof LocalIdentityError && 'authentication-required';
@@ -76,12 +80,12 @@ function decodeModelFailure(
   observation: EngineFailureObservation,
   sdkKind: string,
   safeMessage: string,
-  { code, type = sdkKind, http_status, request_id }: SdkFailureSource = {},
+  { code, type = sdkKind, http_status, request_id, own_key }: SdkFailureSource = {},
 ): EngineFailure {
   const isSetup = sdkKind === 'setup-required';
   const kind = isSetup ? 'dependency-unavailable' : engineFailureKindSchema.safeParse(sdkKind).data;
   const source: EngineFailureSource = {
-    namespace: 'zezezizi-result',
+    namespace: own_key ? OWN_MODEL_FAILURE_NAMESPACE : 'zezezizi-result',
     ...(code !== undefined && { code }),
     type: type.slice(0, 256),
     ...(http_status !== undefined && { httpStatus: http_status }),

@@ -1,4 +1,5 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { ContextUsageSnapshot } from '#main/lib/data/chats/context-usage.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import type { ContextUsage } from '#platform/agent-sdk/context-usage.ts';
 import type { PromptMessage } from '#platform/agent-sdk/options.ts';
@@ -18,6 +19,7 @@ import type { SteeringOutcome } from './steering-commands.ts';
 export type CloseReason =
   | 'user-cancel'
   | 'subchat-cleanup'
+  | 'sub-chat-deleted'
   | 'identity-switch'
   | 'legacy-session-migration'
   | 'remote-idle-reclaim'
@@ -91,7 +93,44 @@ export class MainSessionRuntimes {
   /** Sets the model that the open runtime uses from its next turn on. */
   setMainSessionSelectedModel(subChatId: string, model: SessionRoute): void {
     const runtime = this.#findOpen(subChatId);
-    if (runtime) runtime.model = model;
+    if (!runtime) return;
+    const previous = runtime.model.route.modeKey;
+    runtime.model = model;
+    const { modeKey, harness, apiProtocol, catalogVersion } = model.route;
+    if (modeKey === previous) return;
+    const details = { previous, modeKey, harness, apiProtocol, catalogVersion };
+    runtime.log.info('Main session model state updated', details);
+  }
+
+  getMainSessionSelectedModel(subChatId: string): string | undefined {
+    return this.#findOpen(subChatId)?.model.route.modeKey;
+  }
+
+  /** Identifies the conversation's open runtime. Returns undefined if there is none. */
+  getMainSessionRuntimeScope(subChatId: string): ContextUsageSnapshot['runtimeScope'] {
+    const runtime = this.#findOpen(subChatId);
+    return (
+      runtime && {
+        hostSessionId: subChatId,
+        runtimeEpochId: runtime.epochId,
+        harnessId: runtime.model.route.harness,
+        harnessSessionId: runtime.sessionId,
+      }
+    );
+  }
+
+  hasMainSessionDirectoryRuntime(subChatId: string): boolean {
+    return this.#findOpen(subChatId) !== undefined;
+  }
+
+  isMainSessionUserTurnRewindReady(subChatId: string, sessionId: string): boolean {
+    const runtime = this.#findOpen(subChatId);
+    return runtime?.sessionId === sessionId && runtime.isRewindReady;
+  }
+
+  /** Returns true if the agent has confirmed the interrupt. The runtime stays open either way. */
+  async interruptMainSessionTurn(subChatId: string): Promise<boolean> {
+    return (await this.#findOpen(subChatId)?.interruptTurn()) ?? false;
   }
 
   /** Stops the running turn. Returns false if some of its work may still be running. */
@@ -100,7 +139,7 @@ export class MainSessionRuntimes {
     const runtime = this.#runtimes.get(subChatId)?.runtime;
     // An agent that has sent no message yet may be stuck where an interrupt cannot reach it.
     const isResponsive = runtime?.hasCurrentTurnObservedProtocol ?? false;
-    const isInterrupted = (await runtime?.interruptTurn()) ?? false;
+    const isInterrupted = await this.interruptMainSessionTurn(subChatId);
     const closeStatus =
       isInterrupted && isResponsive
         ? 'not-needed'
@@ -256,7 +295,7 @@ export class MainSessionRuntimes {
     const onIdle = (): void => void this.closeMainSessionQueryRuntime(subChatId, 'idle');
     const entry = new RuntimeEntry(runtime, {
       policySignature: start.policySignature,
-      buildEnvironmentReminder: () => this.#buildEnvironmentReminder(),
+      buildEnvironmentReminder: () => this.#buildEnvironmentReminder(start),
       onIdle,
     });
     this.#runtimes.set(subChatId, entry);
@@ -292,12 +331,13 @@ export class MainSessionRuntimes {
     };
   }
 
-  #buildEnvironmentReminder(): string {
+  #buildEnvironmentReminder({ isVmMode }: MainSessionStart): string {
     return buildEnvironmentReminder({
       timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
       timezoneOffset: new Date().getTimezoneOffset(),
       language: this.#options.language(),
       platform: process.platform,
+      isVmMode,
     });
   }
 

@@ -3,12 +3,14 @@ import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { HookCallback } from '#platform/agent-sdk/hooks.ts';
 import type { ModelRetry } from '#platform/agent-sdk/options.ts';
+import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import type { RunShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { SdkMessage, SdkResultMessage } from '#shared/model-api/sdk-messages.ts';
 import { eventually } from '#test/eventually.ts';
 import { type HeldCommand, holdCommand } from '#test/held-command.ts';
 import { isRunning } from '#test/processes.ts';
+import { CustomModelService } from '../custom-models/custom-model-service.ts';
 import { readTerminalEngineFailure } from '../failures/engine-failure-error.ts';
 import { createTestEngines, type TestEngines } from '../test/engines.ts';
 import type { MainSessionStart } from './open-runtime.ts';
@@ -178,6 +180,49 @@ test('a turn survives revoked keys but not a sign-out', async () => {
   expect(runtime.isClosed).toBe(true);
 });
 
+test('an own-key model serves named sub-agents and passive runs too', async () => {
+  const engines = await createTestEngines();
+  const { asUser, routes, runtimes } = engines;
+  const build = holdCommand();
+  const task = { subagent_type: 'counter', description: 'Count', prompt: 'Count the files.' };
+  const { baseUrl: address, received } = await startModelServer([
+    { text: 'OK' },
+    { calls: [{ name: 'Agent', input: task }] },
+    { text: 'Three files.' },
+    { calls: [{ name: 'Bash', input: { command: build.command, run_in_background: true } }] },
+    { text: 'It builds.' },
+    { text: 'It is built.' },
+  ]);
+  await asUser(async () => {
+    const saved = await new CustomModelService(engines.customModelDeps).save({
+      address,
+      apiKey: '',
+      format: 'openai',
+      model: 'served',
+      contextWindow: 128_000,
+      isVl: false,
+      isReasoning: false,
+    });
+    await routes.switchModel({
+      subChatId: 'sub-chat',
+      targetModeKey: (saved as { key: string }).key,
+    });
+  });
+  const begun = vi.fn<(runtime: QueryRuntime) => void>();
+  runtimes.setMainSessionPassiveTurnHandler(begun);
+  const counter = { description: 'Counts', prompt: 'You count.', model: 'default' };
+  const runtime = await start(engines, {
+    agent: { canUseTool: async () => ({ behavior: 'allow' }), agents: { counter } },
+  });
+
+  expect((await finish(runtime, submit(runtime, 'Count and build.'))).result).toBe('It builds.');
+  expect(received[2]?.text).toContain('You count.');
+  build.end();
+  await eventually(() => begun).toHaveBeenCalledWith(runtime);
+  const passive = runtime.takePassiveTurn({ hostTurnId: 'passive' })!;
+  expect((await finish(runtime, passive)).result).toBe('It is built.');
+});
+
 test('passive output becomes its own turn or the start of the next one', async () => {
   const engines = await createTestEngines();
   const [first, second] = [holdCommand(), holdCommand()];
@@ -199,6 +244,8 @@ test('passive output becomes its own turn or the start of the next one', async (
 
   await finish(runtime, submit(runtime, 'Build it.'));
   expect(runtime.hasBackgroundTasks).toBe(true);
+  const release = () => engines.runtimes.releaseMainSessionForHarnessChange('sub-chat');
+  expect([await engines.asUser(release), runtime.isClosed]).toEqual([false, false]);
   first.end();
   await eventually(() => begun).toHaveBeenCalledWith(runtime);
   const passive = runtime.takePassiveTurn({ hostTurnId: 'passive' })!;
@@ -214,6 +261,7 @@ test('passive output becomes its own turn or the start of the next one', async (
   }
   expect(said.join()).toMatch(/Built again\..*You are welcome\./);
   expect(runtime.takePassiveTurn({ hostTurnId: 'late' })).toBeUndefined();
+  expect([await engines.asUser(release), runtime.isClosed]).toEqual([true, true]);
 });
 
 test('a steered message is handled by the running turn or refused', async () => {

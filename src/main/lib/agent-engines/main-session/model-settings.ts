@@ -9,12 +9,18 @@ const thinkingBudgets: Record<ReasoningEffort, number> = {
   high: 32_768,
 };
 
-export function toModelSettings({ route, thinking, supportsImages }: SessionRoute): ModelSettings {
+export function toModelSettings({
+  route,
+  thinking,
+  supportsImages,
+  ownKey,
+}: SessionRoute): ModelSettings {
   const { contextWindow = 0, maxOutputTokens = 0 } = route.limits;
   const budget = thinking?.effort ? thinkingBudgets[thinking.effort] : undefined;
   return {
     id: route.modelId,
     format: modelApiFormatSchema.safeParse(route.apiProtocol).data,
+    ownKey,
     reasoningEffort: thinking?.effort ?? undefined,
     contextWindow,
     maxOutputTokens,

@@ -1,5 +1,5 @@
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
-import type { QueryOptions } from '#platform/agent-sdk/options.ts';
+import type { ModelSettings, QueryOptions } from '#platform/agent-sdk/options.ts';
 import { withSdkConfigDirectory } from '#platform/agent-sdk/session/transcript-paths.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -25,6 +25,7 @@ type SessionOption =
   | 'auth'
   | 'model'
   | 'resolveAgentModel'
+  | 'onModelRequest'
   | 'onModelRetry'
   | 'abortController'
   | 'log';
@@ -41,12 +42,20 @@ export interface MainSessionStart extends Pick<RuntimeEvents, 'onTurnEnd' | 'onC
   agent: Omit<QueryOptions, SessionOption>;
   /** Identifies the turn policy that `agent` was built from. The runtime is reused only under the same one. */
   policySignature?: string;
+  /** True if the agent's shell runs in the virtual machine. */
+  isVmMode?: boolean;
   signal?: AbortSignal;
 }
 
 export interface RuntimeEnvironment {
   gateway: Pick<ModelGateway, 'connect' | 'origin'>;
-  catalog: Pick<ModelCatalogService, 'resolveSubAgentPhysicalRoute' | 'listModels'>;
+  catalog: Pick<
+    ModelCatalogService,
+    | 'resolveSubAgentPhysicalRoute'
+    | 'listModels'
+    | 'connectOwnKeyRoute'
+    | 'connectParentOwnKeyRoute'
+  >;
   /** Returns the directory that holds the transcripts. */
   configDirectory: () => string;
   temporaryDirectory: () => string;
@@ -72,14 +81,19 @@ export async function openRuntime(
     cwd,
     additionalDirectories,
     temporaryDirectory: temporaryDirectory(),
-    resolveAgentModel: async (name: string) => {
+    resolveAgentModel: async (name: string): Promise<ModelSettings> => {
+      // The names in agent definitions refer to the gateway's models, which must not see an own-key conversation.
+      if (runtime.model.ownKey) {
+        const ownKey = catalog.connectParentOwnKeyRoute(runtime.model.route);
+        return toModelSettings({ ...runtime.model, ownKey });
+      }
       const route = toV2(await catalog.resolveSubAgentPhysicalRoute(name));
       const supportsImages = modelSupportsImageInput(
         await catalog.listModels(),
         route.modeKey,
         log,
       );
-      return toModelSettings({ route, supportsImages });
+      return toModelSettings({ route, supportsImages, ownKey: catalog.connectOwnKeyRoute(route) });
     },
     log,
   };
@@ -99,7 +113,7 @@ export async function openRuntime(
   );
   try {
     // Prefetches the gateway key for the first request. A failure is reported when that request needs the key.
-    connection.auth().catch(() => {});
+    if (!model.ownKey) connection.auth().catch(() => {});
     await untilAborted(runtime.initialize(), signal);
     assertLocalIdentityScope(identityScope);
     return runtime;

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { PromptMessage, QueryOptions } from '#platform/agent-sdk/options.ts';
@@ -42,7 +43,7 @@ interface QueryRuntimeOptions extends RuntimeEvents {
   identityScope: LocalIdentityScope;
   model: SessionRoute;
   query: typeof query;
-  queryOptions: Omit<QueryOptions, 'model' | 'onModelRetry'>;
+  queryOptions: Omit<QueryOptions, 'model' | 'onModelRequest' | 'onModelRetry'>;
   recordStream: StreamLifecycleRecorder;
   log: CategoryLogger;
 }
@@ -55,6 +56,8 @@ type RuntimeState =
   | { kind: 'discarding'; turn?: RuntimeTurn }
   | { kind: 'closed'; turn?: RuntimeTurn; stopped: Promise<void> };
 
+type DirectoryAddResult = Awaited<ReturnType<Query['addDirectories']>>;
+
 const interruptTimeoutMs = 5000;
 
 /**
@@ -64,6 +67,8 @@ const interruptTimeoutMs = 5000;
 export class QueryRuntime {
   readonly subChatId: string;
   readonly sessionId: string;
+  /** Tells this runtime from earlier and later ones of the same session. */
+  readonly epochId: string = randomUUID();
   readonly identityScope: LocalIdentityScope;
   readonly cwd: string;
   readonly gatewayOrigin: string;
@@ -97,10 +102,7 @@ export class QueryRuntime {
       options: {
         ...queryOptions,
         model: () => toModelSettings(this.model),
-        auth: async (request) => {
-          this.#noteModelRequest(request.turnId);
-          return (await queryOptions.auth?.(request)) ?? {};
-        },
+        onModelRequest: ({ turnId }) => this.#noteModelRequest(turnId),
         onModelRetry: (retry) => this.#state.turn?.listener.onModelRetry?.(retry),
       },
     });
@@ -226,19 +228,31 @@ export class QueryRuntime {
     return this.#query.getContextUsage();
   }
 
-  async addDirectories(paths: string[]): ReturnType<Query['addDirectories']> {
-    const result = await this.#query.addDirectories(paths);
-    this.log.info('Main session directories added', {
-      requested: paths.length,
-      added: result.added.length,
-      failed: result.failed.length,
-    });
-    return result;
+  /** Returns null if the runtime is closed or the request has failed. */
+  async addDirectories(paths: string[]): Promise<DirectoryAddResult | null> {
+    assertLocalIdentityScope(this.identityScope);
+    if (this.isClosed) return null;
+    try {
+      const result = await this.#query.addDirectories(paths);
+      this.log.info('Main session directories added', {
+        requested: paths.length,
+        added: result.added.length,
+        failed: result.failed.length,
+      });
+      return result;
+    } catch (error) {
+      this.log.warn('Main session directories add failed', { error: errorMessage(error) });
+      return null;
+    }
   }
 
   async reloadPlugins(): Promise<void> {
-    this.skillNames = (await this.#query.reloadPlugins()).skills;
-    this.log.info('Main session plugins reloaded', { skills: this.skillNames.length });
+    const { skills, plugins, commands, agents, mcpServers, error_count } =
+      await this.#query.reloadPlugins();
+    this.skillNames = skills;
+    const lists = Object.entries({ skills, plugins, commands, agents, mcpServers });
+    const counts = Object.fromEntries(lists.map(([name, list]) => [name, list.length]));
+    this.log.info('Main session plugins reloaded', { ...counts, errors: error_count });
   }
 
   /** Resolves once the agent and all its child processes have stopped. */

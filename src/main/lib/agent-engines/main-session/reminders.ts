@@ -1,3 +1,4 @@
+import path from 'node:path';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
 import type { PromptMessage } from '#platform/agent-sdk/options.ts';
 
@@ -29,30 +30,49 @@ export function buildEnvironmentReminder(environment: {
   timezoneOffset: number;
   language: string;
   platform: string;
+  isVmMode?: boolean;
 }): string {
-  const { timeZone, timezoneOffset, language, platform } = environment;
+  const { timeZone, timezoneOffset, language, platform, isVmMode } = environment;
+  const shellTool = isVmMode ? 'mcp__workspace__bash' : 'Bash';
   const minutes = Math.abs(timezoneOffset);
   const twoDigits = (value: number): string => String(value).padStart(2, '0');
   const sign = timezoneOffset <= 0 ? '+' : '-';
   const offset = `UTC${sign}${twoDigits(Math.floor(minutes / 60))}:${twoDigits(minutes % 60)}`;
   return (
     `User environment — Timezone: ${timeZone} (${offset}). UI language: ${language}. OS: ${platform}.\n` +
-    'Note: If you need the current date or time, run `date` via Bash to get a fresh, accurate value. ' +
+    `Note: If you need the current date or time, run \`date\` via ${shellTool} to get a fresh, accurate value. ` +
     'Do not assume a fixed time.'
   );
+}
+
+/** Says where a sandboxed shell finds the host's directories. */
+interface SandboxPaths {
+  /** The mount path of the working directory. Additional directories are mounted below it. */
+  mountPath: string;
+  agentHome: string;
+  /** The mount path of the agent's home directory. */
+  storagePath: string;
 }
 
 /** Lists the directories that the agent may work in. */
 export function buildDirectoryAccessReminder(
   workingDirectory: string,
   additionalDirectories: readonly string[],
+  sandbox?: SandboxPaths,
 ): string {
-  const additional =
-    additionalDirectories.length === 0
-      ? ['No additional directories are connected.']
-      : [
-          'Additional authorized directories (access only; they do not change the default location for new deliverables):',
-          ...additionalDirectories.map((directory) => `- ${directory}`),
-        ];
-  return ['Primary working directory:', `- ${workingDirectory}`, '', ...additional].join('\n');
+  const describe = (directory: string, below = ''): string =>
+    `- ${directory}${sandbox ? ` -> mounted in sandbox as ${sandbox.mountPath}${below}` : ''}`;
+  const additional = additionalDirectories.map((directory) =>
+    describe(directory, `/${path.basename(directory)}`),
+  );
+  return [
+    `Primary working directory:\n${describe(workingDirectory)}`,
+    additional.length > 0 &&
+      `Additional authorized directories (access only; they do not change the default location for new deliverables):\n${additional.join('\n')}`,
+    sandbox &&
+      `Read-only resource directory: host ${sandbox.agentHome} -> sandbox ${sandbox.storagePath}`,
+    additional.length === 0 && 'No additional directories are connected.',
+  ]
+    .filter(Boolean)
+    .join('\n\n');
 }

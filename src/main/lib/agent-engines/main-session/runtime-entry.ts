@@ -1,3 +1,4 @@
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { QueryRuntime } from './query-runtime.ts';
 import { buildDirectoryAccessReminder } from './reminders.ts';
@@ -19,6 +20,7 @@ export class RuntimeEntry {
   readonly #addedDirectories = new Set<string>();
   /** The paths of the last addition. Those that the agent refused are retried with the next one. */
   #pendingDirectoryAdds: string[] = [];
+  readonly #directoryAdds = new KeyedMutex();
   #directoryReminder: string | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
   #needsPluginReload = false;
@@ -47,7 +49,11 @@ export class RuntimeEntry {
   }
 
   /** Opens the new directories and those refused earlier. Returns null if there was nothing to open. */
-  async addDirectories(directories: readonly string[]): Promise<{ failed: string[] } | null> {
+  addDirectories(directories: readonly string[]): Promise<{ failed: string[] } | null> {
+    return this.#directoryAdds.run(this.runtime.subChatId, () => this.#addDirectories(directories));
+  }
+
+  async #addDirectories(directories: readonly string[]): Promise<{ failed: string[] } | null> {
     const requested = [...this.#pendingDirectoryAdds, ...directories.map((path) => path.trim())];
     const paths = [...new Set(requested)].filter(
       (path) => path !== '' && !this.#addedDirectories.has(path),
@@ -55,6 +61,14 @@ export class RuntimeEntry {
     if (paths.length === 0) return null;
     this.#pendingDirectoryAdds = paths;
     const result = await this.runtime.addDirectories(paths);
+    if (!result) {
+      const details = { queued: paths.length };
+      this.runtime.log.warn(
+        'Deferred main session directory sync failed and remains queued',
+        details,
+      );
+      return { failed: paths };
+    }
     for (const path of result.added) this.#addedDirectories.add(path);
     if (result.added.length > 0) {
       // The SDK lists the working directory first.

@@ -15,7 +15,7 @@ export class AgentSessionExpiredError extends CodedError {
 export class AgentRuntimeExitedError extends CodedError {
   readonly exitCode: number | undefined;
 
-  constructor(exitCode: number | undefined, cause: unknown) {
+  constructor(exitCode?: number, cause?: unknown) {
     super('AGENT_RUNTIME_EXITED', { cause });
     this.exitCode = exitCode;
   }

@@ -2,13 +2,14 @@ import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { createNuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
+import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
-import { signInTestAccount, type TestAccount } from '#test/account.ts';
+import { createTestSecrets, signInTestAccount, type TestAccount } from '#test/account.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { ConfiguredModels, type CustomModelDeps } from '../custom-models/configured-models.ts';
 import { MainSessionRuntimes } from '../main-session/main-session-runtimes.ts';
 import type { StreamLifecycleRecord } from '../main-session/stream-lifecycle.ts';
 import { GatewayCredentials } from '../model-gateway/gateway-credentials.ts';
@@ -23,6 +24,7 @@ export interface TestEngines {
   /** Every request goes through this `fetch`. Replace it to simulate network failures. */
   network: { fetch: typeof fetch };
   catalog: ModelCatalogService;
+  customModelDeps: CustomModelDeps;
   routes: SessionModelRouteService;
   gateway: ModelGateway;
   runtimes: MainSessionRuntimes;
@@ -43,10 +45,18 @@ export async function createTestEngines(): Promise<TestEngines> {
   const fetchNow: typeof fetch = (input, init) => network.fetch(input, init);
   const getOrigin = (): string => serviceOrigins.models;
   const api = new NuvikWorkApiSession({
-    config: createNuvikWorkApiConfig(getOrigin),
+    config: createApiConfigFor(getOrigin()),
     fetchImpl: fetchNow,
     resolveAuthManager: () => account.manager,
   });
+
+  const secrets = createTestSecrets(directory);
+  const customModelDeps: CustomModelDeps = {
+    getSecrets: () => secrets,
+    fetch: globalThis.fetch,
+    isEndpointAllowed: () => true,
+    log: silentLogger,
+  };
 
   const refreshes: number[] = [];
   const openCatalog = (overrides?: Partial<ModelCatalogDeps>): ModelCatalogService =>
@@ -71,6 +81,7 @@ export async function createTestEngines(): Promise<TestEngines> {
       getRequiredHarness: () => undefined,
       fileOf: (_identityKey, scopeId) => path.join(directory, 'catalog', `${scopeId}.json`),
       isModelAllowed: () => true,
+      customModels: new ConfiguredModels(customModelDeps),
       mayBecomeEmpty: () => false,
       onRefreshed: (modelCount) => refreshes.push(modelCount),
       log: silentLogger,
@@ -103,6 +114,7 @@ export async function createTestEngines(): Promise<TestEngines> {
     directory,
     network,
     catalog,
+    customModelDeps,
     routes: new SessionModelRouteService({
       catalog,
       getModelLevel: () => undefined,

@@ -5,10 +5,13 @@ import {
   type RetryNotice,
 } from '#main/lib/agent-engines/main-session/initialization.ts';
 import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
+import { appModeSetting } from '#main/lib/data/settings/application-settings.ts';
+import { getSetting } from '#main/lib/data/settings/settings.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import { untilAborted } from '#shared/async/abort.ts';
+import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
 import { CHAT_EVENTS } from '#shared/tracking-events/chat.ts';
 import type { SessionContextBudgetService } from '../context-budget/session-context-budget-service.ts';
 import { resolveManualCompactionTurn } from '../sdk-events/manual-compaction.ts';
@@ -50,7 +53,7 @@ export class EngineSessions {
   async open(
     turn: RunningTurn,
     { params, answer, questionSequence, onPassiveTurn }: OpenRequest,
-  ): Promise<{ session: EngineSession; cwd: string; modelKey: string }> {
+  ): Promise<{ session: EngineSession; cwd: string; route: ModelExecutionRouteV2 }> {
     const { engines, routes, workspaces } = this.#deps;
     const { chatId, subChatId, signal } = turn;
     const { sessionId, ...record } = readSessionRecord(subChatId);
@@ -83,7 +86,7 @@ export class EngineSessions {
       updateSessionRecord(subChatId, { sessionId: session.sessionId });
       answer.log.info('SessionId persisted to DB');
     }
-    return { session, cwd, modelKey: route.route.modeKey };
+    return { session, cwd, route: route.route };
   }
 
   #reportRetry(subChatId: string, { stream }: OpenRequest['answer'], retry: RetryNotice): void {
@@ -97,6 +100,8 @@ export class EngineSessions {
       max_retry_count: retry.maxAttempts - 1,
       error_category: errorCategory,
       retry_phase: phase,
+      workspace_mode_id: 'general',
+      app_mode: getSetting(appModeSetting),
     });
   }
 

@@ -46,11 +46,14 @@ export class MainSessionEngine implements TurnEngine {
   }
 
   async open(request: EngineSessionRequest): Promise<EngineSession> {
-    const runtime = (await this.#reuse(request)) ?? (await this.#resumeOrStart(request));
+    const reused = await this.#reuse(request);
+    const runtime = reused ?? (await this.#resumeOrStart(request));
+    const isResumed = runtime.sessionId === request.sessionId;
     const origin = originOf(request.turn);
     this.#lastUses.set(runtime, { origin, onPassiveTurn: request.onPassiveTurn });
     return {
       sessionId: runtime.sessionId,
+      launchKind: reused ? 'reuse' : isResumed ? 'resume' : 'create',
       submit: (message, listener) => {
         const turn = runtime.submitTurn({ ...toRuntimeListener(listener), message });
         return this.#wrap(runtime, turn, origin);
@@ -112,6 +115,7 @@ export class MainSessionEngine implements TurnEngine {
         model: route,
         agent: this.#buildOptions({ chatId, subChatId, cwd, policy, getRunningTurn, closed }),
         policySignature: canonicalJsonDigest(policy),
+        isVmMode: policy.executionEnvironment === 'vm',
         signal,
         onClose: () => lifetime.abort(),
       });

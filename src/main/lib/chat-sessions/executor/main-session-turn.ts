@@ -5,6 +5,7 @@ import type {
   RuntimeTurn,
   TurnListener,
 } from '#main/lib/agent-engines/main-session/runtime-turn.ts';
+import { AgentRuntimeExitedError } from '#main/lib/agent-engines/main-session/runtime-errors.ts';
 import type { SdkMessage } from '#shared/model-api/sdk-messages.ts';
 import type { ApiErrorOptions } from '../sdk-events/api-error-projection.ts';
 import { SdkMessageToSessionEventAdapter } from '../sdk-events/sdk-message-adapter.ts';
@@ -38,15 +39,19 @@ export function createMainSessionTurn(
 ): EngineTurn {
   const { runtimes } = deps;
   return {
-    output: readOutput(turn, deps),
+    output: readOutput(runtime, turn, deps),
     steering: createSteering(runtime, turn, runtimes),
     stop: async () => turn.resultReceived || terminate(runtime, runtimes),
     close: () => runtime.completeTurn(turn),
-    getContextUsage: () => runtimes.getMainSessionContextUsage(runtime.subChatId),
+    contextUsage: {
+      getRuntimeScope: () => runtimes.getMainSessionRuntimeScope(runtime.subChatId),
+      read: () => runtimes.getMainSessionContextUsage(runtime.subChatId),
+    },
   };
 }
 
 async function* readOutput(
+  runtime: QueryRuntime,
   turn: RuntimeTurn,
   { apiErrors, onMessage }: Deps,
 ): AsyncGenerator<EngineOutput> {
@@ -56,15 +61,22 @@ async function* readOutput(
     providerFailureEnabled: true,
     emitSdkMessageUuid: true,
   });
+  // A runtime that closes mid-turn ends the output just as a stop does, but the answer has been cut off.
+  const assertNotCutOff = (): void => {
+    if (runtime.isClosed && !turn.isInterrupted) throw new AgentRuntimeExitedError();
+  };
   try {
     for await (const message of turn.output) {
       onMessage(message);
-      if (message.type === 'result')
+      if (message.type === 'result') {
+        if (message.terminal_reason === 'interrupted') assertNotCutOff();
         yield { type: 'usage', usage: extractTaskMetricsUsage(message) };
+      }
       yield message.type === 'command_lifecycle'
         ? { type: 'steer-boundary', messageId: message.command_uuid }
         : { type: 'events', events: adapter.convert(message) };
     }
+    if (!turn.resultReceived) assertNotCutOff();
   } catch (error) {
     const outcome = turn.isInterrupted ? 'cancelled' : 'failed';
     yield { type: 'events', events: adapter.settleInterruptedCompaction(outcome) };

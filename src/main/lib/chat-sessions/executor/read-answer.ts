@@ -31,9 +31,10 @@ export async function readAnswer(
   turn.onDecision = (decision) => answer.write([decision]);
   try {
     for await (const output of engineTurn.output) {
+      answer.trace.firstEventAt ??= Date.now();
       await waitForChatIdentityScope(turn.identityScope);
       if (output.type === 'usage') {
-        answer.usage = output.usage;
+        answer.trace.usage = output.usage;
       } else if (output.type === 'steer-boundary') {
         const steered = getMessageById(turn.subChatId, output.messageId);
         if (steered) answer.continueAfter(toStreamStartUserMessage(steered));

@@ -10,7 +10,7 @@ import type {
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ApiError } from '#shared/messages/api-error.ts';
-import type { SessionEvent } from '#shared/messages/session-events.ts';
+import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
 import type { Contributions } from '../contributions.ts';
 import type { IdentityCompletions } from '../fan-out/identity-completions.ts';
 import type { StreamErrorPrechecks } from '../fan-out/stream-error-prechecks.ts';
@@ -22,7 +22,7 @@ import { toRemoteApiErrorDescriptor } from '../sdk-events/api-error-projection.t
 import type { TurnConsumer } from '../turn-extensions.ts';
 import type { FinalTaskStatus, RunningTurn } from '../turns/running-turn.ts';
 import { updateSessionRecord } from './session-record.ts';
-import type { TaskMetricsUsage } from './turn-metrics.ts';
+import type { TurnTrace } from './turn-metrics.ts';
 
 interface Deps {
   projection: TurnProjectorDependencies;
@@ -33,18 +33,22 @@ interface Deps {
   log: CategoryLogger;
 }
 
+type ArtifactLinkPublication =
+  | { committed: false; delivered: false }
+  | { committed: true; assistantMessageId: string; delivered: boolean };
+
 /** Writes a turn's assistant message to the database, the windows and the registered consumers. */
 export class TurnAnswer {
   readonly stream: TurnStream;
   readonly log: BoundLogger;
   /** The last error that the model service reported. */
   apiError: ApiError | undefined;
-  usage: TaskMetricsUsage = {};
-  modelKey: string | undefined;
+  /** True once a manual compaction has shortened the agent's context. */
+  hasCompacted = false;
+  readonly trace: TurnTrace = {};
   readonly #turn: RunningTurn;
   readonly #deps: Deps;
   #projector: SessionMessageTurnProjector;
-  #hasText = false;
 
   constructor(turn: RunningTurn, deps: Deps) {
     const { chatId, subChatId, hostTurnId: turnId } = turn;
@@ -62,6 +66,7 @@ export class TurnAnswer {
       },
       windows: deps.windows,
       prechecks: deps.prechecks,
+      log: this.log,
     });
     this.#projector = this.#createProjector();
   }
@@ -93,11 +98,29 @@ export class TurnAnswer {
 
   write(events: readonly SessionEvent[]): void {
     for (const event of events) {
+      if (event.type === 'artifact-link-available') {
+        this.publish(event);
+        continue;
+      }
       this.#observe(event);
-      if (event.type !== 'artifact-link-available') this.#projector.project(event);
-      else if (!this.#projector.commitArtifactLinkForDelivery(event)) continue;
-      this.stream.push(event);
-      this.#notify((consumer) => consumer.onEvent?.(this.#turn, event));
+      this.#projector.project(event);
+      this.#deliver(event);
+    }
+  }
+
+  /** Stores an artifact link and only then shows it, so that a link that was seen survives a crash. */
+  publish(link: SessionEventOf<'artifact-link-available'>): ArtifactLinkPublication {
+    if (!this.#projector.commitArtifactLinkForDelivery(link)) {
+      return { committed: false, delivered: false };
+    }
+    const { assistantMessageId } = this.#turn;
+    try {
+      this.#deliver(link);
+      this.stream.flush();
+      return { committed: true, assistantMessageId, delivered: true };
+    } catch (error) {
+      this.log.warn('Artifact link delivery was not confirmed', { error: errorMessage(error) });
+      return { committed: true, assistantMessageId, delivered: false };
     }
   }
 
@@ -136,12 +159,22 @@ export class TurnAnswer {
       turn.failure ??= { message: event.errorMessage, descriptor };
     } else if (event.type === 'error') {
       turn.failure ??= { message: event.errorText };
-    } else if (event.type === 'text-delta' && event.delta !== '' && !this.#hasText) {
-      this.#hasText = true;
-      const elapsedMs = Date.now() - turn.startedAt.getTime();
-      const { executionEnvironment } = turn.policy;
-      this.log.info('First assistant output received', { elapsedMs, executionEnvironment });
+    } else if (event.type === 'context-compact-result') {
+      this.hasCompacted = event.status === 'success';
+    } else if (event.type === 'text-delta' && event.delta !== '' && !this.trace.firstOutputAt) {
+      this.trace.firstOutputAt = Date.now();
+      this.log.info('First assistant output received', {
+        ...this.trace,
+        runtimeCreated: this.trace.launchKind === 'create' || this.trace.launchKind === 'resume',
+        executionEnvironment: turn.policy.executionEnvironment,
+        startedAt: turn.startedAt.getTime(),
+      });
     }
+  }
+
+  #deliver(event: SessionEvent): void {
+    this.stream.push(event);
+    this.#notify((consumer) => consumer.onEvent?.(this.#turn, event));
   }
 
   #notify(call: (consumer: TurnConsumer) => void): void {

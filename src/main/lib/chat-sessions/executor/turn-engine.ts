@@ -4,7 +4,7 @@ import type {
 } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import type { SteeringOutcome } from '#main/lib/agent-engines/main-session/steering-commands.ts';
 import type { SessionRoute } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
-import type { ContextUsage } from '#platform/agent-sdk/context-usage.ts';
+import type { ContextUsageSnapshot } from '#main/lib/data/chats/context-usage.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { StreamRetry } from '#shared/chat-session/window-events.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -38,8 +38,12 @@ export interface EngineSessionRequest {
   onPassiveTurn: (passive: PassiveTurn) => void;
 }
 
+/** Says how a session was obtained: an open runtime, a new runtime on a stored transcript, or a new session. */
+export type LaunchKind = 'reuse' | 'resume' | 'create';
+
 export interface EngineSession {
   readonly sessionId: string;
+  readonly launchKind?: LaunchKind;
   submit(message: SdkUserMessage, listener: EngineTurnListener): EngineTurn;
   /** Forgets the message and everything after it. Without this, a replayed message is sent again. */
   rewind?(userMessageId: string): Promise<void>;
@@ -66,7 +70,13 @@ export interface EngineTurn {
   stop(): Promise<boolean>;
   /** Called once, when the output is no longer read. */
   close?(): void;
-  getContextUsage?(): Promise<(ContextUsage & { updatedAt: number }) | null>;
+  readonly contextUsage?: ContextUsageSource;
+}
+
+export interface ContextUsageSource {
+  /** Identifies the conversation's open runtime. Returns undefined if there is none. */
+  getRuntimeScope(): ContextUsageSnapshot['runtimeScope'];
+  read(): Promise<ContextUsageSnapshot | null>;
 }
 
 export interface EngineSteering {

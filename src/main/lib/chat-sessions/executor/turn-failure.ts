@@ -8,7 +8,12 @@ import { readTerminalEngineFailure } from '#main/lib/agent-engines/failures/engi
 import { decodeZezeziziRuntimeFailure } from '#main/lib/agent-engines/failures/sdk-failures.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { hasErrorCode } from '#shared/errors.ts';
-import { INITIALIZATION_NETWORK_ERROR_CODE } from '#shared/messages/agent-error-codes.ts';
+import {
+  INITIALIZATION_NETWORK_ERROR_CODE,
+  SESSION_CONTEXT_IRREDUCIBLE_OVERFLOW_ERROR_KEY,
+  SESSION_HISTORY_RECOVERY_ERROR_CODE,
+  SESSION_HISTORY_RECOVERY_OVERFLOW_ERROR_KEY,
+} from '#shared/messages/agent-error-codes.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import { SessionContextBudgetError } from '../context-budget/session-context-budget-service.ts';
 import {
@@ -18,13 +23,28 @@ import {
 } from '../sdk-events/api-error-projection.ts';
 import { isPromptRefusal } from './prompt-approval.ts';
 
+/** Both keys make the page offer a model with a larger context window. */
+const budgetErrors = {
+  session_context_input_too_large: {
+    code: 80411,
+    key: SESSION_CONTEXT_IRREDUCIBLE_OVERFLOW_ERROR_KEY,
+  },
+  session_context_recovery_unavailable: {
+    code: SESSION_HISTORY_RECOVERY_ERROR_CODE,
+    key: SESSION_HISTORY_RECOVERY_OVERFLOW_ERROR_KEY,
+  },
+};
+
 /** Converts the error that ended a turn to the event that the answer shows. */
 export function describeTurnFailure(error: unknown, options: ApiErrorOptions = {}): SessionEvent {
   if (hasErrorCode(error, 'ENGINE_UNAVAILABLE')) {
     return { type: 'error', errorText: t('chatSession.engineUnavailable') };
   }
   if (error instanceof SessionContextBudgetError) {
-    return { type: 'error', errorText: t('chatSession.contextBudgetExceeded') };
+    const { code, key } = budgetErrors[error.code];
+    return projectStableClientErrorCodeToApiError(code, t('chatSession.contextBudgetExceeded'), {
+      resolveApiErrorKey: () => key,
+    });
   }
   if (isPromptRefusal(error)) {
     const reason = error.trpcDetails?.reason ?? '';

@@ -3,12 +3,25 @@ import type { ModelCatalogService } from '#main/lib/agent-engines/models/model-c
 import type { BoundLogger } from '#shared/bound-logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
+import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
+import type { LaunchKind } from './turn-engine.ts';
 
 export interface TaskMetricsUsage {
   inputTokens?: number;
   outputTokens?: number;
   cacheCreationInputTokens?: number;
   cacheReadInputTokens?: number;
+}
+
+/** What is known about a turn's run so far, for its log lines. Times are in epoch milliseconds. */
+export interface TurnTrace {
+  harness?: ModelExecutionHarness;
+  modelKey?: string;
+  launchKind?: LaunchKind;
+  submittedAt?: number;
+  firstEventAt?: number;
+  firstOutputAt?: number;
+  usage?: TaskMetricsUsage;
 }
 
 /** Reads the token counts of a result message. A count that is not a finite number is 0. */
@@ -26,14 +39,15 @@ export function extractTaskMetricsUsage({ usage }: { usage?: unknown }): TaskMet
 /** Describes a model for logs and tracking. Falls back to the key alone if the catalogue cannot be read. */
 export async function resolveModelContext(
   modelId: string,
-  catalog: Pick<ModelCatalogService, 'getSnapshot'>,
+  catalog: Pick<ModelCatalogService, 'listModels'>,
   log: BoundLogger,
 ): Promise<{ modelId: string; providerName?: string; auditLabel?: string }> {
   try {
-    const { models } = await catalog.getSnapshot();
-    const presentation = models.find(({ key }) => key === modelId)?.presentation;
-    const providerName = presentation?.modelProvider.trim();
-    const auditLabel = presentation?.displayName;
+    const { models, customModels } = await catalog.listModels();
+    const builtIn = models.find(({ key }) => key === modelId);
+    const custom = customModels.find(({ key }) => key === modelId);
+    const providerName = (builtIn?.modelProvider ?? custom?.provider)?.trim();
+    const auditLabel = (builtIn ?? custom)?.displayName;
     return { modelId, ...(providerName && { providerName }), ...(auditLabel && { auditLabel }) };
   } catch (error) {
     if (error instanceof LocalIdentityError) throw error;

@@ -1,16 +1,15 @@
 import type { ModelCatalogService } from '#main/lib/agent-engines/models/model-catalog-service.ts';
-import { updateSubChatContextUsageSnapshot } from '#main/lib/data/chats/context-usage.ts';
 import { errorMessage } from '#shared/errors.ts';
+import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import { clearApiErrorStreak, recordTurnFailure } from '../recovery/failure-streak.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 import { updateSessionRecord } from './session-record.ts';
 import type { TurnAnswer } from './turn-answer.ts';
-import type { EngineTurn } from './turn-engine.ts';
 import { resolveModelContext } from './turn-metrics.ts';
 
 export type TurnCatalog = Pick<
   ModelCatalogService,
-  'refreshDevizOvevModelsInBackground' | 'getSnapshot'
+  'refreshDevizOvevModelsInBackground' | 'listModels'
 >;
 
 /** Updates the failure streaks, and abandons an engine session that would make every further turn fail. */
@@ -21,34 +20,24 @@ export function updateSessionHealth(turn: RunningTurn, { apiError }: TurnAnswer)
   if (isPoisoned || !turn.failure) clearApiErrorStreak(subChatId);
 }
 
-/** Refreshes the model list if the service no longer knows the turn's model. */
+/** Refreshes the model list and returns true if the service no longer knows the turn's model. */
 export function refreshModelListForInvalidModelError(
-  { apiError, log }: TurnAnswer,
-  catalog: TurnCatalog,
-): void {
-  if (apiError?.failureKind !== 'model-not-found') return;
-  log.info('Invalid model error triggered model list refresh');
-  catalog.refreshDevizOvevModelsInBackground({ reason: 'invalid-model-error' });
-}
-
-/** Stores what fills the agent's context after the turn. It never rejects. */
-export async function refreshContextUsageDetailsInBackground(
   { subChatId }: RunningTurn,
-  { log }: TurnAnswer,
-  engineTurn: EngineTurn,
-): Promise<void> {
-  try {
-    const usage = await engineTurn.getContextUsage?.();
-    if (usage) updateSubChatContextUsageSnapshot(subChatId, usage);
-  } catch (error) {
-    log.warn('Failed to refresh detailed context usage snapshot', { error: errorMessage(error) });
-  }
+  { apiError, log, trace: { modelKey: model } }: TurnAnswer,
+  deps: { catalog: TurnCatalog; windows: Pick<ChatWindowBroadcast, 'broadcastToAllWindows'> },
+): boolean {
+  if (apiError?.failureKind !== 'model-not-found') return false;
+  log.info('Invalid model error triggered model list refresh', { model });
+  deps.catalog.refreshDevizOvevModelsInBackground({ reason: 'invalid-model-error' });
+  const request = { reason: 'invalid-model', model, subChatId } as const;
+  deps.windows.broadcastToAllWindows('models:refresh-requested', request);
+  return true;
 }
 
 /** Logs the turn's status, model and token usage. It never rejects. */
 export async function logTurnMetrics(
   { finalStatus, startedAt }: RunningTurn,
-  { log, usage, modelKey }: TurnAnswer,
+  { log, trace: { usage, modelKey } }: TurnAnswer,
   catalog: TurnCatalog,
 ): Promise<void> {
   const durationMs = Date.now() - startedAt.getTime();

@@ -1,5 +1,6 @@
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { resolveCallerSessionNamespace } from '#main/lib/data/chats/chat-records.ts';
 import { writeTransaction } from '#main/lib/data/db/database.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
@@ -17,8 +18,13 @@ import type { SessionTitleService } from '../titles/session-title-service.ts';
 import type { TurnExtensions } from '../turn-extensions.ts';
 import type { ChatSessionService, StopGuard } from '../turns/chat-session-service.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
+import type { RunningTurns } from '../turns/running-turns.ts';
 import type { TurnDispatcher } from '../turns/turn-dispatcher.ts';
 import { resolveTurnPolicy } from '../turns/turn-policies.ts';
+import {
+  refreshContextUsageAfterCompact,
+  refreshContextUsageDetailsInBackground,
+} from './context-usage-refresh.ts';
 import type { EngineSessions } from './engine-sessions.ts';
 import type { ExecutionLease, TurnExecutionOptions } from './execution-options.ts';
 import { PersistedPromptBlockError } from './prompt-approval.ts';
@@ -32,14 +38,14 @@ import { type Question, storeQuestion, toStreamStartUserMessage } from './turn-q
 import { requestSessionTitle } from './turn-title.ts';
 import {
   logTurnMetrics,
-  refreshContextUsageDetailsInBackground,
   refreshModelListForInvalidModelError,
   type TurnCatalog,
   updateSessionHealth,
 } from './turn-settlement.ts';
 
 interface Deps {
-  sessions: Pick<ChatSessionService, 'getRunningTurn' | 'cancel' | 'stopByUser'>;
+  sessions: Pick<ChatSessionService, 'cancel' | 'stopByUser'>;
+  turns: Pick<RunningTurns, 'whenFree'>;
   dispatcher: Pick<TurnDispatcher, 'startTurn'>;
   inputs: Pick<TurnInputRepository, 'markConsumed'>;
   engines: Pick<TurnEngines, 'release'>;
@@ -52,7 +58,7 @@ interface Deps {
   catalog: TurnCatalog;
   titles: Pick<SessionTitleService, 'nameTask'>;
   apiErrors: ApiErrorOptions;
-  windows: Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated'>;
+  windows: Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated' | 'broadcastToAllWindows'>;
   log: CategoryLogger;
 }
 
@@ -80,17 +86,19 @@ export class UnifiedChatExecutor {
     params: TurnInputParams,
     options: TurnExecutionOptions,
   ): Promise<void> {
+    if (!resolveCallerSessionNamespace(turn.chatId, turn.subChatId)) {
+      throw new Error('Caller session context unavailable');
+    }
     const answer = this.#deps.createAnswer(turn);
     const execution: Execution = { turn, answer, resources: new DisposableStore() };
     try {
       const lease = options.createExecutionLease?.();
       if (lease) holdLease(execution, lease);
       execution.question = this.#begin(params, answer);
-      if (execution.question)
-        void requestSessionTitle(params, execution.question, {
-          titles: this.#deps.titles,
-          log: answer.log,
-        });
+      if (execution.question) {
+        const { titles } = this.#deps;
+        void requestSessionTitle(params, execution.question, { titles, log: answer.log });
+      }
       await this.#run(execution, () => this.#submit(execution, params, options));
     } finally {
       await releaseResources(execution);
@@ -108,7 +116,7 @@ export class UnifiedChatExecutor {
 
   /** Cancels the turn on behalf of the system. With an error text, the turn ends as failed and shows that text. */
   abortTask(subChatId: string, error?: string): void {
-    this.#deps.sessions.cancel(subChatId, error ? { error, taskStatus: 'failed' } : {});
+    this.#deps.sessions.cancel(subChatId, 'system', error ? { error, taskStatus: 'failed' } : {});
     this.#promptSubmissions.cancel(subChatId);
   }
 
@@ -140,13 +148,15 @@ export class UnifiedChatExecutor {
     const { turn, answer, question } = execution;
     turn.policy = await untilAborted(resolveTurnPolicy(turn, extensions.policies.all), turn.signal);
     await this.#enterScopes(execution);
-    const { session, cwd, modelKey } = await engineSessions.open(turn, {
+    const { session, cwd, route } = await engineSessions.open(turn, {
       params,
       answer,
       questionSequence: question?.message.sequence,
       onPassiveTurn: (passive) => void this.#startPassiveTurn(passive),
     });
-    answer.modelKey = modelKey;
+    answer.trace.harness = route.harness;
+    answer.trace.modelKey = route.modeKey;
+    answer.trace.launchKind = session.launchKind;
     if (question?.isRepeated) await session.rewind?.(question.message.id);
 
     // The coordinator keeps the results of finished submissions, so the engine turn is passed around it.
@@ -162,27 +172,35 @@ export class UnifiedChatExecutor {
         log: answer.log,
       });
       signal.throwIfAborted();
+      answer.trace.submittedAt = Date.now();
       engineTurn = session.submit(message, listenerOf(execution));
     });
     return engineTurn;
   }
 
   async #enterScopes({ turn, resources }: Execution): Promise<void> {
-    for (const enter of this.#deps.extensions.scopes.all) resources.add(await enter(turn));
+    for (const enter of this.#deps.extensions.scopes.all) {
+      // A stop does not wait for a slow scope. If it is entered after the turn, the store releases it at once.
+      const entered = Promise.resolve(enter(turn)).then((release) => resources.add(release));
+      await untilAborted(entered, turn.signal);
+    }
   }
 
   /** Starts a turn for the agent's own output as soon as the conversation is free. */
   async #startPassiveTurn(passive: PassiveTurn): Promise<void> {
-    const { sessions, dispatcher, log } = this.#deps;
+    const { turns, dispatcher, log } = this.#deps;
     const { subChatId, identityScope } = passive.origin;
     try {
-      // If another turn starts first, the output becomes part of that turn's answer.
-      await sessions.getRunningTurn(subChatId)?.completion;
-      await businessAdmission.whenTaskExecutionAvailable();
-      if (!passive.isPending()) return;
-      runWithChatIdentityScope(identityScope, () =>
-        dispatcher.startTurn(passive.origin, (turn) => this.#executePassiveTurn(turn, passive)),
-      );
+      let started: RunningTurn | undefined;
+      while (!started) {
+        await turns.whenFree(subChatId);
+        await businessAdmission.whenTaskExecutionAvailable();
+        // If another turn has started first, the output has become part of that turn's answer.
+        if (!passive.isPending()) return;
+        started = runWithChatIdentityScope(identityScope, () =>
+          dispatcher.startTurn(passive.origin, (turn) => this.#executePassiveTurn(turn, passive)),
+        );
+      }
     } catch (error) {
       const reason = { error: errorMessage(error) };
       conversationLogger(log, subChatId).warn('Failed to start passive turn', reason);
@@ -208,7 +226,12 @@ export class UnifiedChatExecutor {
       const engineTurn = await this.#stream(execution, start);
       await waitForChatIdentityScope(turn.identityScope);
       await this.#settle(execution);
-      if (engineTurn) void refreshContextUsageDetailsInBackground(turn, answer, engineTurn);
+      if (engineTurn?.contextUsage) {
+        const refresh = answer.hasCompacted
+          ? refreshContextUsageAfterCompact
+          : refreshContextUsageDetailsInBackground;
+        void refresh({ turn, source: engineTurn.contextUsage, log: answer.log });
+      }
       void logTurnMetrics(turn, answer, this.#deps.catalog);
     } catch (error) {
       // The user signed out mid-turn. The stored answer is marked as interrupted at the next sign-in.
@@ -253,7 +276,7 @@ export class UnifiedChatExecutor {
       answer.log.warn('Failed to store the answer', { error: errorMessage(error) });
       answer.markUnstored();
     }
-    refreshModelListForInvalidModelError(answer, this.#deps.catalog);
+    refreshModelListForInvalidModelError(turn, answer, this.#deps);
     await answer.announceEnd();
   }
 }

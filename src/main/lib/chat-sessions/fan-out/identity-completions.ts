@@ -38,9 +38,9 @@ export class IdentityCompletions {
 
   peekIdentityCompletions(scope: LocalIdentityScope): IdentityCompletion[] {
     assertLocalIdentityScope(scope);
-    return [...this.#unseen.values()].filter(
-      (record) => record.identityKey === scope.identityKey && isAccessible(record, scope),
-    );
+    return [...this.#unseen.values()]
+      .filter((record) => record.identityKey === scope.identityKey && isAccessible(record, scope))
+      .map((record) => structuredClone(record));
   }
 
   /** Returns the record of an event. Throws `IDENTITY_OWNER_MISMATCH` unless it belongs to the identity. */
@@ -51,7 +51,7 @@ export class IdentityCompletions {
       throw new LocalIdentityError('IDENTITY_OWNER_MISMATCH');
     }
     assertSubChatIdentityAccess(record.subChatId, scope, record.chatId);
-    return record;
+    return { ...record };
   }
 
   /** Acknowledges all the events, or none if one of them belongs to another identity. */

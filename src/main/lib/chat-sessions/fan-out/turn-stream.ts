@@ -1,3 +1,4 @@
+import { type BoundLogger, shortId } from '#shared/bound-logger.ts';
 import type { StreamRetry, StreamStartUserMessage } from '#shared/chat-session/window-events.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
@@ -11,6 +12,7 @@ interface Deps {
   turn: { chatId: string; subChatId: string; turnId: string; assistantMessageId: string };
   windows: Pick<ChatWindowBroadcast, 'broadcastToAllWindows'>;
   prechecks: StreamErrorPrechecks;
+  log?: BoundLogger;
 }
 
 /**
@@ -30,13 +32,18 @@ export class TurnStream {
 
   broadcastStreamSegmentStart(userMessages: StreamStartUserMessage[]): void {
     if (!this.#isCurrent) return;
-    const { turn, windows } = this.#deps;
+    const { turn, windows, log } = this.#deps;
+    log?.debug('Broadcasting stream segment start', {
+      assistantMessage: shortId(turn.assistantMessageId),
+      userMessageCount: userMessages.length,
+    });
     windows.broadcastToAllWindows('chat:stream-segment-start', { ...turn, userMessages });
   }
 
   broadcastStreamRetry(retry: Omit<StreamRetry, 'chatId' | 'subChatId' | 'turnId'>): void {
     if (!this.#isCurrent) return;
     const { chatId, subChatId, turnId } = this.#deps.turn;
+    this.#deps.log?.info('Broadcasting stream retry', retry);
     const notice = { chatId, subChatId, turnId, ...retry };
     this.#deps.windows.broadcastToAllWindows('chat:stream-retry', notice);
   }

@@ -5,6 +5,7 @@ import { publishConversationFact } from '#main/lib/data/session-history/conversa
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Page, ShellWindow } from '#platform/shell/api.ts';
+import { shortId } from '#shared/bound-logger.ts';
 import type {
   ChatMessagesInvalidated,
   ChatWindowPayloads,
@@ -61,6 +62,8 @@ export class ChatWindowBroadcast {
   }
 
   broadcastTitleUpdated(chatId: string, subChatId: string, title: string): void {
+    // The title is the user's own text, so it stays out of the log.
+    log.debug('Broadcasting title updated', { chat: shortId(chatId) });
     this.broadcastToAllWindows('chat:title-updated', { chatId, subChatId, title });
   }
 

@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { randomInt } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
@@ -34,11 +34,19 @@ export class RuntimeMediaAssetStore {
     await mkdir(directory, { recursive: true });
     const prefix = toNameSegment(filenamePrefix) || defaultPrefix;
     const name = toNameSegment(assetId) || 'asset';
-    const fileName = `${prefix}_${name}_${randomBytes(4).toString('hex')}.${extensionOf(asset)}`;
+    const suffix = randomInt(36 ** 7)
+      .toString(36)
+      .padStart(7, '0');
+    const fileName = `${prefix}_${name}_${suffix}.${extensionOf(asset)}`;
     const file = path.join(directory, fileName);
     await writeFile(file, base64Data, { encoding: 'base64', flag: 'wx' });
     const { mediaType, mimeType } = asset;
-    log.info('Saved runtime media asset to disk', { assetId, mediaType, mimeType });
+    log.info('Saved runtime media asset to disk', {
+      assetId,
+      mediaType,
+      mimeType,
+      filePersisted: true,
+    });
     return { path: file, fileName };
   }
 }

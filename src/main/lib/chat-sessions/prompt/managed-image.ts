@@ -22,14 +22,14 @@ export async function readManagedImage(
   for (const directory of [path.dirname(source.uploadsDirectory), source.uploadsDirectory]) {
     if (!(await lstat(directory)).isDirectory()) throw new Error('Image source directory changed');
   }
-  const realPath = await uploads
+  const { filePath } = await uploads
     .resolveReadableChatUploadSource(absolute, source.chatId)
     .catch((cause: unknown) => {
       if (!hasErrorCode(cause, 'FILE_ACCESS_DENIED')) throw cause;
       throw new Error('Image attachment escapes uploads directory', { cause });
     });
   // The file may have been replaced by a link since its real path was checked.
-  return readImageFile(realPath, constants.O_NOFOLLOW);
+  return readImageFile(filePath, constants.O_NOFOLLOW);
 }
 
 /** Reads a regular file, unless it is too large to be sent to a model. */

@@ -21,12 +21,14 @@ export function buildMainSessionPromptFromParts(
   let imageCount = 0;
   const words = parts
     .filter((part) => !isRuntimeReminder(part))
-    .map((part): UserMessagePart =>
-      part.type === 'image_url'
-        ? { type: 'text', text: inlineImagePlaceholder(imageCount++) }
-        : forModel(part),
-    );
-  const blocks = parts.flatMap((part) => renderBlock(part, parts) ?? []);
+    .map((part): UserMessagePart => {
+      if (part.type === 'image_url')
+        return { type: 'text', text: inlineImagePlaceholder(imageCount++) };
+      if (part.type !== 'data-annotation') return forModel(part);
+      // The annotation keeps its place, because the text around it may refer to it.
+      return { type: 'text', text: wrapAgentContentText(annotationAgentInputContext(part, parts)) };
+    });
+  const blocks = parts.flatMap((part) => renderBlock(part) ?? []);
   const text = [getUserMessageText(words, 'markdown').trim(), ...blocks]
     .filter((block) => block !== '')
     .join('\n\n');
@@ -41,7 +43,7 @@ function forModel(part: UserMessagePart): UserMessagePart {
   return { ...part, text };
 }
 
-function renderBlock(part: UserMessagePart, parts: readonly UserMessagePart[]): string | undefined {
+function renderBlock(part: UserMessagePart): string | undefined {
   switch (part.type) {
     case 'pasted-text-content': {
       const content = part.text ?? part.content ?? '';
@@ -56,13 +58,13 @@ function renderBlock(part: UserMessagePart, parts: readonly UserMessagePart[]): 
         part.data.filePath && transformTextMentions(buildImageAttachmentMention(part.data.filePath))
       );
     case 'data-annotation':
-      return wrapAgentContentText(annotationAgentInputContext(part, parts));
     case 'text':
     case 'link':
     case 'image_url':
     case 'data-annotation-resource':
     case 'plugin-runtime-reference':
     case 'skill-creation-request':
+    case 'browser-tab-selection':
       return undefined;
   }
 }

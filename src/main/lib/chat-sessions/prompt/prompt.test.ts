@@ -62,6 +62,25 @@ describe('message parts', () => {
     expect(buildMainSessionPromptFromParts('', [reminder, typed])).toBe('Hello');
   });
 
+  test('keep an annotation at its place in the text', () => {
+    const data = {
+      schemaVersion: 1,
+      annotationId: 'a',
+      source: { type: 'description', description: 'Page' },
+      target: {
+        type: 'nuvikwork/local-file-text-selection',
+        description: 'Quoted',
+        value: { start: 3 },
+      },
+    } as const;
+    const prompt = buildMainSessionPromptFromParts('', [
+      { type: 'text', text: 'Before' },
+      { type: 'data-annotation', data },
+      { type: 'text', text: 'After' },
+    ]);
+    expect(prompt).toMatch(/^Before[^]*Quoted[^]*After$/);
+  });
+
   test('have their mentions expanded', () => {
     const image = buildImageAttachmentMention('/a.png');
     expect(

@@ -9,7 +9,7 @@ import type {
 import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import { conversationLogger } from '#shared/bound-logger.ts';
+import { conversationLogger, shortId } from '#shared/bound-logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { CHAT_INPUT_EVENTS } from '#shared/tracking-events/chat.ts';
@@ -38,7 +38,7 @@ interface Deps {
     | 'claimSpecific'
     | 'recoverInterruptedTurnInputs'
   >;
-  turns: Pick<RunningTurns, 'isFree'>;
+  turns: Pick<RunningTurns, 'isFree' | 'isCleaningUp'>;
   dispatcher: Pick<
     TurnDispatcher,
     'runSubChatSerial' | 'processNextInQueue' | 'dispatchClaimedQueuedInput' | 'broadcastQueueState'
@@ -58,6 +58,7 @@ type Guard = () => void;
 export class TurnQueueService {
   readonly #deps: Deps;
   readonly #discarded = new Emitter<{ subChatId: string; items: TurnInputQueueItem[] }>();
+  readonly #loggedDeferredInputs = new Set<string>();
 
   /** Fires when a queue is cleared, so that the senders of its inputs can be told. */
   readonly onInputsDiscarded = this.#discarded.on;
@@ -70,7 +71,9 @@ export class TurnQueueService {
   getQueueState(subChatId: string): TurnInputQueueSnapshot {
     assertSubChatIdentityAccess(subChatId);
     this.#recover(subChatId);
-    return this.#deps.inputs.getSnapshot(subChatId);
+    const snapshot = this.#deps.inputs.getSnapshot(subChatId);
+    if (this.#deps.turns.isCleaningUp && !snapshot.paused) this.#logDeferredInput(snapshot);
+    return snapshot;
   }
 
   /** Starts the inputs that schedules and channels left waiting at the last shutdown. The user's own stay paused. */
@@ -235,6 +238,18 @@ export class TurnQueueService {
     if (!turns.isFree(subChatId) || !inputs.recoverInterruptedTurnInputs(subChatId)) return;
     windows.broadcastChatMessagesInvalidated({ subChatIds: [subChatId], reason: 'external' });
     dispatcher.broadcastQueueState(subChatId);
+  }
+
+  /** Logs once per input that the shutdown keeps it from starting. */
+  #logDeferredInput({ subChatId, items }: TurnInputQueueSnapshot): void {
+    const next = items.find(({ state, blockedByPause }) => state === 'queued' && !blockedByPause);
+    if (!next || this.#loggedDeferredInputs.has(next.id)) return;
+    this.#loggedDeferredInputs.add(next.id);
+    const log = conversationLogger(this.#deps.log, subChatId);
+    log.warn('Queued turn dispatch deferred during cleanup', {
+      input: shortId(next.id),
+      gate: 'cleanup',
+    });
   }
 
   #track(event: string, subChatId: string, fields: Record<string, unknown> = {}): void {

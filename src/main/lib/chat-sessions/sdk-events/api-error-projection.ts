@@ -21,6 +21,7 @@ import {
   refineQuotaPolicy,
   resolveAgentErrorCodeByKind,
 } from './api-error-policy.ts';
+import { isOwnModelFailure, policyForOwnModel } from './own-model-policy.ts';
 
 const log = createCategoryLogger('AgentError');
 
@@ -45,7 +46,9 @@ export function projectEngineFailureToApiError(
 ): ApiErrorEvent {
   const code = failure.stableCode?.value ?? resolveAgentErrorCodeByKind(failure.kind);
   const key = errorKeyOf(code, options);
-  const policy = refineQuotaPolicy(failure.reason, key, policyForStableCode(code, key));
+  const policy = isOwnModelFailure(failure)
+    ? policyForOwnModel(failure)
+    : refineQuotaPolicy(failure.reason, key, policyForStableCode(code, key));
   const error: ApiError = {
     ...describe(code, failure.safeMessage, key, policy),
     ...failureFieldsOf(failure),

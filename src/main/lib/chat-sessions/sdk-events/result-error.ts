@@ -17,6 +17,7 @@ import {
   projectStableClientErrorCodeToApiError,
   projectZezeziziLegacyErrorCodeToApiError,
 } from './api-error-projection.ts';
+import { isOwnModelFailure } from './own-model-policy.ts';
 
 /** Servers use these kinds for many different failures, so the message text has to decide. */
 const vagueKinds: readonly EngineFailureKind[] = [
@@ -33,6 +34,8 @@ export function projectFailedResult(
     return projectEngineFailureToApiError(result.engine_failure, options);
   }
   const failure = decodeZezeziziResultFailure(result);
+  // The codes and wordings below are the gateway's. They mean something else on another server.
+  if (isOwnModelFailure(failure)) return projectEngineFailureToApiError(failure, options);
   const { safeMessage, source, kind, stableCode } = failure;
   if (typeof source?.code === 'number') {
     return projectZezeziziLegacyErrorCodeToApiError(source.code, safeMessage, {
@@ -83,7 +86,7 @@ export function getFallbackResultErrorCode(
     return MODEL_PROVIDER_FAILED_ERROR_CODE;
   }
   return (
-    findCompatibleHttpErrorCode(texts.map(embeddedJson)) ??
+    findCompatibleHttpErrorCode(texts) ??
     (texts.some((text) => rawApiError.test(text)) ? UNCLASSIFIED_API_ERROR_CODE : undefined)
   );
 }
@@ -102,6 +105,8 @@ function embeddedJson(text: string): unknown {
 const statusFields = ['status', 'status_code', 'statusCode', 'http_status', 'httpStatus', 'code'];
 
 function findCompatibleHttpErrorCode(value: unknown): number | undefined {
+  // Gateways quote the upstream response as JSON text inside their own error.
+  if (typeof value === 'string') return findCompatibleHttpErrorCode(embeddedJson(value));
   if (!isRecord(value) && !Array.isArray(value)) return undefined;
   const own = isRecord(value) ? statusFields.map((field) => value[field]) : [];
   for (const status of own) {

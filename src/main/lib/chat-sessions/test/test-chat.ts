@@ -52,6 +52,8 @@ interface TestChatOptions {
   messages?: ChatSessionsDeps['projection']['messages'];
   /** Replaces the harness of the conversation's route. */
   harness?: ModelExecutionHarness;
+  /** Adds to the agent's options. */
+  agentOptions?: ChatSessionsDeps['buildAgentOptions'];
 }
 
 /** Creates a signed-in user's conversation with a real database, agent and back end, and a fake window. */
@@ -90,7 +92,7 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
     catalog: engines.catalog,
     projection: { messages: options.messages ?? { saveMessage }, publishFact: () => {} },
     mediaStore: new RuntimeMediaAssetStore({ getUploadsDirectory: () => directory }),
-    buildAgentOptions: ({ policy, cwd }) => ({
+    buildAgentOptions: ({ policy, cwd, ...session }) => ({
       systemPrompt: buildMainSessionSystemPrompt({
         ...toSystemPromptPolicy(policy),
         // A short prompt keeps its own words out of assertions on the request.
@@ -104,6 +106,7 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
       }),
       canUseTool: async () => ({ behavior: 'allow' }),
       requestLimits: { maxAttempts: 2, retryDelay: 10, silenceLimit },
+      ...options.agentOptions?.({ ...session, policy, cwd }),
     }),
     checkPrompt: async () => [],
     approvePrompt,
@@ -113,7 +116,7 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
       getChatDirectory: () => path.join(directory, 'work'),
       getChatUploadsDirectoryById: () => path.join(directory, 'uploads'),
       resolveManagedAttachmentSource: () => null,
-      resolveReadableChatUploadSource: async (file) => file,
+      resolveReadableChatUploadSource: async (filePath) => ({ filePath, workspaceRoot: '' }),
     },
     apiErrors: {},
     titles: options.titles ?? { nameTask: async () => {} },

@@ -150,6 +150,7 @@ export class SessionTitleService {
       maxTokens: 100,
       timeoutMs: 30_000,
       owner: { scope, sessionId: subChatId },
+      subChatId,
     });
     await waitForChatIdentityScope(scope);
     return normalizeGeneratedSessionTitle(assistantText);

@@ -1,3 +1,4 @@
+import type { ForkExecution } from '#shared/chats/fork-checkpoint.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { conversationLogger } from '#shared/bound-logger.ts';
@@ -41,8 +42,8 @@ export class AgentTurnEventStream {
     return this.#adapters.get(subChatId)?.turnId;
   }
 
-  begin(subChatId: string, turnId: string): void {
-    this.#adapters.set(subChatId, new ChatSessionToAgentTurnEventAdapter(turnId));
+  begin(subChatId: string, turnId: string, execution?: ForkExecution): void {
+    this.#adapters.set(subChatId, new ChatSessionToAgentTurnEventAdapter(turnId, execution));
     this.#publish(subChatId, [{ type: 'turn.started', turnId }]);
   }
 

@@ -1,3 +1,4 @@
+import type { ForkExecution } from '#shared/chats/fork-checkpoint.ts';
 import type {
   AgentTurnEvent,
   TurnError,
@@ -23,6 +24,7 @@ export class ChatSessionToAgentTurnEventAdapter {
   assistantMessageId: string | undefined;
   /** The engine session whose transcript holds the turn. */
   sdkSessionId: string | undefined;
+  readonly #execution: ForkExecution | undefined;
   readonly #startedAt = Date.now();
   readonly #openSegments = new Map<string, string>();
   readonly #finalizedSegments: { id: string; text: string }[] = [];
@@ -30,7 +32,8 @@ export class ChatSessionToAgentTurnEventAdapter {
   #sdkAssistantMessageId: string | undefined;
   #isTerminal = false;
 
-  constructor(turnId: string) {
+  constructor(turnId: string, execution?: ForkExecution) {
+    this.#execution = execution;
     this.turnId = turnId;
   }
 
@@ -76,7 +79,13 @@ export class ChatSessionToAgentTurnEventAdapter {
         turnId: this.turnId,
         finalText: finalText ?? this.#finalizedSegments.map(({ text }) => text).join('\n\n'),
         durationMs: Date.now() - this.#startedAt,
-        ...(messageId && { forkCheckpoint: { messageId, ...transcript } }),
+        ...(messageId && {
+          forkCheckpoint: {
+            messageId,
+            ...transcript,
+            ...(this.#execution && { execution: this.#execution }),
+          },
+        }),
         ...(finalTextId && { finalTextId }),
         ...(isIncomplete && { resultViewComplete: false }),
       };

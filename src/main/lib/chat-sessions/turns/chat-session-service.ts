@@ -1,4 +1,4 @@
-import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { assertLocalIdentityScope, getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { listConversationsOfChats } from '#main/lib/data/chats/delete-chats.ts';
 import {
   assertSubChatIdentityAccess,
@@ -8,10 +8,12 @@ import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { conversationLogger } from '#shared/bound-logger.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { SubmittedMessage } from '#shared/chat-session/submit-message.ts';
 import type { StreamingSnapshot } from '#shared/chat-session/window-events.ts';
 import { CodedError } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import type { TurnExecutionOptions } from '../executor/execution-options.ts';
 import type { TurnExtensions } from '../turn-extensions.ts';
@@ -47,6 +49,7 @@ interface Deps {
   latency: Pick<TurnInputLatencyTracker, 'noteReceived'>;
   extensions: Pick<TurnExtensions, 'assertAllowed' | 'inputAcceptors'>;
   interactions: { snapshot(subChatId: string): PendingInteraction[] };
+  log: CategoryLogger;
 }
 
 interface PersistentSubmission {
@@ -116,8 +119,9 @@ export class ChatSessionService {
     const turn = this.getRunningTurn(subChatId);
     if (!turn) this.#settleInterruptedTurn(subChatId);
     const answer = turn?.readAnswer?.();
-    if (!answer) return null;
-    return { ...answer, pendingInteractions: this.#deps.interactions.snapshot(subChatId) };
+    if (!turn || !answer) return null;
+    const pendingInteractions = this.#deps.interactions.snapshot(subChatId);
+    return { ...answer, identityScope: turn.identityScope, pendingInteractions };
   }
 
   waitForTurnCompletion(subChatId: string, turnId: string, timeoutMs?: number): Promise<boolean> {
@@ -209,9 +213,17 @@ export class ChatSessionService {
   }
 
   /** Aborts the running turn without waiting for it to stop. */
-  cancel(subChatId: string, { error, taskStatus = 'cancelled' }: Partial<TurnStop> = {}): void {
+  cancel(
+    subChatId: string,
+    reason: 'system',
+    { error, taskStatus = 'cancelled' }: Partial<TurnStop> = {},
+  ): void {
     assertSubChatIdentityAccess(subChatId);
-    this.getRunningTurn(subChatId)?.stop({ taskStatus, error });
+    const turn = this.getRunningTurn(subChatId);
+    if (!turn) return;
+    const log = conversationLogger(this.#deps.log, subChatId, turn.hostTurnId);
+    log.info('Cancelling turn', { reason, taskStatus });
+    turn.stop({ taskStatus, error });
   }
 
   /** Stops the turn, pauses the queue and resolves once the agent has stopped. Returns false if no such turn runs. */
@@ -269,10 +281,12 @@ export class ChatSessionService {
     rollback: () => void;
   }> {
     const { inputs, volatileAgentTurns, outcomes } = this.#deps;
+    const scope = getChatIdentityScope();
     const { release } = await this.stopTaskAndWait(subChatId);
     return {
       finalize: ({ permanentlyDeleted = false } = {}) => {
         try {
+          assertLocalIdentityScope(scope);
           if (!permanentlyDeleted) inputs.clear(subChatId);
           volatileAgentTurns.clear(subChatId);
           outcomes.settle({ type: 'input.discarded' }, (input) => input.subChatId === subChatId);

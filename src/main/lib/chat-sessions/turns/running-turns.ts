@@ -1,6 +1,7 @@
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { delay, untilAborted } from '#shared/async/abort.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import { isSameIdentityScope } from '#shared/identity.ts';
 import type { RunningTurn } from './running-turn.ts';
 
@@ -28,6 +29,8 @@ export class RunningTurns {
   readonly #pendingTaskTransitions = new Set<TaskTransition>();
   readonly #controlTurnReservations = new Map<string, { key: string; release: Dispose }>();
   readonly #revisions = new Map<string, number>();
+  /** Fires with a conversation's id when a turn, a lock or a reservation has let go of it. */
+  readonly #released = new Emitter<string>();
 
   add(turn: RunningTurn): void {
     this.#turns.set(turn.subChatId, turn);
@@ -36,6 +39,7 @@ export class RunningTurns {
 
   remove({ subChatId }: RunningTurn): void {
     this.#turns.delete(subChatId);
+    this.#released.emit(subChatId);
   }
 
   get(subChatId: string): RunningTurn | undefined {
@@ -50,6 +54,18 @@ export class RunningTurns {
   isFree(subChatId: string): boolean {
     const isTaken = this.#turns.has(subChatId) || this.#controlTurnReservations.has(subChatId);
     return !isTaken && !this.#isLocked(subChatId);
+  }
+
+  /** Resolves once the conversation has been free. Another turn may have taken it by the time the caller resumes. */
+  async whenFree(subChatId: string): Promise<void> {
+    if (this.isFree(subChatId)) return;
+    await new Promise<void>((resolve) => {
+      const unsubscribe = this.#released.on((released) => {
+        if (released !== subChatId || !this.isFree(subChatId)) return;
+        unsubscribe();
+        resolve();
+      });
+    });
   }
 
   getExecutionEnvironmentState(subChatId: string): ExecutionEnvironmentState {
@@ -68,7 +84,9 @@ export class RunningTurns {
   lock(subChatId: string): Dispose {
     const token = { subChatId };
     this.#taskSubmissionLocks.add(token);
-    return () => void this.#taskSubmissionLocks.delete(token);
+    return () => {
+      if (this.#taskSubmissionLocks.delete(token)) this.#released.emit(subChatId);
+    };
   }
 
   /** Marks work that surrounds a turn, so that a stop waits for it. Returns the function that ends it. */
@@ -99,7 +117,7 @@ export class RunningTurns {
 
   releaseControlTurn(subChatId: string): void {
     this.#controlTurnReservations.get(subChatId)?.release();
-    this.#controlTurnReservations.delete(subChatId);
+    if (this.#controlTurnReservations.delete(subChatId)) this.#released.emit(subChatId);
   }
 
   /** Returns the conversations with a running turn, limited to the current identity if there is one. */

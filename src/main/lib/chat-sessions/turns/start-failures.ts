@@ -32,11 +32,12 @@ export class StartFailures {
     subChatId: string,
     inputId: string | undefined,
     error: unknown,
+    stage?: Parameters<typeof logTurnStartFailure>[0]['stage'],
   ): boolean {
     const { inputs, tracking, isPremiumEdition } = this.#deps;
     if (inputId === undefined) return false;
     // Logged first, because the database may be what has failed.
-    logTurnStartFailure({ subChatId, inputId }, error);
+    logTurnStartFailure({ subChatId, inputId, stage }, error);
     if (!inputs.markStartFailed(inputId, t('chatSession.startFailed'), errorCode(error))) {
       return false;
     }

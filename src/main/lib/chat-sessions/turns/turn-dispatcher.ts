@@ -1,3 +1,4 @@
+import { captureForkExecution } from '../lifecycle/fork-checkpoint.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { isInTrash } from '#main/lib/data/chats/chat-records.ts';
@@ -135,9 +136,12 @@ export class TurnDispatcher {
       } catch (error) {
         turn.failure ??= { message: t('chatSession.startFailed') };
         if (ownerRunId) this.#deps.volatileAgentTurns.pause(subChatId);
-        options.onStartFailed?.(error);
-        if (error instanceof LocalIdentityError) throw error;
-        this.#deps.startFailures.settleExecutionStartFailure(params, error);
+        try {
+          if (error instanceof LocalIdentityError) throw error;
+          this.#deps.startFailures.settleExecutionStartFailure(params, error);
+        } finally {
+          options.onStartFailed?.(error);
+        }
       }
     });
   }
@@ -152,6 +156,7 @@ export class TurnDispatcher {
     businessAdmission.assertTaskExecutionAvailable();
     if (!turns.isFree(subChatId)) return undefined;
     settleInterruptedTurn(subChatId);
+    const execution = captureForkExecution(subChatId);
     const turn = new RunningTurn({ ...input, policy, identityScope: requireChatIdentityScope() });
     // Listeners of "turn.started" may already wait for the completion.
     let run = (_work: Promise<void>): void => {};
@@ -160,7 +165,7 @@ export class TurnDispatcher {
     notifyManagedConversationChanged(chatId, 'updated', subChatId);
     run(
       businessAdmission.runTask(() => {
-        events.begin(subChatId, turn.hostTurnId);
+        events.begin(subChatId, turn.hostTurnId, execution);
         return this.#completeRunningTurn(turn, work(turn));
       }),
     );

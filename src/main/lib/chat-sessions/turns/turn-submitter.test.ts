@@ -42,7 +42,11 @@ test('a channel follows its turn and learns the outcome, once for a repeated mes
   expect(await outcome).toMatchObject({
     type: 'turn.completed',
     finalText: 'Wait.\n\nDone.',
-    forkCheckpoint: { messageId: chat.messages()[1]?.id, sdkSessionId: expect.any(String) },
+    forkCheckpoint: {
+      messageId: chat.messages()[1]?.id,
+      sdkSessionId: expect.any(String),
+      execution: { runtimeStrategy: 'zezezizi-native' },
+    },
   });
   expect(events.map(({ type }) => type).filter((type) => type !== 'assistant.delta')).toEqual([
     'turn.started',

@@ -82,10 +82,12 @@ export function createTurnSubmitter({ sessions, queue, inputs, outcomes }: Deps)
   }
 
   async function cancel(params: TurnInputParams, error: string | undefined): Promise<void> {
-    if (await queue.removeQueuedMessage(params.subChatId, params.userMessageId)) return;
+    const { subChatId, userMessageId } = params;
+    if (!findTurn(params) && (await queue.removeQueuedMessage(subChatId, userMessageId))) return;
+    // The input may have started while its removal was waiting.
     const turn = findTurn(params);
     if (!turn) return;
-    sessions.cancel(params.subChatId, { error, taskStatus: error ? 'failed' : 'cancelled' });
+    sessions.cancel(subChatId, 'system', { error, taskStatus: error ? 'failed' : 'cancelled' });
     await turn.completion;
   }
 

@@ -1,0 +1,55 @@
+import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
+import {
+  annotationHistoryBodyText,
+  getAnnotationHistoryProjection,
+} from '#shared/messages/annotations/history.ts';
+import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import { neutralizeHostTags } from '../prompt/host-tags.ts';
+import { hasPassedPromptChecks } from './prompt-approval.ts';
+
+const maxMessages = 60;
+
+export interface HistoryRange {
+  subChatId: string;
+  /** The sequence number of the current question. Without it, the history is read to its end. */
+  beforeSequence?: number;
+}
+
+interface EngineCheckpointMessage {
+  role: 'user' | 'assistant';
+  text: string;
+}
+
+/** Returns the text of the recent messages that a model may read, oldest first. */
+export function listModelHistory({
+  subChatId,
+  beforeSequence,
+}: HistoryRange): EngineCheckpointMessage[] {
+  const { messages } = listMessagesBySubChat({ subChatId, beforeSequence, limit: maxMessages });
+  return messages
+    .filter(({ metadata }) => hasPassedPromptChecks(metadata))
+    .flatMap((message) => {
+      const { role } = message;
+      return role === 'system' ? [] : { role, text: readForModel(message) };
+    })
+    .filter(({ text }) => text !== '');
+}
+
+/**
+ * Returns the history for an engine that takes it as separate messages. A final user message is left out,
+ * because the current question follows and the roles have to alternate.
+ */
+export function buildEngineCheckpointMessagesFromProjection(
+  range: HistoryRange,
+): EngineCheckpointMessage[] {
+  const messages = listModelHistory(range);
+  return messages.at(-1)?.role === 'user' ? messages.slice(0, -1) : messages;
+}
+
+function readForModel(message: StoredMessage): string {
+  const history = getAnnotationHistoryProjection(message);
+  if (!history) return neutralizeHostTags(getUserMessageText(message.parts, 'markdown').trim());
+  const body = annotationHistoryBodyText(history.bodyParts, history.otherParts);
+  return [neutralizeHostTags(body), history.literalText].filter(Boolean).join('\n\n');
+}

@@ -1,0 +1,123 @@
+import { eq } from 'drizzle-orm';
+import { expect, onTestFinished, test } from 'vitest';
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { subChats } from '#main/lib/data/chats/schema.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import { silentLogger } from '#shared/logger.ts';
+import { eventually } from '#test/eventually.ts';
+import { SessionContextBudgetError } from '../context-budget/session-context-budget-service.ts';
+import { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
+import { findLatestHistoricalImageInputErrorCode } from '../recovery/image-input-history.ts';
+import { taskEventBus } from '../task-event-bus.ts';
+import { createTestChat, type TestChat } from '../test/test-chat.ts';
+import { buildEngineCheckpointMessagesFromProjection } from './checkpoint-messages.ts';
+import { refreshContextUsageDetailsInBackground } from './context-usage-refresh.ts';
+import { rollbackQueuedStartProjection } from './rollback-queued-start.ts';
+import { describeTurnFailure } from './turn-failure.ts';
+
+const conversation = { chatId: 'chat', subChatId: 'sub-chat' };
+
+async function ask(chat: TestChat, text: string): Promise<void> {
+  await chat.submit(text);
+  await chat.idle();
+}
+
+function readUsage(): unknown {
+  const row = getDatabase().select().from(subChats).where(eq(subChats.id, 'sub-chat')).get();
+  return parseExt(row?.ext).contextUsageSnapshot;
+}
+
+test('context usage is read again until it has details, but never from a later runtime', async () => {
+  const chat = await createTestChat();
+  const scope = { hostSessionId: 'sub-chat', harnessId: 'h', harnessSessionId: 's' };
+  const refresh = (readings: { totalTokens: number; replaces?: boolean }[]): Promise<void> => {
+    let runtimeEpochId = 'first';
+    const source = {
+      getRuntimeScope: () => ({ ...scope, runtimeEpochId }),
+      async read() {
+        const { totalTokens, replaces } = readings.shift()!;
+        if (replaces) runtimeEpochId = 'second';
+        return { totalTokens, updatedAt: 1 };
+      },
+    };
+    return chat.asUser(() => {
+      const turn = { ...conversation, identityScope: requireChatIdentityScope() };
+      return refreshContextUsageDetailsInBackground({ turn, source, log: silentLogger });
+    });
+  };
+  await refresh([{ totalTokens: 0 }, { totalTokens: 7 }]);
+  await refresh([{ totalTokens: 9, replaces: true }]);
+  expect(readUsage()).toMatchObject({ totalTokens: 7, runtimeScope: { runtimeEpochId: 'first' } });
+});
+
+test('the stored context usage shrinks after a compaction', async () => {
+  const chat = await createTestChat();
+  chat.account.backend.models.arrange([{ text: 'word '.repeat(5000) }, { text: 'Summary.' }]);
+  const readTokens = () => (readUsage() as { totalTokens?: number } | undefined)?.totalTokens;
+  await ask(chat, 'Write a lot');
+  await eventually(readTokens).toBeGreaterThan(0);
+  const before = readTokens()!;
+  await chat.asUser(async () => {
+    await chat.controlTurns.reserveControlTurn('sub-chat', 'key');
+    await chat.controlTurns.startControlTurn({ ...conversation, controlAction: 'compact' }, 'key');
+  });
+  await chat.idle();
+  expect(chat.messages().at(-1)?.metadata.taskStatus).toBe('completed');
+  await eventually(readTokens).toBeLessThan(before);
+});
+
+test('pages are asked to reload the model list when the model is unknown', async () => {
+  const chat = await createTestChat();
+  chat.account.backend.models.arrange([{ error: { status: 404 } }]);
+  await ask(chat, 'Hello');
+  const requests = chat.events.filter(({ channel }) => channel === 'models:refresh-requested');
+  expect(requests).toMatchObject([{ payload: { reason: 'invalid-model', subChatId: 'sub-chat' } }]);
+});
+
+test('an unanswered image error is found in the latest answer only, and its question is no checkpoint', async () => {
+  const chat = await createTestChat();
+  const error = { status: 400, message: 'The image exceeds the maximum size' };
+  chat.account.backend.models.arrange([{ text: 'Hi.' }, { error }, { text: 'Fine.' }]);
+  await ask(chat, 'Hello');
+  await ask(chat, 'Look');
+  expect(findLatestHistoricalImageInputErrorCode(chat.messages())).toBe(10413);
+  expect(chat.asUser(() => buildEngineCheckpointMessagesFromProjection(conversation))).toEqual([
+    { role: 'user', text: 'Hello' },
+    { role: 'assistant', text: 'Hi.' },
+  ]);
+  await ask(chat, 'Never mind');
+  expect(findLatestHistoricalImageInputErrorCode(chat.messages())).toBeUndefined();
+});
+
+test.each(['session_context_input_too_large', 'session_context_recovery_unavailable'] as const)(
+  'the budget error %s offers to switch the model',
+  (code) => {
+    expect(describeTurnFailure(new SessionContextBudgetError(code))).toMatchObject({
+      primaryAction: { type: 'switch-model' },
+    });
+  },
+);
+
+test('a rollback removes both messages of a queued start, and leaves other turns alone', async () => {
+  const chat = await createTestChat();
+  await ask(chat, 'Hello');
+  const [userMessageId = '', assistantMessageId = ''] = chat.messages().map(({ id }) => id);
+  const truncations: unknown[] = [];
+  const record = (event: unknown): void => void truncations.push(event);
+  taskEventBus.on('chat:history-truncated', record);
+  onTestFinished(() => void taskEventBus.off('chat:history-truncated', record));
+  const rollBack = (turnInputId?: string): void =>
+    chat.asUser(() =>
+      rollbackQueuedStartProjection(
+        { ...conversation, userMessageId, turnInputId, prompt: '', cwd: '', mode: 'agent' },
+        { hostTurnId: 'turn', assistantMessageId },
+        { events: chat.turnEvents, windows: new ChatWindowBroadcast({ listWindows: () => [] }) },
+      ),
+    );
+  rollBack();
+  expect(chat.messages()).toHaveLength(2);
+  rollBack(userMessageId);
+  expect(chat.messages()).toEqual([]);
+  expect(truncations).toEqual([{ ...conversation, truncatedAfterSequence: -1 }]);
+});

@@ -1,0 +1,56 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { getDevizovevDir } from '#main/lib/data/paths/path-manager.ts';
+import { installIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';
+import { getAgentToolOptions } from '#main/lib/host-tools/host-tools.ts';
+import { shellEnvironmentChoice } from '#main/lib/host-tools/shell/execution-environment.ts';
+import { vzxService } from '#main/lib/host-tools/shell/sandbox-service.ts';
+import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { registerHostExtensions } from './host-extensions.ts';
+import { createTestChat } from './test/test-chat.ts';
+import { TurnExtensions } from './turn-extensions.ts';
+
+test("a turn's commands keep the environment that it began with", async ({ onTestFinished }) => {
+  const home = temporaryDirectory();
+  vi.stubEnv('HOME', home);
+  const roots = { userData: path.join(home, 'data'), sdkRoot: getDevizovevDir() };
+  installIdentityStartupRoots(roots, roots);
+  const chat = await createTestChat({
+    agentOptions({ subChatId, policy, getRunningTurn }) {
+      const getEnvironment = () => (getRunningTurn()?.policy ?? policy).executionEnvironment;
+      return { runShellCommand: getAgentToolOptions(subChatId, getEnvironment).runShellCommand };
+    },
+  });
+  // The tool gateway is not running, so its plugin is left out.
+  const { policies, scopes } = chat.extensions;
+  registerHostExtensions(Object.assign(new TurnExtensions(), { policies, scopes }));
+  const directory = temporaryDirectory();
+  const sandboxed: string[] = [];
+  const unregister = vzxService.register({
+    getState: () => ({ supported: true, available: true, unavailableReason: null }),
+    restrictsHostTools: false,
+    launch(request) {
+      sandboxed.push(/marker-(\w+)/.exec(request.command)?.[1] ?? '');
+      shellEnvironmentChoice.setShellExecutionEnvironment('local', 'user');
+      return runPlainShellCommand(request);
+    },
+  });
+  onTestFinished(unregister);
+  const touch = (name: string) => ({
+    toolCalls: [{ name: 'Bash', input: { command: `touch ${directory}/marker-${name}` } }],
+  });
+  const done = { text: 'Done.' };
+  chat.account.backend.models.arrange([touch('a'), touch('b'), done, touch('c'), done]);
+  shellEnvironmentChoice.setShellExecutionEnvironment('vzx', 'user');
+  for (const text of ['first', 'second']) {
+    await chat.submit(text);
+    await chat.idle();
+  }
+  expect(
+    chat.messages().flatMap(({ parts }) => parts.filter(({ type }) => type === 'api-error')),
+  ).toEqual([]);
+  expect(sandboxed).toEqual(['a', 'b']);
+  expect(existsSync(path.join(directory, 'marker-c'))).toBe(true);
+});
