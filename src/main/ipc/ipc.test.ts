@@ -73,7 +73,7 @@ it("opens, reveals and reads only the user's own files, and never runs a program
   const forbidden = [link, report, create(workspaceOf('bob'), 'a.txt'), create('data/auth.dat')];
   for (const channel of handlers.keys()) {
     for (const file of forbidden)
-      await expect(invoke(channel, file)).rejects.toThrow('FILE_ACCESS_DENIED');
+      await expect(invoke(channel, file)).rejects.toMatchObject({ code: 'FILE_ACCESS_DENIED' });
   }
 
   expect(await invoke('file:read-local', own)).toEqual(new TextEncoder().encode('text'));
@@ -82,6 +82,11 @@ it("opens, reveals and reads only the user's own files, and never runs a program
   await invoke('shell:open-path', script);
   await invoke('shell:open-path', report, { subChatId: 'own' });
   expect(launched).toEqual([`reveal ${own}`, `reveal ${script}`, `open ${report}`]);
+
+  // On macOS an application is a directory.
+  const bundle = path.dirname(create(workspaceOf('ann'), 'Tool.app/Info.plist'));
+  await invoke('shell:open-path', bundle);
+  expect(launched.at(-1)).toBe(`reveal ${bundle}`);
 });
 
 const envelope = { capability: 'ui.surface', operation: 'move', payload: 1 };

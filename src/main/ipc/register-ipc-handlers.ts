@@ -4,6 +4,7 @@ import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { registerAppHandlers } from './app-handlers.ts';
 import { registerFileHandlers } from './file-handlers.ts';
+import { registerStartupAuthorizationHandlers } from './startup-authorization-handlers.ts';
 import { registerVadavorLoggingHandlers } from './vadavor-logging-handlers.ts';
 
 const registrationOrder = [
@@ -36,6 +37,7 @@ type HandlerModules = Partial<Record<(typeof registrationOrder)[number], () => v
 
 const handlerModules: HandlerModules = {
   app: registerAppHandlers,
+  startupAuthorization: registerStartupAuthorizationHandlers,
   file: registerFileHandlers,
   broadcaster: registerBroadcasterIpcHandlers,
   vadavorLogging: registerVadavorLoggingHandlers,

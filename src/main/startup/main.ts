@@ -17,7 +17,7 @@ import { t } from '#main/lib/desktop/language.ts';
 import { registerPrivilegedSchemes } from '#main/lib/desktop/privileged-schemes.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
-import { registerLocalFileScheme } from '#main/lib/files/access/local-file-scheme.ts';
+import { registerLocalFileScheme } from '#main/lib/files/access/register-local-file-scheme.ts';
 import { createCategoryLogger, getLogger } from '#main/lib/logging/logger.ts';
 import { openMainDatabase } from '#main/lib/product/main-database.ts';
 import { getCrashLogger } from '#main/lib/system/lifecycle/crash-logger.ts';

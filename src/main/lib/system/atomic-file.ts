@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { link, open, rename, rm } from 'node:fs/promises';
+import { link, open, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
+import { type RenameRetryPolicy, renameWithRetry } from './rename-retry.ts';
 
 interface WriteOptions {
   /** The file mode, 0600 by default. */
@@ -15,9 +16,11 @@ interface WriteOptions {
 export async function writeFileAtomic(
   file: string,
   data: string | Uint8Array,
-  options: WriteOptions = {},
+  options: WriteOptions & { renameRetry?: RenameRetryPolicy } = {},
 ): Promise<void> {
-  await publish(file, data, options, (temporary) => rename(temporary, file));
+  await publish(file, data, options, (temporary) =>
+    renameWithRetry(temporary, file, options.renameRetry),
+  );
 }
 
 /** Works like `writeFileAtomic`, but returns false and changes nothing if the file exists. */

@@ -75,7 +75,9 @@ function describeStartFailure(error: unknown): { title: string; message: string 
     missingModules: '',
   };
   // The innermost cause is the most specific, so it overrides the outer ones.
-  for (let level = error; isRecord(level); level = level.cause) {
+  const seen = new Set<unknown>();
+  for (let level = error; isRecord(level) && !seen.has(level); level = level.cause) {
+    seen.add(level);
     const details = isRecord(level.trpcDetails) ? level.trpcDetails : level;
     if (typeof details.path === 'string') found.path = details.path;
     if (typeof details.host === 'string') found.host = details.host;

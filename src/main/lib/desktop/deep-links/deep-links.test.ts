@@ -24,6 +24,11 @@ function prepare(platform = 'linux') {
   return { links: new DeepLinks({ routes, log }), routes, sent, focus, closed };
 }
 
+it("accepts only the build's own scheme if it has one", () => {
+  const links = new DeepLinks({ routes: prepare().routes, scheme: ' acme ', log });
+  expect(links.findIn(['nuvikwork://settings', 'acme://skills'])).toBe('acme://skills');
+});
+
 describe('a deep link', () => {
   async function open(link: string): Promise<unknown[]> {
     const { links, sent, focus } = prepare();

@@ -2,15 +2,18 @@ import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Listen } from '#platform/shell/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { buildValues } from '#shared/build-values.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { type ActivationDelivery, createDeeplinkActionFacade } from './action-gateway.ts';
 import { pageMessages } from './page-messages.ts';
 import { DeeplinkRoutes } from './routes.ts';
 
-const protocol = 'nuvikwork:';
+const defaultScheme = 'nuvikwork';
 
 interface Deps {
   routes: Pick<DeeplinkRoutes, 'route'>;
+  /** Defaults to the scheme that the build configures. Blank text selects the product's own. */
+  scheme?: string;
   log: CategoryLogger;
 }
 
@@ -18,11 +21,14 @@ interface Deps {
 export class DeepLinks {
   readonly actions: ReturnType<typeof createDeeplinkActionFacade>;
   readonly #deps: Deps;
+  readonly #protocol: string;
   #deeplinkReady = false;
   #startupDeeplink: string | undefined;
 
   constructor(deps: Deps) {
+    const { scheme = buildValues.deepLinkScheme } = deps;
     this.#deps = deps;
+    this.#protocol = `${scheme.trim().toLowerCase() || defaultScheme}:`;
     this.actions = createDeeplinkActionFacade({
       dispatch: ({ uri }) => deps.routes.route(new URL(uri)),
       dedupeCrossDelivery: true,
@@ -31,7 +37,7 @@ export class DeepLinks {
   }
 
   isOwn(link: string): boolean {
-    return link.startsWith(`${protocol}//`);
+    return link.startsWith(`${this.#protocol}//`);
   }
 
   /** Returns the first of our links among the arguments of a launch. */
@@ -77,7 +83,7 @@ export class DeepLinks {
   }
 
   #offerToActions(uri: string, activationDelivery: ActivationDelivery): boolean {
-    const request = { uri, acceptedProtocols: [protocol], activationDelivery };
+    const request = { uri, acceptedProtocols: [this.#protocol], activationDelivery };
     return this.actions.handleUri({ ...request, source: 'external' }).status !== 'not-owned';
   }
 }

@@ -8,18 +8,15 @@ import {
   readIdentityIsolationStartup,
   type IdentityIsolationStartup,
 } from '#main/lib/system/identity-startup/isolation-flag.ts';
-import {
-  createSelectiveDurability,
-  type SelectiveDurability,
-} from '#main/lib/system/identity-startup/durability.ts';
+import { createSelectiveDurability } from '#main/lib/system/identity-startup/durability.ts';
 import { hasLegacyFreshIdentitySource } from '#main/lib/system/identity-startup/legacy-layout.ts';
+import { assertSelectivePlatformSupported } from '#main/lib/system/identity-startup/source-instance-lease.ts';
 import type { SelectiveRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { LocalIdentityStartup } from '#shared/identity-startup.ts';
 import { SelectiveEnvironmentStore, type OnCommitted } from './environment-store.ts';
 import { isReadableSqliteDatabase } from './sqlite-probe.ts';
 import { captureMigrationEvents } from './telemetry/migration-facts.ts';
-import { installMigrationOccurrenceContext } from './telemetry/occurrence-context.ts';
 import {
   shouldDeferSelectiveAutomaticUpdate,
   shouldPreserveSelectiveMigrationExecutable,
@@ -37,7 +34,8 @@ export type SelectiveEnvironmentContext = Readonly<{
 interface StartupOptions {
   source: SelectiveRoots;
   home: string;
-  durability: SelectiveDurability;
+  /** Throws unless this process owns the device's data. */
+  assertExclusive: () => void;
   /** Whether a launch on the device's shared data gets a context too. */
   discoverSource?: boolean;
   onCommitted?: OnCommitted;
@@ -59,21 +57,23 @@ export function installSelectiveEnvironmentContext(value: SelectiveEnvironmentCo
 export function resolveSelectiveEnvironmentStartup({
   source,
   home,
-  durability,
+  assertExclusive,
   discoverSource = true,
   onCommitted,
   startup = identityIsolationStartupFor(source),
 }: StartupOptions): SelectiveEnvironmentContext | null {
   const { active } = startup;
   if (!active && (!discoverSource || hasLegacyFreshIdentitySource(source.userData))) return null;
+  assertSelectivePlatformSupported();
+  const durability = createSelectiveDurability(assertExclusive);
   const store = new SelectiveEnvironmentStore(source, durability, onCommitted, startup);
   if (!active) {
-    durability.assertExclusive();
+    assertExclusive();
     assertLegacyDatabaseFormat(source.userData);
   }
   const { roots } = store.resolve();
   const directory = path.relative(home, store.source.sdkRoot).replaceAll('\\', '/');
-  if (directory.startsWith('../') || !directory.startsWith('.')) {
+  if (directory.split('/')[0] === '..' || !directory.startsWith('.')) {
     throw new CodedError('SELECTIVE_SDK_ROOT_INVALID');
   }
   const names = { sdkDirName: directory, deviceSdkDirName: directory };
@@ -88,11 +88,10 @@ export function startSelectiveEnvironment(): void {
   const startup = readIdentityIsolationStartup();
   if (!startup?.active) return;
   const { source } = startup;
-  installMigrationOccurrenceContext();
   const resolved = resolveSelectiveEnvironmentStartup({
     source,
     home: homedir(),
-    durability: createSelectiveDurability(() => assertSelectiveSourceExclusive(source.userData)),
+    assertExclusive: () => assertSelectiveSourceExclusive(source.userData),
     discoverSource: false,
     onCommitted: captureMigrationEvents,
     startup,

@@ -175,7 +175,8 @@ describe('a selective migration', () => {
 
   it('refuses a shared database file that is not SQLite', () => {
     const { home, source } = deviceIn();
-    const resolve = () => resolveSelectiveEnvironmentStartup({ source, home, durability });
+    const { assertExclusive } = durability;
+    const resolve = () => resolveSelectiveEnvironmentStartup({ source, home, assertExclusive });
     expect(resolve()?.snapshot).toEqual({
       version: 2,
       mode: 'shared',
@@ -191,9 +192,11 @@ describe('a selective migration', () => {
     writeFileSync(file, '');
     new Database(file).exec('CREATE TABLE a (b)').close();
     expect(resolve()).not.toBeNull();
-    expect(() =>
-      resolveSelectiveEnvironmentStartup({ source, home: '/other', durability }),
-    ).toThrow('SELECTIVE_SDK_ROOT_INVALID');
+    for (const other of ['/other', path.join(source.sdkRoot, 'below')]) {
+      expect(() =>
+        resolveSelectiveEnvironmentStartup({ source, home: other, assertExclusive }),
+      ).toThrow('SELECTIVE_SDK_ROOT_INVALID');
+    }
   });
 });
 

@@ -31,6 +31,7 @@ import {
 import {
   assertClaimPhysicalDirectory,
   bindClaimSourceRoot,
+  matchesClaimSourceRootLocation,
   resolveClaimSourcePath,
 } from './source-root.ts';
 import {
@@ -300,4 +301,15 @@ it('describes a link cycle with 64-bit file ids', async () => {
 it('ignores letter case in paths on Windows and macOS only', () => {
   const isWithin = (platform: string) => isClaimPathWithin('/Data', '/data/a', platform);
   expect(['win32', 'darwin', 'linux'].map(isWithin)).toEqual([true, true, false]);
+});
+
+it.each([
+  [{ logical: '/a', physical: '/b', device: '8', inode: '9' }, true],
+  [{ logical: '/a', physical: '/c', device: '1', inode: '2' }, false],
+  [{ logical: '/a', physical: '/b', device: 1, inode: '2' }, false],
+  [{ physical: '/b', logical: '/a', device: '1', inode: '2' }, false],
+  [null, false],
+])('compares the stored root %j by its paths only', (stored, matches) => {
+  const binding = { logical: '/a', physical: '/b', device: '1', inode: '2' };
+  expect(matchesClaimSourceRootLocation(stored, binding)).toBe(matches);
 });

@@ -2,6 +2,7 @@ import { lstatSync, realpathSync, type BigIntStats } from 'node:fs';
 import { lstat, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { CodedError, errorCode, type ErrorCode } from '#shared/errors.ts';
+import { isRecord } from '#shared/json.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { assertPhysicalDirectory, assertPhysicalDirectoryAsync } from './physical-directory.ts';
 
@@ -56,6 +57,20 @@ export function assertClaimSourceRootBinding(binding: ClaimSourceRootBinding): v
     assertPhysicalDirectory(binding.physical);
     assertSameDirectory(binding, lstatSync(binding.physical, { bigint: true }));
   });
+}
+
+/**
+ * Returns whether a stored record names the same two paths as the binding. Device and inode may differ, for
+ * example after a restore from a backup.
+ */
+export function matchesClaimSourceRootLocation(
+  value: unknown,
+  binding: ClaimSourceRootBinding | null,
+): boolean {
+  if (!binding || !isRecord(value)) return false;
+  const { device, inode } = value;
+  if (typeof device !== 'string' || typeof inode !== 'string') return false;
+  return JSON.stringify(value) === JSON.stringify({ ...binding, device, inode });
 }
 
 /** Replaces a bound root at the start of the path by its real path. Returns other paths unchanged. */

@@ -2,11 +2,12 @@ import { lstatSync } from 'node:fs';
 import path from 'node:path';
 import { jobRoots } from '#main/lib/data/paths/path-layout.ts';
 import { CodedError } from '#shared/errors.ts';
+import { deepFreeze } from '#shared/profile/merge.ts';
 import { isSelectiveJobId } from '#shared/selective-job-id.ts';
 import { readBoundedFileSync } from '../claim-files/bounded-read.ts';
 import { writeClaimFileSync } from '../claim-files/write-file.ts';
 import { FixedValue } from '../fixed-value.ts';
-import { createSelectiveDurability, type SelectiveDurability } from './durability.ts';
+import type { SelectiveDurability } from './durability.ts';
 import { SelectiveJobDirectories } from './job-directories.ts';
 import type { SelectiveRoots } from '#main/lib/data/paths/startup-roots.ts';
 
@@ -23,6 +24,14 @@ export type IdentityIsolationStartup = Readonly<{
 
 const noEnvironment = '0';
 const installed = new FixedValue<IdentityIsolationStartup>();
+
+/** Lets start-up check a job without owning the device's data, and refuses any write. */
+const readOnly: SelectiveDurability = {
+  assertExclusive() {},
+  syncDirectory() {
+    throw new CodedError('IDENTITY_STARTUP_READ_ONLY');
+  },
+};
 
 /** Returns "0" or the active job id. Returns null if the flag is missing or damaged. */
 export function readIdentityIsolationFlag(userData: string): string | null {
@@ -53,7 +62,12 @@ export function writeIdentityIsolationFlag(
   });
 }
 
+/** Reads the flag and checks the job that it names. Installs nothing. */
 export function resolveIdentityIsolationStartup(source: SelectiveRoots): IdentityIsolationStartup {
+  return deepFreeze(readEnvironment(source));
+}
+
+function readEnvironment(source: SelectiveRoots): IdentityIsolationStartup {
   const resolved = {
     userData: path.resolve(source.userData),
     sdkRoot: path.resolve(source.sdkRoot),
@@ -66,12 +80,7 @@ export function resolveIdentityIsolationStartup(source: SelectiveRoots): Identit
   }
   if (jobId === noEnvironment) return { source: resolved, active: null };
   try {
-    // Nothing is written here, so exclusive ownership is not required.
-    const jobs = new SelectiveJobDirectories(
-      resolved,
-      createSelectiveDurability(() => {}),
-    );
-    const roots = jobs.assertExists(jobId);
+    const roots = new SelectiveJobDirectories(resolved, readOnly).assertExists(jobId);
     return { source: resolved, active: { jobId, roots } };
   } catch {
     const unavailablePath = jobRoots(resolved, jobId).sdkRoot;

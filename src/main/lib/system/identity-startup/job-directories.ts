@@ -1,7 +1,6 @@
 import { lstatSync, mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import * as z from 'zod';
 import { PathManager } from '#main/lib/data/paths/path-manager.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import { isSelectiveJobId } from '#shared/selective-job-id.ts';
@@ -11,6 +10,7 @@ import { assertClaimRegularFile } from '../claim-files/regular-file.ts';
 import {
   assertClaimPhysicalDirectory,
   bindClaimSourceRoot,
+  matchesClaimSourceRootLocation,
   resolveClaimSourcePath,
   type ClaimSourceRootBinding,
 } from '../claim-files/source-root.ts';
@@ -133,9 +133,7 @@ export class SelectiveJobDirectories {
   #checkRecordedBinding(binding: ClaimSourceRootBinding | null): boolean {
     if (!assertClaimRegularFile(this.#bindingFile, true)) return false;
     const text = readBoundedFileSync(this.#bindingFile).toString('utf8');
-    const recorded = bindingSchema().parse(JSON.parse(text));
-    // Device and inode may differ, for example after a restore from a backup. The two paths must not.
-    if (recorded.logical !== binding?.logical || recorded.physical !== binding.physical) {
+    if (!matchesClaimSourceRootLocation(JSON.parse(text), binding)) {
       throw new CodedError('CLAIM_SOURCE_ROOT_CHANGED');
     }
     return true;
@@ -161,14 +159,6 @@ export function selectiveDatabaseBackupPaths(
   const { directory, path: source } = PathManager.selectiveDatabase(userData);
   return { source, backup: path.join(directory, `agents_${jobId}.db`) };
 }
-
-const bindingSchema = () =>
-  z.strictObject({
-    logical: z.string(),
-    physical: z.string(),
-    device: z.string(),
-    inode: z.string(),
-  });
 
 /** Returns false if the directory already exists. */
 function createDirectory(directory: string): boolean {

@@ -28,7 +28,7 @@ export function ensureUserDataDirWritable(directory: string): void {
     ensureWritableDirectory(directory);
   } catch (cause) {
     if (attemptAutoRepair(directory).success) return;
-    const details = { kind: 'user-data', directory };
+    const details = { kind: 'user-data', path: directory };
     throw new CodedError('USER_DATA_NOT_WRITABLE', { details, cause });
   }
 }

@@ -1,5 +1,5 @@
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { taskkillArguments } from '#platform/system/process-tree.ts';
+import { killProcessTree, taskkillArguments } from '#platform/system/process-tree.ts';
 import { runProgram } from '../run-program.ts';
 import { getCrashLogger } from './crash-logger.ts';
 
@@ -7,8 +7,21 @@ const taskkillTimeoutMs = 5000;
 /** The exit code of taskkill for a process that does not exist. */
 const processNotFound = 128;
 
+type WindowsDeps = Parameters<typeof forceKillWindows>[2];
+
+/** Ends a process and its descendants. Resolves to false if that failed, so that nobody waits for its exit. */
+export async function forceKillProcessTree(
+  pid: number | undefined,
+  reason: string,
+  { platform = process.platform, ...deps }: WindowsDeps & { platform?: string } = {},
+): Promise<boolean> {
+  if (pid !== undefined && platform === 'win32') return forceKillWindows(pid, reason, deps);
+  killProcessTree(pid);
+  return true;
+}
+
 /** Ends a process and its descendants on Windows. Resolves to whether the process is gone. */
-export async function forceKillWindows(
+async function forceKillWindows(
   pid: number,
   reason: string,
   { run = runProgram, log = createCategoryLogger('Quit'), crashLog = getCrashLogger() } = {},

@@ -4,7 +4,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { type RunProgram, runProgram } from '#main/lib/system/run-program.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { CrashLogger } from './crash-logger.ts';
-import { forceKillWindows } from './force-kill.ts';
+import { forceKillProcessTree } from './force-kill.ts';
 import { registerErrorHandlers, registerShutdownSignals } from './process-events.ts';
 import { QuitSequence } from './quit-sequence.ts';
 import { ServiceRegistry } from './service-registry.ts';
@@ -146,7 +146,7 @@ describe('quitting', () => {
       { name: 'Broken', restore: () => Promise.reject(new Error('no')) },
       { name: 'Database', restore },
     ];
-    const windows = () => [{ id: 1, isVisible: true, close }];
+    const windows = () => [{ id: 1, page: { id: 2 }, isVisible: true, close }];
     const quit = new QuitSequence({ windows, services, resources, exit, log });
     return { services, exit, quit, restore };
   }
@@ -242,7 +242,8 @@ it.each([
 ])('judges taskkill by its exit code: %s', async (exitCode, stderr, isGone) => {
   const result = { exitCode, stderr, stdout: '', timedOut: exitCode === null, truncated: false };
   const run = vi.fn<RunProgram>(async () => result);
-  expect(await forceKillWindows(1280, 'quit', { run, log, crashLog: log })).toBe(isGone);
+  const deps = { platform: 'win32', run, log, crashLog: log };
+  expect(await forceKillProcessTree(1280, 'quit', deps)).toBe(isGone);
   expect(run).toHaveBeenCalledWith('taskkill', ['/pid', '1280', '/F', '/T'], { timeout: 5000 });
 });
 

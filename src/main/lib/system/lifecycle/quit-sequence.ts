@@ -11,8 +11,12 @@ interface RestorableResource {
   restore(): unknown;
 }
 
+interface ClosableWindow extends Pick<ShellWindow, 'id' | 'isVisible' | 'close'> {
+  readonly page: { readonly id: number };
+}
+
 interface Deps {
-  windows: () => Pick<ShellWindow, 'id' | 'isVisible' | 'close'>[];
+  windows: () => ClosableWindow[];
   services: Pick<ServiceRegistry, 'isShuttingDown' | 'shutDown'>;
   resources?: RestorableResource[];
   /** Closes the shell and ends the process. */
@@ -96,7 +100,11 @@ export class QuitSequence {
     if (windows.length === 0) return true;
     log.info('Closing all windows for app quit', {
       windowCount: windows.length,
-      windows: windows.map(({ id, isVisible }) => ({ id, isVisible })),
+      windows: windows.map(({ id, page, isVisible }) => ({
+        id,
+        webContentsId: page.id,
+        isVisible,
+      })),
     });
     for (const window of windows) {
       if (controller.signal.aborted) return false;
