@@ -4,21 +4,21 @@ import { BarePage, numberedWord, type Stream } from './bare-page.ts';
 import { median, quantile, report } from './figures.ts';
 import { finishAnswer, memoryOf, withPerson } from './person.ts';
 
-// How an answer gets from the model gateway to the eyes.
+// Measures how long an answer takes from the model gateway to the screen.
 
-/** When each numbered word left and when it was drawn, in milliseconds since 1970. */
+/** Records when each numbered word was sent and when it was drawn, in milliseconds since 1970. */
 interface Delivery {
   sentAt: number[];
   drawnAt: number[];
 }
 
-/** As fast as a person can follow, and as fast as it goes. */
+/** One stream runs at reading speed, the other at full speed. */
 const steady: Stream = { count: 300, pause: 21 };
 const fast: Stream = { count: 20_000, pause: 0 };
 
 /**
- * Both pages write right before the browser draws, and a message that they send to themselves then comes right
- * after it.
+ * Records when each word is painted. Both pages update the DOM just before a frame, so a message that they post
+ * to themselves arrives just after it.
  */
 async function watchWords(page: Page): Promise<void> {
   await page.evaluate(() => {
@@ -68,7 +68,7 @@ async function streamAnswer(person: Person, { count, pause }: Stream): Promise<D
   return { sentAt: piecesSentAt, drawnAt };
 }
 
-/** The page writes what it hears into paragraphs, and nothing else. */
+/** Measures the baseline: a page that only appends the streamed words to paragraphs. */
 async function streamBare(page: Page, bare: BarePage, stream: Stream): Promise<Delivery> {
   await page.goto(`http://127.0.0.1:${bare.port}`);
   await page.bringToFront();

@@ -11,11 +11,11 @@ export interface Stream {
 }
 
 /**
- * A page without an application, and a server that only answers: what the browser and the machine need by
- * themselves. `/words` streams numbered words, and a socket sends back what it hears.
+ * Serves an empty page, as the baseline for what the browser and the machine cost by themselves. `/words`
+ * streams numbered words, and a WebSocket echoes its messages.
  */
 export class BarePage {
-  /** When each word of the last stream left, in milliseconds since 1970. */
+  /** When each word of the last stream was sent, in milliseconds since 1970. */
   sentAt: number[] = [];
   readonly #server = createServer((request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? '', 'http://bare');
@@ -57,12 +57,12 @@ export class BarePage {
   }
 }
 
-/** Texts are made of paragraphs. */
+/** Returns a word that carries its index. Some end a paragraph, as in real text. */
 export function numberedWord(index: number): string {
   return `word${index}.${index % 50 === 49 ? '\n\n' : ' '}`;
 }
 
-/** One dot, and 50 MB that nobody looks at. */
+/** A one-pixel image padded to 50 MB. */
 export const bigPicture = Buffer.concat([
   Buffer.from('R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==', 'base64'),
   Buffer.alloc(5e7),

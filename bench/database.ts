@@ -7,7 +7,7 @@ import { runWithTestIdentity } from '#test/identity.ts';
 
 const migrations = path.resolve(import.meta.dirname, '../resources/migrations');
 
-/** Does the work with a new main database, for somebody who is signed in. */
+/** Runs `work` with a new main database and a signed-in identity. */
 export async function withBenchDatabase(
   work: (file: string) => void | Promise<void>,
 ): Promise<void> {

@@ -2,9 +2,9 @@ interface Figure {
   name: string;
   value: number;
   unit: 'ms' | 's' | 'MB' | 'kB' | '%' | '/s';
-  /** What the machine can do at best, measured in the same run. */
+  /** The best that the machine can do, measured in the same run. */
   baseline?: { name: string; value: number };
-  /** What it should reach. */
+  /** The target value. */
   aim?: number;
 }
 
@@ -15,7 +15,7 @@ export function reportHeader(): void {
   print(Object.values(columns).map((width) => '-'.repeat(width)));
 }
 
-/** Prints a line of the table in README.md. */
+/** Prints one row of the table in README.md. */
 export function report({ name, value, unit, baseline, aim }: Figure): void {
   const isMore = unit === '/s';
   const isMissed = aim !== undefined && (isMore ? value < aim : value > aim);
@@ -38,7 +38,7 @@ export function median(values: readonly number[]): number {
   return quantile(values, 0.5);
 }
 
-/** The median of some runs, in milliseconds. */
+/** Returns the median duration of several runs, in milliseconds. */
 export function medianTime(runs: number, work: (run: number) => unknown): number {
   return median(Array.from({ length: runs }, (_, run) => time(() => work(run))));
 }

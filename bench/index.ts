@@ -5,10 +5,10 @@ import { findBrowser } from '#platform/shell/browser/find.ts';
 import { build } from '../scripts/setup.mjs';
 import { reportHeader } from './figures.ts';
 
-// All figures, as README.md holds them. Each part has a process of its own and runs alone too:
+// Prints all figures in the format of README.md. Each benchmark runs in its own process and can be run alone:
 // `node --import tsx bench/store.ts`
 
-const parts = ['start', 'answers', 'pages', 'long-task', 'store', 'sidebar'];
+const parts = ['start', 'answers', 'pages', 'long-task', 'streaming-text', 'store', 'sidebar'];
 
 build();
 const browser = spawnSync(findBrowser(process.env) ?? '', ['--version'], { encoding: 'utf8' });

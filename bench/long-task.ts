@@ -7,7 +7,7 @@ import { openBenchDatabase } from './database.ts';
 import { median, quantile, report } from './figures.ts';
 import { memoryOf, withPerson } from './person.ts';
 
-// A task with 10,000 messages on the screen.
+// Measures opening and scrolling a task with 10,000 messages.
 
 const total = 10_000;
 
@@ -25,7 +25,7 @@ function fill(userData: string): void {
   closeDatabase();
 }
 
-/** From the click to the picture with the newest message. */
+/** Returns the time from the click to the frame that shows the newest message. */
 function open(person: Person): Promise<number> {
   return person.button('Hello').evaluate(
     (button, newest) =>
@@ -45,7 +45,7 @@ function open(person: Person): Promise<number> {
   );
 }
 
-/** Goes back through the messages and answers how long each picture took, in milliseconds. */
+/** Scrolls back through the messages and returns the duration of each frame, in milliseconds. */
 function scroll(person: Person, pixels: number): Promise<number[]> {
   return person.page.getByRole('list', { name: 'Messages' }).evaluate(async (list, step) => {
     let frame: Element = list;
@@ -79,7 +79,7 @@ await withPerson(async (person) => {
   const name = 'a task of 10,000 messages';
   report({ name: `${name}: open it`, value: median(times), unit: 'ms', aim: 200 });
   const before = memoryOf(device.application.pid);
-  // As fast as a wheel goes.
+  // This matches the top speed of a mouse wheel.
   const pictures = await scroll(person, 300);
   report({
     name: `${name}: a picture while scrolling, slowest of 20`,

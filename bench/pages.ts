@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import type { RpcReply } from '#shared/rpc/channel.ts';
@@ -6,7 +6,7 @@ import { BarePage, bigPicture } from './bare-page.ts';
 import { median, report } from './figures.ts';
 import { withPerson } from './person.ts';
 
-// Between the main process and its pages.
+// Measures calls and file transfers between the main process and a page.
 
 const calls = 2000;
 
@@ -34,7 +34,7 @@ await withPerson(async ({ device, page }) => {
   const times = await page.evaluate(async (count) => {
     const channel = window.shell.channel('rpc');
     const found: number[] = [];
-    // Far from the numbers that the page gives to its own calls.
+    // Negative ids cannot collide with those of the page's own calls.
     for (let id = -1e6; found.length < count; id -= 1) {
       const start = performance.now();
       await new Promise<void>((resolve) => {
@@ -70,7 +70,10 @@ await withPerson(async ({ device, page }) => {
     baseline: { name: 'an echo through a WebSocket', value: median(bareTimes) },
   });
 
-  const file = path.join(device.home, 'picture.gif');
+  // Pages may load pictures from the workspace of the signed-in identity.
+  const identities = path.join(device.home, '.zevudazevud/identities');
+  const file = path.join(identities, readdirSync(identities)[0]!, 'workspace/picture.gif');
+  mkdirSync(path.dirname(file), { recursive: true });
   writeFileSync(file, bigPicture);
   const address = await page.evaluate(
     (url) => window.shell.toPageAddress(url),

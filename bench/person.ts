@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { Person } from '../e2e/person.ts';
 
-/** Does the work with somebody who has signed in to the built application and finished a first task. */
+/** Runs `work` with a user who has signed in to the built application and finished a first task. */
 export async function withPerson(work: (person: Person) => Promise<void>): Promise<void> {
   const person = new Person();
   const { device } = person;
@@ -22,15 +22,15 @@ export async function finishAnswer(person: Person): Promise<void> {
   await person.button('Stop').waitFor({ state: 'hidden', timeout: 120_000 });
 }
 
-/** What the process holds in memory, in megabytes. */
+/** Returns the resident memory of the process, in megabytes. */
 export function memoryOf(pid: number | undefined): number {
   const [, kilobytes] = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8')) ?? [];
   return Number(kilobytes) / 1000;
 }
 
-/** The time that the process has spent at work, in milliseconds. */
+/** Returns the CPU time that the process has used, in milliseconds. */
 export function workOf(pid: number | undefined): number {
-  // The name of the program may hold anything but ends with the last bracket.
+  // The program name may contain spaces and brackets, so skip to the last closing bracket.
   const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').replace(/.*\) /s, '').split(' ');
   return (Number(fields[11]) + Number(fields[12])) * 10;
 }

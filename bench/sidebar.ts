@@ -3,14 +3,14 @@ import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
 import { getDatabase, writeTransaction } from '#main/lib/data/db/database.ts';
 import { createLocalProject } from '#main/lib/data/projects/local-projects.ts';
 import { searchChatsByContent } from '#main/lib/data/sidebar/search-chats.ts';
-import { moveTask, setSidebarTaskSortPreferences } from '#main/lib/data/sidebar/sidebar-moves.ts';
+import { moveTask, setSidebarSort } from '#main/lib/data/sidebar/sidebar-moves.ts';
 import { listActiveTasks } from '#main/lib/data/sidebar/sidebar-tasks.ts';
 import { readSidebarChange, watchSidebar } from '#main/lib/data/sidebar/watch-sidebar.ts';
 import { testIdentityScope } from '#test/identity.ts';
 import { withBenchDatabase } from './database.ts';
 import { median, medianTime, report } from './figures.ts';
 
-// A sidebar of 10,000 tasks, half of them in 50 projects.
+// Measures a sidebar of 10,000 tasks, half of them in 50 projects.
 
 const total = 10_000;
 
@@ -36,7 +36,7 @@ function fill(): void {
       id,
       identityKey,
       name: `What the customer wrote, part ${index}`,
-      localProjectId: index % 2 ? projects[index % 50]!.id : null,
+      localProjectId: index % 2 ? projects[index % 50]!.project.id : null,
       ext: '{"taskStatus":"completed","taskStatusUpdatedAt":1766700000000}',
       lastRoundStartedAt: new Date(1_700_000_000_000 + ((index * 7919) % total) * 60_000),
     };
@@ -82,12 +82,12 @@ async function run(): Promise<void> {
   writeTransaction(fill);
   await measureOpening();
   measure('10,000 tasks: one is renamed and told', 5, (index) => {
-    renameSubChat({ subChatId: `task-${index}-1`, name: 'Another name' });
+    renameSubChat({ id: `task-${index}-1`, name: 'Another name' });
     readSidebarChange([`task-${index}`], new Set(), idle);
   });
 
   const preferences = { pinned: 'manual', projects: 'manual', recent: 'manual' } as const;
-  let { revision } = setSidebarTaskSortPreferences({ preferences, expectedRevision: 0 });
+  let { revision } = setSidebarSort({ preferences, expectedRevision: 0 });
   const recent = listActiveTasks(200).filter(({ localProjectId }) => localProjectId === null);
   const container = { type: 'recent' } as const;
   measure('10,000 tasks: one is moved by hand', 5, (index) => {

@@ -12,13 +12,13 @@ import { BarePage } from './bare-page.ts';
 import { median, report } from './figures.ts';
 import { memoryOf, withPerson, workOf } from './person.ts';
 
-// The application as it starts, and when nobody does anything.
+// Measures start-up time, and memory and CPU use while idle.
 
 const runs = 9;
 
 /**
- * When the main text of the page was drawn, in milliseconds since 1970. The browser remembers it, so that
- * nobody has to disturb the start by watching.
+ * Evaluates to the time of the largest contentful paint, in milliseconds since 1970. The browser buffers it, so
+ * the measurement does not disturb the start.
  */
 const readDrawnAt = `new Promise((resolve) => {
   new PerformanceObserver((list) => {
@@ -34,12 +34,12 @@ async function startApplication(person: Person): Promise<number> {
   await delay(2500);
   await device.connect();
   const drawnAt = await device.page.evaluate<number>(readDrawnAt);
-  // It comes with the text.
+  // The composer must be usable as soon as the text is painted.
   await person.composer.fill('Hello', { timeout: 1000 });
   return drawnAt - startedAt;
 }
 
-/** In a browser that the shell starts the same way. */
+/** Measures the baseline: an empty page in a browser that the shell starts in the same way. */
 async function startBarePage(profileDirectory: string): Promise<number> {
   const page = new BarePage();
   await page.serve();

@@ -14,7 +14,7 @@ import { openBenchDatabase, withBenchDatabase } from './database.ts';
 import { median, medianTime, report, time } from './figures.ts';
 import { Random } from './torture/random.ts';
 
-// A million messages, 100,000 of them in one conversation, against SQLite without anything around it.
+// Compares the store with raw SQLite on a million messages, 100,000 of them in one conversation.
 
 const total = 1_000_000;
 const longConversation = 100_000;
@@ -27,7 +27,7 @@ const syllables = 'ka re po ti men sal for ter con in de pro lan mi ver qua est 
 const words = Array.from({ length: 30_000 }, () =>
   Array.from({ length: random.between(1, 4) }, () => random.pick(syllables)).join(''),
 );
-/** As in real texts, a few words make up most of them. */
+/** As in real text, a few words account for most occurrences. */
 const word = () => words[Math.floor(words.length ** random.next())]!;
 const character = () => String.fromCodePoint(0x4e00 + Math.floor(3000 ** random.next()));
 
@@ -90,7 +90,7 @@ function measureOpening(file: string): void {
   report({ name: '1,000,000 messages: open the database', value, unit: 'ms', aim: 50, baseline });
 }
 
-/** Each message with a commit of its own; through the store it can be searched for afterwards. */
+/** Measures appending with one commit per message. The store also indexes each one for search. */
 function measureAppending(): void {
   const insert = getDatabase().$client.prepare(
     `INSERT INTO messages (id, message_id, chat_id, sub_chat_id, sequence, role, created_at,
@@ -101,7 +101,7 @@ function measureAppending(): void {
   const count = 10_000;
   let raw = 0;
   let store = 0;
-  // In turns, so that both see the same moods of the machine.
+  // Alternate between the two, so that load on the machine affects both alike.
   for (let done = 0; done < count; done += 250) {
     const messages = Array.from({ length: 250 }, newMessage);
     raw += time(() => {
@@ -165,7 +165,7 @@ function measureSearch(): void {
   }
 }
 
-/** Memory must not grow with the conversation. */
+/** Measures reading history. Memory use must not grow with the length of the conversation. */
 function measureReading(): void {
   const before = process.memoryUsage.rss();
   for (let place = longConversation; place > 0; place -= 80) {

@@ -18,7 +18,9 @@ async function findUnused(...flags: string[]): Promise<string[]> {
   const { issues } = JSON.parse(stdout) as { issues: KnipIssues[] };
   return issues.flatMap((issue) =>
     kinds.flatMap((kind) =>
-      (issue[kind] ?? []).map(({ name }) => (kind === 'files' ? issue.file : `${issue.file}#${name}`)),
+      (issue[kind] ?? []).map(({ name }) =>
+        kind === 'files' ? issue.file : `${issue.file}#${name}`,
+      ),
     ),
   );
 }

@@ -1,4 +1,4 @@
-// Runs the built application together with the services that it needs on this machine.
+// Runs the built application together with the local services that it needs.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { homedir } from 'node:os';
@@ -21,9 +21,9 @@ const application = spawn(
   ['--enable-source-maps', path.join(root, 'dist/main/index.js'), ...process.argv.slice(2)],
   {
     env: environment,
-    // In a group of its own: it hears of an interrupt once, from us.
+    // A separate process group makes sure that it receives Ctrl+C only once, forwarded by this script.
     detached: true,
-    // By the last one it notices when we are killed.
+    // The IPC channel lets the application notice when this script is killed.
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
   },
 );
@@ -34,16 +34,16 @@ if (exitCode === null && !interruptedAt)
   say('The application has ended unexpectedly. Your tasks are kept. Start it again.');
 process.exit(exitCode ?? 1);
 
-/** The application quits in order after the first signal, and at once after a second. */
+/** Forwards signals. The application quits cleanly on the first one and immediately on the second. */
 function passSignalsOn() {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
     process.on(signal, () => {
-      // One press of Ctrl+C may come from the terminal and from npm.
+      // One press of Ctrl+C can arrive twice, from the terminal and from npm.
       if (Date.now() - interruptedAt > 500) application.kill(signal);
       interruptedAt = Date.now();
     });
   }
-  // Whoever ends npm means the application too, but npm's shell keeps the signal to itself.
+  // Killing npm should end the application too, but npm's shell does not forward the signal.
   const parent = process.ppid;
   const watch = setInterval(() => {
     if (process.ppid === parent) return;
@@ -53,13 +53,13 @@ function passSignalsOn() {
 }
 
 /**
- * Answers the file that leads the application to them, or nothing when they do not start. They end with this
- * process; when they end before it, they come back, and the file says where.
+ * Starts the local services and returns the path of their address map, or undefined if they fail to start. They
+ * exit with this process; if they crash, they are restarted and the map is updated.
  */
 async function startLocalServices(folder) {
   const program = path.join(root, 'dist/local-backend/index.js');
   const services = spawn(process.execPath, [program, '--folder', folder], {
-    // Not in our group: Ctrl+C must not take them away while the application still saves.
+    // A separate process group keeps Ctrl+C from stopping the services while the application is still saving.
     detached: true,
     stdio: ['ignore', 'pipe', 'inherit'],
   });

@@ -1,4 +1,4 @@
-// Runs before any package is there, so it is plain JavaScript on Node alone.
+// This file runs before any package is installed, so it is plain JavaScript that needs only Node.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {
@@ -16,20 +16,20 @@ import { fileURLToPath } from 'node:url';
 
 export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
 
-/** Installs the packages of the lock file, unless just these are there. */
+/** Installs the packages of the lock file, unless they are already installed. */
 export function installPackages() {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
     fail(`This needs Node.js 20.19 or newer, and this is ${process.version}. Install a newer one.`);
   }
   if (isInstalled(root)) return;
-  // The database may have to be compiled here.
+  // The SQLite binding may have to be compiled.
   const missing = installPrograms(['python3', 'make', 'g++']);
   say('Installing packages. The first time this takes a minute or two.');
-  // Without optimisation passes, compiling takes half as long.
+  // A lower optimisation level halves the compile time.
   const env = { ...process.env, CFLAGS: '-O1', CXXFLAGS: '-O1' };
   const nodeFolder = path.resolve(realpathSync(process.execPath), '../..');
-  // Most installations bring the headers of Node.js along. Otherwise they are downloaded.
+  // Most Node.js installations include their headers, which saves a download.
   if (existsSync(path.join(nodeFolder, 'include/node/node.h')))
     env.npm_config_nodedir ??= nodeFolder;
   if (!install(root, env)) {
@@ -65,14 +65,11 @@ export function build() {
   const { status, stderr } = spawnSync('npm', ['run', '--silent', 'build'], options);
   if (status !== 0) fail(`${stderr}\nThe application could not be built; the lines above say why.`);
   writeFileSync(stamp, '');
-  // What has changed meanwhile is not in it.
+  // Date the build from its start, because files changed since then may not be in it.
   utimesSync(stamp, started, started);
 }
 
-/**
- * Sees to programs that npm does not bring: on Debian, as root, the missing ones are installed. Answers those
- * that are missing still.
- */
+/** Installs missing system programs when running as root on Debian. Returns those that are still missing. */
 export function installPrograms(programs) {
   const missing = programs.filter((program) => !findProgram(program));
   const isRootOnDebian = existsSync('/etc/debian_version') && process.getuid?.() === 0;
@@ -143,7 +140,7 @@ const otherNames = {
 };
 
 function debianPackages(program) {
-  // Without a font for them, Chinese texts would be rows of boxes.
+  // Without a CJK font, Chinese text is drawn as boxes.
   return program === 'chromium' ? ['chromium', 'fonts-noto-cjk'] : [program.toLowerCase()];
 }
 

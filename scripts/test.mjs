@@ -1,4 +1,4 @@
-// Every test: main process, pages and the whole application in a real browser.
+// Runs every test: the main process, the pages, and the whole application in a real browser.
 import { spawnSync } from 'node:child_process';
 import path from 'node:path';
 import {

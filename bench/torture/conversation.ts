@@ -7,7 +7,7 @@ import { type StoredConversation, textOf } from './stored-data.ts';
 
 interface Deps {
   name: string;
-  /** Sends messages into the running turn, where they may overtake others. */
+  /** Steers messages into the running turn, where they may overtake queued ones. */
   isImpatient: boolean;
   device: Device;
   random: Random;
@@ -16,17 +16,17 @@ interface Deps {
 
 interface SentMessage {
   id: string;
-  /** The application has said that it has it. */
+  /** True once the application has acknowledged the message. */
   isAccepted: boolean;
-  /** What is sent while the queue stands still goes before those that wait in it. */
+  /** A message sent while the queue is paused runs before the queued ones. */
   mayOvertake: boolean;
 }
 
-/** How much of an answer may be lost, in milliseconds: it is stored once a second. */
+/** How many milliseconds of an answer a crash may lose. Answers are stored once a second. */
 const writeDelay = 3000;
 const longestQueue = 4;
 
-/** A conversation as the person knows it who has it. */
+/** Tracks what a simulated user has sent and seen in one conversation. */
 export class Conversation {
   readonly #deps: Deps;
   readonly #sent: SentMessage[] = [];
@@ -37,7 +37,7 @@ export class Conversation {
     this.#deps = deps;
   }
 
-  /** Writes messages and reads the answers until the signal fires. */
+  /** Sends messages and reads the answers until the signal fires. */
   async use(signal: AbortSignal): Promise<void> {
     const { random } = this.#deps;
     while (!signal.aborted) {
@@ -48,7 +48,7 @@ export class Conversation {
     }
   }
 
-  /** Answers how many messages wait. */
+  /** Resumes a paused queue and returns the number of queued messages. */
   async resume(): Promise<number> {
     const { rpc } = this.#deps.device;
     if (!this.#ids || !this.#sent[0]?.isAccepted) return 0;
@@ -59,7 +59,7 @@ export class Conversation {
     return items.length;
   }
 
-  /** One more message behind those that wait, or the last one again when its answer was lost. */
+  /** Queues one more message, or resends the last one if it was never acknowledged. */
   async send(waiting: number): Promise<void> {
     const { device, script, name, isImpatient } = this.#deps;
     this.#ids ??= await device.rpc.chats.getOrCreateSessionDraft.mutate({ forceNew: true });
@@ -94,7 +94,7 @@ export class Conversation {
     this.#seen.push({ at: Date.now(), messageId, text: textOf(parts) + currentTextAcc });
   }
 
-  /** Whether nothing waits or runs any more; what has stopped goes on. */
+  /** Resumes paused work and returns whether nothing is queued or running. */
   async isDone(): Promise<boolean> {
     if (!this.#ids) return true;
     const waiting = await this.resume();
@@ -104,7 +104,7 @@ export class Conversation {
     return !running.includes(this.#ids.subChatId);
   }
 
-  /** Fails when anything is lost, there twice or in another order. */
+  /** Throws when a message is lost, duplicated or out of order. */
   check(data: ReadonlyMap<string, StoredConversation>, diedAt: number): void {
     const { name, isImpatient } = this.#deps;
     const stored = data.get(this.#ids?.subChatId ?? '');

@@ -2,7 +2,7 @@ import type { ModelAnswerInput } from '#services/local-backend/models/model-answ
 import type { Random } from './random.ts';
 import type { StoredAnswer } from './stored-data.ts';
 
-/** What the model says and does. Each piece has a number, so that what is missing or there twice shows. */
+/** Scripts the model's answers. Every piece is numbered, which exposes gaps and duplicates. */
 export class Script {
   readonly #random: Random;
   #lastAnswer = 0;
@@ -11,7 +11,7 @@ export class Script {
     this.#random = random;
   }
 
-  /** One turn: a few steps with tools, and words to end with. */
+  /** Returns the answers for one turn: a few tool calls, then a closing text. */
   writeTurn(): ModelAnswerInput[] {
     const steps = Array.from({ length: this.#random.between(0, 3) }, () => this.#writeStep());
     return [...steps, this.#say(this.#random.between(20, 120))];
@@ -42,7 +42,7 @@ function bash(command: string, more: object = {}) {
   return { name: 'Bash', input: { command, description: command, ...more } };
 }
 
-/** Fails when words are missing, mixed up or there twice. Only the end of an answer may have been cut off. */
+/** Throws when words are missing, reordered or duplicated. Only the end of an answer may be cut off. */
 export function checkWords(answers: readonly StoredAnswer[]): void {
   const seen = new Set<string>();
   for (const { id, text, status } of answers) {

@@ -11,15 +11,15 @@ export interface StoredAnswer {
 }
 
 export interface StoredConversation {
-  /** The ids of the user's messages: those in the history, and behind them those in the queue. */
+  /** The ids of the user's messages in the history, followed by those in the queue. */
   history: string[];
   queue: string[];
   answers: StoredAnswer[];
 }
 
 /**
- * What lies in the database of an application that has ended. It is read from a copy, so that the next
- * start finds the files as they were left.
+ * Reads the database of an application that has exited. It works on a copy, so that the next start finds the
+ * files exactly as they were left.
  */
 export function readStoredData(userData: string): Map<string, StoredConversation> {
   const directory = mkdtempSync(path.join(tmpdir(), 'torture-data-'));

@@ -8,32 +8,32 @@ import { Random } from './random.ts';
 import { checkWords, Script } from './script.ts';
 import { readStoredData } from './stored-data.ts';
 
-/** What can happen while people work. "start": the application dies twice, the second time while it starts. */
+/** The failures to inject. With "start" the application is killed twice, the second time during start-up. */
 export const accidents = ['application', 'start', 'quit', 'browser', 'services', 'child'] as const;
 
 type Accident = (typeof accidents)[number];
 
 interface TortureOptions {
-  /** For the same choices again, though not to the millisecond. */
+  /** The same seed repeats the same choices, though not their exact timing. */
   seed: number;
   accidents: Accident[];
-  /** How long people work before each, at most. */
+  /** The longest time that the users work before each failure. */
   longestWork: number;
   say: (text: string) => void;
 }
 
 const echoServer = path.resolve(import.meta.dirname, '../../src/main/lib/mcp/test/echo-server.mjs');
-/** A record for support, to which every start adds a line. */
+/** The start-up diagnostics log, which is expected to stay in the temporary directory. */
 const keptFile = 'devizovev-userdata-diagnostics.log';
 
 const isServices = ({ command }: RunningProcess): boolean => command.includes('/local-backend/');
 const isApplication = ({ command }: RunningProcess): boolean => command.includes('/main/index.js');
 const isBrowser = ({ command }: RunningProcess): boolean => command.includes('chrom');
-/** The one that has started the others. */
+/** Returns whether this is the browser's main process rather than one of its children. */
 const isMainBrowser = ({ command }: RunningProcess): boolean =>
   command.includes('--remote-debugging-pipe') && !command.includes('--type=');
 
-/** People who go on with their work whatever dies meanwhile. It fails as soon as they have lost anything. */
+/** Simulates users who keep working while processes are killed. Throws as soon as any data is lost. */
 export class Torture {
   readonly #options: TortureOptions;
   readonly #device = new Device();
@@ -71,7 +71,7 @@ export class Torture {
 
   async #begin(): Promise<void> {
     await this.#device.startServices();
-    // On a new device there is most to do, and most to leave half done.
+    // The first start does the most work, so it has the most to leave half done.
     await this.#killStart();
     await this.#device.startApplication();
     await this.#device.signIn();
@@ -81,7 +81,7 @@ export class Torture {
     await mcp.createCustomMcpServer.mutate({ serverName: 'echo', config });
   }
 
-  /** Everybody is at work when it happens. */
+  /** Injects the failure while all conversations are busy. */
   async #workUntil(accident: () => Promise<void>): Promise<void> {
     const end = new AbortController();
     const failures: unknown[] = [];
@@ -115,7 +115,7 @@ export class Torture {
     browser: async () => {
       const { application } = this.#device;
       this.#killOne(isMainBrowser);
-      // When it happens too often, the application ends by itself.
+      // The application exits when its browser crashes too often.
       await Promise.race([this.#device.connect(), exitCode(application)]);
       if (application.exitCode !== null) await this.#restart();
     },
@@ -152,7 +152,9 @@ export class Torture {
     if (files.length > 1) throw new Error(`Temporary files stay behind: ${files.join(' ')}`);
   }
 
-  /** Whether an application that has just ended, in order or not, has left all that it should and no more. */
+  /**
+   * Checks that an application that has just exited, cleanly or not, kept all data and left no process behind.
+   */
   async #checkEnd(): Promise<void> {
     const endedAt = Date.now();
     const findRest = (): RunningProcess[] =>
@@ -172,7 +174,7 @@ export class Torture {
     if (new Set(calls).size < calls.length) throw new Error(`A tool ran twice: ${calls.join(' ')}`);
   }
 
-  /** Everybody comes to an end, and nothing is left but their work. */
+  /** Lets every conversation finish, then checks that only their data remains. */
   async #finish(): Promise<void> {
     const deadline = Date.now() + 120_000;
     for (const conversation of this.#conversations) {

@@ -4,7 +4,8 @@ import { AccountService } from '#main/auth/account-service.ts';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import { AuthManager } from '#main/auth/auth-manager.ts';
 import { AuthStore, type AuthStoreDeps } from '#main/auth/credential/auth-store.ts';
-import { createNuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
+import { createIdentityEncryptionProvider } from '#main/auth/credential/identity-safe-storage.ts';
+import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
 import { SecretBox } from '#platform/shell/native/secret-box.ts';
 import { startTestBackend, type TestBackend } from '#services/local-backend/test-backend.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -39,7 +40,7 @@ export async function signInTestAccount(identity = 'local'): Promise<TestAccount
   };
   await signInAs(identity);
   const api = new NuvikWorkApiSession({
-    config: createNuvikWorkApiConfig(() => serviceOrigins.api),
+    config: createApiConfigFor(serviceOrigins.api),
     fetchImpl: backend.fetch,
     resolveAuthManager: () => manager,
   });
@@ -79,7 +80,7 @@ export function createTestAuthManager({
     },
     accounts: new AccountService({
       deployment,
-      createConfig: (baseUrl) => createNuvikWorkApiConfig(() => baseUrl),
+      createConfig: createApiConfigFor,
       fetch,
     }),
     authorities: () => profileDefinition.static.auth,
@@ -87,7 +88,7 @@ export function createTestAuthManager({
     profileGeneration: () => 0,
     bindSessionOrigin: (origin) => (sessionOrigin = origin),
     openApiBaseOverride: () => sessionOrigin,
-    openExternal: browser,
+    openSignInPage: browser,
     language: () => 'en',
     track,
     log: silentLogger,
@@ -100,7 +101,7 @@ export function createTestAuthStore(directory: string, deps?: Partial<AuthStoreD
   const secrets = createTestSecrets(directory);
   return new AuthStore({
     file: path.join(directory, 'auth.dat'),
-    secrets: () => secrets,
+    encryption: createIdentityEncryptionProvider(() => secrets),
     deployment: () => productionLogin,
     authorities: () => profileDefinition.static.auth,
     defaultAuthority: () => serviceOrigins.api,

@@ -3,7 +3,7 @@ import { getDatabase } from '#main/lib/data/db/database.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { testIdentityScope } from './identity.ts';
 
-/** A chat of the person with one conversation, ready for messages. */
+/** Creates a chat with one empty conversation for the signed-in identity. */
 export function createTestConversation(
   options: Partial<typeof chats.$inferInsert> & { owner?: string } = {},
 ): { chatId: string; subChatId: string } {

@@ -10,7 +10,7 @@ import { temporaryDirectory } from './temporary.ts';
 
 export const migrationsFolder = path.resolve(import.meta.dirname, '../../resources/migrations');
 
-/** An empty main database with all its tables, which `getDatabase` returns until the test ends. */
+/** Opens an empty, migrated main database, which `getDatabase` returns until the test ends. */
 export function openTestDatabase(): AppDatabase {
   const file = path.join(temporaryDirectory(), 'test.db');
   copyFileSync(migratedTemplate(), file);
@@ -19,7 +19,9 @@ export function openTestDatabase(): AppDatabase {
   return database;
 }
 
-/** Migrated once for each state of the migrations; copying it takes a tenth of a millisecond. */
+/**
+ * Returns a database file that is migrated once per set of migrations. Copying it is much faster than migrating.
+ */
 function migratedTemplate(): string {
   const state = sha256Hex(
     readMigrations(migrationsFolder)

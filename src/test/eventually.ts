@@ -1,4 +1,4 @@
 import { expect } from 'vitest';
 
-/** Waits for a fact. A busy computer takes its time; only what never comes is a failure. */
+/** Polls until an assertion holds. The time-out is generous, so that a busy machine does not fail the test. */
 export const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 15_000 });

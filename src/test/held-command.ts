@@ -5,12 +5,12 @@ import { temporaryDirectory } from './temporary.ts';
 
 export interface HeldCommand {
   command: string;
-  /** Settles when it runs. */
+  /** Resolves once the command is running. */
   begun: () => Promise<void>;
   end: () => void;
 }
 
-/** A shell command that runs for as long as the test wants, however busy the computer is. */
+/** Creates a shell command that runs until the test releases it. */
 export function holdCommand(): HeldCommand {
   const directory = temporaryDirectory();
   const begunFile = path.join(directory, 'begun');

@@ -6,7 +6,7 @@ import { onTestFinished } from 'vitest';
 import { loadCertificates } from '#services/local-backend/core/certificates.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 
-/** Listens until the test ends and answers the port. */
+/** Listens until the test ends and returns the port. */
 export async function listen(server: Server, port = 0, host = '127.0.0.1'): Promise<number> {
   const sockets = new Set<{ destroy: () => void }>();
   server.on('connection', (socket) => sockets.add(socket));
@@ -24,8 +24,8 @@ export function startServer(answer: RequestListener): Promise<number> {
 }
 
 /**
- * Speaks TLS for the hosts, with a certificate of an authority that nobody knows yet. Whoever shows the client
- * identity is `authorized`.
+ * Starts a TLS server for the hosts, signed by a new certificate authority. Clients that present the client
+ * identity are `authorized`.
  */
 export async function startSecureServer(
   hosts: string[],
@@ -40,7 +40,7 @@ export async function startSecureServer(
   return { port: await listen(server), authority, clientIdentity };
 }
 
-/** A port on which nobody listens. */
+/** Returns a port on which nothing listens. */
 export async function closedPort(): Promise<number> {
   const server = createTcpServer();
   const port = await listen(server);
@@ -50,12 +50,12 @@ export async function closedPort(): Promise<number> {
 
 export interface RecordingProxy {
   url: string;
-  /** What went through, such as "CONNECT host:443" or "GET http://host/path". */
+  /** The requests that the proxy received, such as "CONNECT host:443" or "GET http://host/path". */
   seen: string[];
   authorizations: (string | undefined)[];
 }
 
-/** An HTTP proxy that leads every name to this machine. */
+/** Starts an HTTP proxy that resolves every host name to this machine. */
 export async function startProxy(ports: Record<string, number> = {}): Promise<RecordingProxy> {
   const seen: string[] = [];
   const authorizations: (string | undefined)[] = [];

@@ -9,9 +9,7 @@ export function testIdentityScope(name = 'owner'): LocalIdentityScope {
   };
 }
 
-/**
- * Runs the work as this person, who is signed in until it ends. Nested calls switch the person and back.
- */
+/** Runs `work` with the named user signed in. A nested call switches the user and switches back afterwards. */
 export function runWithTestIdentity<Result>(work: () => Result, name?: string): Result {
   const scope = testIdentityScope(name);
   const signOut = installLocalIdentitySource({

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 
-/** Nobody collects orphans in some containers: a dead one stays as a zombie. */
+/** Returns whether the process is alive. Zombies count as dead, because some containers never reap orphans. */
 export function isRunning(pid: number): boolean {
   try {
     return !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ');

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { onTestFinished } from 'vitest';
 
-/** A new empty directory that is gone after the test. */
+/** Creates an empty directory that is removed after the test. */
 export function temporaryDirectory(): string {
   const directory = mkdtempSync(path.join(realpathSync(tmpdir()), 'nuvikwork-test-'));
   onTestFinished(() => rmSync(directory, { recursive: true, force: true, maxRetries: 10 }));

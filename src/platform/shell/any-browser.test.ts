@@ -4,7 +4,7 @@ import { eventually } from '#test/eventually.ts';
 import { findBrowser } from './browser/find.ts';
 import { createTestShell, type TestShell } from './test-shell.ts';
 
-// Machines that run many tests at once are slow.
+// Browser tests are slow when many run at once.
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
 let test: TestShell;
@@ -13,7 +13,7 @@ let browser: Browser;
 beforeAll(async () => {
   test = createTestShell('any-browser', { 'index.html': '<!doctype html><title>Page</title>' });
   await test.shell.app.start();
-  // A browser that knows nothing of us, as the person would start it.
+  // Start an ordinary browser without our flags, as a user would.
   browser = await chromium.launch({ executablePath: findBrowser(process.env) });
 });
 afterAll(async () => {
@@ -40,7 +40,7 @@ it('shows the pages in a browser that is not ours', async () => {
   await page.getByRole('button', { name: 'Yes' }).click();
   expect(await answer).toBe(0);
 
-  // A browser that blocks what nobody has clicked for.
+  // Simulate a popup blocker.
   await page.evaluate(`{
     const { open } = window;
     window.open = () => void (window.open = open);
@@ -69,7 +69,7 @@ it('keeps its addresses over restarts, so that browsers keep what pages have sto
   second.shell.schemes.register('notes', register);
   expect(second.shell.schemes.toPageAddress('notes://book/')).toBe(address);
 
-  // The port is taken now: better another one than none.
+  // The remembered port is now taken, so the shell must fall back to another one.
   const third = createTestShell('any-browser', {}, { dataDirectory: first.dataDirectory });
   await third.shell.app.start();
   third.shell.schemes.register('notes', register);

@@ -3,28 +3,31 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { Channel } from '#shared/rpc/channel.ts';
 
-/** Registers a listener and returns what removes it. */
+/** Registers a listener and returns the function that removes it. */
 export type Listen<Event = void> = (listener: (event: Event) => void) => Dispose;
 
 export interface ShellOptions {
-  /** Names the application to the system; lower case. */
+  /** The lower-case name by which the operating system knows the application. */
   id: string;
-  /** The user-data directory: lock, browser profile and keys live there. */
+  /** The user-data directory, which holds the instance lock, the browser profile and the keys. */
   dataDirectory: string;
   /** The folder of the built pages. */
   pagesDirectory: string;
-  /** Chosen by what the machine has, if not given. */
+  /** Defaults to the best mode that the machine supports. */
   mode?: ShellMode;
-  /** The language of dialogs, asked each time. */
+  /** Returns the current language for dialogs. */
   language: () => string;
-  /** Whether the browser may draw with the graphics adapter, asked before it starts. Software if not given. */
+  /**
+   * Returns whether the browser may use the GPU. It is called before the browser starts; the default is software
+   * rendering.
+   */
   canUseGpu?: () => Promise<boolean>;
   log: CategoryLogger;
-  /** Where links to the hosted services lead in development, asked for each link. */
+  /** Returns the development address map, which redirects links to the hosted services. */
   readAddressMap?: () => AddressMap | undefined;
 }
 
-/** What a desktop gives the main process. `createShell` of `shell.ts` makes the one for this machine. */
+/** The desktop services that the main process uses. `createShell` in `shell.ts` creates the implementation. */
 export interface Shell {
   readonly app: ShellApp;
   readonly windows: Windows;
@@ -40,39 +43,46 @@ export interface Shell {
 }
 
 /**
- * `window`: windows of a Chromium of our own. `headless`: the same without a display. `any-browser`: the
- * person opens `newAddress` in whatever browser there is; bounds and states then do nothing.
+ * `window` shows pages in our own Chromium, and `headless` does so without a display. With `any-browser` the
+ * user opens `newAddress` in any browser, and window bounds and states have no effect.
  */
 export type ShellMode = 'window' | 'headless' | 'any-browser';
 
 export interface ShellApp {
-  /** Known once `start` has settled: without a browser that works, any other has to do. */
+  /** The mode is final once `start` has settled. It falls back to `any-browser` when our browser cannot start. */
   readonly mode: ShellMode;
-  /** Whether this is the only instance for its data directory. */
+  /** Takes the instance lock. Returns false if another instance uses the data directory. */
   requestSingleInstance(): boolean;
   /**
-   * Hands this launch over to the first instance. Answers what that has to say to the person; nothing when
-   * it is only starting, just ending, or hangs: then ask for the instance again.
+   * Forwards this launch to the first instance and returns its message for the user. Returns undefined when that
+   * instance is starting, quitting or hung; request the lock again then.
    */
   reportLaunch(): Promise<string | undefined>;
-  /** Takes later launches over. Nothing as an answer sends them away to try again. */
+  /** Handles later launches. Returning undefined tells the other process to retry. */
   answerLaunches(answer: (launch: { argv: string[]; cwd: string }) => string | undefined): void;
-  /** Only this user can enter it. It goes with the instance, or with the next one's start after a crash. */
+  /** A directory that only this user can read. It is removed on quit, or at the next start after a crash. */
   readonly temporaryDirectory: string;
-  /** Opens the way for pages; register schemes and handlers first. */
+  /** Starts serving pages. Register schemes and handlers first. */
   start(): Promise<void>;
-  /** Closes all windows without asking, the browser and the server. Later calls share the first one. */
+  /**
+   * Closes all windows without confirmation, then the browser and the server. Repeated calls share one promise.
+   */
   quit(): Promise<void>;
-  /** An address that shows the window in any browser. It works once and for an hour. */
+  /** Returns a single-use URL that shows the window in any browser. It expires after an hour. */
   newAddress(window: ShellWindow): string;
   /** Opens http, https and mailto addresses outside the application. */
   openExternal(url: string): Promise<void>;
-  /** Opens a file or folder with the program that the system has for it. */
+  /**
+   * Shows a sign-in page. A local service's page gets a small window, which `signal` closes (in any-browser
+   * mode the page has to close itself). Every other page opens in the user's browser, where their sessions are.
+   */
+  openSignInPage(url: string, signal: AbortSignal): Promise<void>;
+  /** Opens a file or folder with its default application. */
   openPath(path: string): Promise<void>;
   showInFolder(path: string): Promise<void>;
-  /** The last window has closed. The process goes on until `quit`. */
+  /** Fires when the last window has closed. The process keeps running until `quit`. */
   readonly onAllClosed: Listen;
-  /** The browser ended by itself; its windows come back by themselves. */
+  /** Fires when the browser exits unexpectedly. Its windows are reopened automatically. */
   readonly onBrowserLost: Listen;
   readonly onBrowserBack: Listen;
 }
@@ -88,7 +98,7 @@ export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 export interface Windows {
   open(options: WindowOptions): Promise<ShellWindow>;
-  /** The open ones, oldest first. */
+  /** Returns the open windows, oldest first. */
   all(): ShellWindow[];
   focused(): ShellWindow | undefined;
   /** Fires before the window's page starts to load. Opening the window may still fail. */
@@ -99,9 +109,9 @@ export interface Windows {
 }
 
 export interface WindowOptions {
-  /** What the window is for; the application's own word. */
+  /** The application's own label for the window's purpose. */
   role: string;
-  /** A path among the application's own pages: "/index.html?view=1#/tasks". */
+  /** The path of one of the application's pages, such as "/index.html?view=1#/tasks". */
   address: string;
   bounds?: Partial<Bounds>;
   state?: WindowState;
@@ -115,72 +125,77 @@ export interface ShellWindow {
   readonly isFocused: boolean;
   /** False while minimised or in a hidden tab. */
   readonly isVisible: boolean;
-  /** The bounds in the normal state; the last known ones once the window has closed. */
+  /** Returns the bounds in the normal state, or the last known ones once the window has closed. */
   getBounds(): Promise<Bounds>;
   setBounds(bounds: Partial<Bounds>): Promise<void>;
   getState(): Promise<WindowState>;
   setState(state: WindowState): Promise<void>;
   /** Brings the window to the front, also from the minimised state. */
   focus(): Promise<void>;
-  /** False when a closing handler kept it open; `force` asks none. */
+  /** Closes the window. Returns false if a closing handler kept it open; `force` skips the handlers. */
   close(options?: { force?: boolean }): Promise<boolean>;
-  /** Asked before the window closes, by the person or by `close`. False keeps it open. */
+  /**
+   * Registers a handler that runs before the user or `close` closes the window. Returning false keeps it open.
+   */
   onClosing(handler: () => boolean | Promise<boolean>): Dispose;
   readonly onClosed: Listen;
   readonly onFocusChanged: Listen<boolean>;
-  /** Bounds or state have changed; the person may still be dragging. */
+  /** Fires when the bounds or state change, possibly while the user is still dragging. */
   readonly onBoundsChanged: Listen;
 }
 
 export interface Page {
-  /** Never used again for another page. */
+  /** A unique id that is never reused. */
   readonly id: number;
-  /** What is shown now, with the page's own routes; in the form that `WindowOptions.address` takes. */
+  /** The current address including in-page routes, in the format of `WindowOptions.address`. */
   readonly address: string;
-  /** Until the page's own scripts have run. */
+  /** True until the page's own scripts have run. */
   readonly isLoading: boolean;
   load(address: string): Promise<void>;
   reload(): Promise<void>;
-  /** Reaches the document shown now; lost while none is connected. */
+  /** Sends a message to the current document. It is dropped while no document is connected. */
   send(channel: string, ...args: unknown[]): void;
-  /** Runs a script in the page and answers its value. Not in any-browser mode. */
+  /** Runs a script in the page and returns its value. Unavailable in any-browser mode. */
   evaluate(script: string): Promise<unknown>;
-  /** A PNG picture of what the page shows. Not in any-browser mode. */
+  /** Returns a PNG screenshot of the page. Unavailable in any-browser mode. */
   capture(): Promise<Uint8Array>;
   readonly onLoaded: Listen;
-  /** The document has gone: another address, a reload, a crash, a closed window. Not for in-page routes. */
+  /** Fires when the document unloads through navigation, reload, crash or close, but not for in-page routes. */
   readonly onUnloaded: Listen<{ documentId: string }>;
   /** Fires when a new document replaces an earlier one. Not for frames or in-page routes. */
   readonly onNavigated: Listen;
-  /** The page's process died; the page is being loaded again. */
+  /** Fires when the page's process has crashed. The page is then reloaded. */
   readonly onCrashed: Listen;
 }
 
-/** Who sent a message: always the top document of a window that shows the application's own pages. */
+/** The sender of a message, which is always the top document of a window that shows one of our own pages. */
 export interface Sender {
   readonly window: ShellWindow;
   readonly page: Page;
-  /** Another one after each load. */
+  /** Changes with each page load. */
   readonly documentId: string;
-  /** Where the document was loaded from, without the page's later routes. */
+  /** The address from which the document was loaded, without later in-page routes. */
   readonly address: string;
-  /** False once the document has gone. */
+  /** False once the document has unloaded. */
   readonly isCurrent: boolean;
 }
 
 /**
- * Messages between the main process and pages. Values arrive as they were sent: plain records, lists,
- * Date, Map, Set, bytes, bigint and undefined. A failed request rejects in the page with an error that
- * has the same message, `code` and `trpcDetails`, never the stack.
+ * Carries messages between the main process and pages. It preserves plain objects, arrays, Date, Map, Set,
+ * bytes, bigint and undefined. A failed request rejects in the page with the same message, `code` and
+ * `trpcDetails`, but no stack.
  */
 export interface Ipc {
   handle(channel: string, handler: (from: Sender, ...args: unknown[]) => unknown): Dispose;
-  /** For what a page must know before its own code goes on; the page stands still meanwhile. No bytes. */
+  /** Handles a synchronous request, which blocks the page until it returns. The values cannot contain bytes. */
   handleSync(channel: string, handler: (from: Sender, ...args: unknown[]) => unknown): Dispose;
   on(channel: string, listener: (from: Sender, ...args: unknown[]) => void): Dispose;
-  /** Takes the channels of that name, one a document. Listen at once: the first message is there. */
+  /**
+   * Accepts the channels with this name, one per document. Subscribe synchronously, because the first message
+   * follows at once.
+   */
   acceptChannels(name: string, accept: (channel: Channel, from: Sender) => void): Dispose;
-  /** Sends to every window; one that fails does not keep the others from hearing it. */
+  /** Sends a message to every window, even if sending to one of them fails. */
   broadcast(channel: string, ...args: unknown[]): void;
 }
 
@@ -196,25 +211,28 @@ export interface Schemes {
    */
   declare(schemes: readonly PrivilegedScheme[]): void;
   /**
-   * Serves a scheme ("local-file://...") to pages. The handler sees the logical address; its documents are
-   * strangers to the application's pages and get no bridge.
+   * Serves a scheme ("local-file://...") to pages. The handler sees the logical address. Its documents are
+   * cross-origin to the application's pages and get no bridge.
    */
   register(scheme: string, handle: (request: Request) => Promise<Response>): Dispose;
-  /** Where a page loads a logical address from. Good for this data directory only: store the logical one. */
+  /**
+   * Returns the URL from which a page loads a logical address. It is valid only for this data directory, so
+   * store the logical one.
+   */
   toPageAddress(address: string): string;
-  /** The logical address behind one that a page shows; any other address as it is. */
+  /** Converts a page URL back to its logical address. Other URLs are returned unchanged. */
   toLogicalAddress(url: string): string;
 }
 
 export interface FileFilter {
   name: string;
-  /** Without the dot. */
+  /** File extensions without the leading dot. */
   extensions: string[];
 }
 
-/** Drawn in the window given, else in the focused one, else in a window of their own. */
+/** Shows dialogs in the given window, else in the focused one, else in a new window. */
 export interface Dialogs {
-  /** The chosen paths; none when the person cancelled. */
+  /** Returns the chosen paths, or an empty list if the user cancelled. */
   open(
     window: ShellWindow | null,
     options: {
@@ -222,7 +240,7 @@ export interface Dialogs {
       many?: boolean;
       title?: string;
       filters?: FileFilter[];
-      /** A folder. */
+      /** The folder that the dialog opens in. */
       start?: string;
     },
   ): Promise<string[]>;
@@ -230,7 +248,7 @@ export interface Dialogs {
     window: ShellWindow | null,
     options: { name?: string; title?: string; filters?: FileFilter[]; start?: string },
   ): Promise<string | null>;
-  /** The index of the chosen button. Escape chooses `cancel`, the last button if not given. */
+  /** Returns the index of the chosen button. Escape chooses `cancel`, which defaults to the last button. */
   message(
     window: ShellWindow | null,
     options: {
@@ -244,7 +262,7 @@ export interface Dialogs {
 }
 
 export interface Notifications {
-  /** Settles when the notice goes; the signal takes it away. */
+  /** Shows a notification and settles when it closes. Aborting the signal dismisses it. */
   show(options: {
     title: string;
     body?: string;
@@ -256,55 +274,55 @@ export interface Notifications {
 export interface ClipboardContent {
   text?: string;
   html?: string;
-  /** PNG. */
+  /** The image in PNG format. */
   image?: Uint8Array;
 }
 
 export interface Clipboard {
   read(): Promise<ClipboardContent>;
-  /** Replaces everything on the clipboard by these forms of one thing. */
+  /** Replaces the clipboard's content with the given formats. */
   write(content: ClipboardContent): Promise<void>;
 }
 
 /**
- * Encrypts texts for files and tables of the application. `keyring`: the key lies in the system's keyring.
- * `file`: there is none, and the key lies in a file that only this user can read; whoever needs a real
- * keyring must refuse.
+ * Encrypts text that the application stores. With `keyring` the key is in the system keyring. With `file` no
+ * keyring is available and the key is in a file that only this user can read; callers that require a keyring
+ * must refuse that.
  */
 export interface Secrets {
   readonly strength: 'keyring' | 'file';
   encrypt(text: string): Uint8Array;
-  /** Throws for bytes that were changed or whose key is out of reach. */
+  /** Decrypts the bytes. Throws if they were modified or their key is unavailable. */
   decrypt(bytes: Uint8Array): string;
 }
 
 export interface Power {
-  /** Keeps the system from going to sleep until disposed; null when it cannot. */
+  /** Keeps the system awake until disposed. Returns null where that is not supported. */
   keepAwake(reason: string): Promise<Dispose | null>;
-  /** The system has slept since then (milliseconds of `Date.now`). Heard within seconds of waking up. */
+  /** Fires within seconds after the system wakes. `asleepSince` is in milliseconds since the epoch. */
   readonly onResumed: Listen<{ asleepSince: number }>;
 }
 
 export interface Screen {
   bounds: Bounds;
-  /** Without panels and docks. */
+  /** The screen's area without panels and docks. */
   workArea: Bounds;
   scale: number;
   isPrimary: boolean;
 }
 
 export interface Screens {
-  /** Empty in any-browser mode. */
+  /** Returns all screens, or an empty list in any-browser mode. */
   all(): Promise<Screen[]>;
 }
 
-/** Third-party sites inside a page. Not there yet: every call fails with "GUESTS_UNAVAILABLE". */
+/** Embeds third-party sites in a page. It is not available yet: every call throws "GUESTS_UNAVAILABLE". */
 export interface Guests {
   create(options: {
     host: Page;
     /** The id of the element that the guest fills. */
     slot: string;
-    /** "persist:..." is kept over restarts. */
+    /** The storage partition. Names that begin with "persist:" survive restarts. */
     partition: string;
     url: string;
   }): Promise<Guest>;
@@ -339,18 +357,18 @@ export interface GuestCookie {
   sameSite?: 'Strict' | 'Lax' | 'None';
 }
 
-/** The page's side, `window.shell`: there before any other script of the page. */
+/** The page's side of the shell, `window.shell`. It is defined before any other script runs. */
 export interface PageShell {
   readonly documentId: string;
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;
   invokeSync(channel: string, ...args: unknown[]): unknown;
   send(channel: string, ...args: unknown[]): void;
   on(channel: string, listener: (...args: unknown[]) => void): Dispose;
-  /** One two-way pipe a name, taken by `Ipc.acceptChannels`. */
+  /** Returns the two-way channel with this name, which `Ipc.acceptChannels` accepts. */
   channel(name: string): Channel;
-  /** The main process has gone; nothing works any more in this document. */
+  /** Registers a listener for the loss of the main process, after which no call works in this document. */
   onClosed(listener: () => void): Dispose;
-  /** Where a dropped or picked file lies; null in any-browser mode. */
+  /** Returns the path of a dropped or picked file, or null in any-browser mode. */
   pathOf(file: File): Promise<string | null>;
   toPageAddress(address: string): string;
   toLogicalAddress(url: string): string;

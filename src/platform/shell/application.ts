@@ -1,12 +1,12 @@
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { Screen, ShellApp, ShellMode, ShellOptions, ShellWindow } from './api.ts';
+import type { Bounds, Screen, ShellApp, ShellMode, ShellOptions, ShellWindow } from './api.ts';
 import type { Browser } from './browser/browser.ts';
 import type { AppAddresses } from './host/app-addresses.ts';
 import type { AppSite } from './host/app-site.ts';
 import type { IpcHub } from './host/ipc.ts';
-import type { ShellMemory } from './host/shell-memory.ts';
+import type { ShellState } from './host/shell-state.ts';
 import type { ShellServer } from './host/server.ts';
 import type { WindowRegistry } from './host/window-registry.ts';
 import type { InstanceLock, Launch } from './native/instance-lock.ts';
@@ -14,22 +14,24 @@ import { openOutside, showInFolder, toReachable } from './native/outside.ts';
 
 interface Deps {
   mode: ShellMode;
-  /** The browser that shows the pages served at the port; not asked for in any-browser mode. */
+  /** Creates the browser for the pages served at `port`. It is not called in any-browser mode. */
   createBrowser: (port: number) => Promise<Browser>;
   server: ShellServer;
   site: AppSite;
   windows: WindowRegistry;
   ipc: IpcHub;
   lock: InstanceLock;
-  memory: ShellMemory;
+  memory: ShellState;
   addresses: AppAddresses;
   readAddressMap: ShellOptions['readAddressMap'];
-  /** Opens a URL beside the page, in the browser that the person uses. */
-  openInPage: (url: string) => Promise<void>;
+  /** Opens a URL in a new tab of the user's browser, or in a popup of the given size. */
+  openInPage: (url: string, popupSize?: Pick<Bounds, 'width' | 'height'>) => Promise<void>;
   log: CategoryLogger;
 }
 
-/** Starts and ends what the other parts of the shell stand on. */
+const signInWindowSize = { width: 460, height: 600 };
+
+/** Starts and stops the server, browser and instance lock that the rest of the shell depends on. */
 export class ShellApplication implements ShellApp {
   readonly #deps: Deps;
   readonly #browserLost = new Emitter();
@@ -94,21 +96,32 @@ export class ShellApplication implements ShellApp {
     if (!/^(https?|mailto):/i.test(url) || !URL.canParse(url)) {
       throw new CodedError('ADDRESS_REFUSED', { details: { kind: 'shell' } });
     }
-    const addressMap = this.#deps.readAddressMap?.();
-    const reachable = addressMap ? toReachable(url, addressMap) : url;
+    const reachable = this.#toReachable(url);
     if (this.#mode === 'any-browser') return this.#deps.openInPage(reachable);
     if (this.#mode === 'headless') return this.#browser?.openOutside(reachable);
     try {
       await openOutside(reachable);
     } catch (error) {
-      // A machine without a browser of its own still has ours.
+      // When the system has no default browser, fall back to ours.
       if (!this.#browser || !reachable.startsWith('http')) throw error;
       await this.#browser.openOutside(reachable);
     }
   }
 
+  async openSignInPage(url: string, signal: AbortSignal): Promise<void> {
+    const reachable = this.#toReachable(url);
+    if (reachable === url) return this.openExternal(url);
+    if (!this.#browser) return this.#deps.openInPage(reachable, signInWindowSize);
+    await this.#browser.openPopup(reachable, signInWindowSize, signal);
+  }
+
   async screens(): Promise<Screen[]> {
     return (await this.#browser?.screens()) ?? [];
+  }
+
+  #toReachable(url: string): string {
+    const addressMap = this.#deps.readAddressMap?.();
+    return addressMap ? toReachable(url, addressMap) : url;
   }
 
   async #startBrowser(): Promise<void> {
@@ -130,7 +143,7 @@ export class ShellApplication implements ShellApp {
     browser.onStrayLink((url) => this.#openLink(url));
   }
 
-  /** A link that somebody followed in a page. */
+  /** Opens a link that the user followed in a page. */
   #openLink(url: string): void {
     this.openExternal(url).catch((error: unknown) => {
       this.#deps.log.warn('A link could not be opened', { error: errorMessage(error) });

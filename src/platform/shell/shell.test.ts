@@ -10,7 +10,7 @@ import { eventually } from '#test/eventually.ts';
 import type { Shell, ShellWindow } from './api.ts';
 import { createTestShell, type TestShell } from './test-shell.ts';
 
-// Machines that run many tests at once are slow.
+// Browser tests are slow when many run at once.
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
 // One real browser serves the whole file; every test opens a window of its own.
@@ -39,7 +39,7 @@ afterAll(async () => {
   await test.stop();
 });
 
-/** A window and, as a person would use it, its page. */
+/** Opens a window and returns it with a driver for its page. */
 async function openWindow(address: string): Promise<{ window: ShellWindow; page: TestPage }> {
   const window = await shell.windows.open({ role: 'test', address });
   if (window.page.isLoading) await new Promise<void>((resolve) => window.page.onLoaded(resolve));
@@ -155,17 +155,17 @@ it('asks before a window closes, whoever closes it', async () => {
   let asked = 0;
   window.onClosing(async () => answers[asked++] ?? true);
   expect(await window.close()).toBe(false);
-  // The page hears a moment later that it is to hold its window back.
+  // The page learns asynchronously that it must block closing.
   const isHeld = `navigator.userActivation.hasBeenActive &&
     !dispatchEvent(new Event('beforeunload', { cancelable: true }))`;
   await eventually(() => page.evaluate(isHeld)).toBe(true);
 
-  // As the button in the title bar does. The listener keeps the driver from answering the page.
+  // Close as the title bar's button does. The listener keeps the driver from dismissing the page's dialog.
   page.on('dialog', () => {});
   const session = await page.context().newCDPSession(page);
   await session.send('Page.close');
   await eventually(() => asked).toBe(2);
-  // Loading something else is no closing.
+  // Navigation does not count as closing.
   await page.reload();
   expect([asked, window.isClosed]).toEqual([2, false]);
 
@@ -270,7 +270,7 @@ it('reaches the clipboard, the files of the person and the world outside', async
     file,
   );
 
-  // Leads to a window apart; ours stays where it is.
+  // An external link opens a separate window and leaves ours in place.
   const server = createServer((_request, response) => response.end('Outside')).listen(
     0,
     '127.0.0.1',

@@ -14,7 +14,7 @@ import { IpcHub } from './host/ipc.ts';
 import { PageTools } from './host/page-tools.ts';
 import { SchemeRegistry } from './host/scheme-registry.ts';
 import { ShellServer } from './host/server.ts';
-import { ShellMemory } from './host/shell-memory.ts';
+import { ShellState } from './host/shell-state.ts';
 import { WindowRegistry } from './host/window-registry.ts';
 import { InstanceLock } from './native/instance-lock.ts';
 import { PageClipboard, PageNotifications } from './native/page-services.ts';
@@ -23,12 +23,12 @@ import { PowerWatch } from './native/power-watch.ts';
 import { openKeyringEntry, SecretBox } from './native/secret-box.ts';
 import { createCodec } from './page/codec.ts';
 
-/** Puts the shell together. It does nothing before the first call of one of its parts. */
+/** Assembles the shell. Nothing starts until one of its services is called. */
 export function createShell(options: ShellOptions, environment = process.env): Shell {
   const { id, dataDirectory, language, log } = options;
   const ownDirectory = path.join(dataDirectory, 'shell');
   const binary = findBrowser(environment);
-  const memory = new ShellMemory(path.join(ownDirectory, 'memory.json'));
+  const memory = new ShellState(path.join(ownDirectory, 'memory.json'));
   const origin = (): string => {
     return app.mode === 'any-browser' ? `${appOrigin}:${server.port}` : appOrigin;
   };
@@ -73,13 +73,17 @@ export function createShell(options: ShellOptions, environment = process.env): S
     memory,
     addresses,
     readAddressMap: options.readAddressMap,
-    async openInPage(url) {
+    async openInPage(url, popupSize) {
       const text = translate(language(), 'shell.openAddress');
       const buttons = [
         translate(language(), 'shell.openButton'),
         translate(language(), 'common.cancel'),
       ];
-      await tools.ask(tools.findDocument(), 'openAddress', { url, question: { text, buttons } });
+      await tools.ask(tools.findDocument(), 'openAddress', {
+        url,
+        popupSize,
+        question: { text, buttons },
+      });
     },
     log,
   });

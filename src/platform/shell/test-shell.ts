@@ -11,7 +11,7 @@ export interface TestShell {
   stop(): Promise<void>;
 }
 
-/** A shell with a data directory of its own and the given pages, not started yet. */
+/** Creates a shell with its own data directory and the given pages, without starting it. */
 export function createTestShell(
   mode: ShellMode,
   pages: Record<string, string>,

@@ -1,4 +1,4 @@
-/** Resolves after the time, or rejects with the abort reason at once. */
+/** Resolves after the given time, or rejects with the abort reason as soon as the signal fires. */
 export function delay(milliseconds: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     if (signal?.aborted) {
@@ -17,7 +17,10 @@ export function delay(milliseconds: number, signal?: AbortSignal): Promise<void>
   });
 }
 
-/** The answer of the work, or the abort reason as soon as the signal fires. The work goes on unheard. */
+/**
+ * Returns the result of `work`, or rejects with the abort reason as soon as the signal fires. The work is not
+ * cancelled.
+ */
 export async function untilAborted<Value>(
   work: Promise<Value>,
   signal: AbortSignal | undefined,
@@ -36,7 +39,7 @@ export async function untilAborted<Value>(
   }
 }
 
-/** The outer signals and one of our own, linked: `abort` stops only what listens to the new one. */
+/** Returns a signal that fires when any outer signal does. Its `abort` does not affect the outer signals. */
 export function linkedAbort(...outer: (AbortSignal | undefined)[]): {
   signal: AbortSignal;
   abort: (reason?: unknown) => void;

@@ -4,8 +4,8 @@ interface Waiter<Value> {
 }
 
 /**
- * Feeds one reader that pulls values at its own pace. What was pushed before the end is still
- * delivered, whether the queue was closed or failed.
+ * A queue for one reader that pulls values at its own pace. Values pushed before it was closed or failed are
+ * still delivered.
  */
 export class AsyncInputQueue<Value> implements AsyncIterableIterator<Value, undefined> {
   readonly #values: Value[] = [];

@@ -1,6 +1,6 @@
 import type { Dispose } from './disposable.ts';
 
-/** Counts who still needs a thing, and says when the first one came and when the last one left. */
+/** Counts the holders of a resource and reports when the first acquires it and the last releases it. */
 export class CountedLease {
   readonly #held = new Set<symbol>();
   readonly #onChange: (held: boolean) => void;

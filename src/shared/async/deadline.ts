@@ -6,8 +6,8 @@ export class DeadlineError extends Error {
 }
 
 /**
- * Gives the work so long and no longer: its signal fires and the caller gets a `DeadlineError`, even
- * when the work ignores the signal.
+ * Runs `work` with a time limit. When the limit passes, its signal fires and the caller gets a `DeadlineError`,
+ * even if the work ignores the signal.
  */
 export async function withDeadline<Value>(
   milliseconds: number,

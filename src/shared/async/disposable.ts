@@ -1,13 +1,13 @@
-/** Ends what a call began. Calling it again does nothing. */
+/** Releases a resource. Calling it again does nothing. */
 export type Dispose = () => void;
 export type AsyncDispose = () => void | Promise<void>;
 
-/** Collects what was opened and closes it in reverse order, each once, even if one of them fails. */
+/** Collects disposals and runs each once, in reverse order, even if one of them fails. */
 export class DisposableStore {
   readonly #entries: AsyncDispose[] = [];
   #disposed = false;
 
-  /** Takes over the disposal; one that comes too late is called at once. */
+  /** Adds a disposal. If the store is already disposed, it runs immediately. */
   add<Entry extends AsyncDispose>(dispose: Entry): Entry {
     if (this.#disposed) void dispose();
     else this.#entries.push(dispose);

@@ -1,6 +1,6 @@
 import type { Dispose } from './disposable.ts';
 
-/** One event of one type. A listener that throws does not keep the others from hearing it. */
+/** Emits one typed event. A listener that throws does not affect the other listeners. */
 export class Emitter<Event = void> {
   readonly #listeners = new Set<(event: Event) => void>();
   readonly #onError: (error: unknown) => void;
@@ -14,7 +14,7 @@ export class Emitter<Event = void> {
   }
 
   readonly on = (listener: (event: Event) => void): Dispose => {
-    // Wrapped, so that one function registered twice is heard twice and removed one at a time.
+    // The wrapper makes each registration of the same function independent.
     const entry = (event: Event): void => listener(event);
     this.#listeners.add(entry);
     return () => void this.#listeners.delete(entry);

@@ -1,8 +1,8 @@
 import type { Dispose } from './disposable.ts';
 
 /**
- * The events from now on, to be read one after another until the signal fires. It listens from the call
- * on, so a reader can first look at the present state and miss nothing.
+ * Returns the events as an async iterable that ends when the signal fires. It subscribes immediately, so a
+ * reader can first read the current state without missing an event.
  */
 export function eventStream<Event>(
   on: (listener: (event: Event) => void) => Dispose,

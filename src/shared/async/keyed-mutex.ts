@@ -1,11 +1,13 @@
-/** Runs the work of one key in the order it was asked for; other keys are not held up. */
+/**
+ * Runs work for the same key one at a time, in the order of the calls. Different keys do not block each other.
+ */
 export class KeyedMutex<Key = string> {
   readonly #tails = new Map<Key, Promise<unknown>>();
 
   run<Value>(key: Key, work: () => Value | Promise<Value>): Promise<Value> {
     const before = this.#tails.get(key) ?? Promise.resolve();
     const result = before.then(work);
-    // The next one starts whether this one succeeded or not.
+    // The next task starts whether or not this one succeeded.
     const tail: Promise<void> = result.then(
       () => this.#release(key, tail),
       () => this.#release(key, tail),

@@ -1,4 +1,4 @@
-/** Lets callers that ask for the same thing at the same time share one run of the work. */
+/** Lets concurrent callers with the same key share one run of the work. */
 export class SingleFlight<Key, Value> {
   readonly #running = new Map<Key, Promise<Value>>();
 

@@ -23,8 +23,8 @@ interface Target {
 }
 
 /**
- * Our own browser process. With a display it starts with its first window and ends with its last; the next
- * window starts it again.
+ * Manages our own browser process. With a display it starts with its first window and exits with its last; the
+ * next window starts it again.
  */
 export class Browser {
   readonly #options: BrowserOptions;
@@ -34,16 +34,16 @@ export class Browser {
   readonly #strayLink = new Emitter<string>();
   readonly #queue = new KeyedMutex();
   #running: Running | undefined;
-  /** Settles when the last process has let go of the profile. */
+  /** Settles when the previous process has released the profile directory. */
   #ended: Promise<unknown> = Promise.resolve();
-  /** The window that came with the browser, until somebody wants one. */
+  /** The window that the browser opened at launch, kept for the first request. */
   #spare: BrowserFrame | undefined;
   #lastBlank = 0;
   #isClosing = false;
 
-  /** The process has ended though it had windows. */
+  /** Fires when the process exits while it has windows. */
   readonly onLost = this.#lost.on;
-  /** A page opened an address in a window of its own. */
+  /** Fires when a page opens a URL in a new window. */
   readonly onStrayLink = this.#strayLink.on;
 
   constructor(options: BrowserOptions) {
@@ -66,18 +66,37 @@ export class Browser {
     });
   }
 
-  /** The displays, as any page sees them. */
+  /** Returns the displays as a page sees them. */
   async screens(): Promise<Screen[]> {
     await this.start();
     const [frame = this.#spare] = this.#frames.values();
     return frame ? frame.screens() : [];
   }
 
-  /** Shows somebody else's address, apart from what the application stores in this browser. */
+  /** Opens a third-party URL in a context that is isolated from the application's storage. */
   async openOutside(url: string): Promise<void> {
     const pipe = await this.#queue.run('', () => this.#ensureRunning());
     const context = await pipe.send<{ browserContextId: string }>('Target.createBrowserContext');
     await pipe.send('Target.createTarget', { url, newWindow: true, ...context });
+  }
+
+  /** Shows the URL in a small window, centred on the first window, until `signal` aborts. */
+  async openPopup(
+    url: string,
+    { width, height }: Pick<Bounds, 'width' | 'height'>,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const [parent] = this.#frames.values();
+    const area = (await parent?.getWindow())?.bounds;
+    const position = area && {
+      x: Math.round(area.x + (area.width - width) / 2),
+      y: Math.round(area.y + Math.max(0, area.height - height) / 2),
+    };
+    const frame = await this.open({ ...position, width, height });
+    const close = (): void => void frame.close().catch(ignoreGone);
+    if (signal.aborted) return close();
+    signal.addEventListener('abort', close, { once: true });
+    await frame.navigate(url);
   }
 
   async close(): Promise<void> {
@@ -85,14 +104,17 @@ export class Browser {
     await this.#queue.run('', () => this.#end());
   }
 
-  /** Without windows the browser would end sometime: it ends now, so that the next one finds it gone. */
+  /**
+   * Forgets a closed window. After the last one the browser is closed at once, so that the next window never
+   * meets a process that is exiting.
+   */
   #release(frame: BrowserFrame): void {
     this.#frames.delete(frame.targetId);
     if (this.#frames.size > 0 || this.#options.isHeadless) return;
     void this.#queue.run('', () => (this.#frames.size > 0 ? undefined : this.#end()));
   }
 
-  /** In order: a browser that is killed loses what pages have just stored. */
+  /** Closes the browser gracefully, because killing it loses recent writes to page storage. */
   async #end(): Promise<void> {
     if (!this.#running) return;
     const { process, pipe } = this.#running;
@@ -106,7 +128,7 @@ export class Browser {
       try {
         return (this.#running ?? (await this.#launch())).pipe;
       } catch (error) {
-        // The browser of an instance that was killed may hold the profile for a moment longer.
+        // Retry, because the browser of a killed instance may hold the profile a moment longer.
         if (attempt === 5) throw error;
         await delay(300);
       }
@@ -117,9 +139,9 @@ export class Browser {
     await this.#ended;
     const { binary, profileDirectory, temporaryDirectory } = this.#options;
     const process = spawn(binary, browserFlags(this.#options), {
-      // It would leave its crash reports in the folder of the person's own browser.
+      // Keep crash reports out of the folder of the user's own browser.
       env: { ...env, TMPDIR: temporaryDirectory, BREAKPAD_DUMP_LOCATION: profileDirectory },
-      // An own group: the interrupt key of a terminal must reach only us, and we close it in order.
+      // A separate process group keeps Ctrl+C from reaching the browser, so that we can close it gracefully.
       detached: true,
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     });
@@ -163,7 +185,7 @@ export class Browser {
     const url = `${blankAddress}?${++this.#lastBlank}`;
     const [targetId] = await Promise.all([
       nextTarget(pipe, url),
-      opener.evaluate(`void open('${url}', '_blank', 'popup,noopener')`, { asPerson: true }),
+      opener.evaluate(`void open('${url}', '_blank', 'popup,noopener')`, { withUserGesture: true }),
     ]);
     return BrowserFrame.attach(pipe, targetId);
   }
@@ -207,7 +229,7 @@ function nextTarget(pipe: BrowserPipe, url: string): Promise<string> {
   });
 }
 
-/** The application's pages may do what a desktop program may. */
+/** Grants the application's pages the permissions that a desktop program has. */
 function grantPermissions(pipe: BrowserPipe): Promise<unknown>[] {
   return ['clipboard-read', 'clipboard-write', 'notifications'].map((name) =>
     pipe.send('Browser.setPermission', {

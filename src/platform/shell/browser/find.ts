@@ -9,7 +9,7 @@ const names = [
   'microsoft-edge',
 ];
 
-/** The browser that the environment names, or the first of the Chromium family on the search path. */
+/** Returns the browser named in the environment, or else the first Chromium-based one on the search path. */
 export function findBrowser(environment: NodeJS.ProcessEnv): string | undefined {
   if (environment.CHROMIUM) return environment.CHROMIUM;
   const folders = (environment.PATH ?? '').split(path.delimiter).filter(Boolean);

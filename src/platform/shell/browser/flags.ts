@@ -1,22 +1,22 @@
 export interface BrowserOptions {
   binary: string;
   profileDirectory: string;
-  /** Where it leaves things when it is killed. */
+  /** The directory for the browser's temporary files, which a killed browser leaves behind. */
   temporaryDirectory: string;
   isHeadless: boolean;
-  /** Without, everything is drawn by software. */
+  /** When false, the browser uses software rendering. */
   hasGpu?: boolean;
-  /** Where pages are served; for the browser it is port 80 of every "*.localhost". */
+  /** The port that serves the pages. The browser maps port 80 of every "*.localhost" to it. */
   port: number;
-  /** Names the windows for the desktop. */
+  /** The window class by which the desktop groups our windows. */
   className: string;
-  /** Lets tests drive the pages beside us; the profile directory then names the port. */
+  /** Opens a debugging port for tests. The port number is written to the profile directory. */
   hasDebuggingPort: boolean;
 }
 
 export const appOrigin = 'http://app.localhost';
 
-/** A page with nothing in it: every user of the machine can read the address in the list of processes. */
+/** The browser starts on an empty page, because every user of the machine can read its command line. */
 export const blankAddress = `${appOrigin}/~blank`;
 
 export function browserFlags(options: BrowserOptions): string[] {
@@ -25,7 +25,7 @@ export function browserFlags(options: BrowserOptions): string[] {
     `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${options.port}`,
     `--class=${options.className}`,
     '--remote-debugging-pipe',
-    // Hides the warning that the resolver rules bring; the sandbox stays on.
+    // This hides the warning about the resolver rules. The sandbox stays on.
     '--test-type',
     '--no-first-run',
     '--no-default-browser-check',
@@ -36,7 +36,7 @@ export function browserFlags(options: BrowserOptions): string[] {
     '--disable-sync',
     '--disable-features=Translate',
     '--password-store=basic',
-    // A page goes on working while nobody looks at it.
+    // Pages must keep running in the background.
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',

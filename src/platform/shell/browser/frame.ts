@@ -34,7 +34,7 @@ interface PageFacts {
   frameId?: string;
 }
 
-/** One window of the browser with the page in it. */
+/** Controls one browser window and its page. */
 export class BrowserFrame {
   readonly targetId: string;
   readonly #pipe: BrowserPipe;
@@ -48,9 +48,9 @@ export class BrowserFrame {
 
   readonly onClosed = this.#closed.on;
   readonly onCrashed = this.#crashed.on;
-  /** The page shows another URL, loaded or set by a script. */
+  /** Fires when the page's URL changes, by a load or by a script. */
   readonly onNavigated = this.#navigated.on;
-  /** The person wants to close a window whose page holds it back. */
+  /** Fires when the user tries to close a window whose page blocks closing. */
   readonly onCloseRequested = this.#closeRequested.on;
 
   static async attach(pipe: BrowserPipe, targetId: string): Promise<BrowserFrame> {
@@ -78,11 +78,11 @@ export class BrowserFrame {
 
   async navigate(url: string): Promise<void> {
     const { loaderId } = await this.#send<{ loaderId?: string }>('Page.navigate', { url });
-    // Without one, only the fragment differed and nothing was loaded.
+    // No loader id means that only the fragment differed, so nothing was loaded.
     if (!loaderId) await this.reload();
   }
 
-  /** From here, "back" leads nowhere. */
+  /** Clears the navigation history. */
   async forgetHistory(): Promise<void> {
     await this.#send('Page.resetNavigationHistory');
   }
@@ -91,8 +91,11 @@ export class BrowserFrame {
     await this.#send('Page.reload');
   }
 
-  /** `asPerson`: as if the person had just clicked, which some calls of a page need. */
-  async evaluate(expression: string, options: { asPerson?: boolean } = {}): Promise<unknown> {
+  /** Evaluates an expression in the page. `withUserGesture` simulates a click, which some web APIs require. */
+  async evaluate(
+    expression: string,
+    options: { withUserGesture?: boolean } = {},
+  ): Promise<unknown> {
     const { result, exceptionDetails } = await this.#send<{
       result: { value?: unknown };
       exceptionDetails?: { text: string; exception?: { description?: string } };
@@ -100,19 +103,19 @@ export class BrowserFrame {
       expression,
       awaitPromise: true,
       returnByValue: true,
-      userGesture: options.asPerson,
+      userGesture: options.withUserGesture,
     });
     if (!exceptionDetails) return result.value;
     throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
   }
 
-  /** Ends the page's process, also while a script of it runs and runs. */
+  /** Kills the page's process, even while a script is looping. */
   crash(): void {
-    // The answer dies with the page.
+    // The page dies before it can reply.
     void this.#send('Page.crash').catch(ignoreGone);
   }
 
-  /** Whether the developer tools are open, for this page or another. */
+  /** Returns whether the developer tools are open for any page. */
   async isInspected(): Promise<boolean> {
     const { targetInfos } = await this.#pipe.send<{ targetInfos: { url: string }[] }>(
       'Target.getTargets',
@@ -120,7 +123,7 @@ export class BrowserFrame {
     return targetInfos.some(({ url }) => url.startsWith('devtools:'));
   }
 
-  /** The path behind the File that the expression yields. */
+  /** Returns the path of the `File` that the expression evaluates to. */
   async filePath(expression: string): Promise<string | null> {
     const { result } = await this.#send<{ result: { objectId?: string } }>('Runtime.evaluate', {
       expression,
@@ -161,7 +164,7 @@ export class BrowserFrame {
   }
 
   async setBounds({ x, y, width, height }: Partial<Bounds>): Promise<void> {
-    // The browser refuses sizes for any other state, and a state together with a size.
+    // The browser accepts bounds only in the normal state, and never together with a state.
     await this.setState('normal');
     await this.#setWindow({ left: x, top: y, width, height });
   }
@@ -169,7 +172,7 @@ export class BrowserFrame {
   async setState(state: WindowState): Promise<void> {
     const current = await this.getWindow();
     if (current.state === state) return;
-    // From one special state to another leads only over the normal one.
+    // The browser switches between special states only by way of the normal one.
     if (current.state !== 'normal') await this.#setWindow({ windowState: 'normal' });
     if (state !== 'normal') await this.#setWindow({ windowState: state });
   }
@@ -179,16 +182,16 @@ export class BrowserFrame {
     await this.#send('Page.bringToFront');
   }
 
-  /** Settles when it has closed; fails when it was closed or the browser gone before. */
+  /** Closes the window. Rejects if the window or the browser was already gone. */
   async close(): Promise<void> {
     const gone = new AbortController();
     this.onClosed(() => gone.abort());
     this.#pipe.onClosed(() => gone.abort());
     while (!gone.signal.aborted) {
       await this.#pipe.send('Target.closeTarget', { targetId: this.targetId });
-      // A page that is just loading another document loses the request.
+      // Repeat the request, because a page that is navigating drops it.
       await delay(300, gone.signal).catch(() => {
-        // It has closed.
+        // The window has closed.
       });
     }
   }
@@ -216,7 +219,7 @@ export class BrowserFrame {
   }
 
   #receiveOfPage(method: string, { type, frameId }: PageFacts): void {
-    // The top frame has the id of its target; frames inside do not matter here.
+    // The top frame has the id of its target. Events of inner frames are ignored.
     if (frameId !== this.targetId) return;
     switch (method) {
       case 'Page.frameStartedNavigating':
@@ -234,15 +237,18 @@ export class BrowserFrame {
     }
   }
 
-  /** Loading something else may go on. Closing is refused first, so that the page can still ask. */
+  /**
+   * Handles the page's "beforeunload" dialog. Navigation is allowed; closing is refused so that the closing
+   * handlers can run first.
+   */
   async #answerLeaving(): Promise<void> {
     const accept = this.#isLeaving;
     try {
       await this.#send('Page.handleJavaScriptDialog', { accept });
-      // The page has heard the refusal once it answers; to load anything before that would hang it.
+      // Wait until the page has processed the refusal, because navigating earlier would hang it.
       if (!accept) await this.evaluate('0');
     } catch {
-      // The person was quicker to answer it.
+      // The user has already dismissed the dialog.
       return;
     }
     if (!accept) this.#closeRequested.emit();

@@ -5,7 +5,7 @@ import { CodedError, errorCode } from '#shared/errors.ts';
 export interface BrowserEvent {
   method: string;
   params: unknown;
-  /** The page it comes from; none for the browser as a whole. */
+  /** The session of the page that sent the event. It is absent for browser-wide events. */
   sessionId?: string;
 }
 
@@ -15,17 +15,14 @@ interface Reply {
   error?: { message: string };
 }
 
-/**
- * For calls that need no answer when the browser or the page is just going away: its end is an event of
- * its own, and everybody concerned hears of it.
- */
+/** Swallows the error of a call to a browser or page that is closing. The close is reported by its own event. */
 export function ignoreGone(error: unknown): undefined {
   if (errorCode(error) === 'BROWSER_GONE' || errorCode(error) === 'BROWSER_REFUSED')
     return undefined;
   throw error;
 }
 
-/** The browser's debugging protocol over its pipes: JSON messages that each end in a zero byte. */
+/** Speaks the browser's debugging protocol over its pipes, as JSON messages that each end in a zero byte. */
 export class BrowserPipe {
   readonly #output: Writable;
   readonly #calls = new Map<number, (reply: Reply | null) => void>();
@@ -51,7 +48,7 @@ export class BrowserPipe {
       }
       if (start < chunk.length) parts.push(chunk.subarray(start));
     });
-    // A browser that ends breaks both pipes; "close" tells it once.
+    // An exiting browser breaks both pipes; the "close" event reports that once.
     input.on('error', () => {});
     output.on('error', () => {});
     input.once('close', () => this.#close());

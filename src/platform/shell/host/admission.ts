@@ -1,13 +1,13 @@
 import { randomBytes } from 'node:crypto';
 
-/** Secrets travel in addresses and headers, so they use only letters, digits, "-" and "_". */
+/** Returns a random secret that is safe in URLs and headers: letters, digits, "-" and "_". */
 export function newSecret(): string {
   return randomBytes(24).toString('base64url');
 }
 
 /**
- * Lets documents into windows. A ticket in the fragment of an address works once and is swapped for the
- * window's token, which the tab keeps for its reloads.
+ * Authenticates the documents of windows. A single-use ticket in the URL fragment is exchanged for the window's
+ * token, which the tab keeps for reloads.
  */
 export class Admission<Window> {
   readonly #tickets = new Map<string, { window: Window; expires: number }>();
@@ -22,7 +22,7 @@ export class Admission<Window> {
     return ticket;
   }
 
-  /** The window and the token for its tab, or undefined for a ticket that is used, old or made up. */
+  /** Returns the window and its token, or undefined for a used, expired or unknown ticket. */
   redeemTicket(ticket: string): { window: Window; token: string } | undefined {
     const found = this.#tickets.get(ticket);
     this.#tickets.delete(ticket);
@@ -36,7 +36,7 @@ export class Admission<Window> {
     return this.#tokens.get(token);
   }
 
-  /** Closes every way into the window. */
+  /** Revokes all tickets and tokens of the window. */
   forget(window: Window): void {
     for (const [ticket, entry] of this.#tickets) {
       if (entry.window === window) this.#tickets.delete(ticket);

@@ -2,16 +2,16 @@ import type { Admission } from './admission.ts';
 import type { HostWindow } from './host-window.ts';
 
 const ticketLifetime = 60_000;
-/** A person needs time to find the address and to open it. */
+/** The user needs time to find the printed address and open it. */
 const printedTicketLifetime = 60 * 60_000;
 
 interface Deps {
   admission: Admission<HostWindow>;
-  /** "http://app.localhost", with a port for browsers that are not ours. */
+  /** Returns "http://app.localhost", with a port for browsers other than ours. */
   origin: () => string;
 }
 
-/** The URLs of the application's own pages. */
+/** Builds and parses the URLs of the application's own pages. */
 export class AppAddresses {
   readonly #deps: Deps;
 
@@ -19,7 +19,7 @@ export class AppAddresses {
     this.#deps = deps;
   }
 
-  /** A URL that lets its first visitor into the window. The ticket goes before the page's own fragment. */
+  /** Returns a URL that admits its first visitor to the window. The ticket precedes the page's own fragment. */
   ticketUrl(window: HostWindow, options: { isPrinted?: boolean } = {}): string {
     const lifetime = options.isPrinted ? printedTicketLifetime : ticketLifetime;
     const ticket = this.#deps.admission.issueTicket(window, lifetime);
@@ -27,12 +27,12 @@ export class AppAddresses {
     return `${this.#deps.origin()}${path}#~${ticket}~${fragment}`;
   }
 
-  /** Nobody gets into the window any more. */
+  /** Revokes all access to the window. */
   forget(window: HostWindow): void {
     this.#deps.admission.forget(window);
   }
 
-  /** What comes after the origin, or undefined for strangers, blank pages and URLs with a ticket. */
+  /** Returns the part after the origin, or undefined for other origins, blank pages and URLs with a ticket. */
   read(url: string): string | undefined {
     const origin = this.#deps.origin();
     if (!url.startsWith(`${origin}/`) || url.startsWith(`${origin}/~`)) return undefined;

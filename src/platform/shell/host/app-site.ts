@@ -15,12 +15,12 @@ import { PageFiles } from './page-files.ts';
 import { refuseUpgrade, type Site } from './server.ts';
 
 const maxRequestSize = 1024 * 1024;
-const socketPatience = 60_000;
+const socketTimeoutMs = 60_000;
 const maxMessageSize = 256 * 1024 * 1024;
 
-/** A page for dialogs that have no window to appear in. */
+/** The page that hosts a dialog when no window is open. */
 export const dialogAddress = '/~dialog';
-/** Follows the system's light or dark. */
+/** The empty page follows the system's light or dark theme. */
 const emptyPage =
   '<!doctype html><meta name="color-scheme" content="light dark"><title>\u2007</title>';
 const textStyle = 'max-width: 32em; margin: 30vh auto; padding: 0 20px; font: 15px/1.6 system-ui';
@@ -38,14 +38,14 @@ interface Deps {
   admission: Admission<HostWindow>;
   ipc: IpcHub;
   schemeKeys: () => Record<string, string>;
-  /** What a page says that was not let in. */
+  /** Returns the text that a page shows when it is refused. */
   refusalText: () => string;
   log: CategoryLogger;
 }
 
 /**
- * The application's own pages and what connects them. Anybody on this machine can have the static files;
- * everything else needs a ticket, and then the key of a document.
+ * Serves the application's pages and their connections. The static files are open to any local user; everything
+ * else needs a ticket and then a document's key.
  */
 export class AppSite implements Site {
   readonly #deps: Deps;
@@ -62,13 +62,13 @@ export class AppSite implements Site {
     this.#files = new PageFiles({ root: deps.pagesDirectory, scriptTag: this.#scriptTag });
   }
 
-  /** Loads what only connected pages need; the browser takes longer to start than this. */
+  /** Preloads the modules that only connected pages need, while the browser is starting. */
   async prepare(): Promise<void> {
     const { WebSocketServer } = await import('ws');
     this.#sockets = new WebSocketServer({
       noServer: true,
       maxPayload: maxMessageSize,
-      // Compressing costs more than it saves on the way within one machine.
+      // Compression costs more than it saves on the loopback interface.
       perMessageDeflate: false,
       handleProtocols: () => 'shell.1',
     });
@@ -152,8 +152,8 @@ export class AppSite implements Site {
     const document = new PageDocument(window, entry.address);
     this.#documents.set(document.key, document);
     document.onClosed(() => this.#documents.delete(document.key));
-    // A tab that closes at once never opens its socket.
-    setTimeout(() => document.isConnected || document.close(), socketPatience).unref();
+    // A tab that closes immediately never opens its socket.
+    setTimeout(() => document.isConnected || document.close(), socketTimeoutMs).unref();
     window.page.enter(document);
     const { key, documentId } = document;
     const welcome: Welcome = { token, key, documentId, schemeKeys: schemeKeys() };
@@ -181,7 +181,7 @@ function isOwnOrigin({ headers }: IncomingMessage): boolean {
   return headers.origin === `http://${headers.host}`;
 }
 
-/** Undefined when it is too long for any request of ours. */
+/** Returns the request body, or undefined if it exceeds the size limit. */
 async function readBody(request: IncomingMessage): Promise<string | undefined> {
   if (Number(request.headers['content-length'] ?? Infinity) > maxRequestSize) return undefined;
   const chunks: Buffer[] = [];

@@ -30,7 +30,7 @@ interface Answer {
   body: string;
 }
 
-/** A request as any program on the machine can make it. */
+/** Sends a request as any local program could. */
 async function ask(
   path: string,
   { body, ...headers }: Record<string, string | undefined> = {},
@@ -119,7 +119,7 @@ describe('what reaches the port without being one of our pages', () => {
     expect(await enter(old)).toMatchObject(refused);
     vi.restoreAllMocks();
 
-    // The tab itself may come back as long as its window is open.
+    // The same tab may reconnect as long as its window is open.
     expect((await enter('', token)).status).toBe(200);
     await window.close();
     expect(await enter('', token)).toMatchObject(refused);
@@ -157,7 +157,7 @@ it('closes a socket that sends what no page sends, and goes on', async () => {
     expect((await once(socket, 'close'))[0]).toBe(1007);
   }
   const endless = await openSocket((await enterPage()).key);
-  // The head of a message of 300 MB.
+  // Write the header of a 300 MB frame.
   Reflect.get(endless, '_socket').write(
     Buffer.from([0x82, 0xff, 0, 0, 0, 0, 0x12, 0, 0, 0, 1, 2, 3, 4]),
   );

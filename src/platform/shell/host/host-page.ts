@@ -7,8 +7,8 @@ import type { AppAddresses } from './app-addresses.ts';
 import type { HostWindow } from './host-window.ts';
 import type { IpcHub } from './ipc.ts';
 import type { PageDocument } from './page-document.ts';
-import { PagePulse } from './page-pulse.ts';
-import { Recurrence } from './recurrence.ts';
+import { HangDetector } from './hang-detector.ts';
+import { CrashLoopDetector } from './crash-loop-detector.ts';
 
 export interface PageParts {
   addresses: AppAddresses;
@@ -17,7 +17,7 @@ export interface PageParts {
 
 let lastId = 0;
 
-/** What a window shows: one document after the other. */
+/** Represents a window's page across its successive documents. */
 export class HostPage implements Page {
   readonly id = ++lastId;
   address: string;
@@ -25,10 +25,10 @@ export class HostPage implements Page {
   document: PageDocument | undefined;
   readonly #window: HostWindow;
   readonly #parts: PageParts;
-  readonly #crashes = new Recurrence();
-  readonly #pulse = new PagePulse();
+  readonly #crashes = new CrashLoopDetector();
+  readonly #hangDetector = new HangDetector();
   #frame: BrowserFrame | undefined;
-  /** The empty page of a new window, or one that crashed, still lies behind "back". */
+  /** True while the blank page of a new or crashed window is still in the navigation history. */
   #hasStaleHistory = false;
   readonly #loaded = new Emitter();
   readonly #unloaded = new Emitter<{ documentId: string }>();
@@ -47,7 +47,7 @@ export class HostPage implements Page {
     this.#parts = parts;
   }
 
-  /** Moves the page into a window of the browser. */
+  /** Loads the page into a browser window. */
   async attach(frame: BrowserFrame): Promise<void> {
     this.#frame = frame;
     frame.onNavigated((url) => {
@@ -55,7 +55,7 @@ export class HostPage implements Page {
     });
     frame.onCrashed(() => {
       this.#crashed.emit();
-      // A page that cannot live is left to the person, who can still reload it.
+      // A page that keeps crashing is not reloaded automatically. The user can still reload it.
       if (!this.#crashes.isTooOften()) void this.load(this.address).catch(ignoreGone);
     });
     await this.load(this.address);
@@ -87,23 +87,23 @@ export class HostPage implements Page {
     return this.#needFrame().capture();
   }
 
-  /** Brings the page back if its scripts hang. */
-  async feelPulse(): Promise<void> {
+  /** Restarts the page if its scripts hang. */
+  async checkForHang(): Promise<void> {
     const frame = this.#frame;
     if (!frame || this.isLoading) return;
-    await this.#pulse.feel({
+    await this.#hangDetector.check({
       evaluate: (script) => frame.evaluate(script),
       isInspected: () => frame.isInspected(),
       crash: () => frame.crash(),
     });
   }
 
-  /** The path behind a file that the page has put aside under the id. */
+  /** Returns the path of the file that the page registered under `id`. */
   async filePath(id: number): Promise<string | null> {
     return (await this.#frame?.filePath(`window['~files'].get(${id})`)) ?? null;
   }
 
-  /** A document has come in; the one before it is gone, even if its socket does not know yet. */
+  /** Makes `document` the current one and closes its predecessor, whose socket may still be open. */
   enter(document: PageDocument): void {
     this.document?.close();
     this.document = document;

@@ -11,8 +11,8 @@ type ClosingHandler = () => boolean | Promise<boolean>;
 let lastId = 0;
 
 /**
- * A window as the application knows it. It outlives the browser's window and gets another one after a
- * crash. In any-browser mode it has none and is wherever the person opened its address.
+ * Represents a window to the application. It outlives the browser's window and gets a new one after a crash. In
+ * any-browser mode it is the tab in which the user opened its address.
  */
 export class HostWindow implements ShellWindow {
   readonly id = ++lastId;
@@ -44,7 +44,7 @@ export class HostWindow implements ShellWindow {
     this.page.onLoaded(() => this.#updateGuard());
   }
 
-  /** Where the window was when last seen, with the bounds of its normal state. */
+  /** Returns the last known state and the bounds in the normal state. */
   get place(): { bounds: Bounds; state: WindowState } {
     return this.#place;
   }
@@ -53,35 +53,35 @@ export class HostWindow implements ShellWindow {
     this.#frame = frame;
     frame.onClosed(() => this.finishClosing());
     frame.onCloseRequested(() => void this.close());
-    // The browser does not tell when a window moves.
+    // Poll the bounds, because the browser does not report window moves.
     clearInterval(this.#watch);
     this.#watch = setInterval(() => {
-      void this.#look();
-      void this.page.feelPulse().catch(ignoreGone);
+      void this.#pollBounds();
+      void this.page.checkForHang().catch(ignoreGone);
     }, 1000).unref();
     if (this.#place.state !== 'normal') await frame.setState(this.#place.state);
     await this.page.attach(frame);
-    await this.#look();
+    await this.#pollBounds();
   }
 
   async getBounds(): Promise<Bounds> {
-    await this.#look();
+    await this.#pollBounds();
     return this.#place.bounds;
   }
 
   async setBounds(bounds: Partial<Bounds>): Promise<void> {
     await this.#frame?.setBounds(bounds);
-    await this.#look();
+    await this.#pollBounds();
   }
 
   async getState(): Promise<WindowState> {
-    await this.#look();
+    await this.#pollBounds();
     return this.#place.state;
   }
 
   async setState(state: WindowState): Promise<void> {
     await this.#frame?.setState(state);
-    await this.#look();
+    await this.#pollBounds();
   }
 
   async focus(): Promise<void> {
@@ -91,8 +91,8 @@ export class HostWindow implements ShellWindow {
   async close({ force = false } = {}): Promise<boolean> {
     if (this.isClosed) return true;
     if (!force && !(await this.#mayClose())) return false;
-    // The person may have moved it since the last look.
-    await this.#look();
+    // The user may have moved the window since the last poll.
+    await this.#pollBounds();
     if (this.#frame) await this.#frame.close().catch(ignoreGone);
     else this.page.send('~close');
     this.finishClosing();
@@ -119,7 +119,7 @@ export class HostWindow implements ShellWindow {
     this.#closed.emit();
   }
 
-  /** What the page says of itself. */
+  /** Records the focus and visibility that the page reports. */
   updateState(isFocused: boolean, isVisible: boolean): void {
     this.isVisible = isVisible;
     if (this.isFocused === isFocused) return;
@@ -127,7 +127,7 @@ export class HostWindow implements ShellWindow {
     this.#focusChanged.emit(isFocused);
   }
 
-  /** The person may click again while a handler still asks: one answer serves both. */
+  /** Runs the closing handlers. A second attempt while they are still running shares the result. */
   #mayClose(): Promise<boolean> {
     this.#decision ??= this.#askHandlers().finally(() => (this.#decision = undefined));
     return this.#decision;
@@ -140,16 +140,16 @@ export class HostWindow implements ShellWindow {
     return true;
   }
 
-  /** Lets the page hold the window back while a closing handler wants to be asked. */
+  /** Makes the page block closing while a closing handler is registered. */
   #updateGuard(): void {
     if (!this.#frame) return;
     const isGuarded = this.#closingHandlers.size > 0;
     this.page.send('~guard', isGuarded);
-    // Only a page that somebody has used may hold its window back.
-    if (isGuarded) void this.#frame.evaluate('0', { asPerson: true }).catch(ignoreGone);
+    // Browsers let a page block closing only after a user gesture.
+    if (isGuarded) void this.#frame.evaluate('0', { withUserGesture: true }).catch(ignoreGone);
   }
 
-  async #look(): Promise<void> {
+  async #pollBounds(): Promise<void> {
     if (!this.#frame || this.isClosed) return;
     const seen = await this.#frame.getWindow().catch(ignoreGone);
     if (!seen) return;

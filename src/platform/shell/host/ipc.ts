@@ -12,7 +12,7 @@ type Handler = (from: Sender, ...args: unknown[]) => unknown;
 type Answer = { result: unknown } | { error: WireError };
 type Accept = (channel: Channel, from: Sender) => void;
 
-/** Leads the messages of documents to the application's handlers, and the answers back. */
+/** Routes messages from documents to the application's handlers, and replies back. */
 export class IpcHub implements Ipc {
   readonly #codec: Codec;
   readonly #log: CategoryLogger;
@@ -59,7 +59,7 @@ export class IpcHub implements Ipc {
     document.post(this.#codec.encode(['send', channel, ...args]));
   }
 
-  /** Throws for a frame that no bridge sends. */
+  /** Dispatches one frame. Throws if it is malformed. */
   receive(document: PageDocument, frame: string | Uint8Array): void {
     const message = this.#codec.decode(frame);
     if (!Array.isArray(message)) throw new TypeError('The message is no list');
@@ -75,7 +75,10 @@ export class IpcHub implements Ipc {
     }
   }
 
-  /** Throws for a frame that no bridge sends; a failing handler is an answer. */
+  /**
+   * Returns the reply to a synchronous request. Throws for a malformed frame; a handler's error becomes the
+   * reply.
+   */
   answerSync(document: PageDocument, frame: string): Promise<string> {
     const [channel, ...args] = this.#codec.decode(frame) as [string, ...unknown[]];
     return this.#respond(this.#syncHandlers, document, channel, args, (answer) => {
@@ -144,7 +147,7 @@ export class IpcHub implements Ipc {
   }
 }
 
-/** What a page learns of a failure: never the stack. */
+/** Serialises an error for a page, without its stack. */
 function describe(error: unknown): WireError {
   const details = error instanceof CodedError ? error.trpcDetails : undefined;
   return { message: errorMessage(error), code: errorCode(error), trpcDetails: details };

@@ -4,17 +4,17 @@ import { Emitter } from '#shared/async/emitter.ts';
 import type { Page, Sender, ShellWindow } from '../api.ts';
 import { newSecret } from './admission.ts';
 
-/** One document of the application's own pages, from its first request until its socket closes. */
+/** Represents one document of the application's pages, from its first request until its socket closes. */
 export class PageDocument implements Sender {
   readonly documentId = randomUUID();
-  /** Proves that a request comes from this document; the page keeps it in memory only. */
+  /** Authenticates this document's requests. The page keeps it only in memory. */
   readonly key = newSecret();
   readonly window: ShellWindow;
   readonly address: string;
   readonly #closed = new Emitter();
   #isCurrent = true;
   #socket: WebSocket | undefined;
-  /** What was sent before the page had opened its socket. */
+  /** Buffers messages until the page has opened its socket. */
   #early: (string | Uint8Array)[] = [];
 
   constructor(window: ShellWindow, address: string) {

@@ -25,7 +25,7 @@ const types: Record<string, string> = {
 };
 const compressible = /^(text|application\/json|image\/svg)/;
 
-/** The built pages of the application. Their own scripts come after ours. */
+/** Serves the built pages and injects the bridge script ahead of their own scripts. */
 export class PageFiles {
   readonly #root: string;
   readonly #scriptTag: string;
@@ -53,7 +53,7 @@ export class PageFiles {
     }
     const version = `"${facts.mtimeMs.toString(36)}-${facts.size.toString(36)}"`;
     response.setHeader('etag', version);
-    // The build names these files by their content.
+    // Assets have content hashes in their names, so they can be cached for ever.
     const isLasting = pathname.startsWith('/assets/');
     response.setHeader('cache-control', isLasting ? 'max-age=31536000, immutable' : 'no-cache');
     if (request.headers['if-none-match'] === version) {
@@ -84,7 +84,7 @@ export class PageFiles {
   }
 }
 
-/** The path without its query, or undefined when it is no text. */
+/** Returns the decoded path without its query, or undefined if it is malformed. */
 function readPath(request: IncomingMessage): string | undefined {
   try {
     return decodeURIComponent(new URL(request.url ?? '', appOrigin).pathname);

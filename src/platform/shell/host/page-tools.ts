@@ -12,7 +12,7 @@ interface Deps {
   windows: WindowRegistry;
 }
 
-/** Asks a page for what only a page can do: draw a dialog, reach the clipboard, show a notice. */
+/** Asks a page to do what only a page can: draw a dialog, access the clipboard, show a notification. */
 export class PageTools {
   readonly #deps: Deps;
   readonly #waiting = new Map<number, (answer: WireAnswer) => void>();
@@ -25,14 +25,17 @@ export class PageTools {
     });
   }
 
-  /** The document of the window, else of the one in use, else any. */
+  /** Returns the document of the given window, else of the focused one, else of any. */
   findDocument(window?: ShellWindow | null): PageDocument | undefined {
     const isReady = ({ page }: HostWindow): boolean =>
       !page.isLoading && !!page.document?.isConnected;
     return this.#rank(window).find(isReady)?.page.document;
   }
 
-  /** The same, but waits for a page that is still on its way. Undefined when there is no window. */
+  /**
+   * Works like `findDocument`, but waits for a page that is still loading. Returns undefined when no window is
+   * open.
+   */
   async waitForDocument(window: ShellWindow | null): Promise<PageDocument | undefined> {
     for (;;) {
       const [best] = this.#rank(window);
@@ -46,7 +49,10 @@ export class PageTools {
     }
   }
 
-  /** Fails with "NO_PAGE", "PAGE_GONE" when it goes before it has answered, or "PAGE_TOOL_FAILED". */
+  /**
+   * Runs a tool in the page. Rejects with "NO_PAGE", with "PAGE_GONE" if the page unloads first, or with
+   * "PAGE_TOOL_FAILED".
+   */
   ask(document: PageDocument | undefined, tool: string, request?: unknown): Promise<unknown> {
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {

@@ -12,18 +12,18 @@ import type { Site } from './server.ts';
 type Handle = (request: Request) => Promise<Response>;
 
 interface Deps {
-  /** Kept over restarts, so that the origins of schemes and their storage stay. */
+  /** Returns a secret that survives restarts, so that the schemes keep their origins and their storage. */
   secret: () => string;
-  /** The origin of the application's pages. */
+  /** Returns the origin of the application's pages. */
   origin: () => string;
 }
 
-/** Serves the application's own schemes, each under host names that only its pages know. */
+/** Serves the application's own schemes under secret host names that only its pages know. */
 export class SchemeRegistry implements Schemes {
   readonly #deps: Deps;
   readonly #handles = new Map<string, Handle>();
   #declared: readonly PrivilegedScheme[] | undefined;
-  /** Scheme to the secret part of its host names. */
+  /** Maps each scheme to the secret part of its host names. */
   readonly keys: Record<string, string> = {};
 
   constructor(deps: Deps) {
@@ -96,7 +96,7 @@ export class SchemeRegistry implements Schemes {
     try {
       await pipeline(Readable.fromWeb(reply.body as ReadableStream), response);
     } catch (error) {
-      // The page has left, or a player has jumped to another place.
+      // A premature close is normal: the page navigated away, or a media player seeked.
       if (errorCode(error) !== 'ERR_STREAM_PREMATURE_CLOSE') throw error;
     }
   }

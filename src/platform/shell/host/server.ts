@@ -4,19 +4,19 @@ import type { Duplex } from 'node:stream';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
-/** Answers the requests for one host name. */
+/** Handles the requests for one host name. */
 export interface Site {
   respond(request: IncomingMessage, response: ServerResponse): void | Promise<void>;
   upgrade?(request: IncomingMessage, socket: Duplex, head: Buffer): void;
 }
 
 /**
- * Listens on this machine only and leads requests to sites by their host name. A name that no site has is
- * refused: a web page elsewhere could otherwise reach us under a name of its own.
+ * Listens on the loopback interface and routes requests by host name. Unknown names are refused, which prevents
+ * DNS rebinding.
  */
 export class ShellServer {
   readonly #http = createServer((request, response) => void this.#respond(request, response));
-  /** The IPv6 side, which browsers try first: nobody else may listen there on our port. */
+  /** Browsers try IPv6 first, so hold the same port there before another program can. */
   readonly #second = createSocketServer((socket) => this.#http.emit('connection', socket));
   readonly #findSite: (host: string) => Site | undefined;
   readonly #log: CategoryLogger;
@@ -36,7 +36,7 @@ export class ShellServer {
     return (this.#http.address() as AddressInfo).port;
   }
 
-  /** Takes the port wanted if it is free, else any other. */
+  /** Listens on the wanted port if it is free, else on any other. */
   async listen(wanted: number): Promise<void> {
     try {
       await listen(this.#http, wanted, '127.0.0.1');
@@ -57,7 +57,7 @@ export class ShellServer {
 
   #siteOf(request: IncomingMessage): Site | undefined {
     const [name, port] = (request.headers.host ?? '').split(':');
-    // Our own browser believes that it speaks to port 80, and then names none.
+    // Our own browser addresses port 80, so it sends no port.
     if (!name || (port !== undefined && port !== String(this.port))) return undefined;
     return this.#findSite(name.toLowerCase());
   }

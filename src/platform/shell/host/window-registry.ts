@@ -6,16 +6,16 @@ import type { Browser } from '../browser/browser.ts';
 import type { PageParts } from './host-page.ts';
 import { HostWindow } from './host-window.ts';
 import type { PageDocument } from './page-document.ts';
-import { Recurrence } from './recurrence.ts';
+import { CrashLoopDetector } from './crash-loop-detector.ts';
 
-/** Windows that only show a dialog. */
+/** The role of windows that only show a dialog. */
 export const dialogRole = 'dialog';
 
-/** The open windows, and how they come back when the browser dies. */
+/** Tracks the open windows and reopens them after a browser crash. */
 export class WindowRegistry implements Windows {
   readonly #parts: PageParts & { log: CategoryLogger };
   readonly #windows = new Set<HostWindow>();
-  readonly #losses = new Recurrence();
+  readonly #losses = new CrashLoopDetector();
   readonly #opened = new Emitter<ShellWindow>();
   readonly #created = new Emitter<ShellWindow>();
   readonly #allClosed = new Emitter();
@@ -42,7 +42,7 @@ export class WindowRegistry implements Windows {
     });
   }
 
-  /** Without one, windows wait for the person to open their address. */
+  /** False in any-browser mode, where windows wait for the user to open their address. */
   get hasBrowser(): boolean {
     return this.#browser !== undefined;
   }
@@ -57,7 +57,7 @@ export class WindowRegistry implements Windows {
     window.onClosed(() => {
       this.#windows.delete(window);
       this.#parts.addresses.forget(window);
-      // After a dialog at the start, the first window is still to come.
+      // Closing a dialog during start-up must not count as closing the last window.
       if (this.#windows.size === 0 && options.role !== dialogRole) this.#allClosed.emit();
     });
     this.#created.emit(window);
@@ -83,7 +83,7 @@ export class WindowRegistry implements Windows {
     return this.all().flatMap((window) => window.page.document ?? []);
   }
 
-  /** Opens every window again where it was. False when that cannot help any more. */
+  /** Reopens every window at its previous position. Returns false when recovery is no longer possible. */
   async recover(browser: Browser): Promise<boolean> {
     try {
       if (this.#losses.isTooOften()) throw new Error('The browser ends again and again');

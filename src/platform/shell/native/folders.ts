@@ -4,7 +4,7 @@ import path from 'node:path';
 import { translate } from '#shared/locale/translate.ts';
 import type { FileRequest, FolderEntry, FolderListing } from '../page/file-dialog.ts';
 
-/** What a folder shows; for a file, its folder with the file selected. Fails with a text for the person. */
+/** Lists a folder, or a file's folder with the file selected. Throws an error with a user-facing message. */
 export async function listFolder(target: string, language: string): Promise<FolderListing> {
   try {
     const resolved = path.resolve(target);
@@ -24,7 +24,7 @@ export async function listFolder(target: string, language: string): Promise<Fold
   }
 }
 
-/** The path itself or, where that has gone, the folder above it that is left. */
+/** Returns the path itself or, if it no longer exists, its nearest existing parent. */
 export async function findRemaining(target: string): Promise<string> {
   const resolved = path.resolve(target);
   const isThere = await stat(resolved).catch(() => undefined);
@@ -36,7 +36,7 @@ export async function createFolder(folder: string): Promise<void> {
   await mkdir(path.resolve(folder), { recursive: true });
 }
 
-/** The folders where people keep their things, as far as they are there. */
+/** Returns the user's standard folders that exist. */
 export async function findPlaces(language: string): Promise<FileRequest['places']> {
   const home = homedir();
   const places = [
@@ -63,7 +63,7 @@ async function describe(
       modified: time.format(facts.mtime),
     };
   } catch {
-    // A link that leads nowhere, or gone meanwhile: nothing to choose.
+    // Skip broken links and entries that were just deleted.
     return undefined;
   }
 }

@@ -8,28 +8,32 @@ import { isRecord, parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { newSecret } from '../host/admission.ts';
 
-/** What a later launch tells the first instance. */
+/** The arguments that a later launch forwards to the first instance. */
 export interface Launch {
   argv: string[];
   cwd: string;
 }
 
-/** How long the first instance may take to answer; longer when it is busy than anybody would like. */
-const answerPatience = 5000;
+/** The time that the first instance has to reply. It is generous because that instance may be busy. */
+const answerTimeoutMs = 5000;
 
-/** Where the name of the temporary directory is longer, that of the socket in it would be cut off. */
+/** A longer directory path would exceed the length limit of the socket path inside it. */
 const longestParent = 70;
 
 /**
- * One instance for a directory. Three links in it name the owner: "SingletonLock" points to "<host>-<pid>",
- * "SingletonSocket" to where later launches report, "SingletonCookie" to what proves that they may.
+ * Allows one instance per directory. Three symbolic links identify the owner: "SingletonLock" points to
+ * "<host>-<pid>", "SingletonSocket" to the socket for later launches, and "SingletonCookie" to the secret that
+ * authenticates them.
  */
 export class InstanceLock {
   readonly #directory: string;
   readonly #log: CategoryLogger;
   #owned: { server: Server; temporaryDirectory: string } | undefined;
 
-  /** Answers what the person reads who started the application again; nothing while this one cannot serve. */
+  /**
+   * Returns the message for the user who launched the application again, or undefined while this instance is not
+   * ready.
+   */
   answerLaunch: (launch: Launch) => string | undefined = () => undefined;
 
   constructor(parts: { directory: string; log: CategoryLogger }) {
@@ -37,12 +41,15 @@ export class InstanceLock {
     this.#log = parts.log;
   }
 
-  /** The owner's own, which the next one removes if this one dies; the system's for everybody else. */
+  /**
+   * Returns the owner's private temporary directory, which the next owner removes after a crash. Non-owners get
+   * the system's.
+   */
   get temporaryDirectory(): string {
     return this.#owned?.temporaryDirectory ?? tmpdir();
   }
 
-  /** False when another instance holds the lock. */
+  /** Takes the lock. Returns false if another instance holds it. */
   request(): boolean {
     if (this.#owned) return true;
     mkdirSync(this.#directory, { recursive: true, mode: 0o700 });
@@ -69,12 +76,12 @@ export class InstanceLock {
     return true;
   }
 
-  /** Tells the owner of this launch. Nothing comes back when it is only starting, just ending, or hangs. */
+  /** Forwards this launch to the owner. Returns undefined when the owner is starting, quitting or hung. */
   async report(launch: Launch): Promise<string | undefined> {
     try {
       const cookie = readlinkSync(this.#path('SingletonCookie'));
       const socket = connect(readlinkSync(this.#path('SingletonSocket')));
-      socket.setTimeout(answerPatience, () => socket.destroy());
+      socket.setTimeout(answerTimeoutMs, () => socket.destroy());
       socket.end(JSON.stringify({ cookie, launch }));
       return (await text(socket)) || undefined;
     } catch {
@@ -82,14 +89,17 @@ export class InstanceLock {
     }
   }
 
-  /** What cannot be removed is left to the next owner: it must not keep this one from ending. */
+  /**
+   * Releases the lock. Files that cannot be removed are left to the next owner, so that they never block
+   * quitting.
+   */
   release(): void {
     if (!this.#owned) return;
     const { server, temporaryDirectory } = this.#owned;
     this.#owned = undefined;
     server.close();
     const links = ['SingletonSocket', 'SingletonCookie', 'SingletonLock'];
-    // The last of the browser's processes may still be tidying up in the directory.
+    // The browser's last process may still be writing to the directory.
     for (const left of [...links.map((name) => this.#path(name)), temporaryDirectory]) {
       try {
         rmSync(left, { recursive: true, force: true, maxRetries: 5 });
@@ -103,16 +113,16 @@ export class InstanceLock {
     return path.join(this.#directory, name);
   }
 
-  /** Replaces what a crashed instance has left. */
+  /** Creates a link, replacing one left by a crashed instance. */
   #link(name: string, target: string): void {
     rmSync(this.#path(name), { force: true });
     symlinkSync(target, this.#path(name));
   }
 
   async #receive(socket: Socket, cookie: string): Promise<void> {
-    // The other side may give up waiting; that is its own affair.
+    // The other process may time out and disconnect.
     socket.on('error', () => {});
-    // Reading to the end must leave the socket open for the answer.
+    // Reading to the end must leave the socket open for the reply.
     const message = parseJson(await text(socket.iterator({ destroyOnReturn: false })));
     if (!isRecord(message) || message.cookie !== cookie) {
       socket.destroy();

@@ -18,7 +18,7 @@ import { showInFolder, toReachable } from './outside.ts';
 import { PowerWatch } from './power-watch.ts';
 import { type KeyringEntry, SecretBox } from './secret-box.ts';
 
-/** Puts a program of that name before all others. */
+/** Puts a fake program with this name first on the search path. */
 function provideProgram(name: string, script: string): void {
   const directory = temporaryDirectory();
   writeFileSync(path.join(directory, name), `#!/bin/sh\n${script}\n`);
@@ -80,7 +80,7 @@ describe('stored secrets', () => {
     const { box, keyFile } = createBox(noKeyring);
     const weaker = box.encrypt('päss');
     expect([box.strength, statSync(keyFile).mode & 0o777]).toEqual(['file', 0o600]);
-    // The keyring is there again, and older secrets stay readable.
+    // Once the keyring is back, secrets encrypted with the key file stay readable.
     expect(createBox(keyring, keyFile).box.decrypt(weaker)).toBe('päss');
   });
 

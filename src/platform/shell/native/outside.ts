@@ -6,21 +6,21 @@ import { delay } from '#shared/async/abort.ts';
 import type { AddressMap } from '#shared/address-map.ts';
 import { CodedError } from '#shared/errors.ts';
 
-/** Where the person's browser finds a hosted service in development: on this machine, without TLS. */
+/** Rewrites the URL of a hosted service to its local development address, which has no TLS. */
 export function toReachable(url: string, { hosts }: AddressMap): string {
   const { protocol, hostname, pathname, search, hash } = new URL(url);
   if (protocol !== 'https:' || !Object.hasOwn(hosts, hostname)) return url;
   return `http://127.0.0.1:${hosts[hostname]}${pathname}${search}${hash}`;
 }
 
-/** Hands the URL or path to the program that the system has for it. */
+/** Opens the URL or path with its default application. */
 export async function openOutside(target: string): Promise<void> {
   await startProgram('xdg-open', [target]);
 }
 
-/** Selects the file in the file manager, or opens its folder where that is not possible. */
+/** Reveals the file in the file manager, or opens its folder where that is not supported. */
 export async function showInFolder(file: string): Promise<void> {
-  // In the text form of the call, an apostrophe would end the string.
+  // An apostrophe would end the quoted string in the command's argument syntax.
   const url = pathToFileURL(file).href.replaceAll("'", '%27');
   const call = ['call', '--session', '--timeout=3', '--dest=org.freedesktop.FileManager1'];
   const method = [
@@ -34,7 +34,7 @@ export async function showInFolder(file: string): Promise<void> {
   }
 }
 
-/** Fails when the program is missing or fails at once. It may run on for as long as what it has opened. */
+/** Starts a program without waiting for it to exit. Rejects if it is missing or fails immediately. */
 async function startProgram(program: string, args: string[]): Promise<void> {
   const child = spawn(program, args, { detached: true, stdio: 'ignore' });
   child.unref();

@@ -25,7 +25,7 @@ const dialogWindow: WindowOptions = {
   bounds: { width: 820, height: 600 },
 };
 
-/** Dialogs that we draw in a page: they look and work the same in every mode, and tests can use them. */
+/** Draws dialogs inside a page, so that they work the same in every mode and tests can drive them. */
 export class PageDialogs implements Dialogs {
   readonly #deps: Deps;
   #lastFolder = homedir();
@@ -74,7 +74,8 @@ export class PageDialogs implements Dialogs {
     },
   ): Promise<string[]> {
     const language = this.#deps.language();
-    // A name that nobody can guess, gone with the dialog: pages cannot look through folders by themselves.
+    // The channel has an unguessable name and lives only as long as the dialog, so pages cannot browse folders
+    // on their own.
     const channel = `~folders:${randomUUID()}`;
     const stop = this.#deps.ipc.handle(channel, async (_from, operation, folder) => {
       if (operation === 'create') await createFolder(String(folder));
@@ -113,7 +114,7 @@ export class PageDialogs implements Dialogs {
     }
   }
 
-  /** A page that goes away has cancelled its dialog. */
+  /** Shows a dialog in a page. If the page unloads, the dialog counts as cancelled. */
   async #show<Result>(
     window: ShellWindow | null,
     tool: string,

@@ -5,7 +5,7 @@ import type { IpcHub } from '../host/ipc.ts';
 import type { PageTools } from '../host/page-tools.ts';
 import type { showNotice } from '../page/desktop-tools.ts';
 
-/** The system's clipboard, as a page reaches it: the page has to be in front. */
+/** Accesses the system clipboard through a page, which must have the focus. */
 export class PageClipboard implements Clipboard {
   readonly #tools: PageTools;
 
@@ -28,7 +28,7 @@ export class PageClipboard implements Clipboard {
   }
 }
 
-/** Notices that the browser hands to the system. */
+/** Shows system notifications through the browser. */
 export class PageNotifications implements Notifications {
   readonly #tools: PageTools;
   readonly #ipc: IpcHub;

@@ -29,12 +29,12 @@ export class PowerWatch implements Power {
 
   async keepAwake(reason: string): Promise<Dispose | null> {
     const { id, log } = this.#deps;
-    // The lock lasts as long as the program under it, and `cat` ends with us, however we end.
+    // The lock lasts as long as the wrapped program, and `cat` exits whenever this process does.
     const lock = ['--what=idle:sleep', '--mode=block', `--who=${id}`, `--why=${reason}`, 'cat'];
     const child = spawn('systemd-inhibit', lock, { stdio: ['pipe', 'pipe', 'ignore'] });
     try {
       child.stdin.on('error', () => {
-        // It ended before it read; the exit tells.
+        // The program exited before reading; the exit handler reports that.
       });
       child.stdin.write('\n');
       // The echo comes once the lock is held.
@@ -49,7 +49,7 @@ export class PowerWatch implements Power {
     return null;
   }
 
-  /** The clock on the wall goes on while the system sleeps; the one for measuring stands still. */
+  /** Detects sleep: the wall clock keeps running while the monotonic clock stands still. */
   #watchClocks(): void {
     this.#isWatching = true;
     let wall = Date.now();

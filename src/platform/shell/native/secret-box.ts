@@ -7,23 +7,23 @@ import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { Secrets } from '../api.ts';
 
-/** One password in the system's keyring. Both calls throw when no keyring answers. */
+/** Accesses one password in the system keyring. Both calls throw when no keyring is available. */
 export interface KeyringEntry {
   getPassword(): string | null;
   setPassword(password: string): void;
 }
 
 export function openKeyringEntry(service: string): KeyringEntry {
-  // Loaded on first use: it takes its time, and some starts never need it.
+  // The native module is slow to load and not always needed, so it loads at first use.
   const load = createRequire(import.meta.url);
   const { Entry } = load('@napi-rs/keyring') as typeof Keyring;
-  // Otherwise it falls back to the kernel's keys, which are gone after a restart of the machine.
+  // The default store falls back to the kernel keyring, which is lost on reboot.
   return new Entry(service, 'storage key', { linux: { store: 'secret-service' } });
 }
 
 interface Deps {
   openKeyring: () => KeyringEntry;
-  /** Holds the key where there is no keyring. */
+  /** The file that holds the key when no keyring is available. */
   keyFile: string;
   log: CategoryLogger;
 }
@@ -31,7 +31,7 @@ interface Deps {
 const keyLength = 32;
 const ivLength = 12;
 const tagLength = 16;
-/** The first byte of what we encrypt says where the key lies. */
+/** The first byte of the ciphertext says where its key is stored. */
 const marks = { keyring: 1, file: 2 } as const;
 
 export class SecretBox implements Secrets {
@@ -102,7 +102,7 @@ export class SecretBox implements Secrets {
     const temporary = `${keyFile}.${process.pid}`;
     writeFileSync(temporary, randomBytes(keyLength), { mode: 0o600 });
     try {
-      // A link never replaces a key that another process has made meanwhile.
+      // Unlike a rename, a link never replaces a key that another process has just created.
       linkSync(temporary, keyFile);
     } catch (error) {
       if (errorCode(error) !== 'EEXIST') throw error;

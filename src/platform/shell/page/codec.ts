@@ -1,13 +1,13 @@
 export interface Codec {
-  /** Text, or bytes when there are bytes in the value. */
+  /** Returns a string, or bytes if the value contains binary data. */
   encode(value: unknown): string | Uint8Array<ArrayBuffer>;
-  /** Throws for anything that `encode` does not make. */
+  /** Decodes a frame. Throws for anything that `encode` cannot produce. */
   decode(frame: string | Uint8Array): unknown;
 }
 
 /**
- * JSON that keeps what JSON loses. Both sides of the socket use it; pages get it as text, so it may use
- * nothing from outside.
+ * Creates a JSON codec that preserves the types that JSON loses. This function is serialised for pages, so it
+ * may reference nothing outside itself.
  */
 export function createCodec(): Codec {
   const tag = '$shell';
@@ -52,7 +52,7 @@ export function createCodec(): Codec {
     return packFields(value as Record<string, unknown>, bytes);
   }
 
-  /** Copies only what holds something special: most records and lists go out as they are. */
+  /** Packs an object's fields, copying it only if one of them needs special encoding. */
   function packFields(value: Record<string, unknown>, bytes: Uint8Array[]): unknown {
     let packed = value;
     for (const key of Object.keys(value)) {
@@ -127,7 +127,7 @@ export function createCodec(): Codec {
         bytes = new Uint8Array(frame.buffer, frame.byteOffset + end, frame.length - end);
       }
       const value: unknown = JSON.parse(text);
-      // Most messages hold nothing special, and walking them costs as much as parsing.
+      // Most messages contain no tagged value, and walking them costs as much as parsing.
       return text.includes(tag) ? unpack(value, bytes) : value;
     },
   };

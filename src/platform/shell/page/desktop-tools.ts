@@ -1,7 +1,8 @@
 import type { ClipboardContent, PageShell } from '../api.ts';
 import type { MessageRequest } from './message-dialog.ts';
 
-// Pages run these functions as text: they may use nothing from outside.
+// Reads the clipboard. The functions in this file are serialised for pages and may reference nothing outside
+// themselves.
 
 export async function readClipboard(): Promise<ClipboardContent> {
   const content: ClipboardContent = {};
@@ -61,16 +62,18 @@ export function showNotice(
 
 export interface AddressRequest {
   url: string;
-  /** Asked when the browser lets no page open a tab without a click. */
+  popupSize?: { width: number; height: number };
+  /** The prompt to show when a popup blocker requires a click. */
   question: { text: string; buttons: string[] };
 }
 
-/** Opens a tab of its own. The page's headers keep the two apart. */
+/** Opens the URL in a new tab or a popup. The page's response headers isolate the two. */
 export async function openAddress(
   ask: (request: MessageRequest) => Promise<number>,
-  { url, question }: AddressRequest,
+  { url, popupSize, question }: AddressRequest,
 ): Promise<void> {
-  if (window.open(url, '_blank')) return;
+  const features = popupSize && `popup,width=${popupSize.width},height=${popupSize.height}`;
+  if (window.open(url, '_blank', features)) return;
   const isWanted = (await ask({ ...question, isAlert: false, detail: url, cancel: 1 })) === 0;
-  if (isWanted) window.open(url, '_blank');
+  if (isWanted) window.open(url, '_blank', features);
 }

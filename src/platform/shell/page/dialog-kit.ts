@@ -15,9 +15,12 @@ export interface DialogKit {
   }): Promise<Result>;
 }
 
-/** What the dialogs are drawn with. Pages run this function as text: it may use nothing from outside. */
+/**
+ * Creates the helpers that draw dialogs. This function is serialised for pages and may reference nothing outside
+ * itself.
+ */
 export function createDialogKit(): DialogKit {
-  // A page lends its colours and its font, if it has these variables.
+  // The dialog uses the page's colours and font where the page defines these variables.
   const style = `
     dialog { --back: var(--raised, Canvas); --text: var(--ink, CanvasText); --main: var(--accent, #2563eb);
       --on-main: var(--on-accent, #fff); --edge: color-mix(in srgb, var(--text) 18%, transparent);

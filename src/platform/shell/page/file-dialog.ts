@@ -6,7 +6,7 @@ export interface FolderEntry {
   name: string;
   path: string;
   isFolder: boolean;
-  /** As the person reads it. */
+  /** The modification time, formatted for display. */
   modified: string;
 }
 
@@ -14,7 +14,7 @@ export interface FolderListing {
   path: string;
   parent: string;
   entries: FolderEntry[];
-  /** What to select: the file that was asked for by its path. */
+  /** The entry to preselect when the request named a file. */
   selected?: string;
 }
 
@@ -28,7 +28,7 @@ export interface FileTexts {
   newFolder: string;
   create: string;
   empty: string;
-  /** Asks whether `{name}` may be replaced. */
+  /** The question that asks whether `{name}` may be replaced. */
   replace: string;
   replaceButton: string;
   fileType: string;
@@ -39,7 +39,7 @@ export interface FileTexts {
 }
 
 export interface FileRequest {
-  /** Where this dialog gets its folders. */
+  /** The IPC channel from which the dialog gets folder listings. */
   channel: string;
   kind: 'file' | 'folder' | 'save';
   many: boolean;
@@ -51,7 +51,10 @@ export interface FileRequest {
   texts: FileTexts;
 }
 
-/** Answers the chosen paths. Pages run this function as text: it may use nothing from outside. */
+/**
+ * Shows the file dialog and returns the chosen paths. This function is serialised for pages and may reference
+ * nothing outside itself.
+ */
 export function chooseFiles(
   kit: DialogKit,
   tools: { shell: PageShell; showMessage: typeof showMessage },
@@ -95,7 +98,7 @@ export function chooseFiles(
   function onEnter(field: HTMLInputElement, act: () => void): void {
     field.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter' || event.isComposing) return;
-      // Or the key would also press the button of a question that opens now.
+      // Otherwise the key would also activate the button of the confirmation that opens next.
       event.preventDefault();
       act();
     });
@@ -112,7 +115,7 @@ export function chooseFiles(
     } catch (error) {
       failure = (error as Error).message;
     }
-    // The person has gone elsewhere while a slow disk was looking.
+    // The user navigated elsewhere while this listing was loading.
     if (number !== lastLoad) return;
     problem.textContent = failure;
     if (!found) return;

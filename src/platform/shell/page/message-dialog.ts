@@ -8,7 +8,10 @@ export interface MessageRequest {
   cancel: number;
 }
 
-/** Answers the index of the button. Pages run this function as text: it may use nothing from outside. */
+/**
+ * Shows a message and returns the index of the chosen button. This function is serialised for pages and may
+ * reference nothing outside itself.
+ */
 export function showMessage(kit: DialogKit, request: MessageRequest): Promise<number> {
   return kit.open<number>({
     cancelled: request.cancel,

@@ -4,9 +4,9 @@ export interface SchemeAddresses {
 }
 
 /**
- * Maps a scheme to hosts that any browser leads to this machine: "notes://a/b.png" is
- * "http://a.<key>.notes.localhost/b.png". The keys keep others who can reach the port out. Pages get this
- * function as text, so it may use nothing from outside.
+ * Maps a scheme to hosts that every browser resolves to this machine: "notes://a/b.png" becomes
+ * "http://a.<key>.notes.localhost/b.png". The keys keep other local users out. This function is serialised for
+ * pages and may reference nothing outside itself.
  */
 export function createSchemeAddresses(keys: Record<string, string>, port: string): SchemeAddresses {
   return {

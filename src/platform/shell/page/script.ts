@@ -8,8 +8,8 @@ import { showMessage } from './message-dialog.ts';
 import { createSchemeAddresses } from './scheme-addresses.ts';
 
 /**
- * The script that gives a page its `shell`. It is made from the text of the functions, so no build step has
- * to know of it. `__name` is what some compilers leave in that text.
+ * Returns the script that defines a page's `shell`. It is assembled from function sources, so it needs no build
+ * step. Some compilers leave calls to `__name` in those sources.
  */
 export function bridgeScript(): string {
   return String.raw`(() => {

@@ -6,7 +6,7 @@ interface AvatarProps {
   size?: number;
 }
 
-/** The picture of a person, or the first letter of the name until there is one. */
+/** Shows a user's picture, or their initial until the picture has loaded. */
 export function Avatar({ name, imageUrl, size = 28 }: AvatarProps) {
   const [first] = Array.from(new Intl.Segmenter().segment(name.trim()));
   return (

@@ -1,4 +1,4 @@
-/** The sign of the application, as in `public/favicon.ico`. */
+/** Renders the application's logo, which matches `public/favicon.ico`. */
 export function BrandMark({ size }: { size: number }) {
   return (
     <svg width={size} height={size} viewBox="0 0 32 32" aria-hidden className="shrink-0">

@@ -4,7 +4,7 @@ import { classNames } from './class-names.ts';
 import { Spinner } from './spinner.tsx';
 
 const kinds = {
-  /** The one thing to do here. */
+  /** Use "primary" for the main action of a screen. */
   primary: 'bg-accent text-on-accent hover:bg-accent-hover',
   secondary: 'border border-line-strong bg-raised hover:bg-sunken',
   quiet: 'text-muted hover:bg-hover hover:text-ink data-[state=open]:bg-hover',
@@ -15,7 +15,7 @@ export interface ButtonProps extends ComponentProps<'button'> {
   kind?: keyof typeof kinds;
   size?: 'small' | 'normal';
   icon?: LucideIcon;
-  /** Its work runs. The button keeps the focus and ignores clicks meanwhile. */
+  /** Shows a spinner and ignores clicks, but keeps the focus. */
   isBusy?: boolean;
 }
 

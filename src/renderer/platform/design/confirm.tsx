@@ -6,10 +6,12 @@ import { useReturnFocus } from './dialog-content.tsx';
 
 interface Question {
   title: string;
-  /** What will happen, and whether it can be undone. */
+  /** Explains what will happen and whether it can be undone. */
   text?: string;
-  /** The button that goes ahead, named after what it does. */
+  /** The label of the confirm button, which names the action. */
   action: string;
+  /** The label of the cancel button. */
+  cancel?: string;
   isDangerous?: boolean;
 }
 
@@ -17,7 +19,7 @@ type OpenQuestion = Question & { answer: (isAgreed: boolean) => void };
 
 const openQuestion = atom<OpenQuestion | undefined>(undefined);
 
-/** Asks before something is done. Answers whether the person agreed. */
+/** Shows a confirmation dialog and resolves to whether the user agreed. */
 export function confirm(question: Question): Promise<boolean> {
   const store = getDefaultStore();
   store.get(openQuestion)?.answer(false);
@@ -30,19 +32,28 @@ export function confirm(question: Question): Promise<boolean> {
   });
 }
 
-/** Draws what `confirm` asks; each window has one. */
+/** Renders the dialogs of `confirm`. Each window mounts one. */
 export function ConfirmHost() {
   const question = useAtomValue(openQuestion);
   return question && <ConfirmDialog question={question} />;
 }
 
-function ConfirmDialog({ question }: { question: OpenQuestion }) {
-  const { title, text, action, isDangerous, answer } = question;
+interface ConfirmDialogProps {
+  question: OpenQuestion;
+  onOutsideClick?: () => void;
+}
+
+/** Renders a confirmation that its caller opens and closes. Prefer `confirm`, which closes it on any answer. */
+export function ConfirmDialog({ question, onOutsideClick }: ConfirmDialogProps) {
+  const { title, text, action, cancel = t('common.cancel'), isDangerous, answer } = question;
   const returnFocus = useReturnFocus();
   return (
     <AlertDialog.Root open onOpenChange={(open) => open || answer(false)}>
       <AlertDialog.Portal>
-        <AlertDialog.Overlay className="fixed inset-0 z-50 animate-appear bg-scrim" />
+        <AlertDialog.Overlay
+          className="fixed inset-0 z-50 animate-appear bg-scrim"
+          onClick={onOutsideClick}
+        />
         <AlertDialog.Content
           className="fixed inset-0 z-50 m-auto h-fit w-[calc(100vw-2rem)] max-w-sm animate-rise rounded-card bg-raised p-5 shadow-floating outline-none"
           onCloseAutoFocus={returnFocus}
@@ -56,7 +67,7 @@ function ConfirmDialog({ question }: { question: OpenQuestion }) {
           )}
           <div className="mt-5 flex justify-end gap-2">
             <AlertDialog.Cancel asChild>
-              <Button>{t('common.cancel')}</Button>
+              <Button>{cancel}</Button>
             </AlertDialog.Cancel>
             <Button kind={isDangerous ? 'danger' : 'primary'} onClick={() => answer(true)}>
               {action}

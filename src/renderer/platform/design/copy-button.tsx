@@ -5,7 +5,7 @@ import { IconButton } from './icon-button.tsx';
 import { showErrorToast } from './toast.tsx';
 
 interface CopyButtonProps {
-  /** Asked for when it is wanted. */
+  /** Returns the text to copy. It is called on click. */
   text: () => string;
   label?: string;
 }

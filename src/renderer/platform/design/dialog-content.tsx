@@ -1,7 +1,7 @@
 import { Dialog } from 'radix-ui';
 import { useState, type ComponentProps } from 'react';
 
-/** The part of a dialog that is seen, for dialogs that no button of their own opens. */
+/** Renders the content of a dialog that has no trigger button. */
 export function DialogContent(props: ComponentProps<typeof Dialog.Content>) {
   return (
     <Dialog.Content
@@ -13,7 +13,7 @@ export function DialogContent(props: ComponentProps<typeof Dialog.Content>) {
   );
 }
 
-/** Gives the focus back to who had it when the component came, unless somebody else has taken it. */
+/** Returns a handler that restores the focus to where it was at mount, unless another element has taken it. */
 export function useReturnFocus(): (event: Event) => void {
   const [before] = useState(() => document.activeElement);
   return (event) => {
@@ -22,7 +22,7 @@ export function useReturnFocus(): (event: Event) => void {
   };
 }
 
-/** The dialogs of the desktop, as for files, stand beside the page. Whoever uses one comes back to this one. */
+/** Keeps this dialog open while the user interacts with a shell dialog, such as the file picker. */
 function stayForDesktop(event: Event): void {
   if (!document.body.contains(event.target as Node)) event.preventDefault();
 }

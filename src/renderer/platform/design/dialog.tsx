@@ -13,7 +13,7 @@ interface DialogProps {
   description?: string;
   width?: 'normal' | 'wide';
   children?: ReactNode;
-  /** The buttons, the main one last. */
+  /** The dialog's buttons, with the primary one last. */
   footer?: ReactNode;
 }
 
@@ -42,7 +42,7 @@ export function Dialog(props: DialogProps) {
           <footer className="flex flex-wrap justify-end gap-2 px-5 pt-5 pb-5 empty:pt-0">
             {footer}
           </footer>
-          {/* The last one, so that the focus starts with what the dialog is for. */}
+          {/* The close button comes last, so that the initial focus goes to the dialog's content. */}
           <Primitive.Close asChild>
             <IconButton icon={X} label={t('common.close')} className="absolute top-3 right-3" />
           </Primitive.Close>

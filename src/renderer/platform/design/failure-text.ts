@@ -3,7 +3,7 @@ import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { t } from '../locale/t.ts';
 import { readFailureCode } from '../rpc/error-classifiers.ts';
 
-/** What a failure code means where the failure happened. */
+/** Maps error codes to texts that fit one screen. */
 export type FailureTexts = Partial<Record<ErrorCode, LabelKey>>;
 
 const commonTexts: FailureTexts = {
@@ -23,7 +23,7 @@ const commonTexts: FailureTexts = {
   RPC_CHANNEL_CLOSED: 'failure.disconnected',
 };
 
-/** Says what went wrong and what to do next. */
+/** Returns a text that says what went wrong and what to do next. */
 export function failureText(error: unknown, texts: FailureTexts = {}): string {
   const code = readFailureCode(error) as ErrorCode;
   return t(texts[code] ?? commonTexts[code] ?? 'failure.unknown');

@@ -3,10 +3,10 @@ import { classNames } from './class-names.ts';
 
 interface FieldTexts {
   label: string;
-  /** The place says clearly enough what the field is for; only screen readers need the name. */
+  /** Hides the label visually where the context explains the field. Screen readers still get it. */
   isLabelHidden?: boolean;
   hint?: string;
-  /** What is wrong and how to mend it. */
+  /** Says what is wrong with the value and how to fix it. */
   error?: string;
 }
 
@@ -15,7 +15,7 @@ interface FieldProps extends FieldTexts {
   children: ReactNode;
 }
 
-/** A control with its name above and what helps to fill it below. */
+/** Lays out a control with its label above and a hint or error below. */
 export function Field({ id, label, isLabelHidden, hint, error, children }: FieldProps) {
   return (
     <div className="flex flex-col gap-1.5">
@@ -36,7 +36,7 @@ export function Field({ id, label, isLabelHidden, hint, error, children }: Field
   );
 }
 
-/** The frame that all controls to write or choose in share. */
+/** The border and background that all inputs and selects share. */
 export const controlFrame =
   'w-full rounded-control border border-line-strong bg-raised px-2.5 transition-colors hover:border-faint focus-visible:border-accent focus-visible:outline-1 focus-visible:outline-offset-0 disabled:opacity-50 aria-invalid:border-danger';
 
@@ -62,7 +62,7 @@ export function TextField(props: FieldTexts & ComponentProps<'input'>) {
   );
 }
 
-/** Grows with what is written, from `rows` to a third of the window. */
+/** Renders a text area that grows with its content, from `rows` up to a third of the window. */
 export function TextArea({ rows = 3, ...props }: FieldTexts & ComponentProps<'textarea'>) {
   const { field, control } = useControl(props);
   return (

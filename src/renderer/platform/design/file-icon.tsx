@@ -26,7 +26,7 @@ const iconsByExtension: Partial<Record<string, LucideIcon>> = Object.fromEntries
   icons.flatMap(([icon, extensions]) => extensions.split(' ').map((each) => [each, icon])),
 );
 
-/** Tells documents, tables and images apart at a glance. */
+/** Returns the icon for a file's type. */
 export function iconOfFile(name: string): LucideIcon {
   return iconsByExtension[extensionOf(name)] ?? File;
 }

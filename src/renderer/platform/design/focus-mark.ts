@@ -1,6 +1,6 @@
 /**
- * Browsers also mark what gets the focus back by itself, as after a menu. Here only people who use the keyboard
- * see the mark, and the explanations that come with it; see `styles.css`.
+ * Tracks whether the pointer was used last. Browsers also show the focus ring when the focus is restored by
+ * script; we show it, and its tooltips, only to keyboard users. See `styles.css`.
  */
 export function followPointer(): void {
   const { dataset } = document.documentElement;

@@ -16,6 +16,11 @@ interface FormDialogProps {
   children: ReactNode;
 }
 
+/** The error is at the end of the form, which may be scrolled out of view. */
+function reveal(element: HTMLElement | null): void {
+  element?.scrollIntoView({ block: 'nearest' });
+}
+
 /** A dialog that creates or edits one thing. Enter in a field submits it. */
 export function FormDialog(props: FormDialogProps) {
   const { title, description, action, isBusy, error, onSubmit, onClose, children } = props;
@@ -46,7 +51,7 @@ export function FormDialog(props: FormDialogProps) {
       >
         {children}
         {error && (
-          <p role="alert" className="text-danger">
+          <p ref={reveal} role="alert" className="selectable wrap-anywhere text-danger">
             {error}
           </p>
         )}

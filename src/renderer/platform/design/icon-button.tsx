@@ -12,7 +12,7 @@ const kinds = {
 interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
   kind?: keyof typeof kinds;
   icon: LucideIcon;
-  /** Its name, and what the tooltip says. */
+  /** The accessible name, which is also the tooltip. */
   label: string;
   shortcut?: string;
   size?: 'small' | 'normal';

@@ -10,7 +10,7 @@ const names: Record<string, string> = {
     : { mod: 'Ctrl', escape: 'Esc' }),
 };
 
-/** "mod+shift+k" as the keyboard in front of the person names it. */
+/** Formats a shortcut such as "mod+shift+k" with the key names of the user's platform. */
 export function nameKeys(shortcut: string): string {
   return shortcut
     .split('+')
@@ -18,7 +18,7 @@ export function nameKeys(shortcut: string): string {
     .join(isMac ? '' : '+');
 }
 
-/** Stands in buttons and menus, and is no part of their names. */
+/** Shows a shortcut in a button or menu item without becoming part of its accessible name. */
 export function KeyHint({ shortcut }: { shortcut: string }) {
   return (
     <kbd aria-hidden className="font-sans text-small tracking-wide">

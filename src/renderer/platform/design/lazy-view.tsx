@@ -2,13 +2,13 @@ import { lazy, useState, type ComponentType } from 'react';
 
 interface LazyView<Props> {
   (props: Props): React.ReactNode;
-  /** Called when it will probably be needed soon. */
+  /** Starts loading the component before it is needed. */
   preload: () => Promise<unknown>;
 }
 
 /**
- * Like `lazy`, except that what has been preloaded is drawn at once: React shows nothing for a third of a
- * second after it has waited for a component, however short that was.
+ * Works like `lazy`, but renders a preloaded component at once. React keeps the fallback for 300 ms after any
+ * suspension, however short.
  */
 export function lazyView<Props extends object>(
   load: () => Promise<{ default: ComponentType<Props> }>,
@@ -21,7 +21,7 @@ export function lazyView<Props extends object>(
   };
   const Waiting = lazy(preload);
   function View(props: Props) {
-    // Chosen once: another component would begin anew.
+    // Choose once, because switching components would remount the view.
     const [Chosen] = useState<ComponentType<Props>>(() => loaded ?? Waiting);
     return <Chosen {...props} />;
   }

@@ -7,15 +7,15 @@ import { KeyHint } from './key-hint.tsx';
 export interface MenuItem {
   label: string;
   icon?: LucideIcon;
-  /** A second line, for choices that a word does not explain. */
+  /** A second line that explains the item. */
   description?: string;
   shortcut?: string;
   isDisabled?: boolean;
   isDangerous?: boolean;
-  /** Given for one of several choices, or for something that is on or off. */
+  /** Set it for radio items and toggles. */
   isChecked?: boolean;
   onSelect?: () => void;
-  /** Opens a menu of its own. */
+  /** The entries of a submenu. */
   entries?: readonly MenuEntry[];
 }
 
@@ -23,14 +23,14 @@ export type MenuEntry = MenuItem | { heading: string } | 'separator';
 
 interface MenuProps {
   entries: readonly MenuEntry[];
-  /** What opens the menu; it must take a ref and pass on its properties. */
+  /** The trigger element. It must accept a ref and forward its props. */
   children: ReactElement;
-  /** Where the focus goes afterwards; back to what opened it otherwise. */
+  /** The element to focus after closing. It defaults to the trigger. */
   focusAfter?: RefObject<HTMLElement | null>;
   onOpenChange?: (isOpen: boolean) => void;
 }
 
-/** A menu that its button opens. */
+/** Renders a drop-down menu with its trigger button. */
 export function Menu({
   entries,
   children,
@@ -66,13 +66,13 @@ export function Menu({
 
 interface MenuAtProps {
   entries: readonly MenuEntry[];
-  /** In the window. */
+  /** The position in window coordinates. */
   place: { x: number; y: number };
-  /** The focus has nowhere to go back to: give it a place. */
+  /** Called on close. The caller must move the focus, because this menu has no trigger. */
   onClose: () => void;
 }
 
-/** An open menu for one of many things, as in a list, where each cannot have a menu of its own. */
+/** Renders an open menu at a position, for lists whose rows cannot each mount their own. */
 export function MenuAt({ entries, place, onClose }: MenuAtProps) {
   return (
     <Primitive.Root modal={false} open onOpenChange={(isOpen) => isOpen || onClose()}>
@@ -99,7 +99,7 @@ const surface =
 const row =
   'flex min-h-8 items-center gap-2 rounded-control px-2 py-1 outline-none data-disabled:opacity-50 data-highlighted:bg-hover data-[state=open]:bg-hover';
 
-/** Not in the middle between the label and what explains it. */
+/** Align with the label instead of centring between the label and its description. */
 const besideLabel = 'mt-0.5 self-start';
 
 function MenuEntries({ entries }: { entries: readonly MenuEntry[] }) {

@@ -4,7 +4,7 @@ import { useId, type ReactNode } from 'react';
 export interface RadioChoice<Value extends string> {
   value: Value;
   title: ReactNode;
-  /** What follows from the choice. */
+  /** Explains the consequences of the choice. */
   text?: string;
 }
 
@@ -15,7 +15,7 @@ interface RadioListProps<Value extends string> {
   onChange: (value: Value) => void;
 }
 
-/** For one of a few choices that a word does not explain. */
+/** Renders a few radio choices, each with an explanation. */
 export function RadioList<Value extends string>(props: RadioListProps<Value>) {
   const { label, value, choices, onChange } = props;
   return (

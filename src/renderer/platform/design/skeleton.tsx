@@ -1,6 +1,6 @@
 import { classNames } from './class-names.ts';
 
-/** Stands where something will be. Invisible at first, so that quick answers do not flicker. */
+/** Renders a loading placeholder. It fades in late, so that fast responses do not flicker. */
 export function Skeleton({ className }: { className?: string }) {
   return (
     <div className="animate-late" aria-hidden>
@@ -9,7 +9,7 @@ export function Skeleton({ className }: { className?: string }) {
   );
 }
 
-/** Lines of text that are on their way. */
+/** Renders placeholders for lines of text that are loading. */
 export function SkeletonLines({ label, count = 3 }: { label: string; count?: number }) {
   return (
     <div role="status" aria-label={label} className="flex flex-col gap-3">

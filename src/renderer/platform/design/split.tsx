@@ -2,22 +2,22 @@ import { useRef, type KeyboardEvent, type PointerEvent } from 'react';
 import { classNames } from './class-names.ts';
 
 interface SplitHandleProps {
-  /** What the handle makes wider. */
+  /** The accessible name of the pane that the handle resizes. */
   label: string;
-  /** Width of the part, in pixels. */
+  /** The pane's width in pixels. */
   size: number;
   min: number;
   max: number;
-  /** The side of the handle on which the part lies. */
+  /** The side of the handle on which the pane lies. */
   side: 'left' | 'right';
   onResize: (size: number) => void;
-  /** The width it goes back to on a double click. */
+  /** The width that a double click restores. */
   defaultSize: number;
 }
 
 const keyboardStep = 16;
 
-/** The line between two parts of a window. Drag it, or use the arrow keys. */
+/** Renders the divider between two panes. It responds to dragging and to the arrow keys. */
 export function SplitHandle(props: SplitHandleProps) {
   const { label, size, min, max, side, onResize, defaultSize } = props;
   const drag = useRef<{ pointer: number; size: number }>(undefined);

@@ -7,13 +7,13 @@ import { failureText, type FailureTexts } from './failure-text.ts';
 interface EmptyStateProps {
   icon: LucideIcon;
   title: string;
-  /** What one can do here. */
+  /** Tells the user what they can do here. */
   text?: string;
-  /** A button that starts it. */
+  /** A button for the suggested action. */
   children?: ReactNode;
 }
 
-/** Fills a place that has nothing to show yet. */
+/** Renders the placeholder for a screen or list without content. */
 export function EmptyState({ icon: Icon, title, text, children }: EmptyStateProps) {
   return (
     <div className="m-auto flex max-w-sm flex-col items-center gap-1 p-6 text-center text-balance">
@@ -31,7 +31,7 @@ interface ErrorStateProps {
   onRetry?: () => void;
 }
 
-/** Stands where something could not be loaded. */
+/** Renders a failure to load, with a button to retry. */
 export function ErrorState({ error, texts, onRetry }: ErrorStateProps) {
   return (
     <div role="alert" className="m-auto flex max-w-sm flex-col items-center gap-4 p-6 text-center">

@@ -7,7 +7,7 @@ interface SwitchProps {
   onChange: (isOn: boolean) => void;
 }
 
-/** For something that takes effect at once. The text beside it is the place's business. */
+/** Renders a toggle that takes effect immediately. The caller renders the visible label. */
 export function Switch({ label, isOn, isDisabled, onChange }: SwitchProps) {
   return (
     <Primitive.Root

@@ -4,7 +4,7 @@ import { t } from '../locale/t.ts';
 import { resolvedThemeAtom } from '../theme/theme.ts';
 import { failureText, type FailureTexts } from './failure-text.ts';
 
-/** Draws what `toast` of sonner shows; each window has one. */
+/** Renders the toasts of sonner. Each window mounts one. */
 export function ToastHost() {
   return (
     <Toaster
@@ -29,9 +29,9 @@ export function ToastHost() {
   );
 }
 
-/** Tells of a failure that has no place of its own on the screen. */
+/** Shows a toast for a failure that has no place of its own on the screen. */
 export function showErrorToast(error: unknown, texts?: FailureTexts): void {
   const text = failureText(error, texts);
-  // The same thing said twice is no news.
+  // Using the text as the id merges duplicate toasts.
   toast.error(text, { id: text });
 }

@@ -15,7 +15,7 @@ interface TooltipProps {
   text: string;
   shortcut?: string;
   side?: 'top' | 'right' | 'bottom' | 'left';
-  /** What is explained; it must take a ref and pass on its properties. */
+  /** The element that the tooltip describes. It must accept a ref and forward its props. */
   children: ReactElement;
 }
 
@@ -40,7 +40,10 @@ export function Tooltip({ text, shortcut, side = 'bottom', children }: TooltipPr
   );
 }
 
-/** The focus often moves by itself, as when a dialog opens. Only who comes with the keyboard is told. */
+/**
+ * Suppresses the tooltip when the focus moves by script, as when a dialog opens. Keyboard navigation still shows
+ * it.
+ */
 function keepQuiet(event: FocusEvent): void {
   if (!isFocusMarked(event.currentTarget)) event.preventDefault();
 }

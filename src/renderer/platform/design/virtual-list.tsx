@@ -13,13 +13,13 @@ import { classNames } from './class-names.ts';
 export interface VirtualListHandle {
   scrollToIndex(index: number): void;
   scrollToEnd(): void;
-  /** As the page keys do where the focus is in the list. */
+  /** Scrolls by one page, as Page Up and Page Down do. */
   scrollByPage(direction: 1 | -1): void;
-  /** Moves no more than it takes to see it. */
+  /** Scrolls just far enough to show the item. */
   revealIndex(index: number): void;
 }
 
-/** As good as at the end: somebody who reads the last line. */
+/** Within this many pixels of the bottom, the list counts as scrolled to the end. */
 const endThreshold = 40;
 
 interface VirtualListProps<Item> {
@@ -27,29 +27,29 @@ interface VirtualListProps<Item> {
   items: readonly Item[];
   keyOf: (item: Item) => string;
   children: (item: Item, index: number) => ReactNode;
-  /** A good guess, in pixels; rows are measured as soon as they are drawn. */
+  /** Returns an estimated height in pixels. Rows are measured once they are rendered. */
   estimateHeight: (item: Item) => number;
   /**
-   * For what grows at its end, like a conversation: it opens there, stays there while the person is there,
-   * and keeps its place when older items are put before the first.
+   * Anchors the list to its end, as a conversation needs: it opens there, follows new items while scrolled
+   * there, and keeps its position when older items are prepended.
    */
   isAnchoredToEnd?: boolean;
-  /** Another value whenever items may have changed places. What only grows at its ends needs none. */
+  /** Change this value whenever items are reordered. A list that only grows at its ends needs none. */
   order?: unknown;
-  /** Drawn even when it is out of sight, since it has the focus. */
+  /** The index of the focused item, which stays rendered while it is out of view. */
   keptIndex?: number;
-  /** Told after each move what is in sight. */
+  /** Called after each scroll with the visible position. */
   onScrolled?: (sight: { isAtEnd: boolean; firstIndex: number }) => void;
   className?: string;
   ref?: Ref<VirtualListHandle>;
 }
 
-/** A list of any length that draws only what can be seen. */
+/** Renders a list of any length by mounting only the visible rows. */
 export function VirtualList<Item>(props: VirtualListProps<Item>) {
   const { label, items, keyOf, children, estimateHeight, isAnchoredToEnd, className, ref } = props;
   const { order, keptIndex = -1 } = props;
   const scroller = useRef<HTMLDivElement>(null);
-  /** Until the person goes back: what grows at the end is followed a moment later. */
+  /** This stays true until the user scrolls up, even while the list is catching up with new content. */
   const isAtEnd = useRef(true);
   const lastTop = useRef(0);
   const readers = useStableReaders(items, keyOf, estimateHeight, order);
@@ -71,7 +71,7 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     onChange: tellSight,
   });
 
-  // A smaller window must not hide the end from whoever was there.
+  // Stay at the end when the window shrinks.
   useEffect(() => {
     const frame = scroller.current;
     if (!isAnchoredToEnd || !frame) return undefined;
@@ -84,12 +84,12 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     return () => observer.disconnect();
   }, [isAnchoredToEnd, virtualizer]);
 
-  /** What opens at a click leaves it where it is, although the list follows its end. */
+  /** Keeps an element in place when a click expands it, even though the list follows its end. */
   const openDownwards = (clicked: Element): void => {
     const row = clicked.closest('[role=listitem]');
     if (!row) return;
     virtualizer.setOptions({ ...virtualizer.options, anchorTo: 'start' });
-    // Hears of the next layout after the virtualizer.
+    // This observer fires after the virtualizer's, on the next layout.
     const observer = new ResizeObserver(() => {
       observer.disconnect();
       virtualizer.setOptions({ ...virtualizer.options, anchorTo: 'end' });
@@ -150,7 +150,7 @@ function withKeptIndex(range: Range, keptIndex: number): number[] {
   return keptIndex < range.startIndex ? [keptIndex, ...indexes] : [...indexes, keptIndex];
 }
 
-/** Other functions would make the virtualizer lay out all items again, with each change of a single one. */
+/** Returns stable callbacks, because new ones would make the virtualizer measure all items on every change. */
 function useStableReaders<Item>(
   items: readonly Item[],
   keyOf: (item: Item) => string,

@@ -4,11 +4,11 @@ import type { RpcApi } from '../rpc/rpc-api.ts';
 import type { IdentityReading, PageIdentityScope } from './page-identity-scope.ts';
 import type { PageSession } from './page-session.ts';
 
-/** What a page has before anybody has signed in. */
+/** The services that a page has before sign-in. */
 export interface PageServices {
   readonly identity: PageIdentityScope;
   readonly clients: RpcClients;
-  /** For procedures that belong to no identity, like those of the sign-in. */
+  /** Calls procedures that need no identity, such as those of the sign-in. */
   readonly openRpc: RpcApi;
 }
 
@@ -21,7 +21,7 @@ export function usePageServices(): PageServices {
   return services;
 }
 
-/** Who is signed in, as far as it is known. */
+/** Returns the current sign-in state. */
 export function useIdentityReading(): IdentityReading {
   const { identity } = usePageServices();
   return useSyncExternalStore(identity.onChanged, identity.read);
@@ -33,7 +33,7 @@ export function usePageSession(): PageSession {
   return session;
 }
 
-/** The main process's procedures, for the identity that is signed in. */
+/** Returns the RPC client of the signed-in identity. */
 export function useRpc(): RpcApi {
   return usePageSession().rpc;
 }

@@ -6,10 +6,10 @@ import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.t
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { RpcClient } from '../rpc/client.ts';
 
-/** Who is signed in, and whether they may work with their local data. */
+/** Says who is signed in and whether they may access their local data. */
 export type AccountStatus = Awaited<ReturnType<RpcClient['auth']['status']['query']>>;
 
-/** For whom a piece of work began. */
+/** The identity under which an operation started. */
 export interface CapturedIdentity {
   readonly scope: LocalIdentityScope | undefined;
   readonly identityEpoch: number;
@@ -27,8 +27,8 @@ export type IdentityReading =
   | { kind: 'known'; account: AccountStatus };
 
 /**
- * Whose data this page shows. Work that waits captures the identity first and asks afterwards whether it is
- * still current; `createPageSession` does so for everything that goes through it.
+ * Tracks the identity whose data this page shows. Asynchronous work captures it first and checks it afterwards;
+ * `createPageSession` does that for all of its calls.
  */
 export class PageIdentityScope {
   readonly #deps: Deps;
@@ -45,14 +45,14 @@ export class PageIdentityScope {
 
   readonly read = (): IdentityReading => this.#reading;
 
-  /** Stays while the identity's sign-in is being renewed: its screens go on where they were. */
+  /** Returns the active scope. It survives a renewal of the sign-in, so screens keep their state. */
   get scope(): LocalIdentityScope | undefined {
     if (this.#reading.kind !== 'known') return undefined;
     const { scope, pausedScope } = this.#reading.account.localIdentity;
     return scope ?? pausedScope;
   }
 
-  /** Another number for each identity that came and went. */
+  /** Returns a counter that increases with each change of identity. */
   get identityEpoch(): number {
     return this.#identityEpoch;
   }
@@ -65,7 +65,7 @@ export class PageIdentityScope {
     return captured.identityEpoch === this.#identityEpoch;
   }
 
-  /** Follows the main process until disposed. */
+  /** Subscribes to identity changes in the main process and returns the disposal. */
   start(): Dispose {
     void this.refresh();
     return this.#deps.onStatusChanged((change) => {

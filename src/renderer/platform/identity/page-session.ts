@@ -11,13 +11,13 @@ import type { PageIdentityScope } from './page-identity-scope.ts';
 type EventMember = keyof typeof desktopApiEvents;
 type EventOf<Member extends EventMember> = Parameters<Parameters<DesktopApi[Member]>[0]>[0];
 
-/** What one signed-in identity works with in this page. It ends when another identity takes over. */
+/** The page's services for one signed-in identity. The session ends when the identity changes. */
 export interface PageSession {
   readonly scope: LocalIdentityScope;
   /** Its calls fail with "IDENTITY_SCOPE_STALE" once the session has ended. */
   readonly rpc: RpcApi;
   isCurrent(): boolean;
-  /** Hears an event of the desktop. What concerns another identity is dropped. */
+  /** Subscribes to a desktop event. Events for another identity are dropped. */
   onDesktopEvent<Member extends EventMember>(
     member: Member,
     listener: (event: EventOf<Member>) => void,

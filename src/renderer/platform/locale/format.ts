@@ -5,7 +5,7 @@ const language = (): string => getDefaultStore().get(languageAtom);
 
 const sizeUnits = ['byte', 'kilobyte', 'megabyte', 'gigabyte'];
 
-/** "3.2 MB", "8 bytes" */
+/** Formats a size, such as "3.2 MB" or "8 bytes". */
 export function formatSize(bytes: number): string {
   const step = Math.min(Math.floor(Math.log10(Math.max(bytes, 1)) / 3), sizeUnits.length - 1);
   return new Intl.NumberFormat(language(), {
@@ -16,7 +16,7 @@ export function formatSize(bytes: number): string {
   }).format(bytes / 1000 ** step);
 }
 
-/** "1m 5s" */
+/** Formats a duration, such as "1m 5s". */
 export function formatDuration(milliseconds: number): string {
   const seconds = Math.max(0, Math.round(milliseconds / 1000));
   const parts = [
@@ -34,10 +34,10 @@ export function formatDuration(milliseconds: number): string {
     .join(' ');
 }
 
-/** Making one takes longer than drawing a message. */
+/** Formatters are cached, because creating one takes longer than rendering a message. */
 const timeFormats = new Map<string, Intl.DateTimeFormat>();
 
-/** "14:05" */
+/** Formats a time of day, such as "14:05". */
 export function formatTime(date: Date): string {
   const format =
     timeFormats.get(language()) ?? new Intl.DateTimeFormat(language(), { timeStyle: 'short' });
@@ -45,7 +45,7 @@ export function formatTime(date: Date): string {
   return format.format(date);
 }
 
-/** "Today", "yesterday" or the date. */
+/** Returns "Today", "Yesterday" or the date. */
 export function formatDay(date: Date, now = new Date()): string {
   const startOf = (day: Date): number => new Date(day).setHours(0, 0, 0, 0);
   const distance = Math.round((startOf(date) - startOf(now)) / 86_400_000);

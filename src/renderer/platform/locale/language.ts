@@ -5,7 +5,7 @@ import { storedAtom } from '../storage/page-storage.ts';
 
 export type ApplicationLanguage = 'en' | 'ja' | 'pt-BR' | 'zh' | 'zh-HK' | 'zh-TW';
 
-/** The one of our languages that a browser or system language comes closest to. */
+/** Returns the supported language that best matches a browser or system language. */
 export function detectApplicationLanguage(language: string): ApplicationLanguage {
   const [name, ...rest] = language.toLowerCase().replaceAll('_', '-').split('-');
   if (name === 'ja') return 'ja';
@@ -15,18 +15,18 @@ export function detectApplicationLanguage(language: string): ApplicationLanguage
   return rest.includes('tw') || rest.includes('hant') ? 'zh-TW' : 'zh';
 }
 
-/** The languages whose texts are complete, by their own names. */
+/** The fully translated languages, each under its native name. */
 export const languageNames = { en: 'English', zh: '简体中文' };
 
 export const languageChoiceAtom = storedAtom('language', z.enum(['system', 'en', 'zh']), 'system');
 
-/** The language of the interface. When it changes, everything is drawn anew (see `PageRoot`). */
+/** Holds the interface language. A change remounts the page (see `PageRoot`). */
 export const languageAtom = atom((get) => {
   const choice = get(languageChoiceAtom);
   return choice === 'system' ? detectApplicationLanguage(navigator.language) : choice;
 });
 
-/** Tells the main process in which language its dialogs and the agent's texts are to be. */
+/** Keeps the main process informed of the language for its dialogs and the agent's texts. */
 export function followLanguage(tell: (language: ApplicationLanguage) => void): Dispose {
   const store = getDefaultStore();
   tell(store.get(languageAtom));

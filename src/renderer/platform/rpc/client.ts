@@ -8,13 +8,13 @@ import { channelLink } from '#shared/rpc/channel-link.ts';
 export type RpcClient = TRPCClient<AppRouter>;
 
 export interface RpcClients {
-  /** Carries no identity: for what works before anybody has signed in. */
+  /** A client without an identity, for calls before sign-in. */
   raw: RpcClient;
-  /** Its calls count only for this identity; after a switch they fail with "IDENTITY_SCOPE_STALE". */
+  /** Returns a client bound to one identity. After a switch its calls fail with "IDENTITY_SCOPE_STALE". */
   bindIdentityClient(scope: LocalIdentityScope, isCurrent: () => boolean): RpcClient;
 }
 
-/** The clients of one page. They share its channel, so a page makes them once. */
+/** Creates a page's RPC clients. They share its channel, so call this once per page. */
 export function createRpcClients(channel: Channel): RpcClients {
   const link = channelLink<AppRouter>(channel);
   return {
@@ -24,10 +24,7 @@ export function createRpcClients(channel: Channel): RpcClients {
   };
 }
 
-/**
- * The main process refuses calls of an identity that has gone. An answer that was already on its way is
- * dropped here.
- */
+/** Drops responses that were in flight when the identity changed. The main process refuses later calls itself. */
 function identityLink(
   expectedScope: LocalIdentityScope,
   isCurrent: () => boolean,

@@ -5,17 +5,17 @@ import { isCancelled, isConnectionLost, isIdentityStale } from './error-classifi
 
 interface Deps {
   log: CategoryLogger;
-  /** Tells of a failed change, unless its `meta` says with `showsFailure` that its place does so itself. */
+  /** Reports a failed mutation, unless the mutation sets `meta.showsFailure` and shows the error itself. */
   showFailure: (error: unknown) => void;
 }
 
-/** The cache of what the main process answered. */
+/** Creates the cache for results of the main process. */
 export function createQueryClient({ log, showFailure }: Deps): QueryClient {
   const isExpected = (error: unknown): boolean =>
     isCancelled(error) || isConnectionLost(error) || isIdentityStale(error);
   return new QueryClient({
     defaultOptions: {
-      // The main process is always there, online or not, and has tried again itself where that helps.
+      // The main process is reachable even offline, and it already retries where that helps.
       queries: { networkMode: 'always', retry: false, refetchOnWindowFocus: false },
       mutations: { networkMode: 'always', retry: false },
     },

@@ -7,16 +7,16 @@ import type {
 import type { RpcClient } from './client.ts';
 
 interface QueryNode<Input, Output> {
-  /** For `useQuery` and `useSuspenseQuery`: `useQuery(rpc.chats.list.queryOptions(input))`. */
+  /** Returns options for `useQuery` and `useSuspenseQuery`: `useQuery(rpc.chats.list.queryOptions(input))`. */
   queryOptions(input: Input): UseSuspenseQueryOptions<Output> & { queryKey: readonly unknown[] };
-  /** For `setQueryData` and the like: the answer to one input. */
+  /** Returns the cache key for one input, as `setQueryData` needs it. */
   queryKey(input: Input): readonly unknown[];
-  /** For `invalidateQueries` and the like: the answers to every input. */
+  /** Returns a filter that matches every input, as `invalidateQueries` needs it. */
   queryFilter(): QueryFilters;
 }
 
 interface MutationNode<Input, Output> {
-  /** For `useMutation`. A failure is shown to the person, unless `meta.showsFailure` is set. */
+  /** Returns options for `useMutation`. A failure is shown to the user unless `meta.showsFailure` is set. */
   mutationOptions(): UseMutationOptions<Output, Error, Input>;
 }
 
@@ -31,12 +31,12 @@ type WithOptions<Node> = Node extends {
       : { readonly [Name in keyof Node]: WithOptions<Node[Name]> };
 
 /**
- * The main process's procedures, as the tRPC client has them (`query`, `mutate`, `subscribe`), with what the
- * query cache needs to call them.
+ * The main process's procedures with their tRPC methods (`query`, `mutate`, `subscribe`) and helpers for the
+ * query cache.
  */
 export type RpcApi = WithOptions<RpcClient>;
 
-/** `owner` keeps apart in the cache what belongs to different identities. */
+/** Wraps a client with query helpers. `owner` separates the cache entries of different identities. */
 export function createRpcApi(client: RpcClient, owner: string): RpcApi {
   const untyped = getUntypedClient(client as never);
 
@@ -67,7 +67,7 @@ export function createRpcApi(client: RpcClient, owner: string): RpcApi {
 
   const nodeAt = (path: readonly string[]): unknown =>
     new Proxy(() => {}, {
-      // Nothing here is a promise, even if somebody awaits it.
+      // The proxy must not look like a promise when it is awaited.
       get: (_target, name) =>
         typeof name === 'string' && name !== 'then' ? nodeAt([...path, name]) : undefined,
       apply: (_target, _self, args: unknown[]) =>

@@ -8,7 +8,7 @@ interface Subscribable<Input, Item> {
   ): { unsubscribe(): void };
 }
 
-/** Hears what a subscription of the main process brings, as long as the component is shown. */
+/** Subscribes to a procedure of the main process while the component is mounted. */
 export function useSubscription<Input, Item>(
   procedure: Subscribable<Input, Item>,
   input: Input,

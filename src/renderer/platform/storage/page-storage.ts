@@ -6,8 +6,8 @@ import { createPageLogger } from '../logging/page-logger.ts';
 const log = createPageLogger('PageStorage');
 
 /**
- * What this window remembers over restarts: how things look, and what somebody has begun to write. A value that
- * no longer fits its schema counts as absent. Where the browser keeps nothing, it lasts as long as the page.
+ * Reads a value that persists across restarts, such as a preference or a draft. A value that fails its schema
+ * counts as absent. Without browser storage, values last only as long as the page.
  */
 export function readStored<Value>(key: string, schema: z.ZodType<Value>): Value | undefined {
   try {
@@ -19,7 +19,7 @@ export function readStored<Value>(key: string, schema: z.ZodType<Value>): Value 
   }
 }
 
-/** Undefined leaves nothing behind. */
+/** Stores a value. Undefined removes the key. */
 export function writeStored(key: string, value: unknown): void {
   try {
     if (value === undefined) localStorage.removeItem(key);
@@ -29,7 +29,7 @@ export function writeStored(key: string, value: unknown): void {
   }
 }
 
-/** Everything whose key begins like this. */
+/** Removes every key that starts with `prefix`. */
 export function forgetStored(prefix: string): void {
   try {
     const keys = Object.keys(localStorage).filter((key) => key.startsWith(prefix));
@@ -39,7 +39,7 @@ export function forgetStored(prefix: string): void {
   }
 }
 
-/** Interface state that survives a restart and is the same in all windows. */
+/** Creates an atom that survives restarts and is shared by all windows. */
 export function storedAtom<Value>(key: string, schema: z.ZodType<Value>, initial: Value) {
   const stored = (): Value => readStored(key, schema) ?? initial;
   const changed = atom<{ value: Value } | undefined>(undefined);
@@ -62,7 +62,7 @@ export function storedAtom<Value>(key: string, schema: z.ZodType<Value>, initial
   );
 }
 
-/** The same for each person who signs in here, by the key of their identity. */
+/** Creates a stored atom with a separate value for each identity. */
 export function ownStoredAtom<Value>(key: string, schema: z.ZodType<Value>, initial: Value) {
   const atoms = new Map<string, ReturnType<typeof storedAtom<Value>>>();
   return (owner: string) => {

@@ -8,7 +8,7 @@ import type {
 } from '#shared/sidebar/sidebar-records.ts';
 import { isIdentityStale } from '../rpc/error-classifiers.ts';
 
-/** Everything the sidebar shows. Another object after each change. */
+/** An immutable snapshot of everything that the sidebar shows. */
 export interface SidebarContent {
   tasks: ReadonlyMap<string, SidebarTask>;
   projects: readonly SidebarProject[];
@@ -26,7 +26,7 @@ interface Deps {
   }): Subscription;
 }
 
-/** Keeps up with the main process from the first reader on, for as long as the identity is signed in. */
+/** Mirrors the main process's sidebar data, from the first subscriber until the identity signs out. */
 export class SidebarStore {
   readonly #deps: Deps;
   readonly #changed = new Emitter();
@@ -43,7 +43,7 @@ export class SidebarStore {
     return this.#changed.on(listener);
   };
 
-  /** Undefined until it is known. */
+  /** Returns the current content, or undefined while it is loading. */
   readonly getContent = (): SidebarContent | undefined => this.#content;
 
   readonly getError = (): unknown => this.#error;
@@ -67,10 +67,10 @@ export class SidebarStore {
     this.#changed.emit();
   }
 
-  /** Also for what the main process is about to confirm. */
+  /** Applies a change, either from the main process or optimistically. */
   apply({ tasks = [], removedTaskIds = [], projects, layout }: SidebarChange): void {
     const before = this.#content;
-    const known = layout ?? before?.layout;
+    const known = newerLayout(before?.layout, layout);
     if (!known) return;
     const next = new Map(before?.tasks);
     for (const task of tasks) next.set(task.id, task);
@@ -78,4 +78,13 @@ export class SidebarStore {
     this.#content = { tasks: next, projects: projects ?? before?.projects ?? [], layout: known };
     this.#changed.emit();
   }
+}
+
+/** The reply to a change may arrive after the subscription has already delivered a later layout. */
+function newerLayout(known?: SidebarLayout, received?: SidebarLayout): SidebarLayout | undefined {
+  if (!known || !received) return received ?? known;
+  const isOlder =
+    received.revision < known.revision ||
+    received.projectOrderRevision < known.projectOrderRevision;
+  return isOlder ? known : received;
 }

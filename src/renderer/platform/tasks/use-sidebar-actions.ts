@@ -27,11 +27,12 @@ export interface Drop {
 const failures: FailureTexts = {
   SIDEBAR_LAYOUT_CHANGED: 'sidebar.layoutChanged',
   SIDEBAR_LAYOUT_NEWER: 'sidebar.layoutNewer',
+  PROJECT_CHANGED: 'sidebar.layoutChanged',
   CHAT_NOT_FOUND: 'sidebar.taskGone',
   MAIN_SESSION_NOT_STOPPED: 'sidebar.notStopped',
 };
 
-/** What people do with the things in the sidebar. Failures are shown. */
+/** Returns the actions on the sidebar's tasks and projects. Failures are shown as toasts. */
 export function useSidebarActions() {
   const { chats, files, localProjects } = useRpc();
   const store = useSidebarStore();
@@ -46,15 +47,18 @@ export function useSidebarActions() {
     const preferences = { ...sort, ...change };
     store.apply({ layout: await chats.setSidebarSort.mutate({ preferences, expectedRevision }) });
   };
+  /** A task in a group, such as a scheduled run, moves with its group. */
+  const orderIdOf = (taskId: string): string =>
+    store.getContent()!.tasks.get(taskId)?.group?.id ?? taskId;
   const move = async (wanted: Move): Promise<void> => {
     const request = { ...wanted, expectedRevision: store.getContent()!.layout.revision };
     const layout =
       request.type === 'task'
-        ? await chats.moveTask.mutate(request)
+        ? await chats.moveTask.mutate({ ...request, taskId: orderIdOf(request.taskId) })
         : await chats.moveProject.mutate(request);
     store.apply({ layout });
   };
-  /** Takes the task out of the sidebar, and back when the person wants that. */
+  /** Archives or trashes the task and offers to undo that. */
   const putAway = async (
     task: SidebarTask,
     text: string,
@@ -85,7 +89,7 @@ export function useSidebarActions() {
       }),
     rename: (task: SidebarTask, name: string) =>
       run(async () => {
-        // At once, or the old name would be seen for a moment.
+        // Update optimistically, or the old name would flash.
         store.apply({ tasks: [{ ...task, name }] });
         try {
           const chat = await chats.get.query({ id: task.id });
@@ -133,7 +137,7 @@ export function useSidebarActions() {
 
 export type SidebarActions = ReturnType<typeof useSidebarActions>;
 
-/** A task has no name until its first answer begins. */
+/** Returns a task's name, or a placeholder until its title is generated. */
 export function nameOf({ name }: Pick<SidebarTask, 'name'>): string {
   return name ?? t('sidebar.untitled');
 }

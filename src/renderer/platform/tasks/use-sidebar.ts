@@ -17,7 +17,7 @@ export function useSidebarStore(): SidebarStore {
   return store;
 }
 
-/** The tasks and projects of the user as they are now; undefined until they are known. */
+/** Returns the user's current tasks and projects, or undefined while they are loading. */
 export function useSidebarContent(): SidebarContent | undefined {
   const { subscribe, getContent } = useSidebarStore();
   return useSyncExternalStore(subscribe, getContent);

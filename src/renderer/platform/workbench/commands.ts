@@ -3,30 +3,30 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { SidebarProject } from '#shared/sidebar/sidebar-records.ts';
 
-/** The name of a command, which also knows what the command is called with. */
+/** A command id that carries the types of its arguments. */
 export type Command<Args extends unknown[] = []> = string & { readonly args?: Args };
 
-/** What the parts of a window ask of each other. */
+/** The commands through which features call each other. */
 export const RENDERER_COMMANDS = {
-  /** With a text in the composer; mentions stand in it as their tokens. */
+  /** Opens a new task, optionally with text in the composer. Mentions are written as tokens. */
   TASK_NEW: 'task.new' as Command<[text?: string]>,
   SEARCH_OPEN: 'search.open' as Command,
   SIDEBAR_TOGGLE: 'sidebar.toggle' as Command,
-  /** At the page with this id, or at the first one. */
+  /** Opens the settings at the given page, or at the first one. */
   SETTINGS_OPEN: 'settings.open' as Command<[page?: string]>,
-  /** The tasks that somebody has put away, or wants to be rid of. */
+  /** These open the archived and the trashed tasks. */
   ARCHIVE_OPEN: 'archive.open' as Command,
   TRASH_OPEN: 'trash.open' as Command,
   /** Opens the project dialog: for this project, or for a new one. */
   PROJECT_EDIT: 'project.edit' as Command<[project?: SidebarProject]>,
-  /** Takes the user to where a model is connected. */
-  MODEL_ADD: 'model.add' as Command,
+  /** Opens the dialog that adds a model. The callback gets the new model's key. */
+  MODEL_ADD: 'model.add' as Command<[onSaved?: (modelKey: string) => void]>,
   FEEDBACK_OPEN: 'feedback.open' as Command<[options: { source: string }]>,
 };
 
 export interface CommandPresentation {
   title: LabelKey;
-  /** "mod+shift+k"; `mod` is the command key on a Mac and the control key elsewhere. */
+  /** A shortcut such as "mod+shift+k". `mod` is Command on macOS and Control elsewhere. */
   shortcut?: string;
 }
 
@@ -38,7 +38,7 @@ interface Registration {
 export class CommandRegistry {
   readonly #registrations = new Map<string, Registration>();
 
-  /** The latest registration counts, until it is disposed. */
+  /** Registers a handler. The latest registration wins until it is disposed. */
   register<Args extends unknown[]>(
     command: Command<Args>,
     run: (...args: NoInfer<Args>) => unknown,
@@ -63,7 +63,7 @@ export class CommandRegistry {
     return this.#registrations.has(command);
   }
 
-  /** Those that people see, for menus and for the list of shortcuts. */
+  /** Returns the commands that have a title, for menus and the list of shortcuts. */
   list(): { command: string; presentation: CommandPresentation }[] {
     return Array.from(this.#registrations).flatMap(([command, { presentation }]) =>
       presentation ? [{ command, presentation }] : [],

@@ -13,8 +13,8 @@ interface Deps {
 }
 
 /**
- * Goes where links from outside and clicks on notifications lead. Any program can open a link, so one only
- * ever shows something.
+ * Navigates for deep links and notification clicks. Any program can open a link, so links only show views and
+ * never change data.
  */
 export function followDeepLinks({ desktop, commands, navigation, log }: Deps): Dispose {
   const report = (error: unknown): void =>
@@ -39,7 +39,7 @@ export function followDeepLinks({ desktop, commands, navigation, log }: Deps): D
       if (chatId) navigation.navigate({ type: 'chat', chatId, subChatId });
     }),
   ];
-  // The main process has kept what arrived until now.
+  // The main process buffers links until this call.
   desktop.notifyDeeplinkRendererReady?.().catch(report);
   return () => {
     for (const end of ends) end?.();

@@ -7,13 +7,13 @@ const log = createPageLogger('ErrorBoundary');
 
 interface Props {
   children: ReactNode;
-  /** What the children show. When something else comes, it is drawn in spite of the failure before. */
+  /** Identifies what the children show. When it changes, the error is cleared. */
   subject?: unknown;
-  /** Drawn instead of what failed, unless a message with a button will do; `retry` draws that again. */
+  /** Renders a replacement for the default error message. `retry` renders the children again. */
   fallback?: (error: unknown, retry: () => void) => ReactNode;
 }
 
-/** Keeps a part of the screen that fails from taking the rest with it. */
+/** Keeps an error in one part of the screen from unmounting the rest. */
 export class ErrorBoundary extends Component<Props, { failure?: { error: unknown } }> {
   override state: { failure?: { error: unknown } } = {};
 

@@ -10,13 +10,13 @@ import { isSidebarShownAtom, useIsNarrow } from './sidebar-state.ts';
 
 interface MainHeaderProps {
   title?: ReactNode;
-  /** Stands right behind the title. */
+  /** A menu that is rendered directly after the title. */
   menu?: ReactNode;
   /** Buttons at the right end. */
   children?: ReactNode;
 }
 
-/** The top line of a main view. */
+/** Renders the header of a main view. */
 export function MainHeader({ title, menu, children }: MainHeaderProps) {
   const isSidebarShown = useAtomValue(isSidebarShownAtom);
   const isNarrow = useIsNarrow();
@@ -32,7 +32,7 @@ export function MainHeader({ title, menu, children }: MainHeaderProps) {
   );
 }
 
-/** Tells the windows apart where the desktop lists them. */
+/** Sets the window's title, which the desktop shows in its task bar. */
 function useWindowTitle(title: ReactNode): void {
   const language = useAtomValue(languageAtom);
   useEffect(() => {

@@ -3,18 +3,18 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 
 /**
- * What the main area can show, and with what. Add your view here; its component comes with your
- * contribution. All values are texts, because they stand in the address and so survive a reload.
+ * Lists the main views and their parameters. Add your view here and contribute its component. All values are
+ * strings, because they are stored in the URL to survive a reload.
  */
 export interface MainViews {
   'new-chat': { localProjectId?: string };
-  /** At a message, or where the conversation ends. */
+  /** Opens a task at the given message, or at its end. */
   chat: { chatId: string; subChatId?: string; messageId?: string; match?: string };
-  /** Tasks that were put away. */
+  /** Lists the archived tasks. */
   archive: object;
   trash: object;
   settings: { page?: string };
-  /** Two of the settings pages, as links from outside name them. */
+  /** Deep links name these two settings pages as views. */
   connectors: object;
   skills: object;
 }
@@ -27,11 +27,11 @@ export type MainView<Type extends MainViewType = MainViewType> = {
 const home: MainView = { type: 'new-chat' };
 
 interface Deps {
-  /** Whether there is a component for the view. */
+  /** Returns whether a component is registered for the view. */
   canShow: (type: string) => boolean;
 }
 
-/** Where the main area is and was. The browser keeps the history, so its keys and buttons go back too. */
+/** Tracks the current main view. It uses the browser's history, so the back and forward buttons work. */
 export class MainNavigation {
   readonly #deps: Deps;
   readonly #changed = new Emitter();
@@ -51,7 +51,7 @@ export class MainNavigation {
     };
   };
 
-  /** The same object until the view changes. */
+  /** Returns the current view, as the same object until it changes. */
   readonly getCurrent = (): MainView => {
     const { hash } = window.location;
     if (hash !== this.#hash) {
@@ -62,8 +62,8 @@ export class MainNavigation {
   };
 
   /**
-   * Shows a view and answers whether it did. Who had to wait before passes `isCurrent`: nothing happens if
-   * the reason to go there has gone meanwhile.
+   * Shows a view and returns whether it did. A caller that awaited something passes `isCurrent`, which cancels
+   * the navigation if it is no longer wanted.
    */
   navigate(
     view: MainView,

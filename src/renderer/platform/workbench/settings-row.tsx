@@ -2,7 +2,7 @@ import type { ComponentProps, ReactNode } from 'react';
 import { Card } from '../design/card.tsx';
 import { Select } from '../design/select.tsx';
 
-/** Rows that belong together. */
+/** Renders related settings rows as a group. */
 export function SettingsGroup({ title, children }: { title?: string; children: ReactNode }) {
   return (
     <section className="mb-8">
@@ -14,9 +14,9 @@ export function SettingsGroup({ title, children }: { title?: string; children: R
 
 interface SettingsRowProps {
   title: string;
-  /** What it changes, if the title does not say it all. */
+  /** Explains the setting where the title is not enough. */
   text?: string;
-  /** The control, with the same name as the row. */
+  /** The control. Its accessible name should match the row's title. */
   children: ReactNode;
 }
 
@@ -40,7 +40,7 @@ interface SettingsChoiceProps<Value extends string> extends Omit<
   text?: string;
 }
 
-/** A row whose control offers a few values. */
+/** Renders a settings row with a choice between a few values. */
 export function SettingsChoice<Value extends string>(props: SettingsChoiceProps<Value>) {
   const { title, text, ...select } = props;
   return (

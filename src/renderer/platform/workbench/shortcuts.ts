@@ -7,7 +7,7 @@ interface Deps {
   isMac: boolean;
 }
 
-/** Runs commands by their shortcuts, wherever the focus is. */
+/** Runs commands when their shortcuts are pressed, wherever the focus is. */
 export function listenForShortcuts({ commands, onFailure, isMac }: Deps): Dispose {
   const listen = (event: KeyboardEvent): void => {
     if (event.defaultPrevented || event.isComposing || event.repeat) return;
@@ -38,7 +38,7 @@ export function matchesShortcut(
     event.metaKey === modifiers.has('meta') &&
     event.altKey === modifiers.has('alt') &&
     event.shiftKey === modifiers.has('shift') &&
-    // The code finds a letter's key where the keyboard writes another script.
+    // Matching the physical key keeps shortcuts working on non-Latin keyboard layouts.
     (event.key.toLowerCase() === key || event.code.toLowerCase() === `key${key}`)
   );
 }

@@ -8,11 +8,11 @@ interface SidebarItemProps extends ComponentProps<'button'> {
   label: string;
   shortcut?: string;
   badge?: ReactNode;
-  /** What it leads to is shown in the main area. */
+  /** True when the item's view is shown in the main area. */
   isActive?: boolean;
 }
 
-/** A line of the sidebar that leads somewhere. */
+/** Renders a navigation row of the sidebar. */
 export function SidebarItem(props: SidebarItemProps) {
   const { icon: Icon, label, shortcut, badge, isActive, className, ...rest } = props;
   return (

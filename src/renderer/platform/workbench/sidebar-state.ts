@@ -13,7 +13,7 @@ export const sidebarWidthAtom = storedAtom(
 
 export const isSidebarShownAtom = storedAtom('sidebar-shown', z.boolean(), true);
 
-/** In a narrow window the sidebar is a drawer, closed until somebody wants it. */
+/** Holds whether the sidebar is open in a narrow window, where it is a drawer. */
 export const isDrawerOpenAtom = atom(false);
 
 const narrowWindow = (): MediaQueryList => matchMedia('(max-width: 760px)');

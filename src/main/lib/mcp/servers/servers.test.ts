@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
@@ -92,20 +93,26 @@ test('a server that floods its output is throttled', async () => {
     temporaryDirectory(),
   );
   onTestFinished(() => transport.close());
-  let work = 0;
-  let firstAt = 0;
-  let share = 1;
+  let received = 0;
   transport.onmessage = () => {
-    const startedAt = performance.now();
-    firstAt ||= startedAt;
-    if (work > 50) share = Math.min(share, work / (startedAt - firstAt));
-    while (performance.now() - startedAt < 0.05);
-    work += performance.now() - startedAt;
+    received += 1;
+    // Handling a message takes time, which is what the transport throttles.
+    for (const until = performance.now() + 0.05; performance.now() < until;);
   };
   await transport.start();
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   const params = { name: 'flood' };
   await transport.send({ jsonrpc: '2.0', id: 1, method: 'tools/call', params });
-  await eventually(() => share).toBeLessThan(0.15);
+  while (vi.getTimerCount() === 0) await setImmediate();
+
+  // The flood stays paused until the transport's timer fires.
+  const beforePause = received;
+  for (let turn = 0; turn < 100; turn++) await setImmediate();
+  expect(received).toBe(beforePause);
+  vi.runOnlyPendingTimers();
+  vi.useRealTimers();
+  await eventually(() => received).toBeGreaterThan(beforePause);
   expect(await say(openInstance(echoProgram()), 'echo', { text: 'hi' })).toBe('You said: hi');
 });
 

@@ -13,7 +13,7 @@ const Diagram = lazy(() => import('./diagram.tsx'));
 export interface CodeBlockProps {
   code: string;
   language: string;
-  /** The rest of it is still on its way. */
+  /** True while the code is still streaming. */
   isGrowing?: boolean;
 }
 

@@ -3,18 +3,18 @@ import { memo, useMemo } from 'react';
 const linesTogether = 40;
 
 interface CodeLinesProps {
-  /** What is coloured already: safe HTML of nothing but spans. */
+  /** The highlighted prefix, as safe HTML that contains only spans. */
   html: string;
-  /** The code after it. */
+  /** The code that is not highlighted yet. */
   rest: string;
 }
 
-/** Code in blocks of lines, so that the browser lays out no more than the last ones when it grows. */
+/** Renders code in chunks of lines, so that the browser lays out only the last chunk while it grows. */
 export function CodeLines({ html, rest }: CodeLinesProps) {
   const coloured = useMemo(() => closeSpans(cutLines(html)), [html]);
   return (
     <>
-      {/* One line can be coloured at its beginning only: there, the two parts are no blocks. */}
+      {/* A line may be only partly highlighted, so the two halves at the boundary are inline. */}
       {coloured.map((piece, index) => (
         <ColouredLines key={index} html={piece} isBlock={index < coloured.length - 1} />
       ))}
@@ -40,7 +40,7 @@ function cutLines(text: string): string[] {
   return text.match(new RegExp(`(?:[^\\n]*\\n){${linesTogether}}|[^]+$`, 'g')) ?? [];
 }
 
-/** Spans that go on in the next piece end with this one and begin again. */
+/** Closes the spans that are open at the end of each chunk and reopens them in the next. */
 function closeSpans(pieces: readonly string[]): string[] {
   const open: string[] = [];
   return pieces.map((piece) => {

@@ -8,12 +8,12 @@ import { resolvedThemeAtom } from '../../theme/theme.ts';
 import { CopyButton } from '../copy-button.tsx';
 import { IconButton } from '../icon-button.tsx';
 
-/** A wide drawing scrolls rather than get too small to read. */
+/** A wide diagram scrolls instead of shrinking below this width. */
 const smallestWidth = 560;
 
 interface DiagramProps {
   code: string;
-  /** The same as text, for who wants to read it and for what cannot be drawn. */
+  /** The diagram's source, shown on request or when rendering fails. */
   source: ReactNode;
 }
 
@@ -22,7 +22,7 @@ export default function Diagram({ code, source }: DiagramProps) {
   const [isSourceShown, setIsSourceShown] = useState(false);
   const { data: drawing } = useQuery({
     queryKey: ['', 'diagram', theme, code],
-    // What cannot be drawn is no failure, and its message would take the text to the log.
+    // Invalid diagrams are expected, and logging the error would leak the conversation's text.
     queryFn: () => draw(code).catch(() => null),
     staleTime: Infinity,
   });
@@ -56,7 +56,7 @@ export default function Diagram({ code, source }: DiagramProps) {
   );
 }
 
-/** As an image, so that nothing in it can run, load anything or style the page. */
+/** Renders the diagram as an image, so that it cannot run scripts, load resources or style the page. */
 async function draw(code: string): Promise<{ url: string; width: number; height: number }> {
   const colour = (name: string): string =>
     getComputedStyle(document.documentElement).getPropertyValue(name);

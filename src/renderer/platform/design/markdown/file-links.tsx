@@ -1,12 +1,12 @@
 import { createContext, use, type ReactNode } from 'react';
 
 interface FileLinks {
-  /** How the reader knows the file; undefined for one that lies elsewhere. */
+  /** Returns the short path to display, or undefined for a file outside the task's folders. */
   shortPath: (path: string) => string | undefined;
   show: (path: string) => void;
 }
 
-/** Around texts that speak of files of this computer. */
+/** Provides link handling for texts that mention local files. */
 export const FileLinksContext = createContext<FileLinks | undefined>(undefined);
 
 export function FileLink({ path, children }: { path: string; children?: ReactNode }) {
@@ -19,7 +19,7 @@ export function FileLink({ path, children }: { path: string; children?: ReactNod
   );
 }
 
-/** Models write the whole path of what they have made, as code. */
+/** Renders inline code, as a link if it is a file's full path, which is how models name their results. */
 export function InlineCode({ children }: { children?: ReactNode }) {
   const files = use(FileLinksContext);
   const name = typeof children === 'string' && files?.shortPath(children);
@@ -31,7 +31,7 @@ export function InlineCode({ children }: { children?: ReactNode }) {
   );
 }
 
-/** The file that a link names; undefined for an address of another kind. */
+/** Returns the file path that a link points to, or undefined for other kinds of URL. */
 export function filePathOf(href: string): string | undefined {
   const [, path] = /^(?:file:\/\/(?=\/))?(?!#|[a-z][\w+.-]+:)([^#?]+)/i.exec(href) ?? [];
   try {

@@ -5,7 +5,7 @@ import powershell from 'highlight.js/lib/languages/powershell';
 highlighter.registerLanguage('excel', excel);
 highlighter.registerLanguage('powershell', powershell);
 
-/** The code as safe HTML with the classes of `markdown.css`; undefined for a language it does not know. */
+/** Returns the code as safe HTML with the classes of `markdown.css`, or undefined for an unknown language. */
 export function highlight(code: string, language: string): string | undefined {
   if (!highlighter.getLanguage(language)) return undefined;
   return highlighter.highlight(code, { language, ignoreIllegals: true }).value;

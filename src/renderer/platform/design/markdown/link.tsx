@@ -4,7 +4,10 @@ import { t } from '../../locale/t.ts';
 import { confirm } from '../confirm.tsx';
 import { FileLink, filePathOf } from './file-links.tsx';
 
-/** Opens outside, except for files. An address that reads as another one is shown before. */
+/**
+ * Renders a link that opens externally, except for files. If its text looks like a different URL, the user
+ * confirms the real one first.
+ */
 export function MarkdownLink({ href = '', children }: { href?: string; children?: ReactNode }) {
   const file = filePathOf(href);
   if (file) return <FileLink path={file}>{children}</FileLink>;

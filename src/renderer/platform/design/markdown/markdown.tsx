@@ -1,16 +1,16 @@
 import { Suspense } from 'react';
 import { lazyView } from '../lazy-view.tsx';
 
-/** Preloaded by pages that are full of it, so that no text changes its shape. */
+/** Pages that show much Markdown preload this view, so that their text does not reflow. */
 export const MarkdownView = lazyView(() => import('./markdown-view.tsx'));
 
 interface MarkdownProps {
   text: string;
-  /** The text is still being written: its end is drawn so that it does not change shape later. */
+  /** True while the text is streaming. Its unfinished end is rendered so that it will not reflow. */
   isGrowing?: boolean;
 }
 
-/** Text from people, models and tools, formatted. Nothing in it runs or loads by itself. */
+/** Renders untrusted Markdown. It never runs scripts or loads remote content by itself. */
 export function Markdown({ text, isGrowing = false }: MarkdownProps) {
   return (
     <div className="markdown selectable text-reading wrap-anywhere">

@@ -13,10 +13,10 @@ const cjk = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u30
 const lineBreakWithinCjk = new RegExp(`(?<=${cjk})\\n(?=${cjk})`, 'gu');
 const fullWidthPunctuation = /[\u3000-\u303f\uff00-\uffef‘’“”]/;
 
-/** Names and figures of a table stay on one line; sentences do not. */
+/** Table cells up to this length, such as names and numbers, do not wrap. */
 const shortCell = 20;
 
-/** Corrects the parsed text where Markdown does not read it as people do. */
+/** Returns a plugin that corrects the syntax tree where Markdown's rules differ from what writers intend. */
 export function mendTree() {
   return (tree: Node): void => mendChildren(tree);
 }
@@ -30,7 +30,7 @@ function mendChildren(parent: Node): void {
   if (parent.type === 'tableCell' && length <= shortCell) {
     parent.data = { hProperties: { className: ['short'] } };
   }
-  // A formula in double dollars that fills its paragraph stands on a line of its own.
+  // A double-dollar formula that fills its paragraph is display math.
   const isDisplayMath = only?.type === 'inlineMath' && length >= (only.value?.length ?? 0) + 4;
   if (parent.type === 'paragraph' && others.length === 0 && isDisplayMath) {
     only.data = { ...only.data, hProperties: { className: ['language-math', 'math-display'] } };
@@ -48,7 +48,7 @@ function mend(node: Node): Node[] {
   return [node];
 }
 
-/** An address written as plain text ends before the punctuation of a Chinese or Japanese sentence. */
+/** Ends an autolink before Chinese or Japanese sentence punctuation. */
 function splitAutolink(link: Node): Node[] {
   const [text] = link.children ?? [];
   const address = text?.value ?? '';

@@ -1,7 +1,7 @@
 const codeSpan = String.raw`(?<code>(?<!${'`'})(?<ticks>${'`'}+)(?!${'`'})[\s\S]*?(?<!${'`'})\k<ticks>(?!${'`'}))`;
 const displayMath = String.raw`\\\[(?<display>[\s\S]+?)\\\]`;
 const inlineMath = String.raw`\\\((?<inline>[\s\S]+?)\\\)`;
-/** A formula hugs its dollars and no digit follows it; what is left are amounts of money. */
+/** A formula has no space inside its dollar signs and no digit after them. Other dollar signs are currency. */
 const dollarMath = String.raw`(?<formula>\$\$[\s\S]+?\$\$|(?<![\\\w])\$(?![\s$])(?:\\.|[^$\n\\])*(?<!\s)\$(?![\w$]))`;
 const tokens = new RegExp(
   [codeSpan, displayMath, inlineMath, dollarMath, String.raw`(?<money>(?<!\\)\$)`].join('|'),
@@ -9,15 +9,15 @@ const tokens = new RegExp(
 );
 const strong = new RegExp(String.raw`${codeSpan}|\*\*(?<strong>[^*\n]+?)\*\*`, 'g');
 
-/** Quotes and lists within each other. More of them mean nothing, and take the parser minutes. */
+/** Matches excessive nesting of quotes and lists, which would take the parser minutes. */
 const deepNesting = /^[ \t]*(?:(?:>|(?:[-*+]|\d{1,9}[.)])(?=[ \t]))[ \t]*){100}/gm;
 
-/** Stands where a blank would be needed for Markdown's rules and must not be seen. `mendTree` removes it. */
+/** An invisible stand-in for a space that Markdown's rules require. `mendTree` removes it. */
 export const invisibleBlank = '\uFEFF';
 
 /**
- * Rewrites what models write and Markdown does not know: the other ways to mark formulas, amounts of money
- * that look like formulas, and bold text without blanks around it, as Chinese and Japanese have it.
+ * Normalises what models write but Markdown misreads: other formula delimiters, currency amounts that look like
+ * formulas, and bold text without surrounding spaces, as in Chinese and Japanese.
  */
 export function prepareSource(source: string): string {
   return source
@@ -36,26 +36,26 @@ export function prepareSource(source: string): string {
     });
 }
 
-/** Whether there is a formula in a text that `prepareSource` made. */
+/** Returns whether the output of `prepareSource` contains a formula. */
 export function hasMath(prepared: string): boolean {
   return /(?<!\\)\$/.test(prepared);
 }
 
 /**
- * Closes what the end of a growing text has opened, and leaves out what cannot be told yet, so that nothing
- * changes its shape when the next piece comes.
+ * Closes open markup at the end of a streaming text and drops ambiguous fragments, so that nothing reflows when
+ * the next chunk arrives.
  */
 export function closeUnfinished(source: string): string {
-  // Could become a list, a rule or a fence, or turn the line above into a heading.
+  // Drop a last line that could still become a list, rule or fence, or turn the line above into a heading.
   let text = source.replace(/(^|\n)[ \t]*(?:[-=*+_#>|`~$!<]+|\d+[.)]?)[ \t]*$/, '$1');
   if (count(text, /`/g) % 2 === 1) return `${text}\``;
   text = text
-    // The head of a table that has no second line yet.
+    // Drop a table header that has no delimiter row yet.
     .replace(/(?<!\|[^\n]*)(^|\n)\|[^\n]*(?:\n[|:\s-]*)?$/, '$1')
-    // Images and links whose address is not complete.
+    // Drop images and links whose URL is incomplete.
     .replace(/!\[[^\]\n]*(?:\](?:\([^)\n]*)?)?$/, '')
     .replace(/\[([^\]\n]*)(?:\](?:\([^)\n]*)?)?$/, '$1')
-    // Formulas.
+    // Drop unfinished formulas.
     .replace(/(?:\\\[(?![\s\S]*\\\])|\\\((?![\s\S]*\\\)))[\s\S]*$/, '');
   if (count(text, /\$\$/g) % 2 === 1) text = text.slice(0, text.lastIndexOf('$$'));
   for (const mark of ['**', '~~']) {

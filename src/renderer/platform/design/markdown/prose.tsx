@@ -11,7 +11,7 @@ import { RemoteImage } from './remote-image.tsx';
 
 const components: Components = {
   a: ({ href, children }) => <MarkdownLink href={href}>{children}</MarkdownLink>,
-  // Only within lines: `pre` draws its own.
+  // This handles only inline code; `pre` renders code blocks itself.
   code: ({ children }) => <InlineCode>{children}</InlineCode>,
   img: ({ src, alt }) => <RemoteImage src={src} alt={alt} />,
   // The checkbox of a task list item; its text stands beside it.
@@ -39,7 +39,7 @@ const components: Components = {
   },
 };
 
-/** For tables that are drawn in parts, inside of a table that is there already. */
+/** These components render a chunk of rows inside an existing table. */
 const partComponents = {
   'table-start': { ...components, table: ({ children }) => children },
   'table-rows': { ...components, table: ({ children }) => children, thead: () => null },
@@ -54,7 +54,7 @@ interface ProseProps {
 type MathPlugins = Pick<Options, 'remarkPlugins' | 'rehypePlugins'>;
 let loadedMath: MathPlugins | undefined;
 
-/** Everything but top-level code. Raw HTML is shown as text. */
+/** Renders any Markdown block except top-level code. Raw HTML is shown as text. */
 export function Prose({ source, isGrowing, part }: ProseProps) {
   const prepared = prepareSource(isGrowing ? closeUnfinished(source) : source);
   const math = useMathPlugins(hasMath(prepared));
@@ -74,7 +74,7 @@ export function Prose({ source, isGrowing, part }: ProseProps) {
   );
 }
 
-/** Formulas bring a large library, which is loaded with the first of them. */
+/** Loads the large math library when the first formula appears. */
 function useMathPlugins(isNeeded: boolean): MathPlugins | undefined {
   const [, setLoaded] = useState(loadedMath);
   useEffect(() => {

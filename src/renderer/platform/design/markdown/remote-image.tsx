@@ -3,10 +3,7 @@ import { useState } from 'react';
 import { t } from '../../locale/t.ts';
 import { Button } from '../button.tsx';
 
-/**
- * Asking for a picture tells its server whatever the address carries, and the address was written by the
- * model. So it is loaded only when the person wants to see it.
- */
+/** Loads a remote image only after a click, because a URL written by the model could leak data to its server. */
 export function RemoteImage({ src, alt = '' }: { src?: string; alt?: string }) {
   const [isWanted, setIsWanted] = useState(false);
   if (!src || !/^https?:/i.test(src) || !URL.canParse(src)) return <span>{alt}</span>;

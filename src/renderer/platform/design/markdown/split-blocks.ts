@@ -1,17 +1,17 @@
-/** A piece of a Markdown text that can be drawn on its own. */
+/** A part of a Markdown text that can be rendered on its own. */
 export type MarkdownBlock =
   | {
       kind: 'prose';
       source: string;
       end: number;
-      /** The items before stand in the block before. */
+      /** True when this block continues the list of the previous block. */
       continuesList?: boolean;
     }
   | { kind: 'code'; language: string; code: string; isClosed: boolean; end: number };
 
 /**
- * Cuts a growing text into blocks. What has been cut off stays the same object, so that each new piece of
- * an answer costs as much as its last blocks, however long the answer is.
+ * Splits a streaming text into blocks. Finished blocks keep their identity, so each new chunk re-renders only
+ * the last blocks.
  */
 export class BlockSplitter {
   #text = '';
@@ -19,7 +19,8 @@ export class BlockSplitter {
 
   split(text: string): readonly MarkdownBlock[] {
     if (text === this.#text) return this.#blocks;
-    // The first line of the last block decides where the one before it ends, and may not be complete.
+    // Split the last two blocks again: the last one's first line may be incomplete, and it decides where the
+    // previous one ends.
     const kept = text.startsWith(this.#text) ? this.#blocks.slice(0, -2) : [];
     const next = this.#blocks[kept.length];
     const isWithinList = kept.length > 0 && next?.kind === 'prose' && next.continuesList;
@@ -32,12 +33,15 @@ export class BlockSplitter {
   }
 }
 
-/** Footnotes and link definitions reach over the whole text, which then stays in one piece. */
+/**
+ * Returns whether a block has footnote or link definitions. They apply to the whole text, which then cannot be
+ * split.
+ */
 function hasDefinition(block: MarkdownBlock): boolean {
   return block.kind === 'prose' && /^ {0,3}\[[^\]\n]+\]:/m.test(block.source);
 }
 
-/** Longer lists are cut between their items. */
+/** Lists longer than this are split between items. */
 const listLength = 1500;
 
 const listItem = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
@@ -113,14 +117,17 @@ function scanBlocks(text: string, start: number, isWithinList = false): Markdown
       const code = withoutIndent(text.slice(codeStart, Math.max(codeStart, lineStart - 1)), indent);
       return { kind: 'code', language, code, isClosed: true, end: position };
     }
-    // The last line may be the beginning of the fence that ends it.
+    // The last line may be the start of the closing fence.
     const rest = text.slice(codeStart).replace(new RegExp(`(^|\\n) {0,3}${marker[0]}+$`), '');
     const code = withoutIndent(rest, indent);
     return { kind: 'code', language, code, isClosed: false, end: position };
   }
 }
 
-/** An item of the list itself. A number says where the list goes on, unless all of them are the same. */
+/**
+ * Returns whether a list can be split at this line. It must be a top-level item, and a numbered one must tell
+ * where the numbering continues.
+ */
 function canBeginList(line: string): boolean {
   return /^(?:[-*+]|(?!1[.)])\d{1,9}[.)])\s+\S/.test(line);
 }

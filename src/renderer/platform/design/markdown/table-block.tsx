@@ -6,7 +6,7 @@ const rowsTogether = 20;
 const tableStart = /^ {0,3}\|.*\n {0,3}\|[ :|-]+\n(?=.)/;
 const otherLine = /\n(?! {0,3}\|)(?!\s*$)/;
 
-/** Whether a block is a table and nothing else, with at least one row. */
+/** Returns whether a block consists of one table with at least one row. */
 export function isTable(source: string): boolean {
   if (!tableStart.test(source) || otherLine.test(source)) return false;
   const [head = '', marks = ''] = source.split('\n', 2);
@@ -20,7 +20,7 @@ function countCells(line: string): number {
     .split(/(?<!\\)\|/).length;
 }
 
-/** Draws a few rows together, so that another row costs the same however many there are. */
+/** Renders a table in chunks of rows, so that appending a row has a constant cost. */
 export function TableBlock({ source, isGrowing }: { source: string; isGrowing: boolean }) {
   const [head, marks, ...rows] = source.trimEnd().split('\n');
   const groups = Array.from({ length: Math.ceil(rows.length / rowsTogether) }, (_, index) =>

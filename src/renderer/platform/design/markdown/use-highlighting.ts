@@ -1,18 +1,18 @@
 import { useEffect, useRef, useState } from 'react';
 
 interface Highlighted {
-  /** How much of the code `html` shows. */
+  /** The number of characters of the code that `html` covers. */
   length: number;
   html: string;
 }
 
 const nothing: Highlighted = { length: 0, html: '' };
-/** Longer code stays plain: colouring it would hold up the page. */
+/** Longer code is not highlighted, because that would block the page. */
 const maxLength = 200_000;
 
 /**
- * The colours for code that may still grow. They follow behind, so that colouring takes at most a tenth of
- * the time however long the code gets; what they do not reach yet is shown plain.
+ * Highlights code that may still be streaming. It is throttled to a tenth of the time, and the part that it has
+ * not reached is shown plain.
  */
 export function useHighlighting(code: string, language: string): Highlighted {
   const [highlighted, setHighlighted] = useState({ code: '', html: '' });

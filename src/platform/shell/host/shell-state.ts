@@ -5,13 +5,13 @@ import { isRecord, parseJson } from '#shared/json.ts';
 import { newSecret } from './admission.ts';
 
 interface Remembered {
-  /** Part of every address that a browser of the person's own knows, and so of what pages have stored. */
+  /** The port is part of the origin in an ordinary browser, so page storage depends on it. */
   port: number;
   schemeSecret: string;
 }
 
-/** What keeps the addresses of pages the same from one start to the next. */
-export class ShellMemory {
+/** Persists the port and secret that keep page addresses stable across restarts. */
+export class ShellState {
   readonly #file: string;
   #remembered: Remembered | undefined;
 

@@ -1,5 +1,5 @@
-/** Tells a mishap from a fault that comes back at once: more than three within a minute. */
-export class Recurrence {
+/** Detects a crash loop: more than three crashes within a minute. */
+export class CrashLoopDetector {
   #times: number[] = [];
 
   isTooOften(now = Date.now()): boolean {
