@@ -113,6 +113,11 @@ export class AccessTokens implements TokenSource {
     return untilAborted(refreshing.finally(this.#deps.onActivity), signal);
   }
 
+  /** Resolves when the running refresh has ended, whatever its outcome, or when the signal aborts. */
+  async waitForRefresh(signal: AbortSignal): Promise<void> {
+    if (this.isRefreshing) await this.refresh({ signal }).catch(() => {});
+  }
+
   /** Forgets the previous session. */
   reset(): void {
     this.#outdated.clear();

@@ -4,7 +4,7 @@ import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import type { BrowserLoginDeployment } from '#shared/profile/deployments.ts';
 import { malformed, unwrap } from './account-records/envelope.ts';
 import { type NativeUserInfo, readNativeUserInfo } from './account-records/native-user-info.ts';
-import { resolveAccountApiStrategy } from './api/account-api-strategy.ts';
+import { type AccountApiStrategy, resolveAccountApiStrategy } from './api/account-api-strategy.ts';
 import { ApiHttpError, ApiResponseError } from './api/api-http-error.ts';
 import { NuvikWorkApiSession, type TokenSource } from './api/api-session.ts';
 import {
@@ -17,6 +17,8 @@ import type { AuthEndpointContext } from './credential/endpoint-context.ts';
 
 interface AccountServiceDeps {
   deployment: () => BrowserLoginDeployment | undefined;
+  /** Returns the paths that replace the built-in ones at an API origin. An empty path replaces nothing. */
+  replacementPaths?: (apiOrigin: string) => Partial<AccountApiStrategy> | undefined;
   createConfig: (baseUrl: string) => NuvikWorkApiConfig;
   fetch: typeof globalThis.fetch;
 }
@@ -58,7 +60,7 @@ export class AccountService {
     tokens: TokenSource,
     signal?: AbortSignal,
   ): Promise<Account> {
-    const api = resolveAccountApiStrategy(endpoints, this.#deps.deployment());
+    const api = this.#resolveApi(endpoints);
     const read = (path: string) =>
       this.#request(endpoints, tokens, { method: 'GET', path, signal });
     const user = toUser(readNativeUserInfo(await read(api.userInfoPath)));
@@ -70,7 +72,7 @@ export class AccountService {
 
   /** Changes the user's display name and returns it as the service stored it. */
   async rename(endpoints: AuthEndpointContext, tokens: TokenSource, name: string): Promise<string> {
-    const { userInfoPath: path } = resolveAccountApiStrategy(endpoints, this.#deps.deployment());
+    const { userInfoPath: path } = this.#resolveApi(endpoints);
     const request = { method: 'PATCH', path, json: { nickname: name } };
     return toUser(readNativeUserInfo(await this.#request(endpoints, tokens, request))).name;
   }
@@ -83,6 +85,15 @@ export class AccountService {
     return client.exchange().catch((error: unknown) => {
       throw toAuthError(error, 'session-exchange');
     });
+  }
+
+  #resolveApi(endpoints: AuthEndpointContext): AccountApiStrategy {
+    const builtIn = resolveAccountApiStrategy(endpoints, this.#deps.deployment());
+    const replaced = this.#deps.replacementPaths?.(endpoints.apiOrigin);
+    return {
+      userInfoPath: replaced?.userInfoPath || builtIn.userInfoPath,
+      accessStatusPath: replaced?.accessStatusPath || builtIn.accessStatusPath,
+    };
   }
 
   async #request(endpoints: AuthEndpointContext, tokens: TokenSource, request: ApiRequest) {

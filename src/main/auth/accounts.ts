@@ -1,10 +1,12 @@
 import { getDeviceEnvironment } from '#main/lib/config/device-environment/device-environment.ts';
 import {
+  createApiConfigFor,
   createNuvikWorkApiConfig,
   type NuvikWorkApiConfig,
 } from '#main/lib/config/product-api/api-config.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
+import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
@@ -20,7 +22,8 @@ import { executeAuthFetch } from './api/auth-fetch.ts';
 import { getOpenApiBaseUrl } from './api/base-urls.ts';
 import { AuthManager } from './auth-manager.ts';
 import { AuthStore, resolveAuthStoragePath } from './credential/auth-store.ts';
-import { startForcedRefreshTimer } from './forced-refresh.ts';
+import { identitySafeStorage } from './credential/identity-safe-storage.ts';
+import { forceAuthRefreshSetting, startForcedRefreshTimer } from './forced-refresh.ts';
 import { SharedOwnerCache, sharedSessionIdentityDigest } from './identity/shared-owner.ts';
 import { getAuthRuntimeProfileGeneration } from './profile-generation.ts';
 import type { LoginServices } from './sign-in/login-services.ts';
@@ -57,6 +60,7 @@ export function initAuthManager(): AsyncDispose {
     startForcedRefreshTimer({
       manager: accounts,
       environment: process.env,
+      isEnabledInSettings: getSetting(forceAuthRefreshSetting),
       onCompleted: (result) => desktopApiIpc.broadcast('auth:forced-refresh', result),
       log,
     }),
@@ -99,6 +103,14 @@ const premiumDeployment: LoginServices['premiumDeployment'] = () => {
   return { accountOrigin: new URL(account).origin, apiOrigin: new URL(api).origin, clientId };
 };
 
+function premiumAccountPaths(apiOrigin: string) {
+  if (apiOrigin !== premiumDeployment()?.apiOrigin) return undefined;
+  return {
+    userInfoPath: AppProfile.bizSource('auth', 'premiumAccountContextPath'),
+    accessStatusPath: AppProfile.bizSource('auth', 'premiumBizAccessStatusPath'),
+  };
+}
+
 function createAuthManager(): AuthManager {
   const endpoints = getServiceEndpoints();
   const deployment = () => endpoints.getBrowserLoginDeployment();
@@ -116,7 +128,7 @@ function createAuthManager(): AuthManager {
   return new AuthManager({
     store: new AuthStore({
       file,
-      secrets: () => getShell().secrets,
+      encryption: identitySafeStorage,
       deployment,
       authorities,
       defaultAuthority: getOpenApiBaseUrl,
@@ -125,7 +137,8 @@ function createAuthManager(): AuthManager {
     services: { deployment, premiumDeployment, fetch },
     accounts: new AccountService({
       deployment,
-      createConfig: (baseUrl) => createNuvikWorkApiConfig(() => baseUrl),
+      replacementPaths: premiumAccountPaths,
+      createConfig: createApiConfigFor,
       fetch,
     }),
     authorities,
@@ -134,7 +147,7 @@ function createAuthManager(): AuthManager {
     bindSessionOrigin: (apiOrigin, options) =>
       endpoints.setSessionOriginOverride(apiOrigin, options),
     openApiBaseOverride: () => endpoints.getOpenApiBaseOverride(),
-    openExternal: (url) => getShell().app.openExternal(url),
+    openSignInPage: (url, signal) => getShell().app.openSignInPage(url, signal),
     language: getLanguage,
     track: (event) => trackingService.track(event),
     log,

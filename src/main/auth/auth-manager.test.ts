@@ -4,7 +4,12 @@ import { describe, expect, it, onTestFinished } from 'vitest';
 import { captureLocalIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { Fault } from '#services/local-backend/core/fault-injector.ts';
 import { startTestBackend, type TestBackend } from '#services/local-backend/test-backend.ts';
-import { chooseIdentity, createTestAuthManager, signInTestAccount } from '#test/account.ts';
+import {
+  chooseIdentity,
+  createTestAuthManager,
+  createTestAuthStore,
+  signInTestAccount,
+} from '#test/account.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { AuthManager } from './auth-manager.ts';
@@ -278,4 +283,44 @@ describe('when the server has ended the sign-in', () => {
     await Promise.all([expect(resumed).rejects.toThrow('IDENTITY_SCOPE_STALE'), signInAs('robin')]);
     expect(isSamePerson()).toBe(false);
   });
+});
+
+it('stores a refresh that is still running at quit', async () => {
+  const backend = await startBackend();
+  const directory = temporaryDirectory();
+  const manager = createTestAuthManager({ backend, directory, browser: chooseIdentity(backend) });
+  await signIn(manager);
+  const before = manager.getAccessToken();
+  const refreshing = manager.refresh();
+  await manager.dispose();
+  const stored = await createTestAuthStore(directory).load();
+  await refreshing;
+  expect(stored?.token).not.toBe(before);
+  expect(stored?.token).toBe(manager.getAccessToken());
+});
+
+it('announces no expiry while nobody is signed in', async () => {
+  const { manager } = await signInTestAccount();
+  await manager.logout();
+  const heard: string[] = [];
+  manager.onAuthExpired(() => heard.push('expired'));
+  expect(await manager.recoverAccessForBootstrap()).toBe(false);
+  expect(heard).toEqual([]);
+});
+
+it("fails a request with its guard's error after a sign-out", async () => {
+  const { manager, api } = await signInTestAccount();
+  const scope = captureLocalIdentityScope();
+  await manager.logout();
+  const beforeSend = () => manager.assertLocalIdentityScope(scope);
+  await expect(api.request(userInfo, { beforeSend })).rejects.toThrow('IDENTITY_SCOPE_STALE');
+});
+
+it('invalidates an operation guard when a sign-in attempt begins, even if it fails', async () => {
+  const { manager } = await signInTestAccount();
+  const isSame = manager.captureAuthOperationIdentity();
+  await expect(manager.runLoginAttempt(() => Promise.reject(new Error('no')))).rejects.toThrow(
+    'no',
+  );
+  expect([manager.isAuthenticated(), isSame?.()]).toEqual([true, false]);
 });

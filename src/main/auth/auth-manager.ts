@@ -24,6 +24,8 @@ import { type LogoutReason, VerifiedAccount } from './verified-account.ts';
 
 interface AuthManagerDeps extends AccountTokensDeps, Omit<BrowserLoginDeps, 'runAttempt'> {}
 
+const refreshAtQuitTimeoutMs = 1500;
+
 /** The one holder of the signed-in account. This class adds its lifecycle, signing in and signing out. */
 export class AuthManager extends VerifiedAccount {
   readonly #deps: AuthManagerDeps;
@@ -60,6 +62,8 @@ export class AuthManager extends VerifiedAccount {
     this.cancelPendingDeviceFlow();
     for (const dispose of this.#subscriptions.splice(0)) dispose();
     this.readinessChanged.emit();
+    // The server may already have rotated the refresh token, and losing the new one would end the session.
+    await this.tokens.waitForRefresh(AbortSignal.timeout(refreshAtQuitTimeoutMs));
     await this.changes.run('', () => {});
   }
 
@@ -96,12 +100,13 @@ export class AuthManager extends VerifiedAccount {
     return this.#login.pendingUrl;
   }
 
-  /**
-   * Cancels any pending sign-in, opens the page of a new one and returns its address. If no page is needed,
-   * it returns undefined once the user is signed in.
-   */
-  startBrowserLogin(options: BrowserLoginOptions = {}): Promise<string | undefined> {
+  /** Cancels any pending sign-in, opens the page of a new one and returns its address. */
+  startBrowserLogin(options: BrowserLoginOptions = {}): Promise<string> {
     return this.#login.start(options);
+  }
+
+  reopenLoginPage(): void {
+    this.#login.reopen();
   }
 
   /** Settles with the outcome of the latest sign-in. All callers share one completion. */
@@ -173,6 +178,7 @@ export class AuthManager extends VerifiedAccount {
   async logout(reason: LogoutReason = 'user'): Promise<void> {
     this.#deps.log.info('Signing out', { reason });
     if (reason !== 'user') {
+      if (!this.credential) return;
       if (this.usableCredential) this.revoke(this.usableCredential);
       this.rejectCredential(true);
       return this.changes.run('', () => {});

@@ -213,10 +213,10 @@ export abstract class SignedInAccount {
     const isSettled = this.localIdentity.captureTransitionGuard() !== null;
     const context =
       this.isIdentityCalibrated() && isSettled && this.getAuthRuntimeContextSnapshot();
-    return context ? JSON.stringify(context) : null;
+    return context ? JSON.stringify([context, this.localAuthRevision]) : null;
   }
 
-  /** Returns a guard that holds while the same session is current. */
+  /** Returns a guard that holds until the session changes or a sign-in attempt begins. */
   captureAuthOperationIdentity(): IdentityGuard | null {
     const fingerprint = this.authOperationIdentityFingerprint();
     return fingerprint === null

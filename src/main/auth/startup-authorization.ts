@@ -7,7 +7,7 @@ interface Accounts {
 }
 
 /** Returns whether background work may start on the user's behalf, which requires an active identity. */
-function isStartupAuthorizationSatisfied(accounts: Accounts): boolean {
+export function isStartupAuthorizationSatisfied(accounts: Accounts = getAuthManagerV2()): boolean {
   return accounts.getLocalIdentityStatus().scope !== undefined;
 }
 

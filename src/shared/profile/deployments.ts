@@ -117,8 +117,9 @@ export function resolveNonProductionEnvironmentStrategy(environment: DeploymentE
     }),
     /** Returns the names under which the environment stores its credentials and market caches. */
     isolation(origin: string) {
-      const host = new URL(origin).host.replaceAll(':', '-');
-      const scope = definition.scopeByOrigin ? `${environment}-${host}` : environment;
+      const scope = definition.scopeByOrigin
+        ? `${environment}-${new URL(origin).host.replaceAll(':', '-')}`
+        : environment;
       return { authScope: scope, marketScope: scope };
     },
   };

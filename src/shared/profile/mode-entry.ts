@@ -1,4 +1,4 @@
-import { isValidSkillFolderName } from '../skills/skill-records.ts';
+import { validateFolderName } from '../skills/skill-records.ts';
 import type { LocalizedText } from './product.ts';
 import type { ProfileRuntime } from './runtime-schema.ts';
 import { isPlainAddress } from './urls.ts';
@@ -91,7 +91,7 @@ function assertValidAgentCustomization(entry: RuntimeModeEntry, index: number): 
   }
   if (!Array.isArray(builtinSkills)) throw invalidModes(`${label}.builtinSkills 必须是字符串数组`);
   for (const name of builtinSkills) {
-    if (typeof name === 'string' && isValidSkillFolderName(name)) continue;
+    if (typeof name === 'string' && validateFolderName(name)) continue;
     throw invalidModes(`${label}.builtinSkills 含非法技能文件夹名：${JSON.stringify(name)}`);
   }
 }

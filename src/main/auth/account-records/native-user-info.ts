@@ -34,7 +34,9 @@ export function readNativeUserInfo(info: unknown): NormalizedUserInfo {
     throw malformed('Native user info is missing its identity');
   }
   const name = typeof nickname === 'string' ? nickname.trim() : '';
-  const user: NativeUserInfo = { ...info, user_id, is_biz, ...(name && { name }) };
+  // The service's own fields of these names are unchecked, and must not pass for the normalised ones.
+  const { name: _name, organization: _organization, ...fields } = info;
+  const user: NativeUserInfo = { ...fields, user_id, is_biz, ...(name && { name }) };
   if (is_biz) user.organization = readOrganization(biz);
   return { ...user, user };
 }

@@ -3,7 +3,7 @@ import type { AuthEndpointContext } from '#main/auth/credential/endpoint-context
 import type { BrowserLoginDeployment } from '#shared/profile/deployments.ts';
 
 /** Where one protocol of the account service keeps its records. */
-interface AccountApiStrategy {
+export interface AccountApiStrategy {
   userInfoPath: string;
   accessStatusPath: string;
 }

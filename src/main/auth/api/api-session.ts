@@ -55,7 +55,11 @@ export class NuvikWorkApiSession {
     const tokens = this.#deps.resolveAuthManager();
     const { signal } = request;
     const token = await tokens.ensureFreshAccessToken({ signal });
-    if (!token) throw new AuthError('UNAUTHORIZED', 'identity is unavailable');
+    if (!token) {
+      // If the caller's identity is gone, its guard has the more precise error.
+      options.beforeSend?.();
+      throw new AuthError('UNAUTHORIZED', 'identity is unavailable');
+    }
 
     let response = await this.#send(request, options, token);
     if (response.status === 401 && options.recoverUnauthorized !== false) {

@@ -91,5 +91,6 @@ it('resolves the base URLs of the account services', () => {
   const authBaseUrl = 'https://login.own.example';
   const runtime = { auth: { sources: { authBaseUrl } } };
   customer.bootstrap({ ...profileDefinition, distribution: undefined, runtime });
-  expect(getAuthBaseUrl(daily, customer)).toBe(authBaseUrl);
+  expect(getAuthBaseUrl(endpointsOf({}), customer)).toBe(authBaseUrl);
+  expect(getAuthBaseUrl(daily, customer)).toBe(web);
 });

@@ -7,6 +7,7 @@ import { createTestAuthStore } from '#test/account.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { resolveAuthStoragePath } from './auth-store.ts';
 import type { AuthData } from './credential.ts';
+import { createIdentityEncryptionProvider } from './identity-safe-storage.ts';
 
 const signIn: AuthData = {
   schemaVersion: 2,
@@ -43,7 +44,8 @@ it('keeps the old sign-in when the new one cannot be encrypted, and none in the 
     encrypt: (text: string) => turn(Buffer.from(text)),
     decrypt: (bytes: Uint8Array) => turn(bytes).toString(),
   });
-  const store = createTestAuthStore('', { file, secrets });
+  const encryption = createIdentityEncryptionProvider(secrets);
+  const store = createTestAuthStore('', { file, encryption });
   writeFileSync(`${file}.json`, 'readable, from an early release');
   await store.save(signIn);
   expect(existsSync(`${file}.json`)).toBe(false);
@@ -66,6 +68,10 @@ it.each([
 ] as const)('keeps the sign-in to %s in %s', (environment, name) => {
   const origin = 'https://localhost:8443';
   expect(resolveAuthStoragePath('/data', environment, origin)).toBe(`/data/${name}`);
+});
+
+it('names the file of an environment that has no sign-in deployment', () => {
+  expect(resolveAuthStoragePath('/data', 'test')).toBe('/data/auth.test.dat');
 });
 
 const business: AuthData = {

@@ -1,14 +1,13 @@
 import { existsSync, lstatSync } from 'node:fs';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
-import { AuthError, type AuthErrorCode } from '#main/auth/auth-error.ts';
+import { AuthError } from '#main/auth/auth-error.ts';
 import {
   createLocalIdentityDescriptor,
   deriveLocalIdentityKey,
   type LocalIdentityAuthorities,
 } from '#main/auth/identity/identity-key.ts';
 import { syncDirectory, writeFileAtomic } from '#main/lib/system/atomic-file.ts';
-import type { Secrets } from '#platform/shell/api.ts';
 import { delay } from '#shared/async/abort.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
@@ -21,11 +20,12 @@ import {
 } from '#shared/profile/deployments.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { type AuthData, isValidAuthData, parseAuthData } from './credential.ts';
+import type { IdentityEncryptionProvider } from './identity-safe-storage.ts';
 import { canRestoreBrowserLoginContext, isValidTelkRunBusinessContext } from './login-context.ts';
 
 export interface AuthStoreDeps {
   file: string;
-  secrets: () => Pick<Secrets, 'encrypt' | 'decrypt'>;
+  encryption: IdentityEncryptionProvider;
   deployment: () => BrowserLoginDeployment | undefined;
   authorities: () => LocalIdentityAuthorities;
   /** Returns the API origin of records that name none. */
@@ -75,12 +75,7 @@ export class AuthStore {
   }
 
   isEncryptionAvailable(): boolean {
-    try {
-      this.#deps.secrets().encrypt('probe');
-      return true;
-    } catch {
-      return false;
-    }
+    return this.#deps.encryption.isEncryptionAvailable();
   }
 
   /** Returns undefined if there is no credential or it cannot be read. Never throws. */
@@ -99,17 +94,17 @@ export class AuthStore {
 
   /** Replaces the credential. If it throws, the previous one is still in place. */
   async save(record: AuthData): Promise<void> {
-    const { file, secrets, onPublished } = this.#deps;
+    const { file, encryption, onPublished } = this.#deps;
     if (!this.#isStorable(record)) {
       throw new AuthError('AUTH_STORAGE_FAILED', 'The credential does not match the deployment');
     }
-    const bytes = await failAs('IDENTITY_CREDENTIAL_ENCRYPTION_UNAVAILABLE', () =>
-      secrets().encrypt(JSON.stringify(record)),
-    );
-    await failAs('AUTH_STORAGE_FAILED', async () => {
+    const bytes = encryption.encryptString(JSON.stringify(record));
+    try {
       await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
       await this.#write(bytes);
-    });
+    } catch (cause) {
+      throw new AuthError('AUTH_STORAGE_FAILED', errorMessage(cause), { cause });
+    }
     if (record.schemaVersion === 2) onPublished?.(record);
     await this.#remove(this.#plaintextFile);
   }
@@ -165,7 +160,7 @@ export class AuthStore {
 
   #decrypt(bytes: Uint8Array): string | undefined {
     try {
-      return this.#deps.secrets().decrypt(bytes);
+      return this.#deps.encryption.decryptString(bytes);
     } catch (error) {
       this.#deps.log.error('Failed to decrypt auth.dat', { error: errorMessage(error) });
       return undefined;
@@ -216,13 +211,5 @@ function inspectFile(file: string): 'missing' | 'regular' | 'unsafe' {
     return stats.isFile() && stats.nlink === 1 ? 'regular' : 'unsafe';
   } catch (error) {
     return errorCode(error) === 'ENOENT' ? 'missing' : 'unsafe';
-  }
-}
-
-async function failAs<Value>(code: AuthErrorCode, work: () => Value | Promise<Value>) {
-  try {
-    return await work();
-  } catch (cause) {
-    throw new AuthError(code, errorMessage(cause), { cause });
   }
 }

@@ -1,4 +1,5 @@
-import { delay, linkedAbort } from '#shared/async/abort.ts';
+import { setTimeout } from 'node:timers/promises';
+import { linkedAbort, untilAborted } from '#shared/async/abort.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -29,5 +30,6 @@ export async function waitForRuntimeCredentialRetry(
   };
   const unsubscribe = manager.onLocalIdentityStatusChanged(check);
   check();
-  await delay(retryDelayMs, waiting.signal).finally(unsubscribe);
+  const elapsed = setTimeout(retryDelayMs, undefined, { ref: false });
+  await untilAborted(elapsed, waiting.signal).finally(unsubscribe);
 }

@@ -27,8 +27,13 @@ export function startLocalIdentityRenewal(identity: RenewableIdentity): Dispose 
   let isRenewing = false;
 
   async function renew(): Promise<void> {
-    const isDue = isRenewalDue(identity.getLocalIdentityStatus());
-    if (isRenewing || !isDue || Date.now() < nextAttempt) return;
+    if (isRenewing) return;
+    if (!isRenewalDue(identity.getLocalIdentityStatus())) {
+      failures = 0;
+      nextAttempt = 0;
+      return;
+    }
+    if (Date.now() < nextAttempt) return;
     isRenewing = true;
     // A failure shows in the status, which decides on the back-off.
     await identity.refreshLocalIdentityStatus().catch(() => {});

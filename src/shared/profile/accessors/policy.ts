@@ -1,7 +1,7 @@
 import { FELTO_DESKTOP_LOGIN_DEFAULTS, SEARCH_TOOLS } from '../manifest/feature-defaults.ts';
 import { NKAPP_RUNTIME_CONFIG } from '../manifest/nkapp-runtime.ts';
 import { POLICY_ENTRIES, policyDefault } from '../manifest/policy-entries.ts';
-import { mergeRuntime } from '../merge.ts';
+import { deepFreeze, mergeRuntime } from '../merge.ts';
 import {
   type FlagPolicyKey,
   isOpenPolicyList,
@@ -41,9 +41,11 @@ export function policyAccessors(profile: ProfileState) {
         profile.effective?.collaborationSpace?.policy?.imConversationBinding ??
         policyDefault('collaborationSpace.imConversationBinding'),
       imSdkConfiguration: () =>
-        mergeRuntime(
-          policyDefault('collaborationSpace.imSdk'),
-          profile.effective?.collaborationSpace?.policy?.imSdk,
+        deepFreeze(
+          mergeRuntime(
+            policyDefault('collaborationSpace.imSdk'),
+            profile.effective?.collaborationSpace?.policy?.imSdk,
+          ),
         ),
     },
     /**

@@ -9,9 +9,13 @@ import { isHttpsUrl, isHttpUrl } from '../urls.ts';
 
 type Module = keyof ProfileRuntime;
 type Concern = 'visibility' | 'text' | 'sources' | 'links';
+type SystemViewOverrides = NonNullable<
+  NonNullable<ProfileRuntime['sidebar']>['systemViewOverrides']
+>;
 type EntryState = { visible?: boolean; enabled?: boolean };
 
 const none: readonly never[] = Object.freeze([]);
+const noOverrides: SystemViewOverrides = Object.freeze({});
 const defaultUsage = Object.freeze({ mode: 'default' as const });
 
 /** Builds the accessors for the user interface. Each returns its default until the profile is ready. */
@@ -65,7 +69,7 @@ export function screenAccessors(profile: ProfileState) {
       navigation: () => profile.effective?.sidebar?.navigation,
       systemViewOverridesEnabled: (): boolean =>
         profile.effective?.sidebar?.policy?.systemViewOverridesEnabled === true,
-      systemViewOverrides: () => profile.effective?.sidebar?.systemViewOverrides,
+      systemViewOverrides: () => profile.effective?.sidebar?.systemViewOverrides ?? noOverrides,
       isTabVisible: (tabId: string, defaultVisible = true): boolean =>
         entry('sidebar', tabId)?.visible ?? defaultVisible,
       isSectionVisible: (sectionId: string): boolean => ui.isVisibleOptIn('sidebar', sectionId),

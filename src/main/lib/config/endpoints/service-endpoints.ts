@@ -14,6 +14,7 @@ import {
   type DeploymentEnvironment,
   type DeploymentServices,
   isDeploymentEnvironment,
+  type ProductEndpoint,
   resolveNonProductionEnvironmentStrategy,
   validateDeploymentServices,
 } from '#shared/profile/deployments.ts';
@@ -27,6 +28,13 @@ import { type CustomDomain, parseAndValidateCustomDomain } from './custom-domain
 export const DEVELOPMENT_MAIN_ORIGIN_ENV = 'NUVIKWORK_DEVELOPMENT_BASE_URL';
 
 type Variables = Readonly<Record<string, string | undefined>>;
+
+/** Replaces the sources of the main service origin. */
+export interface BaseUrlSources {
+  readEnv?: () => Variables;
+  getProfileEndpoint?: () => ProductEndpoint | undefined;
+  getFallbackOrigin?: () => string | undefined;
+}
 
 interface ServiceEndpointsDeps {
   profile: AppProfileFacade;
@@ -63,19 +71,13 @@ export class ServiceEndpoints {
   }
 
   /** Returns the main service origin. Throws if it is missing or malformed. */
-  resolveBaseUrl(): string {
-    return resolveNuvikWorkBaseUrl(
-      { ...this.#deps.readDeviceEnvironment(), DOVRI_ENV: this.getDeploymentEnvironment() },
-      {
-        getProfileEndpoint: () => ({
-          ...this.profile.endpoints.nuvikwork,
-          devBaseUrl:
-            this.readVariable(DEVELOPMENT_MAIN_ORIGIN_ENV) ??
-            this.profile.endpoints.nuvikwork?.devBaseUrl,
-        }),
-        getFallbackOrigin: () => this.#sessionOrigin,
-      },
-    );
+  resolveBaseUrl({
+    readEnv = this.#deps.readDeviceEnvironment,
+    getProfileEndpoint = () => this.#profileEndpoint(),
+    getFallbackOrigin = () => this.#sessionOrigin,
+  }: BaseUrlSources = {}): string {
+    const environment = { ...readEnv(), DOVRI_ENV: this.getDeploymentEnvironment() };
+    return resolveNuvikWorkBaseUrl(environment, { getProfileEndpoint, getFallbackOrigin });
   }
 
   /** Returns the services of the active deployment. Throws if they do not match its sign-in. */
@@ -190,6 +192,12 @@ export class ServiceEndpoints {
     if (this.#loggedResolutions.get(message) === text) return;
     this.#loggedResolutions.set(message, text);
     this.#deps.log[level](message, result);
+  }
+
+  #profileEndpoint(): ProductEndpoint {
+    const packaged = this.profile.endpoints.nuvikwork;
+    const devBaseUrl = this.readVariable(DEVELOPMENT_MAIN_ORIGIN_ENV) ?? packaged?.devBaseUrl;
+    return { ...packaged, devBaseUrl };
   }
 
   #deploymentModelGateway(): string {

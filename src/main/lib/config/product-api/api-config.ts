@@ -1,4 +1,7 @@
-import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
+import {
+  type BaseUrlSources,
+  getServiceEndpoints,
+} from '#main/lib/config/endpoints/service-endpoints.ts';
 import {
   CHANNEL,
   getApplicationVersion,
@@ -26,13 +29,26 @@ export interface ReadRetry {
   readonly maxDelayMs: number;
 }
 
-/** Creates a client configuration. Throws if the configured base URL is invalid. */
+interface ApiConfigOptions extends BaseUrlSources {
+  getClientHeaders?: () => Record<string, string>;
+}
+
+/** Creates the configuration for the main service. Throws if its base URL is missing or invalid. */
 export function createNuvikWorkApiConfig(
-  resolveBaseUrl = () => getServiceEndpoints().resolveBaseUrl(),
+  { getClientHeaders, ...sources }: ApiConfigOptions = {},
+  endpoints = getServiceEndpoints(),
+): NuvikWorkApiConfig {
+  return createApiConfigFor(endpoints.resolveBaseUrl(sources), getClientHeaders);
+}
+
+/** Creates the configuration for another of the product's services. */
+export function createApiConfigFor(
+  baseUrl: string,
+  getClientHeaders: () => Record<string, string> = getNuvikWorkClientHeaders,
 ): NuvikWorkApiConfig {
   return {
-    baseUrl: resolveBaseUrl(),
-    getDefaultHeaders: () => ({ Accept: 'application/json', ...getNuvikWorkClientHeaders() }),
+    baseUrl,
+    getDefaultHeaders: () => ({ Accept: 'application/json', ...getClientHeaders() }),
     timeoutMs: 15_000,
     readRetry: { maxAttempts: 2, statuses: [408, 429, 502, 503, 504], maxDelayMs: 1000 },
   };

@@ -7,7 +7,7 @@ import { silentLogger } from '#shared/logger.ts';
 import { AppProfileFacade } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { createNuvikWorkApiConfig } from './api-config.ts';
+import { createApiConfigFor, createNuvikWorkApiConfig } from './api-config.ts';
 import { type ApiRequest, sendApiRequest } from './send-request.ts';
 
 /** Returns a `fetch` that responds with the given statuses in turn and records the requested URLs. */
@@ -23,7 +23,7 @@ function server(...statuses: number[]) {
 }
 
 const read: ApiRequest = { method: 'GET', path: '/user/info' };
-const config = createNuvikWorkApiConfig(() => 'https://api.example/base');
+const config = createApiConfigFor('https://api.example/base');
 
 test('a base URL in the device file applies to the next request, and an invalid one sends nothing', async () => {
   const file = path.join(temporaryDirectory(), '.env');
@@ -37,12 +37,7 @@ test('a base URL in the device file applies to the next request, and an invalid 
     log: silentLogger,
   });
   const { fetch, asked } = server();
-  const send = async () =>
-    sendApiRequest(
-      read,
-      createNuvikWorkApiConfig(() => endpoints.resolveBaseUrl()),
-      fetch,
-    );
+  const send = async () => sendApiRequest(read, createNuvikWorkApiConfig({}, endpoints), fetch);
   const write = async (content: string): Promise<void> => {
     const noticed = new Promise<void>((resolve) => environment.onChange(resolve));
     writeFileSync(file, content);
