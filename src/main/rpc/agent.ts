@@ -1,6 +1,9 @@
+import { setSessionModelLevel } from '#main/lib/chat-sessions/lifecycle/session-model-level.ts';
+import { CodedError } from '#shared/errors.ts';
 import { waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import {
   getModelCatalogService,
+  getModelLevel,
   getSessionModelRouteService,
 } from '#main/lib/agent-engines/engines.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
@@ -114,5 +117,10 @@ export const agentProcedures = router({
   listModels: identityProcedure.query(() => getModelCatalogService().getDevizOvevModels()),
   switchModel: identityProcedure
     .input(modelSwitchSchema)
-    .mutation(({ input }) => getSessionModelRouteService().switchModel(input)),
+    .mutation(async ({ input: { subChatId, targetModeKey: level } }) => {
+      const deps = { routes: getSessionModelRouteService(), getModelLevel };
+      const selection = await setSessionModelLevel({ subChatId, level }, deps);
+      if (selection.status === 'not-found') throw new CodedError('SUB_CHAT_NOT_FOUND');
+      return { status: selection.status, route: selection.route };
+    }),
 });

@@ -30,7 +30,7 @@ export const appProcedures = router({
     .mutation(({ input }) => getShell().app.openPath(folders[input.folder]())),
   listUsedPackages: publicProcedure.query(() => listUsedPackages()),
 
-  /** The names of the running services, again after each change. */
+  /** Emits the names of the running services, and again after each change. */
   services: publicProcedure.subscription(async function* ({ signal }) {
     const changes = eventStream(serviceRegistry.onChanged, signal);
     yield serviceRegistry.names;

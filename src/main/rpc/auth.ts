@@ -24,14 +24,14 @@ export const authProcedures = router({
       isBiz,
       orgName,
       localIdentity: manager.getLocalIdentityStatus(),
-      /** The sign-in page that is open in a browser; `desktopApi.openExternal` opens it again. */
+      /** The sign-in page that is waiting for the user. */
       pendingLoginUrl: manager.pendingLoginUrl,
     };
   }),
 
   alternativeLoginMethods: publicProcedure.query(getAlternativeLoginMethods),
 
-  /** Opens the sign-in page and returns its address, or signs in at once if no page is needed. */
+  /** Opens the sign-in page and returns its address. */
   startLogin: publicProcedure
     .input(loginOptionsSchema.optional())
     .mutation(({ input }) => getAuthManagerV2().startBrowserLogin(input)),
@@ -44,6 +44,8 @@ export const authProcedures = router({
       // The browser still has the focus.
       await ctx.caller?.window.focus();
     }),
+
+  reopenLoginPage: publicProcedure.mutation(() => getAuthManagerV2().reopenLoginPage()),
 
   cancelLogin: publicProcedure.mutation(() => getAuthManagerV2().cancelPendingDeviceFlow()),
 

@@ -5,7 +5,7 @@ import {
 } from '#main/lib/desktop/gpu/gpu-guard.ts';
 import { publicProcedure, router } from './trpc.ts';
 
-/** What helps when something does not work on a computer. */
+/** Settings for troubleshooting. */
 export const debugProcedures = router({
   getGpuAccelerationSettings: publicProcedure.query(() => getGpuAccelerationSettings()),
   setGpuAccelerationEnabled: publicProcedure

@@ -31,12 +31,12 @@ export const fileProcedures = router({
     items: await getFileService().search(input.projectPath, input.query, input.limit),
   })),
 
-  /** Lets the user choose the file, whose ending says whether it becomes Markdown or plain text. */
+  /** Asks the user for a file name. Its extension selects Markdown or plain text. */
   exportChat: identityProcedure
     .input(chatSchema)
     .mutation(({ input }) => exportChat(input.id, getShell().dialogs)),
 
-  /** Lets the user choose, in the dialog of the desktop. */
+  /** Lets the user choose files or folders in the desktop's dialog. */
   selectFilesAndFolders: identityProcedure
     .input(fileSelectionSchema)
     .mutation(async ({ input }) => {

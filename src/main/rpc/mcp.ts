@@ -7,7 +7,7 @@ import { identityProcedure, router } from './trpc.ts';
 const serverName = z.string().trim().min(1).max(100);
 
 export const mcpProcedures = router({
-  /** The connectors of the signed-in user with their states, again after each change. */
+  /** Yields the user's connectors with their states, and again after each change. */
   servers: identityProcedure.subscription(async function* ({ ctx, signal }) {
     const { service } = getMcpRuntime();
     const changes = eventStream(service.onChanged, signal);
@@ -17,14 +17,22 @@ export const mcpProcedures = router({
 
   createCustomMcpServer: identityProcedure
     .input(z.object({ serverName, config: mcpServerConfigSchema }))
-    .mutation(({ ctx, input }) => {
-      getMcpRuntime().service.createCustomMcpServer(ctx.scope, input.serverName, input.config);
+    .mutation(async ({ ctx, input }) => {
+      await getMcpRuntime().service.createCustomMcpServer(
+        ctx.scope,
+        input.serverName,
+        input.config,
+      );
     }),
 
   updateCustomMcpServer: identityProcedure
     .input(z.object({ serverName, newConfig: serverConfigEditSchema }))
-    .mutation(({ ctx, input }) => {
-      getMcpRuntime().service.updateCustomMcpServer(ctx.scope, input.serverName, input.newConfig);
+    .mutation(async ({ ctx, input }) => {
+      await getMcpRuntime().service.updateCustomMcpServer(
+        ctx.scope,
+        input.serverName,
+        input.newConfig,
+      );
     }),
 
   removeServer: identityProcedure.input(z.object({ serverName })).mutation(({ ctx, input }) => {
@@ -35,6 +43,12 @@ export const mcpProcedures = router({
     .input(z.object({ serverName, enabled: z.boolean() }))
     .mutation(({ ctx, input }) => {
       getMcpRuntime().service.setServerEnabled(ctx.scope, input.serverName, input.enabled);
+    }),
+
+  reconnectServer: identityProcedure
+    .input(z.object({ serverName }))
+    .mutation(async ({ ctx, input }) => {
+      await getMcpRuntime().service.reconnectServer(ctx.scope, input.serverName);
     }),
 
   setConnectorToolEnabled: identityProcedure

@@ -1,12 +1,13 @@
 import { lazy } from '@trpc/server';
 import { router } from './trpc.ts';
 
-/** One line a router, one file a router. Each is loaded with its first call. */
+/** Combines the routers, one per file. Each loads with its first call. */
 export const appRouter = router({
   agent: lazy(() => import('./agent.ts')),
   app: lazy(() => import('./app.ts')),
   auth: lazy(() => import('./auth.ts')),
   chats: lazy(() => import('./chats.ts')),
+  customModels: lazy(() => import('./custom-models.ts')),
   debug: lazy(() => import('./debug.ts')),
   localProjects: lazy(() => import('./local-projects.ts')),
   mcp: lazy(() => import('./mcp.ts')),

@@ -25,12 +25,15 @@ const testRouter = router({
     throw new Error('No room', { cause: new CodedError('DISK_FULL', { details }) });
   }),
   owner: identityProcedure.query(() => getChatIdentityScope()?.identityKey),
+  slow: identityProcedure.query(async () => {
+    for await (const item of eventStream(news.on, undefined)) return item;
+  }),
   news: identityProcedure.subscription(async function* ({ signal }) {
     for await (const item of eventStream(news.on, signal)) {
       yield `${item} for ${getChatIdentityScope()?.identityKey}`;
     }
   }),
-  /** Has its first item only when nobody listens any more. */
+  /** This subscription yields only after its subscriber has left. */
   late: identityProcedure.subscription(async function* ({ signal }) {
     await once(signal!, 'abort');
     try {
@@ -133,4 +136,13 @@ it('ends what nobody listens to any more, for whom it was begun', async () => {
   expect(await failed).toMatchObject({ message: 'RPC_CHANNEL_CLOSED' });
   expect(news.hasListeners).toBe(false);
   await expect(client.double.query(1)).rejects.toThrow('RPC_CHANNEL_CLOSED');
+});
+
+it('withholds the result of a call when the account changes while it runs', async () => {
+  signIn(testIdentityScope('ann'));
+  const result = connect().client.slow.query();
+  await eventually(() => news.hasListeners).toBe(true);
+  signIn(testIdentityScope('bob'));
+  news.emit('private to ann');
+  await expect(result).rejects.toMatchObject({ message: 'IDENTITY_SCOPE_STALE' });
 });

@@ -8,9 +8,9 @@ import {
 } from '@trpc/server';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { Channel, RpcCall, RpcReply, RpcRequest } from '#shared/rpc/channel.ts';
-import { passFailureOn } from './errors.ts';
+import { rethrowAsRpcError } from './errors.ts';
 
-/** Answers the calls that arrive on the channel until it closes or the returned function is called. */
+/** Serves the calls that arrive on the channel until it closes or the returned function is called. */
 export function serveRpc<Router extends AnyTRPCRouter>(
   router: Router,
   contextOf: (call: RpcCall) => Promise<inferRouterContext<Router>>,
@@ -50,7 +50,7 @@ export function serveRpc<Router extends AnyTRPCRouter>(
     const controller = new AbortController();
     running.set(id, controller);
     try {
-      await answer(request, controller.signal).catch((error) => passFailureOn(error, path));
+      await answer(request, controller.signal).catch((error) => rethrowAsRpcError(error, path));
     } catch (cause) {
       if (controller.signal.aborted) return;
       const error = getTRPCErrorFromUnknown(cause);

@@ -1,8 +1,13 @@
 import * as z from 'zod';
 import { getModelCatalogService } from '#main/lib/agent-engines/engines.ts';
+import { writeTransaction } from '#main/lib/data/db/database.ts';
+import {
+  modelLevelSetting,
+  thinkingLevelSetting,
+} from '#main/lib/data/settings/model-preferences.ts';
 import { readProxySetting, writeProxySetting } from '#main/lib/data/settings/proxy-choice.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
-import { questionAutoSelectSetting } from '#main/lib/data/settings/setting-keys.ts';
+import { questionAutoSelectSetting } from '#main/lib/permissions/interactions/question-settings.ts';
 import { getTaskFolder, setTaskFolder } from '#main/lib/data/workspaces/task-folder.ts';
 import { getProxySettingApplier } from '#main/lib/network/proxy-setting.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
@@ -11,33 +16,31 @@ import { type ModelPreference, modelPreferenceSchema } from '#shared/models/mode
 import { proxyChoiceSchema } from '#shared/proxy-setting.ts';
 import { identityProcedure, router } from './trpc.ts';
 
-/** What people choose on the settings pages, unless its owner has a router of its own. */
+/** Procedures for the settings whose owners have no router of their own. */
 export const settingsProcedures = router({
-  getModelPreference: identityProcedure.query((): ModelPreference =>
-    modelPreferenceSchema.parse({
-      modelLevel: getSetting('modelLevel'),
-      thinkingLevel: getSetting('thinkingLevel'),
-    }),
-  ),
+  getModelPreference: identityProcedure.query((): ModelPreference => ({
+    modelLevel: getSetting(modelLevelSetting),
+    thinkingLevel: getSetting(thinkingLevelSetting),
+  })),
   setModelPreference: identityProcedure.input(modelPreferenceSchema).mutation(({ input }) => {
-    setSetting('modelLevel', input.modelLevel);
-    setSetting('thinkingLevel', input.thinkingLevel);
+    writeTransaction(() => {
+      setSetting(modelLevelSetting, input.modelLevel);
+      setSetting(thinkingLevelSetting, input.thinkingLevel);
+    });
   }),
-  /** Asks the server which models there are, instead of taking what is known. */
+  /** Fetches the model list from the server, bypassing the cache. */
   refreshModels: identityProcedure.mutation(() =>
     getModelCatalogService().getDevizOvevModels({ forceRefresh: true }),
   ),
 
-  /** Where tasks that work in none of the user's folders get theirs; null for the application's own place. */
+  /** Returns the parent folder for tasks without a project, or null for the default location. */
   getTaskFolder: identityProcedure.query(() => getTaskFolder()),
-  /** Fails with "TASK_FOLDER_UNAVAILABLE" when they cannot be made there. */
+  /** Throws `TASK_FOLDER_UNAVAILABLE` if task directories cannot be created in the folder. */
   setTaskFolder: identityProcedure
     .input(taskFolderSchema)
     .mutation(({ input }) => setTaskFolder(input.folder)),
 
-  getQuestionAutoSelect: identityProcedure.query(
-    () => getSetting(questionAutoSelectSetting) === true,
-  ),
+  getQuestionAutoSelect: identityProcedure.query(() => getSetting(questionAutoSelectSetting)),
   setQuestionAutoSelect: identityProcedure
     .input(z.object({ enabled: z.boolean() }))
     .mutation(({ input }) => setSetting(questionAutoSelectSetting, input.enabled)),

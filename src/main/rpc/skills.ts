@@ -4,7 +4,7 @@ import { skillDisabledSchema, skillFolderSchema } from '#shared/skills/skill-rec
 import { identityProcedure, router } from './trpc.ts';
 
 export const skillProcedures = router({
-  list: identityProcedure.query(() => getSkillService().list()),
+  list: identityProcedure.query(() => getSkillService().listVisible()),
 
   listBuiltin: identityProcedure.query(() => getSkillService().listBuiltin()),
 
@@ -13,7 +13,7 @@ export const skillProcedures = router({
     .query(({ input }) => getSkillService().getSkillDetail(input.folderName, getLanguage())),
 
   getCreationDirectory: identityProcedure.query(() => ({
-    directory: getSkillService().getCreationDirectory(),
+    directory: getSkillService().getUserSkillsDir(),
   })),
 
   enableBuiltin: identityProcedure

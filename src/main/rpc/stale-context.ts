@@ -1,11 +1,11 @@
 import { isRecord } from '#shared/json.ts';
 
-/** Why a shared conversation no longer accepts what a page prepared for it. */
+/** Explains why a collaboration context became stale. */
 export type StaleContextDiagnostic = Partial<
   Record<(typeof hashFields)[number] | 'guardReason', string>
 >;
 
-const deepestLevel = 8;
+const maxCauseDepth = 8;
 const hashFields = ['attemptHash', 'ownerHash', 'permissionChangeHash'] as const;
 const guardReasons = [
   'permission_epoch_changed',
@@ -19,11 +19,14 @@ const guardReasons = [
   'unspecified',
 ];
 
-/** Of all that an error with the code "STALE_CONTEXT" carries, a page gets these fields and no free text. */
+/**
+ * Returns the diagnostic of a "STALE_CONTEXT" error. Only known fields are copied, so that no free text reaches
+ * the page.
+ */
 export function readStaleContextDiagnostic(error: unknown): StaleContextDiagnostic | undefined {
   const seen = new Set<unknown>();
   for (let level = error; isRecord(level) && !seen.has(level); level = level.cause) {
-    if (seen.size === deepestLevel) return undefined;
+    if (seen.size === maxCauseDepth) return undefined;
     seen.add(level);
     const details = [level.trpcDetails, level.details].find(isRecord);
     if ((level.code ?? details?.code) !== 'STALE_CONTEXT') continue;

@@ -9,13 +9,13 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import { errorFormatter } from './errors.ts';
 
 export interface RpcContext {
-  /** The document that asks; absent when the main process itself does. */
+  /** The calling document. It is absent for calls from the main process. */
   caller?: Sender;
-  /** The identity the page showed when it asked. */
+  /** The identity that the page displayed when it made the call. */
   expectedScope?: LocalIdentityScope;
 }
 
-/** The channel carries values as they are, dates included; without this, pages would expect JSON. */
+/** The channel preserves values such as dates. Without a transformer, the client's types would assume JSON. */
 const transformer = {
   serialize: (value: unknown) => value,
   deserialize: (value: unknown) => value,
@@ -28,8 +28,8 @@ export const { router } = t;
 export const publicProcedure = t.procedure;
 
 /**
- * For data of one identity: the call runs under the scope it was made for (`ctx.scope`), and its answer
- * counts only while that identity is still the active one.
+ * A procedure for the data of one identity. It runs in the caller's scope (`ctx.scope`) and fails if that
+ * identity is no longer active when it returns.
  */
 export const identityProcedure = publicProcedure.use(async ({ ctx, next, type }) => {
   const scope = captureLocalIdentityScope(ctx.expectedScope);
@@ -37,11 +37,11 @@ export const identityProcedure = publicProcedure.use(async ({ ctx, next, type })
   if (!result.ok) return result;
   assertLocalIdentityScope(scope);
   if (type !== 'subscription') return result;
-  return { ...result, data: underScope(scope, result.data as AsyncIterable<unknown>) };
+  return { ...result, data: iterateInScope(scope, result.data as AsyncIterable<unknown>) };
 });
 
-/** A generator's body runs where it is read, so each step has to be put under the scope again. */
-async function* underScope(
+/** A generator's body runs in the context of its reader, so each step has to enter the scope again. */
+async function* iterateInScope(
   scope: LocalIdentityScope,
   items: AsyncIterable<unknown>,
 ): AsyncGenerator<unknown> {

@@ -13,7 +13,9 @@ export function readRpcErrorDetails(error: unknown): ErrorDetails | undefined {
 export function readFailureCode(error: unknown): string | undefined {
   const message = errorMessage(error);
   const code = /^[A-Z][A-Z0-9]*(_[A-Z0-9]+)+$/.test(message) ? message : undefined;
-  return readRpcErrorDetails(error)?.reason ?? code;
+  // Most errors put their specific code in `reason`, but some put a sentence for developers there.
+  const reason = readRpcErrorDetails(error)?.reason;
+  return reason !== undefined && !/\s/.test(reason) ? reason : code;
 }
 
 /** Returns whether the call failed because the main process has exited. */
