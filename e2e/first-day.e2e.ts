@@ -4,16 +4,19 @@ import { expect, it } from 'vitest';
 import { readSystemUserName } from '#services/local-backend/sign-in/system-user.ts';
 import { meetPerson } from './meet-person.ts';
 
-// Somebody who has never seen the application.
+// A user who has never seen the application.
 
 const person = meetPerson({ isSignedIn: false, hasTestAccounts: false });
 
-it('signs in with one click and no second window', async () => {
-  await person.button('Sign in').click();
-  await person.composer.waitFor();
-  expect(await person.button('Sign in').count()).toBe(0);
-  expect(person.page.context().pages()).toEqual([person.page]);
-  await person.button(`Account: ${await readSystemUserName()}`).waitFor();
+it('signs in under the name that the system knows, and no window is left behind', async () => {
+  const name = await readSystemUserName();
+  const signInPage = await person.openSignInPage();
+  const choices = signInPage.getByRole('button');
+  expect(await choices.allInnerTexts()).toEqual([`Continue as ${name}`, 'Cancel']);
+  expect(await signInPage.evaluate(() => window.outerWidth)).toBeLessThan(600);
+  await choices.first().click();
+  await person.button(`Account: ${name}`).waitFor();
+  await expect.poll(() => person.page.context().pages().length).toBe(1);
 });
 
 it('changes their name', async () => {
@@ -52,7 +55,7 @@ it('comes back to it the next day', async () => {
   await device.startApplication();
   await person.button('Write a report about this folder').click();
   await person.button('Show practice-report.md').waitFor();
-  // Goes on with what was begun the day before.
+  // The draft from before the restart is still there.
   expect(await person.composer.inputValue()).toBe('Which files');
   await person.page.keyboard.type(' are in this folder?\n');
   await person.sees('This folder holds 2 files');

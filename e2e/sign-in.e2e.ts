@@ -13,14 +13,6 @@ async function endSignIn(): Promise<void> {
   await device.control('expire-tokens', {});
 }
 
-/** Returns the address of the sign-in page that the click opens. */
-async function clickSignIn(): Promise<string> {
-  await person.button('Sign in').click();
-  const readAddress = async () => (await device.rpc.auth.status.query()).pendingLoginUrl;
-  await expect.poll(readAddress).toBeTruthy();
-  return (await readAddress())!;
-}
-
 it('sends the waiting message after the user signs in again', async () => {
   await device.control('answers', [{ text: 'Good morning' }, { text: 'Here I am' }]);
   await person.startTask('Hello');
@@ -28,7 +20,8 @@ it('sends the waiting message after the user signs in again', async () => {
   await endSignIn();
   await person.say('Are you there?');
   await person.sees('Sign in again to continue');
-  await device.chooseIdentity(await clickSignIn());
+  const signInPage = await person.openSignInPage();
+  await signInPage.getByRole('button', { name: /^Continue as/ }).click();
   await person.sees('Here I am');
   expect(await person.reads()).toMatch(/Hello[^]*Good morning[^]*Are you there\?[^]*Here I am/);
 });
@@ -42,19 +35,18 @@ it('shows the next user nothing of the previous one', async () => {
   expect(await person.button('Hello').count()).toBe(0);
 });
 
-it('signs in on the page when there is more than one account', async () => {
+it('keeps one sign-in window at most, and closes it when the user cancels', async () => {
+  const countWindows = () => person.page.context().pages().length;
   await device.rpc.auth.logout.mutate();
-  // The pages of the earlier sign-ins are still open.
-  const { search } = new URL(await clickSignIn());
-  const findPage = () =>
-    person.page
-      .context()
-      .pages()
-      .find((page) => page.url().endsWith(search));
-  await expect.poll(findPage).toBeDefined();
-  const signInPage = findPage()!;
-  await signInPage.getByRole('button', { name: /^Continue as/ }).click();
-  await signInPage.getByText('You can close this page').waitFor();
-  await person.composer.waitFor();
-  expect(await person.button('Sign in').count()).toBe(0);
+  await expect.poll(countWindows).toBe(1);
+  const first = await person.openSignInPage();
+  await person.openSignInPage('Open the sign-in page again');
+  await expect.poll(() => first.isClosed()).toBe(true);
+  await person.button('Cancel').click();
+  await expect.poll(countWindows).toBe(1);
+
+  const signInPage = await person.openSignInPage();
+  await signInPage.getByRole('button', { name: 'Cancel' }).click();
+  await person.button('Sign in').waitFor();
+  await expect.poll(countWindows).toBe(1);
 });

@@ -11,7 +11,6 @@ import { brokenLinkPage, signInPage } from './sign-in-page.ts';
 type GrantResult = (Tokens & { nonce?: string | null }) | string;
 
 const pagePath = '/oauth2/auth';
-const localAuthorizationPath = '/oauth2/local-auth';
 
 /** The identity service: OpenID Connect with PKCE, and the other ways to sign in. */
 export class SignInService {
@@ -37,11 +36,6 @@ export class SignInService {
       { method: 'GET', path: '/.well-known/jwks.json', handle: () => json(publicKeys) },
       { method: 'GET', path: pagePath, isPage: true, handle: (call) => this.#showPage(call) },
       { method: 'POST', path: pagePath, isPage: true, handle: (call) => this.#decide(call) },
-      {
-        method: 'POST',
-        path: localAuthorizationPath,
-        handle: (call) => this.#authorizeLocally(call),
-      },
       { method: 'POST', path: '/auth/oauth/token', handle: (call) => this.#issueTokens(call) },
       { method: 'POST', path: '/auth/oauth/revoke', handle: (call) => this.#revoke(call) },
       ...this.#devices.routes,
@@ -51,11 +45,9 @@ export class SignInService {
   }
 
   #describe({ url: { origin } }: Call): Reply {
-    const hasOneAccount = this.#accounts.offeredIdentities.length === 1;
     return json({
       issuer: origin,
       authorization_endpoint: origin + pagePath,
-      local_authorization_endpoint: hasOneAccount ? origin + localAuthorizationPath : undefined,
       token_endpoint: `${origin}/auth/oauth/token`,
       revocation_endpoint: `${origin}/auth/oauth/revoke`,
       userinfo_endpoint: `${origin}/user/info`,
@@ -82,13 +74,6 @@ export class SignInService {
     if (!request) return brokenLinkPage(languageOf(call));
     const identity = this.#accounts.findOffered(formOf(call).get('identity'));
     return { status: 303, headers: { location: this.#codes.authorize(request, identity) } };
-  }
-
-  /** Needs no page: the TLS client certificate has already proved that the caller is this computer's user. */
-  #authorizeLocally({ url }: Call): Reply {
-    const request = readAuthorizationRequest(url.searchParams);
-    if (!request) return json({ error: 'invalid_request' }, 400);
-    return json({ redirect_to: this.#codes.authorize(request, this.#accounts.identities[0]) });
   }
 
   #issueTokens(call: Call): Reply {

@@ -10,8 +10,12 @@ export function startPostLoginHooks(
   manager = postLoginHookManager,
 ): Dispose {
   registerProfilePostLoginHooks(undefined, manager);
-  return accounts.onAuthContextCommitted(({ reason, snapshot }) => {
-    const loginReason = loginReasons.find((candidate) => candidate === reason);
+  return accounts.onAuthContextCommitted(({ reason, snapshot, identityBoundaryChanged }) => {
+    // A stored sign-in whose verification has expired is first committed by its calibration.
+    const isLateRestore = reason === 'identity-calibrated' && identityBoundaryChanged;
+    const loginReason = isLateRestore
+      ? 'restored'
+      : loginReasons.find((candidate) => candidate === reason);
     if (!loginReason) return;
     manager.fire({ userId: snapshot.accountId, orgId: snapshot.orgId }, { reason: loginReason });
   });

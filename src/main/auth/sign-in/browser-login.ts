@@ -9,7 +9,8 @@ import { type LoginAttemptRecord, takeLoginTerminalProperties } from './login-te
 
 export interface BrowserLoginDeps {
   services: LoginServices;
-  openExternal: (url: string) => Promise<void>;
+  /** Shows the page. `signal` aborts when it is no longer needed. */
+  openSignInPage: (url: string, signal: AbortSignal) => Promise<void>;
   runAttempt: (attempt: (apply: ApplyLogin) => Promise<void>, signal: AbortSignal) => Promise<void>;
   language: () => string;
   track: (event: { event_type: string; [property: string]: unknown }) => void;
@@ -28,6 +29,8 @@ export type CancelReason = 'cancelled' | 'superseded' | 'timeout';
 interface Attempt extends LoginAttemptRecord {
   controller: AbortController;
   authUrl?: string;
+  /** Closes the window that shows `authUrl`. */
+  page?: AbortController;
   completion?: Promise<void>;
 }
 
@@ -52,7 +55,7 @@ export class BrowserLogin {
     return this.#latest?.terminal ? undefined : this.#latest?.authUrl;
   }
 
-  start(options: BrowserLoginOptions): Promise<string | undefined> {
+  start(options: BrowserLoginOptions): Promise<string> {
     this.cancel('superseded');
     const { realm = 'standard', method = 'browser' } = options;
     const attempt: Attempt = {
@@ -63,7 +66,7 @@ export class BrowserLogin {
     this.#latest = attempt;
     return new Promise((resolve, reject) => {
       attempt.completion = this.#run(attempt, options, resolve);
-      attempt.completion.then(() => resolve(undefined), reject);
+      attempt.completion.catch(reject);
     });
   }
 
@@ -80,6 +83,11 @@ export class BrowserLogin {
     } finally {
       signal?.removeEventListener('abort', cancel);
     }
+  }
+
+  /** Shows the page of the pending sign-in again. */
+  reopen(): void {
+    if (this.#latest && this.pendingUrl) this.#open(this.#latest, this.pendingUrl);
   }
 
   cancel(reason: CancelReason): void {
@@ -104,12 +112,11 @@ export class BrowserLogin {
         attempt.authUrl = flow.authUrl;
         attempt.properties.phase = 'poll';
         const completion = flow.complete(apply);
-        if (flow.authUrl) {
-          this.#open(flow.authUrl);
-          onOpened(flow.authUrl);
-        }
+        this.#open(attempt, flow.authUrl);
+        onOpened(flow.authUrl);
         await completion;
       } finally {
+        attempt.page?.abort();
         flow.dispose();
       }
     };
@@ -137,9 +144,11 @@ export class BrowserLogin {
   }
 
   /** A page that fails to open does not end the attempt, because the user can open it again. */
-  #open(authUrl: string): void {
-    const { openExternal, log } = this.#deps;
-    openExternal(authUrl).catch((error: unknown) => {
+  #open(attempt: Attempt, authUrl: string): void {
+    const { openSignInPage, log } = this.#deps;
+    attempt.page?.abort();
+    attempt.page = new AbortController();
+    openSignInPage(authUrl, attempt.page.signal).catch((error: unknown) => {
       log.warn('Failed to open the sign-in page', { reason: errorMessage(error) });
     });
   }

@@ -5,8 +5,8 @@ export type ApplyLogin = (grant: AuthGrant) => Promise<void>;
 
 /** A sign-in that has been started. */
 export interface LoginFlow {
-  /** The page that the user has to visit. Absent if the flow needs no page. */
-  authUrl?: string;
+  /** The page that the user has to visit. */
+  authUrl: string;
   /** Waits for the user, then applies the tokens. Call it before opening the page. */
   complete(apply: ApplyLogin): Promise<void>;
   dispose(): void;

@@ -1,11 +1,9 @@
-import * as z from 'zod';
 import { AuthError } from '#main/auth/auth-error.ts';
 import type { AuthData } from '#main/auth/credential/credential.ts';
 import { startDeviceFlow } from './device-flow.ts';
 import type { LoginFlow } from './login-flow.ts';
 import type { LoginServices } from './login-services.ts';
-import { type NativeOAuthSession, startNativeOAuth } from './native-oauth.ts';
-import { requestJson } from './oauth-requests.ts';
+import { startNativeOAuth } from './native-oauth.ts';
 import { renderResultPage } from './result-page.ts';
 import { startTambloLoopback } from './tamblo-loopback.ts';
 
@@ -52,23 +50,6 @@ async function startAuthorizationCodeFlow(
   language: string,
 ): Promise<LoginFlow> {
   const session = await startNativeOAuth(services, signal);
-  const { localAuthorizationEndpoint: endpoint } = session;
-  if (!endpoint) return completeInBrowser(session, language);
-  return {
-    async complete(apply) {
-      const { data } = await requestJson(
-        { operation: 'local-authorization', fetch: services.fetch, signal },
-        endpoint + new URL(session.authUrl).search,
-        { method: 'POST' },
-        z.object({ redirect_to: z.url() }),
-      );
-      await apply(await session.redeem(new URL(data.redirect_to)));
-    },
-    dispose: () => session.dispose(),
-  };
-}
-
-function completeInBrowser(session: NativeOAuthSession, language: string): LoginFlow {
   return {
     authUrl: session.authUrl,
     async complete(apply) {

@@ -1,6 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { untilAborted } from '#shared/async/abort.ts';
+import { resultPagePolicy } from './result-page.ts';
 
 interface LoopbackCallback {
   redirectUri: string;
@@ -27,7 +28,6 @@ const headers = {
   'cache-control': 'no-store',
   // The callback URL holds the authorisation code.
   'referrer-policy': 'no-referrer',
-  'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'",
 };
 
 /** Opens a loopback port for the browser to return to, and optionally serves one page on it. */
@@ -39,11 +39,12 @@ export async function openLoopbackCallback(
   const server = createServer((request, response) => {
     const address = origin + request.url;
     const url = URL.canParse(address) ? new URL(address) : undefined;
+    const send = (html: string, policy: string): void =>
+      void response.writeHead(200, { ...headers, 'content-security-policy': policy }).end(html);
     if (page && url?.pathname === page.path) {
-      const policy = { 'content-security-policy': page.contentSecurityPolicy };
-      response.writeHead(200, { ...headers, ...policy }).end(page.html);
+      send(page.html, page.contentSecurityPolicy);
     } else if (url?.pathname === path && url.searchParams.get('state') === expected?.state) {
-      expected.resolve({ url, respond: (html) => void response.writeHead(200, headers).end(html) });
+      expected.resolve({ url, respond: (html) => send(html, resultPagePolicy()) });
       expected = undefined;
     } else {
       response.writeHead(404, { connection: 'close' }).end();

@@ -10,10 +10,8 @@ import { type CallbackRequest, openLoopbackCallback } from './loopback-callback.
 import { discover, partiesOf, requestGrant, requestTokens } from './oauth-requests.ts';
 
 /** An authorisation request with PKCE that waits for its response. */
-export interface NativeOAuthSession {
+interface NativeOAuthSession {
   authUrl: string;
-  /** Set if the service can authorise the request without a page. */
-  localAuthorizationEndpoint: string | undefined;
   /** Waits until the browser is redirected to the loopback port. */
   waitForCallback(): Promise<CallbackRequest>;
   /** Exchanges the code in the callback URL for tokens. */
@@ -73,7 +71,6 @@ export async function startNativeOAuth(
     });
   return {
     authUrl: url.href,
-    localAuthorizationEndpoint: discovered.local_authorization_endpoint,
     waitForCallback: () => loopback.receive(state, signal),
     redeem: async (callback) => ({
       ...(await redeemCode(callback)),

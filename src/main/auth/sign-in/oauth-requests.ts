@@ -36,8 +36,6 @@ const discoverySchema = z.object({
   issuer: z.string(),
   authorization_endpoint: z.string(),
   revocation_endpoint: z.string().optional(),
-  /** Offered by a service on this computer that has only one account and so needs no page. */
-  local_authorization_endpoint: z.string().optional(),
 });
 
 export function createParties(issuer: string, tokenUrl: string, clientId: string): OAuthParties {

@@ -1,8 +1,20 @@
+import { createHash } from 'node:crypto';
 import { describeAuthFailure } from '#shared/auth-failure.ts';
 import { errorCode } from '#shared/errors.ts';
 import { createTranslator, translate } from '#shared/locale/translate.ts';
 
-/** Renders the page that tells the user whether the sign-in succeeded. */
+const closeScript = 'window.close()';
+
+/** Returns the content security policy of the result page, which allows its style and its one script. */
+export function resultPagePolicy(): string {
+  const hash = createHash('sha256').update(closeScript).digest('base64');
+  return `default-src 'none'; style-src 'unsafe-inline'; script-src 'sha256-${hash}'`;
+}
+
+/**
+ * Renders the page that ends a sign-in. It closes itself, because the application shows the outcome too. The
+ * text is for browsers that do not let it.
+ */
 export function renderResultPage(language: string, failure?: { error: unknown }): string {
   const title = translate(language, failure ? 'auth.failed.title' : 'auth.done.title');
   const text = failure
@@ -18,6 +30,7 @@ export function renderResultPage(language: string, failure?: { error: unknown })
     <h1>${title}</h1>
     <p>${text}</p>
   </main>
+  <script>${closeScript}</script>
 </html>`;
 }
 

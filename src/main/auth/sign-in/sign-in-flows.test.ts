@@ -25,16 +25,17 @@ async function startBackend(options?: Partial<ServicesOptions>) {
 }
 
 describe('the local account', () => {
-  it('signs in without a page when it is the only one, and can be renamed', async () => {
+  it('is the only one offered, and can be renamed', async () => {
     const backend = await startBackend({ hasTestAccounts: false });
-    const opened: string[] = [];
-    const manager = createTestAuthManager({
-      backend,
-      browser: async (url) => void opened.push(url),
-    });
-    expect(await manager.startBrowserLogin()).toBeUndefined();
+    const manager = createTestAuthManager({ backend });
+    const authUrl = await manager.startBrowserLogin();
+    const page = await (await backend.fetch(authUrl)).text();
+    expect(page).toContain('Continue as Alex');
+    expect(page).not.toMatch(/Robin|Harbour/);
+    await chooseIdentity(backend, 'local')(authUrl);
+    await manager.waitForLogin();
     const scope = manager.requireLocalIdentityScope();
-    expect([opened, manager.getUser()?.name]).toEqual([[], 'Alex']);
+    expect(manager.getUser()?.name).toBe('Alex');
 
     await manager.renameUser('Mira');
     expect(await manager.refreshAccountStatus()).toMatchObject({ name: 'Mira' });
@@ -145,7 +146,7 @@ describe('the QR sign-in', () => {
     const tambloLoopback = { ...login.tambloLoopback!, redirectUri };
     const manager = createTestAuthManager({ backend, login: { ...login, tambloLoopback } });
     const authUrl = await manager.startBrowserLogin({ method: 'qr' });
-    return { manager, authUrl: authUrl! };
+    return { manager, authUrl };
   }
 
   /** Runs the page's script with a messenger that reports a scan. Returns the text that the page shows. */

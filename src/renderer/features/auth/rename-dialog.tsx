@@ -1,55 +1,45 @@
 import { useMutation } from '@tanstack/react-query';
-import { useId, useState } from 'react';
-import { Button } from '#renderer/platform/design/button.tsx';
-import { Dialog } from '#renderer/platform/design/dialog.tsx';
+import { atom, useAtom } from 'jotai';
+import { useState } from 'react';
 import { TextField } from '#renderer/platform/design/field.tsx';
-import { usePageSession } from '#renderer/platform/identity/page-context.ts';
+import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
+import { useIdentityReading, usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { maxDisplayNameLength } from '#shared/identity.ts';
 
+export const isRenamingAtom = atom(false);
+
+/** Keeps the dialog outside the sidebar, which is unmounted when the window becomes narrow. */
+export function RenameDialogHost() {
+  const [isOpen, setIsOpen] = useAtom(isRenamingAtom);
+  const reading = useIdentityReading();
+  if (!isOpen || reading.kind !== 'known') return null;
+  return <RenameDialog name={reading.account.username ?? ''} onClose={() => setIsOpen(false)} />;
+}
+
 /** Lets the user change the name by which the application addresses them. */
-export function RenameDialog({ name, onClose }: { name: string; onClose: () => void }) {
+function RenameDialog({ name, onClose }: { name: string; onClose: () => void }) {
   const { rpc } = usePageSession();
   const rename = useMutation({ ...rpc.auth.rename.mutationOptions(), onSuccess: onClose });
   const [draft, setDraft] = useState(name);
-  const formId = useId();
   const isBlank = draft.trim() === '';
   return (
-    <Dialog
-      isOpen
-      onClose={onClose}
+    <FormDialog
       title={t('auth.rename.title')}
-      footer={
-        <>
-          <Button onClick={onClose}>{t('common.cancel')}</Button>
-          <Button
-            kind="primary"
-            type="submit"
-            form={formId}
-            disabled={isBlank}
-            isBusy={rename.isPending}
-          >
-            {t('auth.rename.save')}
-          </Button>
-        </>
-      }
+      action={t('auth.rename.save')}
+      isBusy={rename.isPending}
+      onSubmit={() => !isBlank && rename.mutate({ name: draft })}
+      onClose={onClose}
     >
-      <form
-        id={formId}
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (!isBlank) rename.mutate({ name: draft });
-        }}
-      >
-        <TextField
-          label={t('auth.rename.label')}
-          value={draft}
-          maxLength={maxDisplayNameLength}
-          autoFocus
-          onFocus={(event) => event.target.select()}
-          onChange={(event) => setDraft(event.target.value)}
-        />
-      </form>
-    </Dialog>
+      <TextField
+        label={t('auth.rename.label')}
+        value={draft}
+        error={isBlank ? t('auth.rename.required') : undefined}
+        maxLength={maxDisplayNameLength}
+        autoFocus
+        onFocus={(event) => event.target.select()}
+        onChange={(event) => setDraft(event.target.value)}
+      />
+    </FormDialog>
   );
 }

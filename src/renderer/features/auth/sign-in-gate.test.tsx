@@ -2,6 +2,7 @@ import { act, screen, waitFor } from '@testing-library/react';
 import { useState } from 'react';
 import { expect, it, vi } from 'vitest';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import type { AccountStatus } from '#renderer/platform/identity/page-identity-scope.ts';
 import { renderPage, signedInAccount } from '#renderer/test/render-page.tsx';
@@ -53,7 +54,7 @@ async function openGate(account: AccountStatus) {
 it('signs in through the browser', async () => {
   const { user, login, become } = await openGate(signedOutAccount);
   await user.click(screen.getByRole('button', { name: 'Sign in' }));
-  await screen.findByText('Waiting for your browser');
+  await screen.findByText('Waiting for you to sign in');
   become(signedInAccount);
   login.resolve();
   expect(await screen.findByText('activation-ann 0')).toBeTruthy();
@@ -64,18 +65,27 @@ it('offers only the other sign-in methods that the deployment has', async () => 
   const qr = await screen.findByRole('button', { name: 'Scan a QR code' });
   expect(screen.queryByRole('button', { name: /organisation/ })).toBeNull();
   await user.click(qr);
-  await screen.findByText('Waiting for your browser');
+  await screen.findByText('Waiting for you to sign in');
   expect(procedures['auth.startLogin'].mock.lastCall?.at(0)).toEqual({ method: 'qr' });
 });
 
 it('resumes waiting after a reload, and explains a failure', async () => {
   const pendingLoginUrl = 'https://login.example/';
   const { user, login, procedures } = await openGate({ ...signedOutAccount, pendingLoginUrl });
-  await screen.findByText('Waiting for your browser');
+  await screen.findByText('Waiting for you to sign in');
   login.reject(new CodedError('NETWORK'));
   expect((await screen.findByRole('alert')).textContent).toContain('cannot be reached');
   await user.click(screen.getByRole('button', { name: 'Sign in' }));
   expect(procedures['auth.startLogin']).toHaveBeenCalledOnce();
+});
+
+it('cancels an open confirmation when the user is signed out', async () => {
+  const { become } = await openGate(signedInAccount);
+  await screen.findByText('activation-ann 0');
+  const onAnswer = vi.fn<(isAgreed: boolean) => void>();
+  act(() => void confirm({ title: 'Allow full access?', action: 'Allow' }).then(onAnswer));
+  become(signedOutAccount);
+  await waitFor(() => expect(onAnswer).toHaveBeenCalledWith(false));
 });
 
 it('keeps the screen state for the same user, and resets it for another', async () => {

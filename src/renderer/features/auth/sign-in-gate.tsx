@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { Activity, useEffect, useMemo, type ReactNode } from 'react';
+import { cancelConfirmation } from '#renderer/platform/design/confirm.tsx';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import {
@@ -72,5 +73,7 @@ function IdentitySession(props: { identity: PageIdentityScope; children: ReactNo
       }),
     [session, identity],
   );
+  // A question to this user must not stay open over the sign-in screen, where anybody could answer it.
+  useEffect(() => cancelConfirmation, []);
   return <PageSessionContext value={session}>{children}</PageSessionContext>;
 }

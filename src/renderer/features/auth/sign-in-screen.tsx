@@ -2,7 +2,6 @@ import { useMutation, useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
 import { useEffect } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
-import { openExternal } from '#renderer/platform/desktop/open-external.ts';
 import { usePageServices } from '#renderer/platform/identity/page-context.ts';
 import type { AccountStatus } from '#renderer/platform/identity/page-identity-scope.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
@@ -12,27 +11,24 @@ import { describeAuthFailure } from '#shared/auth-failure.ts';
 import { getLocalizedDisplayName } from '#shared/profile/product.ts';
 import { FullPageMessage } from './full-page-message.tsx';
 
-/** Starts a sign-in and waits while the user completes it in the browser. */
+/** Starts a sign-in and waits while the user completes it on the sign-in page. */
 export function SignInScreen({ account }: { account: AccountStatus }) {
   const language = useAtomValue(languageAtom);
   const title = getLocalizedDisplayName([language]);
-  const { start, wait, cancel } = useSignIn(account.pendingLoginUrl);
+  const { start, wait, reopen, cancel } = useSignIn(account.pendingLoginUrl);
   const { auth } = usePageServices().openRpc;
   const alternatives = useQuery(auth.alternativeLoginMethods.queryOptions()).data;
 
   if (wait.isPending || wait.isSuccess) {
-    const loginUrl = start.data ?? account.pendingLoginUrl;
     return (
       <FullPageMessage title={title} text={t('auth.waiting')}>
         <Button isBusy className="h-10 w-full">
-          {t('workbench.waitingForBrowser')}
+          {t('workbench.waitingForSignIn')}
         </Button>
         <div className="flex justify-center gap-1">
-          {loginUrl && (
-            <Button kind="quiet" onClick={() => void openExternal(loginUrl)}>
-              {t('auth.openAgain')}
-            </Button>
-          )}
+          <Button kind="quiet" onClick={() => reopen.mutate()}>
+            {t('auth.openAgain')}
+          </Button>
           <Button kind="quiet" onClick={() => cancel.mutate()}>
             {t('common.cancel')}
           </Button>
@@ -80,11 +76,9 @@ function useSignIn(pendingLoginUrl: string | undefined) {
     mutationFn: (options: Parameters<typeof auth.startLogin.mutate>[0]) =>
       auth.startLogin.mutate(options),
     meta,
-    onSuccess(expectedAuthUrl) {
-      // There is no address if the user was signed in without a page.
-      if (expectedAuthUrl) wait.mutate({ expectedAuthUrl });
-    },
+    onSuccess: (expectedAuthUrl) => wait.mutate({ expectedAuthUrl }),
   });
+  const reopen = useMutation(auth.reopenLoginPage.mutationOptions());
   const cancel = useMutation(auth.cancelLogin.mutationOptions());
 
   // An attempt that was pending before a reload is resumed.
@@ -93,5 +87,5 @@ function useSignIn(pendingLoginUrl: string | undefined) {
   useEffect(() => {
     if (isPending) resume();
   }, [isPending, resume]);
-  return { start, wait, cancel };
+  return { start, wait, reopen, cancel };
 }
