@@ -14,6 +14,7 @@ export default {
     'src/main/lib/**/schema.ts!',
     // Programs that tests start as child processes.
     'src/main/lib/mcp/test/{doomed-application.ts,echo-server.mjs}',
+    'src/main/lib/data/db/test/crash-writer.ts',
     'scripts/run.mjs',
     // The bench loads its chapters by name.
     'bench/*.ts',

@@ -86,7 +86,7 @@ it('reads a workbook in the task folder without asking', async () => {
   expect(await lastModelRequests()).toContain('costs: 2 rows');
 });
 
-it('warns before "Try again" repeats a change', async () => {
+it('warns before "Try again" repeats a change, and keeps the record of the first run', async () => {
   const file = inHome('log.txt');
   await person.startTask(`Run echo x >> ${file}`);
   await person.button('Approve').click();
@@ -96,6 +96,14 @@ it('warns before "Try again" repeats a change', async () => {
   await person.button('Cancel').click();
   expect(await person.reads()).toContain('The command ran');
   expect(readFileSync(file, 'utf8')).toBe('x\n');
+
+  await person.button('Try again').click();
+  await person.button('Try again anyway').click();
+  await person.button('Approve').click();
+  await expect
+    .poll(() => person.reads(), { timeout: 20_000 })
+    .toMatch(/The command ran[^]*The command ran/);
+  expect(readFileSync(file, 'utf8')).toBe('x\nx\n');
 });
 
 it('turns full access on only with "Allow full access"', async () => {

@@ -33,21 +33,21 @@ export interface RunningProcess {
 }
 
 const controlToken = 'device';
-const patience = 90_000;
+const timeoutMs = 90_000;
 
 /**
- * A computer of its own for the built application and the local services: all that they keep lies in its
- * directories, and every process that comes from them can be found.
+ * Runs the built application and the local services in isolated directories, and can find every process that
+ * they start.
  */
 export class Device {
   readonly #root = mkdtempSync(path.join(realpathSync(tmpdir()), 'device-'));
   readonly home = path.join(this.#root, 'home');
   readonly temporary = path.join(this.#root, 'tmp');
   readonly userData = path.join(this.home, '.config/ZevudAzevUD');
-  /** What the programs say when nothing else is left to them. */
+  /** Collects the programs' standard error output. */
   readonly #complaints = path.join(this.#root, 'complaints.log');
   readonly #servicesFolder = path.join(this.#root, 'services');
-  /** Names the port through which tests drive the browser. */
+  /** The file that holds the port through which tests drive the browser. */
   readonly debuggingPortFile = path.join(this.userData, 'shell/browser/DevToolsActivePort');
   #application: ChildProcess | undefined;
   #services: ChildProcess | undefined;
@@ -60,7 +60,7 @@ export class Device {
     mkdirSync(this.temporary);
   }
 
-  /** Asks the application through its page. */
+  /** Calls the application's RPC procedures through its page. */
   readonly rpc: TRPCClient<AppRouter> = createTRPCClient<AppRouter>({
     links: [
       () =>
@@ -78,7 +78,7 @@ export class Device {
     ],
   });
 
-  /** The one that was started last. */
+  /** Returns the most recently started application process. */
   get application(): ChildProcess {
     if (!this.#application) throw new Error('The application was not started');
     return this.#application;
@@ -89,7 +89,7 @@ export class Device {
     return this.#services;
   }
 
-  /** The main window's. */
+  /** Returns the page of the main window. */
   get page(): Page {
     if (!this.#page) throw new Error('The application has no page yet');
     return this.#page;
@@ -99,7 +99,6 @@ export class Device {
     return readAddressMap(this.#servicesFolder)!;
   }
 
-  /** With test accounts there is a choice, so signing in goes through a page. */
   async startServices({ hasTestAccounts = true } = {}): Promise<void> {
     const program = this.#spawn('dist/local-backend/index.js', ['--folder', this.#servicesFolder], {
       NUVIKWORK_BACKEND_TEST_ACCOUNTS: hasTestAccounts ? '1' : undefined,
@@ -111,7 +110,7 @@ export class Device {
     if (!line) throw new Error('The local services have ended');
   }
 
-  /** Tells the local services what to do; see their `services.ts`. */
+  /** Calls a control route of the local services; see their `services.ts`. */
   async control(route: string, body: unknown): Promise<unknown> {
     const ask = createMappedFetch(this.addressMap);
     const headers = { authorization: `Bearer ${controlToken}` };
@@ -128,17 +127,17 @@ export class Device {
     await this.page.locator('#root > *').first().waitFor();
   }
 
-  /** Waits for nothing of it. */
-  launch(args: string[] = []): ChildProcess {
+  /** Spawns the application without waiting for it to start. */
+  launch(args: string[] = [], variables?: NodeJS.ProcessEnv): ChildProcess {
     rmSync(this.debuggingPortFile, { force: true });
-    this.#application = this.#spawn('dist/main/index.js', args);
+    this.#application = this.#spawn('dist/main/index.js', args, variables);
     return this.#application;
   }
 
-  /** Resolves when the page reaches the application, again after the browser has come back. */
+  /** Resolves when the page is connected to the application. Call it again after a browser restart. */
   async connect(): Promise<void> {
     await withDeadline(
-      patience,
+      timeoutMs,
       async (signal) => {
         for (;;) {
           try {
@@ -154,7 +153,7 @@ export class Device {
     );
   }
 
-  /** Asks the application to end, as the system does, and answers its exit code. */
+  /** Sends the termination signal to the application and returns its exit code. */
   async quit(): Promise<number | null> {
     this.application.kill('SIGTERM');
     return within('The end of the application', exitCode(this.application));
@@ -162,18 +161,17 @@ export class Device {
 
   async signIn(identity = 'local'): Promise<void> {
     const page = await this.rpc.auth.startLogin.mutate();
-    if (!page) return;
     await Promise.all([this.rpc.auth.waitForLogin.mutate(), this.chooseIdentity(page, identity)]);
   }
 
-  /** On the sign-in page, as in a browser of their own. */
+  /** Picks an identity on the sign-in page, as the user would in a browser. */
   async chooseIdentity(signInPage: string, identity = 'local'): Promise<void> {
     const { hostname, pathname, search } = new URL(signInPage);
     const address = `http://127.0.0.1:${this.addressMap.hosts[hostname]}${pathname}${search}`;
     await fetch(address, { method: 'POST', body: new URLSearchParams({ identity }) });
   }
 
-  /** All that runs on the device. What has ended and waits for its parent does not count. */
+  /** Returns the device's running processes, without zombies. */
   processes(): RunningProcess[] {
     return readdirSync('/proc')
       .filter((name) => /^\d+$/.test(name))
@@ -184,7 +182,7 @@ export class Device {
       });
   }
 
-  /** For whoever has to find out what went wrong. */
+  /** Copies the logs to `folder` for debugging. */
   keepLogs(folder: string): void {
     cpSync(path.join(this.userData, 'logs'), folder, { recursive: true });
     copyFileSync(this.#complaints, path.join(folder, 'complaints.log'));
@@ -214,7 +212,7 @@ export class Device {
       stdio: ['ignore', 'pipe', complaints],
     });
     closeSync(complaints);
-    // A full pipe would hold the program up.
+    // Drain the pipe, because a full one would block the program.
     child.stdout!.resume();
     return child;
   }
@@ -231,7 +229,7 @@ export class Device {
   }
 
   async #ask(call: Omit<RpcCall, 'id'>): Promise<unknown> {
-    // The page's own calls have positive numbers.
+    // The page's own calls use positive ids.
     const request: RpcCall = { id: --this.#lastCall, ...call };
     const reply = await this.page.evaluate(
       (sent) =>
@@ -256,7 +254,7 @@ export class Device {
 }
 
 function within<Value>(what: string, work: Promise<Value>): Promise<Value> {
-  return withDeadline(patience, () => work, { what });
+  return withDeadline(timeoutMs, () => work, { what });
 }
 
 export async function exitCode(child: ChildProcess): Promise<number | null> {
@@ -268,7 +266,7 @@ export function killProcess(pid: number): void {
   try {
     process.kill(pid, 'SIGKILL');
   } catch {
-    // It has just ended by itself.
+    // The process has already exited.
   }
 }
 

@@ -7,8 +7,11 @@ const person = meetPerson();
 
 it('leads from the starter cards to connecting a model', async () => {
   await person.button('Connect a model for real work').click();
-  await person.page.getByRole('region', { name: 'Models' }).waitFor();
-  expect(person.page.url()).toContain('page=models');
+  const dialog = person.page.getByRole('dialog', { name: 'Add a model' });
+  expect(await dialog.getByRole('combobox', { name: 'Format' }).innerText()).toBe(
+    'Chat Completions',
+  );
+  await person.button('Cancel').click();
 });
 
 it('shows files in the folder picker, and warns before the whole home folder is chosen', async () => {

@@ -2,14 +2,14 @@ import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 
 export interface ListeningPort {
   port: number;
-  /** Only programs of this computer reach it. */
+  /** True when only programs on this computer can connect. */
   isLoopback: boolean;
 }
 
 const listening = '0A';
 const loopback = ['0100007F', '00000000000000000000000001000000'];
 
-/** The TCP ports on which the processes listen. */
+/** Returns the TCP ports on which the processes listen. */
 export function findListeningPorts(pids: number[]): ListeningPort[] {
   const sockets = new Set(pids.flatMap(findSockets));
   return ['tcp', 'tcp6'].flatMap((protocol) =>
@@ -33,7 +33,7 @@ function findSockets(pid: number): string[] {
     try {
       return readlinkSync(`${directory}/${name}`);
     } catch {
-      // Closed meanwhile.
+      // The descriptor was closed in the meantime.
       return [];
     }
   });

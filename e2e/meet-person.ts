@@ -3,7 +3,7 @@ import { Person } from './person.ts';
 
 const longestStart = 200_000;
 
-/** Somebody for all tests of a file. A picture shows what they saw when a test failed. */
+/** Starts an application for all tests of a file. When a test fails, it saves a screenshot. */
 export function meetPerson({ isSignedIn = true, hasTestAccounts = true } = {}): Person {
   const person = new Person();
   const { device } = person;

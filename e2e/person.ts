@@ -1,7 +1,8 @@
 import type { Locator, Page } from 'playwright-core';
+import { expect } from 'vitest';
 import { Device } from './device.ts';
 
-/** Somebody in front of the main window, who knows only what it shows. */
+/** Drives the main window as a user would, using only what it shows. */
 export class Person {
   readonly device = new Device();
 
@@ -21,9 +22,22 @@ export class Person {
     await this.page.getByText(text).last().waitFor();
   }
 
-  /** What is on the screen of the conversation. */
+  /** Returns the visible text of the conversation. */
   async reads(): Promise<string> {
     return this.page.getByRole('list', { name: 'Messages' }).innerText();
+  }
+
+  /** Clicks a button that opens the sign-in page, and returns that page. */
+  async openSignInPage(button = 'Sign in'): Promise<Page> {
+    const context = this.page.context();
+    const earlier = context.pages();
+    const findPage = () =>
+      context.pages().find((page) => !earlier.includes(page) && page.url().includes('/oauth2/'));
+    await this.button(button).click();
+    await expect.poll(findPage, { timeout: 30_000 }).toBeDefined();
+    const page = findPage()!;
+    await page.getByRole('button', { name: /^Continue as/ }).waitFor();
+    return page;
   }
 
   /** Opens an entry of the account menu, such as "Settings". */

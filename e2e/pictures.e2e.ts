@@ -36,13 +36,17 @@ it('shows an attached picture before and after sending, but not the one next to 
   await person.page.locator('input[type=file]').setInputFiles(path.join(folder, 'attached.png'));
   await expect.poll(readPictureWidths).toEqual([30]);
   expect(await requestStatus(path.join(folder, 'other.png'))).toBe(403);
+
+  // The unsent draft survives a restart with its thumbnail.
+  await device.quit();
+  await device.startApplication();
+  await expect.poll(readPictureWidths).toEqual([30]);
   await person.say('Holiday picture');
   await person.page.getByRole('list', { name: 'Messages' }).locator('img').first().waitFor();
 
-  // A restart forgets what was picked, so only the conversation can grant access now.
   await device.quit();
   await device.startApplication();
   await person.page.getByText('Holiday picture').first().click();
   await expect.poll(readPictureWidths).toEqual([30]);
-  expect(await requestStatus(path.join(folder, 'attached.png'))).toBe(403);
+  expect(await requestStatus(path.join(folder, 'other.png'))).toBe(403);
 });

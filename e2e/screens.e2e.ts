@@ -2,38 +2,14 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeAll, describe, it } from 'vitest';
-import { expectAccessible } from './accessibility.ts';
 import { meetPerson } from './meet-person.ts';
+import { expectScreenOf, wide } from './screen-check.ts';
 
 // Visits every screen and dialog in both themes. With SCREENSHOTS=<folder>, it also saves a picture of each.
 
-const person = meetPerson({ isSignedIn: false });
+const person = meetPerson({ isSignedIn: false, hasTestAccounts: false });
 const { device } = person;
-const wide = { width: 1280, height: 800 };
-const narrow = { width: 480, height: 800 };
-
-async function capture(name: string): Promise<void> {
-  const folder = process.env.SCREENSHOTS;
-  if (!folder) return;
-  await person.page.screenshot({ path: path.join(folder, `${name}.png`), animations: 'disabled' });
-}
-
-/** Checks the current screen in both themes, and then in a narrow window unless a resize would close it. */
-async function expectScreen(name: string, { isPopup = false } = {}): Promise<void> {
-  const { page } = person;
-  await page.getByRole('status', { name: 'Loading' }).waitFor({ state: 'hidden' });
-  for (const colorScheme of ['dark', 'light'] as const) {
-    await page.emulateMedia({ colorScheme });
-    await page.locator(`html[data-theme=${colorScheme}]`).waitFor();
-    await expectAccessible(page, `${name}, ${colorScheme}`);
-    await capture(`${name}-${colorScheme}`);
-  }
-  if (isPopup) return;
-  await page.setViewportSize(narrow);
-  await expectAccessible(page, `${name}, narrow`);
-  await capture(`${name}-narrow`);
-  await page.setViewportSize(wide);
-}
+const expectScreen = expectScreenOf(person);
 
 async function expectMenu(name: string, button: string | RegExp): Promise<void> {
   await person.button(button).click();
@@ -56,7 +32,10 @@ describe('every screen is accessible', () => {
   it('sign-in and new task', async () => {
     await person.button('Sign in').waitFor();
     await expectScreen('sign-in');
-    await device.signIn();
+    const signInPage = await person.openSignInPage();
+    await expectScreen('sign-in-waiting');
+    await expectScreen('sign-in-page', { page: signInPage, isPopup: true });
+    await signInPage.getByRole('button', { name: /^Continue as/ }).click();
     await person.button('Create a sample report').waitFor();
     await expectScreen('new-task');
     await expectMenu('account-menu', /^Account/);
@@ -66,7 +45,18 @@ describe('every screen is accessible', () => {
     await person.composer.pressSequentially('/');
     await person.page.getByRole('option').first().waitFor();
     await expectScreen('slash-menu', { isPopup: true });
+    await person.composer.fill('@');
+    await person.page.getByRole('option').first().waitFor();
+    await expectScreen('mention-menu', { isPopup: true });
     await person.composer.fill('');
+    await person.composer.click({ button: 'right' });
+    await person.page.getByRole('menu').waitFor();
+    await expectScreen('edit-menu', { isPopup: true });
+    await person.page.keyboard.press('Escape');
+    await person.openFromAccountMenu('Change name');
+    await person.page.getByRole('textbox', { name: 'Your name' }).waitFor();
+    await expectScreen('rename-account');
+    await person.button('Cancel').click();
   });
 
   it('projects and the folder picker', async () => {

@@ -42,6 +42,10 @@ it('connects its page, and no frame in it, with the main process', async () => {
 
   const hasDesktopApi = (): string => `${typeof window.desktopApi} ${typeof window.shell}`;
   expect(await page.evaluate(hasDesktopApi)).toBe('object object');
+  // Nobody has signed in on a new device.
+  expect(await page.evaluate(() => window.desktopApi?.isStartupAuthorizationSatisfied())).toBe(
+    false,
+  );
   await page.evaluate(() => {
     document.body.append(Object.assign(document.createElement('iframe'), { src: '/index.html' }));
   });

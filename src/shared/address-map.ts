@@ -1,23 +1,23 @@
 import * as z from 'zod';
 
-/** Names the file with the address map; absent in production. */
+/** The variable that holds the path of the address map. It is unset in production. */
 export const addressMapVariable = 'NUVIKWORK_ADDRESS_MAP';
 
 /**
- * Tells the servers behind the map which proxy the application uses, with its password; empty for none. What they
- * fetch for the application has to leave by the same way.
+ * Tells the local back end which proxy the application uses, including its password, so that the back end's own
+ * requests use it too. Empty means no proxy.
  */
 export const applicationProxyHeader = 'x-nuvikwork-proxy';
 
-/** Leads the hosts of the service origins to servers on this machine. */
+/** Maps the hosts of the service origins to servers on this machine. */
 export const addressMapSchema = z.object({
-  /** Host name to loopback port; the servers speak TLS. */
+  /** Maps a host name to a loopback port that speaks TLS. */
   hosts: z.record(z.string(), z.int().min(1).max(65535)),
   /** The certificate authority that signed the servers' certificates, as PEM text. */
   certificateAuthority: z.string(),
   /**
-   * Certificate and key, as PEM text, by which the servers know who may use them. Only the person who runs
-   * them can read this file; others on the machine reach the ports, too.
+   * The client certificate and key, as PEM text. Other users of the machine can reach the ports but cannot read
+   * this file.
    */
   clientIdentity: z.string(),
 });

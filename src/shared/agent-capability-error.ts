@@ -1,6 +1,6 @@
 import { CodedError } from './errors.ts';
 
-/** Why something of an agent cannot be done. The reason is for developers; people get a text for the code. */
+/** Reports that an agent capability failed. The reason is for developers; users see a text for the code. */
 export class AgentCapabilityError extends CodedError {
   constructor(
     code:
@@ -9,7 +9,9 @@ export class AgentCapabilityError extends CodedError {
       | 'CAPABILITY_UNAVAILABLE'
       | 'RESPONSE_UNAVAILABLE',
     reason: string,
+    /** `param` names the request parameter that caused the failure. */
+    details: { param?: string } = {},
   ) {
-    super(code, { details: { kind: 'agent_capability', reason } });
+    super(code, { details: { kind: 'agent_capability', reason, ...details } });
   }
 }

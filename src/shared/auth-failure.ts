@@ -1,15 +1,7 @@
-import { authTexts } from './locale/texts/auth.ts';
-import { translate } from './locale/translate.ts';
+import type { LabelKey, PageTranslator } from './locale/page-texts.ts';
 
-/**
- * Tells people why signing in or out failed and what to do next. The reason is the code of the error; pages
- * find it in the details.
- */
-export function describeAuthFailure(language: string, reason: string | undefined): string {
+/** Returns the text that explains a failed sign-in or sign-out. `reason` is the error code. */
+export function describeAuthFailure(t: PageTranslator, reason: string | undefined): string {
   const key = `auth.failure.${reason}`;
-  return translate(language, isTextKey(key) ? key : 'auth.failure.unknown');
-}
-
-function isTextKey(key: string): key is keyof typeof authTexts {
-  return Object.hasOwn(authTexts, key);
+  return t(t.has(key) ? (key as LabelKey) : 'auth.failure.unknown');
 }

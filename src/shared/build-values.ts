@@ -15,14 +15,20 @@ export interface BuildValues {
   readonly allowsUserDataDirArgument: boolean;
   /** Selects the pre-release back end of the premium edition. */
   readonly isPremiumIamPre: boolean;
-  // A customer build may replace these three. Empty text keeps the product's own value.
+  // A customer build may replace these four. Empty text keeps the product's own value.
   readonly appIdBase: string;
+  readonly deepLinkScheme: string;
   readonly cdnDomain: string;
   readonly publicWebsiteDomain: string;
 }
 
-/** The bundlers replace this name with the JSON in the variable `NUVIKWORK_BUILD_VALUES`. */
-declare const BUILD_VALUE_OVERRIDES: Partial<BuildValues> | undefined;
+/**
+ * The bundlers replace this name with the JSON text in the variable `NUVIKWORK_BUILD_VALUES`. It is text because
+ * an object would add an initializer call to every bundled module.
+ */
+declare const BUILD_VALUE_OVERRIDES: string | undefined;
+
+const overridesJson = typeof BUILD_VALUE_OVERRIDES === 'string' ? BUILD_VALUE_OVERRIDES : '{}';
 
 /**
  * The values of the running build. Code that branches on one takes it as a parameter and uses this as the
@@ -38,7 +44,8 @@ export const buildValues: BuildValues = {
   allowsUserDataDirArgument: false,
   isPremiumIamPre: false,
   appIdBase: '',
+  deepLinkScheme: '',
   cdnDomain: '',
   publicWebsiteDomain: '',
-  ...(typeof BUILD_VALUE_OVERRIDES === 'object' ? BUILD_VALUE_OVERRIDES : {}),
+  ...(JSON.parse(overridesJson) as Partial<BuildValues>),
 };

@@ -56,6 +56,7 @@ export interface DesktopRequests {
   'file:stat-local': (path: string) => LocalFileStat;
   'deeplink:renderer-ready': () => void;
   'deeplink:renderer-not-ready': () => void;
+  'startup-authorization:is-satisfied': () => boolean;
   'log:write': (entry: PageLogEntry) => void;
   'app:peek-identity-completions': (scope: LocalIdentityScope) => IdentityCompletion[];
   /** Returns the tasks whose turns completed since the last call. It is refused in identity mode. */
@@ -80,6 +81,7 @@ export interface DesktopEvents extends AuthWindowEvents, ChatWindowEvents {
 /** Maps the request members of `desktopApi` that belong to no page bridge group to their channels. */
 export const desktopApiRequests = {
   writeLog: 'log:write',
+  isStartupAuthorizationSatisfied: 'startup-authorization:is-satisfied',
   peekIdentityCompletions: 'app:peek-identity-completions',
   ackIdentityCompletions: 'app:ack-identity-completions',
 } as const satisfies Record<string, keyof DesktopRequests>;

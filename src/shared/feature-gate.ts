@@ -1,6 +1,6 @@
 /**
- * Whether a switch that came from outside is on. Only a real `true` counts: a missing, misspelt or
- * half-delivered value must never open a feature.
+ * Returns whether a remote switch is on. Only the boolean `true` counts, so a missing or malformed value never
+ * enables a feature.
  */
 export function isGateOpen(value: unknown): value is true {
   return value === true;

@@ -51,12 +51,15 @@ export function resolveLocalIdentityPhasePolicy(releaseMode = 'off'): LocalIdent
   });
 }
 
-/** Old shared data can be moved into one identity only where identities own their data. */
+/** Returns whether legacy shared data can be migrated into an identity, which requires identity isolation. */
 export function isSelectiveMigrationEnabled(releaseMode = 'off'): boolean {
   return releaseMode === 'phase7';
 }
 
-/** Each identity format reads the earlier ones. Shared data ("off") never counts as an identity's. */
+/**
+ * Returns whether a build of the stage `reader` can read `data`. Each identity format reads the earlier ones,
+ * but never shared data ("off").
+ */
 export function canReadLocalIdentityStage(reader: string, data: string): boolean {
   const readerStage = stages.indexOf(reader);
   const dataStage = stages.indexOf(data);
@@ -72,3 +75,5 @@ export const buildIdentityPolicy = resolveLocalIdentityPhasePolicy(
 export const IS_LOCAL_IDENTITY_PHASE1A = buildIdentityPolicy.active;
 export const IS_LOCAL_IDENTITY_DESKTOP_NOTIFICATIONS_ENABLED =
   buildIdentityPolicy.desktopNotifications;
+/** Whether messaging channels run while identities are isolated. */
+export const IS_LOCAL_IDENTITY_IM_ENABLED = buildIdentityPolicy.im;

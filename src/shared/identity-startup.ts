@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { selectiveJobIdSchema } from './selective-job-id.ts';
 
-/** Relative to the home directory; always hidden, and nothing in it leads elsewhere. */
+/** A hidden directory name, relative to the home directory, that cannot point outside it. */
 const directoryNameSchema = z.string().refine((name) => {
   const isPlain = name.startsWith('.') && !/[\0\\]/.test(name);
   return isPlain && name.split('/').every((segment) => !['', '.', '..'].includes(segment));
@@ -14,8 +14,8 @@ const common = {
 };
 
 /**
- * How the data of this launch is laid out: the device's shared directories, or those of one migration job.
- * Decided before anything else starts; pages get it with their first request.
+ * Says whether this launch uses the device's shared directories or those of one migration job. It is fixed
+ * before the main module loads.
  */
 export const localIdentityStartupSchema = z.discriminatedUnion('mode', [
   z.object({ ...common, mode: z.literal('shared'), jobId: z.never().optional() }),

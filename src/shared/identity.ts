@@ -1,13 +1,13 @@
 import * as z from 'zod';
 
 /**
- * Whose data an operation works on. It is captured when the operation starts and must still be current
- * before each write and after each wait.
+ * The identity that an operation runs under. It is captured at the start and must still be active before each
+ * write and after each wait.
  */
 export const localIdentityScopeSchema = z.object({
   identityKey: z.string().min(1),
   identityVersion: z.int(),
-  /** New each time the identity becomes active, so that work from before a sign-out never counts. */
+  /** Changes each time the identity becomes active, so that work from before a sign-out is stale. */
   activationId: z.string().min(1),
 });
 
@@ -20,3 +20,6 @@ export function isSameIdentityScope(a: LocalIdentityScope, b: LocalIdentityScope
     a.activationId === b.activationId
   );
 }
+
+export const maxDisplayNameLength = 60;
+export const displayNameSchema = z.string().trim().min(1).max(maxDisplayNameLength);

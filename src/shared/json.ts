@@ -10,7 +10,7 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-/** Compact JSON with sorted keys: equal values give equal text, whatever order they were built in. */
+/** Returns compact JSON with sorted keys, so that equal values always give equal text. */
 export function canonicalJson(value: unknown): string {
   return JSON.stringify(value, (_key, item: unknown) => {
     if (!isRecord(item)) return item;
@@ -18,7 +18,7 @@ export function canonicalJson(value: unknown): string {
   });
 }
 
-/** The parsed text, or undefined when it is no JSON. */
+/** Parses JSON text. Returns undefined if it is invalid. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);

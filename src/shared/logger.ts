@@ -1,4 +1,4 @@
-/** Writes the entries of one module. The data is anything that helps to find a fault; never a secret. */
+/** Writes the log entries of one module. The data must never contain a secret. */
 export interface CategoryLogger {
   debug(message: string, data?: unknown): void;
   info(message: string, data?: unknown): void;

@@ -16,5 +16,5 @@ it.each([
   ['http://ann:8080@proxy.example', 'missing_port'],
   ['socks5://proxy.example:0', 'invalid_port'],
 ])('judges the proxy address "%s"', (address, error) => {
-  expect(validateProxyUrl(address)).toBe(error);
+  expect(validateProxyUrl(address)).toEqual({ valid: !error, error });
 });

@@ -1,9 +1,9 @@
 import * as z from 'zod';
 
-/** The setting "proxy". Without a mode it is that of the system. */
+/** The "proxy" setting. The mode defaults to the system proxy. */
 export const proxySettingSchema = z.object({
   mode: z.enum(['manual', 'system', 'direct']).optional().catch('direct'),
-  /** http, https, socks5 or socks5h; only the mode "manual" uses it. */
+  /** An http, https, socks5 or socks5h URL, used only in the "manual" mode. */
   url: z.string().optional(),
 });
 
@@ -18,8 +18,17 @@ export type ProxyUrlError =
   | 'missing_port'
   | 'invalid_port';
 
-/** What is wrong with the address of a proxy as somebody has typed it; undefined when it can be used. */
-export function validateProxyUrl(text: string): ProxyUrlError | undefined {
+type ProxyUrlValidation =
+  | { valid: true; error?: undefined }
+  | { valid: false; error: ProxyUrlError };
+
+/** Validates a proxy URL as the user typed it. */
+export function validateProxyUrl(text: string): ProxyUrlValidation {
+  const error = findProxyUrlError(text);
+  return error ? { valid: false, error } : { valid: true };
+}
+
+function findProxyUrlError(text: string): ProxyUrlError | undefined {
   const address = text.trim();
   if (!address) return 'empty';
   if (!/^(?:https?|socks5h?):\/\//.test(address)) return 'invalid_scheme';
@@ -27,13 +36,13 @@ export function validateProxyUrl(text: string): ProxyUrlError | undefined {
   const { hostname, pathname } = new URL(address);
   if (!hostname) return 'missing_host';
   if (pathname !== '' && pathname !== '/') return 'path_not_allowed';
-  // The parser drops a port that is the usual one of its scheme.
+  // The URL parser drops a scheme's default port, so read the port from the text.
   const [, port] = /^\w+:\/\/[^/?#]*:(\d+)(?:[/?#]|$)/.exec(address) ?? [];
   if (!port) return 'missing_port';
   return Number(port) > 0 ? undefined : 'invalid_port';
 }
 
-/** The same, as a page may store it. */
+/** The proxy setting as a page may store it, with a validated URL. */
 export const proxyChoiceSchema = proxySettingSchema.refine(
-  ({ mode, url = '' }) => mode !== 'manual' || !validateProxyUrl(url),
+  ({ mode, url = '' }) => mode !== 'manual' || validateProxyUrl(url).valid,
 );

@@ -2,7 +2,7 @@ import * as z from 'zod';
 
 const pattern = /^[1-9][0-9]*$/;
 
-/** The number of a migration job, as text: it may grow beyond what a number holds exactly. */
+/** Tests for a migration job id. It is kept as text because it may exceed the safe integer range. */
 export function isSelectiveJobId(value: unknown): value is string {
   return typeof value === 'string' && pattern.test(value);
 }

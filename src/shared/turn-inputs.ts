@@ -1,4 +1,4 @@
-/** Where an input that is to become a turn comes from. */
+/** The surface from which a turn input was submitted. */
 export type TurnInputSource =
   | 'desktop'
   | 'im'

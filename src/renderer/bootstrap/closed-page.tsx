@@ -2,7 +2,7 @@ import { Unplug } from 'lucide-react';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 
-/** The main process has ended and this window was left open, as a browser tab can be. */
+/** Shown when the main process has exited but this window is still open, as a browser tab can be. */
 export function ClosedPage() {
   return (
     <div className="flex h-full">

@@ -1,5 +1,5 @@
 import { config } from 'zod';
 import '../../page-bridge/index.ts';
 
-// Comes before all schemas: the policy of our pages forbids the code that zod would make from them.
+// This must run before any schema is used, because the content security policy forbids zod's generated code.
 config({ jitless: true });

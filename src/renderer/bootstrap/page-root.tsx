@@ -21,10 +21,10 @@ interface PageRootProps {
   children: ReactNode;
 }
 
-/** What every window of the application puts around its screens. */
+/** Provides the contexts, dialogs and toasts that every window needs. */
 export function PageRoot({ services, queryClient, children }: PageRootProps) {
   const { language } = useAtomValue(loadedTextsAtom);
-  // Before a screen gives the window a better title.
+  // Set a default title until a screen sets its own.
   useLayoutEffect(() => {
     document.documentElement.lang = language;
     document.title = getLocalizedDisplayName([language]);
@@ -34,7 +34,7 @@ export function PageRoot({ services, queryClient, children }: PageRootProps) {
       <QueryClientProvider client={queryClient}>
         <PageServicesContext value={services}>
           <TooltipProvider>
-            {/* Texts are read while drawing: another language draws everything anew. */}
+            {/* Texts are read during render, so a change of language remounts everything. */}
             <Fragment key={language}>
               {children}
               <ConfirmHost />

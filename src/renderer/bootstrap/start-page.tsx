@@ -16,11 +16,11 @@ import { followTheme } from '#renderer/platform/theme/theme.ts';
 import { ClosedPage } from './closed-page.tsx';
 import { PageRoot } from './page-root.tsx';
 
-/** Connects a window with the main process and draws its screens. */
+/** Connects a window to the main process and renders its screens. */
 export async function startPage(screens: ReactNode): Promise<void> {
   const log = createPageLogger('Page');
   window.addEventListener('error', ({ message, filename, lineno }) => {
-    // What grows inside of something that grows with it is measured with the next picture.
+    // This warning is harmless: the browser delivers the remaining resize notifications in the next frame.
     if (message.startsWith('ResizeObserver loop')) return;
     log.error('A script failed', { message, filename, lineno });
   });

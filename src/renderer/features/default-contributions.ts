@@ -4,6 +4,7 @@ import { chatContribution } from './chat/contribution.ts';
 import { frameContribution } from './frame/contribution.ts';
 import { homeContribution } from './home/contribution.ts';
 import { connectorsContribution } from './connectors/contribution.ts';
+import { modelsContribution } from './models/contribution.ts';
 import { projectsContribution } from './projects/contribution.ts';
 import { searchContribution } from './search/contribution.ts';
 import { settingsContribution } from './settings/contribution.ts';
@@ -18,6 +19,7 @@ const contributions = [
   sidebarContribution,
   projectsContribution,
   chatContribution,
+  modelsContribution,
   settingsContribution,
   skillsContribution,
   connectorsContribution,

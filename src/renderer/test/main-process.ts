@@ -42,7 +42,7 @@ export type TestProcedures = {
 
 type UntypedProcedures = Partial<Record<string, (input: never, call: RpcCall) => unknown>>;
 
-/** The clients of a page whose main process knows only these procedures ("chats.list"). */
+/** Returns a page's RPC clients, connected to a fake main process with only these procedures. */
 export function connectTestProcedures(procedures: TestProcedures): RpcClients {
   let reply = (_message: unknown): void => {};
   async function answer(call: RpcCall): Promise<void> {

@@ -29,7 +29,7 @@ export const signedInAccount: AccountStatus = {
   pendingLoginUrl: undefined,
 };
 
-/** Draws what stands before the sign-in, as a window would. */
+/** Renders a screen as a window does before sign-in. */
 export async function renderPage(screens: ReactNode, procedures: TestProcedures = {}) {
   const clients = connectTestProcedures({ 'auth.status': () => signedInAccount, ...procedures });
   const openRpc = createRpcApi(clients.raw, '');
@@ -52,7 +52,7 @@ export async function renderPage(screens: ReactNode, procedures: TestProcedures 
   return { ...page, ...services, queryClient, identityChanges, user: userEvent.setup() };
 }
 
-/** Draws a part of the main window for somebody who is signed in. */
+/** Renders part of the main window for a signed-in user. */
 export async function renderScreen(screen: ReactNode, procedures?: TestProcedures) {
   const page = await renderPage(null, procedures);
   const session = createPageSession(page.identity, page.clients);

@@ -5,6 +5,7 @@ import { chatTexts } from './texts/chat.ts';
 import { commonTexts } from './texts/common.ts';
 import { composerTexts } from './texts/composer.ts';
 import { connectorTexts } from './texts/connectors.ts';
+import { customModelTexts } from './texts/custom-models.ts';
 import { homeTexts } from './texts/home.ts';
 import { pagesTexts } from './texts/pages.ts';
 import { settingsTexts } from './texts/settings.ts';
@@ -23,6 +24,7 @@ export const pageTexts = {
   ...commonTexts,
   ...composerTexts,
   ...connectorTexts,
+  ...customModelTexts,
   ...homeTexts,
   ...pagesTexts,
   ...settingsTexts,

@@ -74,6 +74,8 @@ export interface SdkFailureSource {
   type?: string;
   http_status?: number;
   request_id?: string;
+  /** True if the user's own server failed, and not the gateway. */
+  own_key?: boolean;
 }
 
 /** Reports the progress of a message that was sent into a running turn. */

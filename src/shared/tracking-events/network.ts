@@ -1,7 +1,7 @@
 export const NETWORK_EVENTS = {
   /** Sent when an agent's message stream starts and when it ends. */
   STREAM_LIFECYCLE: 'network_stream_lifecycle',
-  /** One for each connection that was opened to a managed host. */
+  /** Sent for each connection that is opened to a managed host. */
   HTTPDNS_CONNECTION_FINISHED: 'network_httpdns_connection_finished',
   /** Sent when the address that serves a host changes. */
   HTTPDNS_RESOLVED: 'network_httpdns_resolved',

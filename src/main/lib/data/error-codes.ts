@@ -1,14 +1,16 @@
 import type { SessionDraftErrorCode } from './drafts/session-draft-error.ts';
+import type { LocalProjectErrorCode } from './projects/local-project-error.ts';
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
     data:
+      | LocalProjectErrorCode
       | SessionDraftErrorCode
       | 'CHAT_MODE_CONFLICT'
       | 'CHAT_NOT_FOUND'
-      | 'CHAT_NOT_MOVABLE'
       | 'CLAIM_DATABASE_ALREADY_INITIALIZED'
       | 'CLAIM_STARTUP_PREPARATION_REQUIRED'
+      | 'DATABASE_HISTORY_UNKNOWN'
       | 'DATABASE_MIGRATION_BROKE_REFERENCES'
       | 'DATABASE_NOT_OPEN'
       | 'FILE_ACCESS_DENIED'
@@ -22,21 +24,21 @@ declare module '#shared/errors.ts' {
       | 'IDENTITY_STARTUP_REQUIRED'
       | 'MCP_CONFIG_GENERATION_INVALID'
       | 'METADATA_PROJECT_ORDER_SCHEMA_UNSUPPORTED'
-      | 'PROJECT_CHANGED'
-      | 'PROJECT_NOT_FOUND'
-      | 'ROOT_PATH_INVALID'
-      | 'ROOT_PATH_LIMIT_EXCEEDED'
       | 'SELECTIVE_JOB_DIRECTORY_INVALID'
       | 'SELECTIVE_MIGRATION_IN_PROGRESS'
       | 'SELECTIVE_ROOT_INVALID'
+      | 'SESSION_NAMESPACE_SCHEMA_INVALID'
       | 'SESSION_VERSION_CONFLICT'
       | 'SIDEBAR_LAYOUT_CHANGED'
       | 'SIDEBAR_LAYOUT_NEWER'
+      | 'SIDEBAR_TASK_NOT_LISTED'
       | 'SUB_CHAT_NOT_FOUND'
       | 'TASK_FOLDER_UNAVAILABLE'
       | 'WORKSPACE_IN_USE'
       | 'WORKSPACE_UNAVAILABLE'
       | 'IDENTITY_CHANNEL_PATH_INVALID'
+      | 'PROFILE_RESOURCE_DECLARATION_INVALID'
+      | 'SKILL_IDENTITY_PATH_INVALID'
       | 'SKILL_IDENTITY_REQUIRED'
       | 'TEMPLATE_IDENTITY_PATH_INVALID';
   }

@@ -81,7 +81,7 @@ it('passes a stream on as it comes, for as long as something comes', async () =>
   expect(await read()).toBe('one');
   write('two');
   expect(await read()).toBe('two');
-  // Now the server is silent for good. How long the headers may take no longer matters.
+  // The server now stays silent, so the body's idle time-out applies rather than the headers' one.
   await expect(read()).rejects.toMatchObject({ cause: { code: 'UND_ERR_BODY_TIMEOUT' } });
   expect(phases.slice(-4)).toEqual([
     'wait_headers begins',
@@ -139,7 +139,7 @@ it('sends everything through the proxy but what its bypass list and the address 
     cause: { code: 'ENOTFOUND' },
   });
   expect(proxy.seen).toEqual(['GET http://plain.test/a?b']);
-  // Only servers on this machine that fetch something for us hear of it.
+  // The proxy setting is disclosed only to the local services.
   expect(toldProxies).toEqual([
     undefined,
     `${proxy.url.replace('//', '//me:p%40ss@')}/`,
@@ -153,7 +153,7 @@ it('sends everything through the proxy but what its bypass list and the address 
   expect(isProxyUnavailableFailure(refused)).toBe(false);
 });
 
-/** Reaches this machine, which no bypass rule knows. */
+/** This address reaches the local machine without matching a bypass rule. */
 const ownAddress = 'http://0.0.0.0';
 
 it('never sends directly what was meant for a proxy', async () => {
@@ -214,7 +214,7 @@ describe('with other addresses of a host', () => {
     expect(answers.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'rejected']);
     expect(reached.toSorted()).toEqual(['GET other', 'GET usual', 'HEAD usual', 'POST usual']);
 
-    // Nobody can have seen a request whose host was never found.
+    // A request whose host did not resolve was never sent, so even a POST is retried.
     expect(await send('gone.invalid', { method: 'POST', body: 'a' })).toBe('127.0.0.2');
     const blocked = send('gone.invalid', { [NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK]: false });
     await expect(blocked).rejects.toMatchObject({ cause: { code: 'ENOTFOUND' } });

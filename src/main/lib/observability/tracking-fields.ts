@@ -29,7 +29,6 @@ const authDiagnosticSchemas = {
     'code',
     'device-authorization',
     'device-poll',
-    'local-authorization',
     'pat',
     'qr',
     'refresh',

@@ -211,13 +211,18 @@ it.each([
   [false, call('Read', {})],
 ])('warns before trying again only after a change: %s (%#)', async (isWarned, part) => {
   const replay = vi.fn<() => object>(() => ({}));
-  const { user } = await openAnswer(part, { 'agent.replayTurn': replay });
+  const resend = vi.fn<() => object>(() => ({}));
+  const { user } = await openAnswer(part, {
+    'agent.replayTurn': replay,
+    'agent.submitMessage': resend,
+  });
   await user.click(await screen.findByRole('button', { name: 'Try again' }));
   const anyway = screen.queryByRole('button', { name: 'Try again anyway' });
   expect(anyway !== null).toBe(isWarned);
   expect(replay).toHaveBeenCalledTimes(isWarned ? 0 : 1);
+  expect(resend).not.toHaveBeenCalled();
   if (anyway) await user.click(anyway);
-  await waitFor(() => expect(replay).toHaveBeenCalledOnce());
+  await waitFor(() => expect(isWarned ? resend : replay).toHaveBeenCalledOnce());
 });
 
 it('does not report a failed summary as a success', async () => {

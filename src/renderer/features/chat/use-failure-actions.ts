@@ -10,6 +10,7 @@ type FailureActions = Partial<Record<ApiErrorAction['type'], () => void>>;
 
 const settingsPages: Partial<Record<ApiErrorAction['type'], string>> = {
   'open-network-diagnostics': 'network',
+  'open-model-settings': 'models',
 };
 
 /** Returns the handlers of the failure actions that this window supports. */

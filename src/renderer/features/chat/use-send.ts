@@ -1,6 +1,10 @@
 import { useMutation } from '@tanstack/react-query';
 import { isEmptyDraft, useDraft } from '#renderer/platform/composer/draft.ts';
-import { draftOfMessage, type OutgoingMessage } from '#renderer/platform/composer/message-parts.ts';
+import {
+  buildMessageParts,
+  draftOfMessage,
+  type OutgoingMessage,
+} from '#renderer/platform/composer/message-parts.ts';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -20,18 +24,31 @@ export function useSend(): (message: OutgoingMessage) => Promise<void> {
   };
 }
 
-/** Returns a function that replays the last turn. It asks first if the turn has changed something. */
+/**
+ * Returns a function that replays the last turn, which replaces its answer. If the turn has changed something,
+ * it asks first and then sends the message again, so that the record of those changes is kept.
+ */
 export function useReplay(): () => void {
   const { chat, subChat, conversation, draftName } = useConversationContext();
   const [{ mode = subChat.mode }] = useDraft(draftName);
   const { agent } = useRpc();
   const replay = useMutation(agent.replayTurn.mutationOptions());
+  const resend = useMutation({ mutationFn: useSend() });
   const replayLastTurn = async (): Promise<void> => {
     const question = conversation.lastQuestion;
-    if (!question || replay.isPending) return;
-    if (conversation.lastAnswers.some(mayHaveChanges) && !(await confirmRepeat())) return;
-    const place = { chatId: chat.id, subChatId: subChat.id };
-    replay.mutate({ ...place, userMessageId: question.id, mode });
+    if (!question || replay.isPending || resend.isPending) return;
+    if (!conversation.lastAnswers.some(mayHaveChanges)) {
+      replay.mutate({ chatId: chat.id, subChatId: subChat.id, userMessageId: question.id, mode });
+    } else if (await confirmRepeat()) {
+      const draft = draftOfMessage(question.parts);
+      const userMessageParts = buildMessageParts(draft);
+      resend.mutate({
+        userMessageId: crypto.randomUUID(),
+        prompt: draft.text,
+        userMessageParts,
+        mode,
+      });
+    }
   };
   return () => void replayLastTurn();
 }

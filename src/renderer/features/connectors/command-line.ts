@@ -1,6 +1,6 @@
 /**
- * The program and its arguments, as people write them in a terminal: quotes keep a word with blanks
- * together. Undefined when a quote has no end. A backslash stands for itself, since Windows paths have many.
+ * Splits a command line into the program and its arguments, honouring quotes. Returns undefined for an unclosed
+ * quote. Backslashes are literal, because Windows paths contain them.
  */
 export function parseCommandLine(text: string): string[] | undefined {
   const words: string[] = [];
@@ -17,7 +17,7 @@ export function parseCommandLine(text: string): string[] | undefined {
   return word === undefined ? words : [...words, word];
 }
 
-/** Reads as the same word again. */
+/** Quotes a word so that `parseCommandLine` reads it back unchanged. */
 export function quoteWord(word: string): string {
   return /^[^\s'"]+$/.test(word) ? word : `'${word.replaceAll("'", `'"'"'`)}'`;
 }

@@ -24,7 +24,7 @@ const refusal = {
   onError: (error: Error) => toast.error(connectorFailureText(error)),
 };
 
-/** A connector with its state; opened, also with its tools. */
+/** Shows a connector's status and, when expanded, its tools. */
 export function ConnectorCard({ connector, onEdit }: ConnectorCardProps) {
   const { mcp } = useRpc();
   const { name, displayName, status, tools } = connector;
@@ -86,7 +86,7 @@ export function ConnectorCard({ connector, onEdit }: ConnectorCardProps) {
             label={displayName}
             isOn={isOn}
             onChange={(enabled) => {
-              // Its credentials came with older data; they are to be looked at first.
+              // Its credentials were imported, so the user must review them before enabling it.
               if (status === 'needs-setup') onEdit();
               else setEnabled.mutate({ serverName: name, enabled });
             }}

@@ -17,7 +17,7 @@ import { connectorFailureText } from './connector-texts.ts';
 import { SecretFields } from './secret-fields.tsx';
 
 interface ConnectorDialogProps {
-  /** The one to change; none for a new one. */
+  /** The connector to edit. It is absent when adding one. */
   connector?: ConnectorState;
   onClose: () => void;
 }

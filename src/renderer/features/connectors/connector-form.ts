@@ -3,15 +3,15 @@ import type { ConnectorState } from '#shared/mcp/connector.ts';
 import type { ServerConfigEdit } from '#shared/mcp/server-config.ts';
 import { parseCommandLine, quoteWord } from './command-line.ts';
 
-/** A variable of a program or a header of a request; both may hold passwords. */
+/** An environment variable or a request header. Either may hold a password. */
 export interface SecretField {
   id: number;
   name: string;
-  /** Null is the stored one, which no page ever sees. */
+  /** Null keeps the stored value, which is never sent to a page. */
   value: string | null;
 }
 
-/** A connector as it stands in its form. */
+/** The values of the connector form. */
 export interface ConnectorForm {
   name: string;
   kind: 'program' | 'web';
@@ -52,7 +52,9 @@ export function findFormErrors(form: ConnectorForm, before?: ConnectorState): Co
   return errors;
 }
 
-/** What to store of a form without errors. What the page was not shown and nobody changed is left out. */
+/**
+ * Converts a valid form to the configuration to store. Hidden values that the user did not change are omitted.
+ */
 export function toServerConfig(form: ConnectorForm, before?: ConnectorState): ServerConfigEdit {
   const timeout = before?.config.timeout;
   const secrets = Object.fromEntries(

@@ -7,7 +7,7 @@ const refusals: FailureTexts = {
   IDENTITY_CONNECTOR_ACCESS_DENIED: 'connectors.refused.IDENTITY_CONNECTOR_ACCESS_DENIED',
 };
 
-/** Why a connector was not changed. */
+/** Returns the text that explains why a change to a connector failed. */
 export function connectorFailureText(error: unknown): string {
   return failureText(error, refusals);
 }

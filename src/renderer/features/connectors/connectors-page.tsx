@@ -15,7 +15,7 @@ export default function ConnectorsPage() {
   const { mcp } = useRpc();
   const [connectors, setConnectors] = useState<readonly ConnectorState[]>();
   const [error, setError] = useState<unknown>();
-  /** The one whose form is open, or "new". */
+  /** Holds the connector whose form is open, or "new" while adding one. */
   const [edited, setEdited] = useState<ConnectorState | 'new'>();
   useSubscription(mcp.servers, undefined, { onData: setConnectors, onError: setError });
 

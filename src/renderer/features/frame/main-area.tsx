@@ -8,7 +8,7 @@ import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { useMainView } from '#renderer/platform/workbench/navigation.ts';
 
-/** Shows the view that the window is at. */
+/** Renders the current main view. */
 export function MainArea() {
   const view = useMainView(mainNavigation);
   const contributed = contributionRegistry.view(view.type);

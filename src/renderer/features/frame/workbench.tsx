@@ -24,7 +24,7 @@ import { Slot } from '#renderer/platform/workbench/slot.tsx';
 import { MainArea } from './main-area.tsx';
 import { Sidebar } from './sidebar.tsx';
 
-/** The main window for somebody who is signed in. */
+/** Renders the main window for a signed-in user. */
 export function Workbench() {
   useEffect(() => {
     const ends = [
@@ -71,7 +71,7 @@ function SidebarColumn() {
 function SidebarDrawer() {
   const [isOpen, setIsOpen] = useAtom(isDrawerOpenAtom);
   const view = useMainView(mainNavigation);
-  // Whoever chose something wants to see it.
+  // Close the drawer after navigation, so that the chosen view is visible.
   useEffect(() => setIsOpen(false), [view, setIsOpen]);
   return (
     <Dialog.Root open={isOpen} onOpenChange={setIsOpen}>
@@ -79,7 +79,7 @@ function SidebarDrawer() {
         <Dialog.Overlay className="fixed inset-0 z-30 animate-appear bg-scrim" />
         <DialogContent
           aria-describedby={undefined}
-          // Not to its first button, whose explanation would cover the list.
+          // Do not focus the first button, because its tooltip would cover the list.
           onOpenAutoFocus={(event) => {
             event.preventDefault();
             (event.currentTarget as HTMLElement).focus();

@@ -16,13 +16,13 @@ import { WorkplaceMenu } from './workplace-menu.tsx';
 
 export function NewTaskView({ view }: { view: MainView<'new-chat'> }) {
   const { localProjectId } = view;
-  // With the focus in the composer again.
+  // The key remounts the view, which puts the focus back in the composer.
   return <NewTask key={localProjectId} localProjectId={localProjectId} />;
 }
 
 function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
   const { chats, localProjects } = useRpc();
-  const projects = useQuery(localProjects.list.queryOptions()).data ?? [];
+  const projects = useQuery(localProjects.list.queryOptions()).data?.items ?? [];
   const [workplace, setWorkplace] = useWorkplace(localProjectId);
   const project = projects.find(({ id }) => id === workplace.localProjectId);
   const folder = project?.rootPaths[0] ?? workplace.folder;

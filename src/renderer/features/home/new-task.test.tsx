@@ -15,7 +15,7 @@ it('makes one task of a message that is sent again after a reload, in the folder
   );
   const open = () =>
     renderScreen(page, {
-      'localProjects.list': () => [],
+      'localProjects.list': () => ({ items: [] }),
       'agent.listModels': () => ({ models: [{ key: 'standard', displayName: 'Standard' }] }),
       'files.selectFilesAndFolders': () => ({ paths: [{ path: '/home/ann/Bills' }] }),
       'chats.getOrCreateSessionDraft': () => {
@@ -49,7 +49,7 @@ it('begins in a project of which the page has not heard yet', async () => {
       <NewTaskView view={{ type: 'new-chat', localProjectId: 'p' }} />
     </Provider>,
     {
-      'localProjects.list': () => lists.shift() ?? [],
+      'localProjects.list': () => ({ items: lists.shift() ?? [] }),
       'chats.getOrCreateSessionDraft': () => ({ chatId: 'chat', subChatId: 'sub' }),
       'chats.submitSessionDraftFirstTurn': begin,
     },

@@ -3,13 +3,13 @@ import { useCallback, useEffect, type RefObject } from 'react';
 import { useDraft } from '#renderer/platform/composer/draft.ts';
 import { draftOfMessage } from '#renderer/platform/composer/message-parts.ts';
 
-/** Under which the message of the next task is kept. */
+/** The key under which the draft of the next task is stored. */
 export const newTaskDraft = 'new';
 
-/** What somebody wants to see in the composer of a new task, mentions as their tokens. */
+/** Holds text to insert into the composer of a new task. Mentions are written as tokens. */
 export const suggestedTextAtom = atom<string | undefined>(undefined);
 
-/** Puts texts into the composer, ready to be changed and sent. */
+/** Inserts suggested text into the composer, where the user can edit and send it. */
 export function useSuggestedText(
   composer: RefObject<HTMLTextAreaElement | null>,
 ): (text: string) => void {

@@ -16,7 +16,7 @@ const attemptSchema = z.object({
 });
 const attemptKey = 'new-task-attempt';
 
-/** Makes a task of the first message and goes there. */
+/** Returns a function that creates a task from its first message and opens it. */
 export function useStartTask(
   workplace: Workplace,
   modelLevel: string | undefined,
@@ -25,11 +25,11 @@ export function useStartTask(
   const queryClient = useQueryClient();
   const moveDraft = useMoveDraft();
   const { localProjects } = session.rpc;
-  /** The page may not have heard yet of a project that was made a moment ago. */
+  /** A project that was just created may not be in the page's cache yet. */
   const findPlace = async ({ localProjectId, folder = '' }: Workplace) => {
     if (!localProjectId) return { cwd: folder };
-    const projects = await queryClient.fetchQuery(localProjects.list.queryOptions());
-    const project = projects.find(({ id }) => id === localProjectId);
+    const { items } = await queryClient.fetchQuery(localProjects.list.queryOptions());
+    const project = items.find(({ id }) => id === localProjectId);
     return { cwd: project?.rootPaths[0] ?? '', localProjectId: project?.id };
   };
   return async (message) => {
@@ -41,10 +41,10 @@ export function useStartTask(
       ...message,
       modelLevel,
     });
-    // So that one screen follows the other without a gap.
+    // Prefetch the task, so that its screen appears without a loading state.
     const { chats } = session.rpc;
     await queryClient.prefetchQuery(chats.get.queryOptions({ id: target.chatId }));
-    // Whoever has written on meanwhile goes on there.
+    // Carry over anything that the user typed while the task was being created.
     moveDraft(newTaskDraft, draftInTask(target.chatId, target.subChatId), message.userMessageId);
     const isCurrent = (): boolean => session.isCurrent();
     mainNavigation.navigate({ type: 'chat', ...target }, { isCurrent });
@@ -52,8 +52,8 @@ export function useStartTask(
 }
 
 /**
- * The ids that the task will have. They are kept with the message: if the window went away while it was being
- * sent, the next attempt has to name the same ones, or there would be two tasks.
+ * Reserves the ids of the new task and stores them with the draft. If the window closes during sending, the
+ * retry must reuse them, or it would create a second task.
  */
 async function reserveTask({ rpc }: PageSession, userMessageId: string) {
   const before = readStored(attemptKey, attemptSchema);

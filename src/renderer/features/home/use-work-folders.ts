@@ -10,14 +10,14 @@ const maxRecentFolders = 5;
 const recentFoldersOf = ownStoredAtom('recent-folders', z.array(z.string()), []);
 
 export interface WorkFolders {
-  /** The last one first. */
+  /** The recently used folders, most recent first. */
   recent: readonly string[];
   choose: (folder: string) => void;
-  /** Has the person look for one. */
+  /** Opens the folder picker. */
   browse: () => void;
 }
 
-/** The folders in which somebody has tasks work. */
+/** Returns the recent working folders and a way to pick another. */
 export function useWorkFolders(onChosen: (folder: string) => void): WorkFolders {
   const { scope, rpc } = usePageSession();
   const [recent, setRecent] = useAtom(recentFoldersOf(scope.identityKey));

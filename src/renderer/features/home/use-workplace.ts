@@ -11,19 +11,19 @@ const workplaceSchema = z.object({
   folder: z.string().optional(),
 });
 
-/** Where a new task works: in a project, in a folder, or in neither, with a place of its own. */
+/** Says where a new task works: in a project, in a folder, or, with neither, in its own workspace. */
 export type Workplace = z.infer<typeof workplaceSchema>;
 
 const workplaceOf = ownStoredAtom('new-task-workplace', workplaceSchema, {});
 
-/** Of the next task. It waits together with the message that somebody has begun. */
+/** Returns the workplace of the next task. It is stored together with the draft. */
 export function useWorkplace(localProjectId: string | undefined) {
   const [workplace, setWorkplace] = useAtom(workplaceOf(usePageSession().scope.identityKey));
   const [draft] = useDraft(newTaskDraft);
   const isUnwritten = isEmptyDraft(draft);
   useLayoutEffect(() => {
     if (localProjectId !== undefined || isUnwritten) setWorkplace({ localProjectId });
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- only when somebody comes here
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- runs only when the view opens
   }, [localProjectId]);
   return [workplace, setWorkplace] as const;
 }

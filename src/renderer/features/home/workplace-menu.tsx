@@ -59,7 +59,7 @@ export function WorkplaceMenu({ projects, folders, workplace, onChange }: Workpl
   );
 }
 
-/** Enough of the way to a folder to tell it from others with its name. */
+/** Returns enough of a folder's path to distinguish it from others with the same name. */
 function placeOf(folder: string): string {
   return folder.split(/[/\\]/).slice(-3, -1).join('/');
 }

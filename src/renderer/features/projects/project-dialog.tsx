@@ -16,7 +16,7 @@ import type { ProjectColor, ProjectIconName } from '#renderer/platform/projects/
 import { ProjectLook } from './project-look.tsx';
 
 interface ProjectDialogProps {
-  /** The one to change; none for a new one. */
+  /** The project to edit. It is absent when creating one. */
   project?: SidebarProject;
   onClose: () => void;
 }
@@ -68,7 +68,7 @@ export function ProjectDialog({ project, onClose }: ProjectDialogProps) {
         project={project}
         rootPaths={rootPaths}
         onChange={(next) =>
-          // Most projects are called like their folder.
+          // The name defaults to that of the first folder.
           change({ rootPaths: next, name: name || (next[0] ? fileNameOf(next[0]) : '') })
         }
       />
@@ -138,7 +138,7 @@ function useSaveProject(project: SidebarProject | undefined) {
   return useMutation({
     meta: { showsFailure: true },
     mutationFn: async (form: NewProject) => {
-      if (!project) return localProjects.create.mutate(form);
+      if (!project) return (await localProjects.create.mutate(form)).project;
       const { id, updatedAt: expectedUpdatedAt } = project;
       return localProjects.update.mutate({ ...form, id, expectedUpdatedAt });
     },

@@ -15,7 +15,7 @@ interface Look {
   iconColor: ProjectColor;
 }
 
-/** By which one finds the project at a glance. */
+/** Lets the user pick a project's icon and colour. */
 export function ProjectLook(props: Look & { onChange: (change: Partial<Look>) => void }) {
   const { icon, iconColor, onChange } = props;
   return (

@@ -1,12 +1,4 @@
-import {
-  CircleUserRound,
-  Cpu,
-  Info,
-  Keyboard,
-  Network,
-  Shield,
-  SlidersHorizontal,
-} from 'lucide-react';
+import { CircleUserRound, Info, Keyboard, Network, Shield, SlidersHorizontal } from 'lucide-react';
 import { lazy } from 'react';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
@@ -17,13 +9,11 @@ const SettingsView = lazy(() => import('./settings-view.tsx'));
 export const settingsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.settings',
   activate() {
-    const { MODEL_ADD, SETTINGS_OPEN } = RENDERER_COMMANDS;
     const open = (page?: string) => mainNavigation.navigate({ type: 'settings', page });
-    const disposals = [
-      commandRegistry.register(SETTINGS_OPEN, open, { title: 'settings.title', shortcut: 'mod+,' }),
-      commandRegistry.register(MODEL_ADD, () => open('models'), { title: 'settings.models.add' }),
-    ];
-    return () => disposals.forEach((dispose) => dispose());
+    return commandRegistry.register(RENDERER_COMMANDS.SETTINGS_OPEN, open, {
+      title: 'settings.title',
+      shortcut: 'mod+,',
+    });
   },
   views: { settings: SettingsView, connectors: SettingsView, skills: SettingsView },
   settingsPages: [
@@ -40,13 +30,6 @@ export const settingsContribution: WorkbenchContribution = {
       title: 'settings.account',
       icon: CircleUserRound,
       component: lazy(() => import('./account-page.tsx')),
-    },
-    {
-      id: 'models',
-      group: 'agent',
-      title: 'settings.models',
-      icon: Cpu,
-      component: lazy(() => import('./models-page.tsx')),
     },
     {
       id: 'permissions',

@@ -10,7 +10,7 @@ export function LicenceDialog({ onClose }: { onClose: () => void }) {
   const packages = useQuery(app.listUsedPackages.queryOptions());
   return (
     <Dialog isOpen onClose={onClose} title={t('settings.about.licences')}>
-      {/* Focusable, so that the keys can scroll it. */}
+      {/* The text is focusable so that it can be scrolled with the keyboard. */}
       <div tabIndex={0} className="min-h-[60vh] outline-none">
         {packages.isPending && <SkeletonLines label={t('design.loading')} />}
         {packages.isError && (

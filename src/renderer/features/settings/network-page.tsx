@@ -25,9 +25,9 @@ function ProxyForm({ stored }: { stored: ProxySetting }) {
     ...settings.setProxy.mutationOptions(),
     onSettled: () => queryClient.invalidateQueries(settings.getProxy.queryFilter()),
   });
-  const error = validateProxyUrl(address);
+  const { error } = validateProxyUrl(address);
 
-  // A proxy of one's own counts as soon as its address is complete.
+  // A manual proxy is saved only once its address is valid.
   const chooseMode = (next: ProxyMode): void => {
     setMode(next);
     setIsChecked(false);

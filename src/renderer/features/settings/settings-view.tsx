@@ -13,7 +13,7 @@ import { SettingsNavigation } from './settings-navigation.tsx';
 
 type SettingsMainView = MainView<'settings' | 'connectors' | 'skills'>;
 
-/** The settings pages that features have added, with a list of them at the side or, without room, on top. */
+/** Renders the contributed settings pages, with their navigation at the side or, in a narrow window, on top. */
 export default function SettingsView({ view }: { view: SettingsMainView }) {
   const pages = contributionRegistry.settingsPages;
   const queries = useQueryErrorResetBoundary();

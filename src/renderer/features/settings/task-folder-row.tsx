@@ -5,7 +5,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 
-/** Where the directories of tasks are made that work in none of the user's folders. */
+/** Lets the user choose where tasks without a working folder store their files. */
 export function TaskFolderRow() {
   const { files, settings } = useRpc();
   const queryClient = useQueryClient();

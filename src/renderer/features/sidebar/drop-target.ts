@@ -11,12 +11,12 @@ import type { ProjectRow, SidebarRow, SidebarSection, TaskRow } from './sidebar-
 export type MovableRow = TaskRow | ProjectRow;
 
 export interface DropTarget extends Drop {
-  /** What is marked, and where. */
+  /** The key of the row that shows the drop indicator. */
   key: string;
   mark: 'before' | 'after' | 'into';
 }
 
-/** What happens when a row is dropped on the upper or lower half of another; undefined for nothing. */
+/** Returns the effect of dropping a row on the upper or lower half of another, or undefined if there is none. */
 export function findDropTarget(
   dragged: MovableRow,
   over: SidebarRow,
@@ -78,7 +78,7 @@ function findTaskTarget(
   if (!isOverRecent) return undefined;
   if (over.type === 'task' && isRecentManual)
     return beside({ type: 'recent' }, over.task.id, 'recent');
-  // The recent tasks stand by time, so one can only be put among them.
+  // Recent tasks are sorted by time, so a task can be moved into that section but not within it.
   const isThere = !dragged.isPinned && !dragged.isNested;
   return isThere ? undefined : into('section:recent', { type: 'recent' });
 }
@@ -112,7 +112,7 @@ function findProjectTarget(
   };
 }
 
-/** One place up or down, for menus and keys; undefined where there is none. */
+/** Returns the move of a row one position up or down, or undefined at the end of its list. */
 export function findStep(
   rows: readonly SidebarRow[],
   moved: MovableRow,

@@ -2,14 +2,14 @@ import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { getDefaultStore } from 'jotai';
 
-/** A stretch of time, the longer the farther away it lies. */
+/** A date group of the task list. Older groups span longer periods. */
 export interface Day {
   kind: 'today' | 'yesterday' | 'lastWeek' | 'lastMonth' | 'month';
-  /** Of "month": its first moment, in milliseconds. */
+  /** For the kind "month", the start of the month in milliseconds since the epoch. */
   month?: number;
 }
 
-/** The items must stand in the order of their times, the latest first. */
+/** Groups items by date. They must be sorted newest first. */
 export function groupByDay<Item>(
   items: readonly Item[],
   timeOf: (item: Item) => Date,

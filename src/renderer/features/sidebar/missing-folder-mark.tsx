@@ -7,7 +7,7 @@ import type { SidebarProject } from '#shared/sidebar/sidebar-records.ts';
 
 const fiveMinutes = 5 * 60_000;
 
-/** Says that a folder of the project is not where it was. */
+/** Warns that one of the project's folders no longer exists. */
 export function MissingFolderMark({ project: { id, rootPaths } }: { project: SidebarProject }) {
   const { localProjects } = useRpc();
   const folders = useQuery({

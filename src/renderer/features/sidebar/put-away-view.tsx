@@ -18,7 +18,7 @@ import type { HiddenChat } from '#shared/chats/chat-records.ts';
 import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
 import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
-/** The archive, or the trash. */
+/** Lists the tasks in the archive or in the trash. */
 export default function PutAwayView({ view }: { view: MainView<'archive' | 'trash'> }) {
   const { scope, rpc } = usePageSession();
   const { chats } = rpc;
@@ -26,7 +26,7 @@ export default function PutAwayView({ view }: { view: MainView<'archive' | 'tras
   const list = isTrash ? chats.listDeleted : chats.listArchived;
   const tasks = useQuery(list.queryOptions());
   const { refetch } = tasks;
-  // What leaves the sidebar meanwhile comes here.
+  // Reload when the sidebar's task count changes, because removed tasks appear here.
   const shownCount = useSidebarContent()?.tasks.size;
   useEffect(() => void refetch({ cancelRefetch: false }), [refetch, shownCount]);
   const change = useChange();

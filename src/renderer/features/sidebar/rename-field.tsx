@@ -8,15 +8,15 @@ import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 interface RenameFieldProps {
   task: SidebarTask;
   autoFocus?: boolean;
-  /** Undefined leaves the name as it is. */
+  /** Receives the new name, or undefined if the name is unchanged. */
   onEnd: (name: string | undefined, byKey: boolean) => void;
 }
 
-/** Takes the place of a task's name while it gets another one. */
+/** Replaces a task's name with a text field while it is being renamed. */
 export function RenameField({ task, autoFocus, onEnd }: RenameFieldProps) {
   const hasEnded = useRef(false);
   const end = (text: string | undefined, byKey: boolean): void => {
-    // Taking the field away also takes the focus from it.
+    // Unmounting the field fires a blur event, which must not end the edit twice.
     if (hasEnded.current) return;
     hasEnded.current = true;
     const name = text?.trim();
@@ -32,10 +32,10 @@ export function RenameField({ task, autoFocus, onEnd }: RenameFieldProps) {
       onFocus={({ currentTarget }) => currentTarget.select()}
       onBlur={({ currentTarget }) => end(currentTarget.value, false)}
       onKeyDown={(event) => {
-        // The keys of the list mean something else here.
+        // Keep the list's keyboard shortcuts from firing while the user types.
         event.stopPropagation();
         if (event.nativeEvent.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
-        // Or the key would also press whatever gets the focus next.
+        // Otherwise the key would also activate the element that gets the focus next.
         event.preventDefault();
         end(event.key === 'Enter' ? event.currentTarget.value : undefined, true);
       }}

@@ -1,6 +1,6 @@
 import type { SidebarRow } from './sidebar-rows.ts';
 
-/** The row in which something has happened. */
+/** Returns the row that contains an event's target. */
 export function rowAt(
   rows: readonly SidebarRow[],
   target: EventTarget,

@@ -23,11 +23,11 @@ interface MenuParts {
   rows: readonly SidebarRow[];
   content: SidebarContent;
   actions: SidebarActions;
-  /** Of a task, its name; of a project, everything. */
+  /** Renames a task, or opens the dialog of a project. */
   edit: (row: SidebarRow) => void;
 }
 
-/** What can be done with a row; undefined for one without a menu. */
+/** Returns a row's menu entries, or undefined if it has no menu. */
 export function menuOf(row: SidebarRow, parts: MenuParts): MenuEntry[] | undefined {
   switch (row.type) {
     case 'section':
@@ -120,7 +120,7 @@ function projectMenu(row: ProjectRow, parts: MenuParts): MenuEntry[] {
   ];
 }
 
-/** What dragging does, for those who cannot drag. */
+/** Returns menu entries that move a row, as an accessible alternative to dragging. */
 function stepEntries(
   row: MovableRow,
   { rows, content, actions }: Pick<MenuParts, 'rows' | 'content' | 'actions'>,

@@ -5,14 +5,14 @@ import { t } from '#renderer/platform/locale/t.ts';
 import type { DropTarget } from './drop-target.ts';
 import type { SidebarRow } from './sidebar-rows.ts';
 
-/** What a click on a part of a row asks for. The list hears it; rows have no handlers of their own. */
+/** The action that a click on part of a row requests. The list handles it by event delegation. */
 export type RowRequest = 'open' | 'menu' | 'add';
 
 export interface RowState {
   row: SidebarRow;
-  /** Its task is shown in the main area. */
+  /** True when the row's task is shown in the main area. */
   isActive: boolean;
-  /** Reached with the Tab key; from there, the arrow keys lead to the others. */
+  /** True for the one row that the Tab key reaches. The arrow keys lead to the others. */
   isTabStop: boolean;
   isMenuOpen: boolean;
   dropMark: DropTarget['mark'] | undefined;
@@ -52,7 +52,7 @@ const roomForTools = {
   2: { always: 'pr-14', pointed: 'group-focus-within:pr-14 group-hover:pr-14' },
 };
 
-/** The part of a row that opens it or, for what has others in it, shows and hides those. */
+/** Renders the button that opens a row, or expands and collapses one that has children. */
 export function RowButton(props: PartProps & { isOpen?: boolean; toolCount?: 0 | 1 | 2 }) {
   const { isActive, isTabStop, isMenuOpen, isOpen, toolCount = 1, className, children } = props;
   return (
@@ -73,7 +73,7 @@ export function RowButton(props: PartProps & { isOpen?: boolean; toolCount?: 0 |
   );
 }
 
-/** Seen when the pointer or the focus is in the row. */
+/** Shows the expand indicator while the row is hovered or focused. */
 export function OpenMark({ isOpen }: { isOpen: boolean }) {
   return (
     <ChevronRight
@@ -87,7 +87,7 @@ export function OpenMark({ isOpen }: { isOpen: boolean }) {
   );
 }
 
-/** The other things to do with a row. The button makes room for them. */
+/** Renders a row's secondary action buttons. */
 export function RowTools(props: PartProps & { name: string }) {
   const { isMenuOpen, isTabStop, name, children } = props;
   return (
@@ -109,7 +109,7 @@ interface RowToolProps {
   icon: LucideIcon;
   label: string;
   isTabStop: boolean;
-  /** Not only when the pointer or the focus is in the row. */
+  /** Shows the button even when the row is neither hovered nor focused. */
   isAlwaysSeen?: boolean;
 }
 

@@ -12,7 +12,7 @@ import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
 type RowViewProps = RowState & { today: Date };
 
-/** Drawn again only when something that it shows has changed. */
+/** Renders one row. It is memoised, so it renders again only when its visible data changes. */
 export const RowView = memo(function RowView(props: RowViewProps) {
   const { row, today, isTabStop } = props;
   switch (row.type) {
@@ -105,7 +105,7 @@ export const RowView = memo(function RowView(props: RowViewProps) {
   }
 }, areEqual);
 
-/** The rows are made anew with each change, mostly of the same things. */
+/** Compares rows by content, because every change creates new row objects. */
 function areEqual(before: RowViewProps, after: RowViewProps): boolean {
   const { row: rowBefore, ...restBefore } = before;
   const { row: rowAfter, ...restAfter } = after;

@@ -8,12 +8,12 @@ import { SidebarList } from './sidebar-list.tsx';
 import { testContent, testProject, testTask } from './test-content.ts';
 
 beforeEach(() => {
-  // Without a layout, the list would take every row for invisible.
+  // The test DOM has no layout, so the list would treat every row as invisible.
   vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(800);
   onTestFinished(() => void vi.restoreAllMocks());
 });
 
-/** The sidebar over a main process that does what it is asked. */
+/** Renders the sidebar against a fake main process that applies every change. */
 async function openSidebar(tasks: readonly SidebarTask[]) {
   const changes = new Emitter<SidebarChange>();
   const content = testContent(tasks, [testProject('Taxes')]);

@@ -40,7 +40,7 @@ export function SidebarList() {
   );
 }
 
-/** The list hears what happens in its rows, so that thousands of them cost nothing. */
+/** Renders the list and handles its rows' events by delegation, which keeps thousands of rows cheap. */
 function KnownList({ content }: { content: SidebarContent }) {
   const today = useToday();
   const [closedKeys, setClosedKeys] = useAtom(closedKeysAtom);
@@ -116,7 +116,7 @@ function KnownList({ content }: { content: SidebarContent }) {
         >
           {(row) =>
             row.type === 'task' && row.key === renamedKey ? (
-              // The list gives it the focus.
+              // The list manages the focus of its rows.
               <div
                 data-key={row.key}
                 className={classNames('flex h-8 items-center px-0.5', row.isNested && 'pl-6')}

@@ -13,29 +13,29 @@ import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
 
 export type SidebarSection = 'pinned' | 'projects' | 'recent';
 
-/** A line of the sidebar. */
+/** One row of the sidebar. */
 export type SidebarRow =
   | { type: 'section'; key: string; section: SidebarSection; isOpen: boolean }
   | { type: 'day'; key: string; day: Day }
   | { type: 'project'; key: string; project: SidebarProject; isPinned: boolean; isOpen: boolean }
   | { type: 'task'; key: string; task: SidebarTask; isPinned: boolean; isNested: boolean }
-  /** Stands where there is no task yet. */
+  /** A hint takes the place of an empty task list. */
   | { type: 'hint'; key: string; text: 'sidebar.noTasks' | 'sidebar.noOtherTasks' }
-  /** Stands for the tasks of a project that are not shown. */
+  /** A "rest" row stands for the hidden tasks of a project. */
   | { type: 'rest'; key: string; projectId: string; count: number };
 
 export type TaskRow = Extract<SidebarRow, { type: 'task' }>;
 export type ProjectRow = Extract<SidebarRow, { type: 'project' }>;
 
 export interface SidebarView {
-  /** Of sections and projects. */
+  /** The keys of the collapsed sections and projects. */
   closedKeys: readonly string[];
   /** Projects that show all of their tasks. */
   unfoldedProjectIds: readonly string[];
   now: Date;
 }
 
-/** So many tasks of a project are shown at first, so that one project does not hide the others. */
+/** A project initially shows this many tasks, so that it does not push the others out of view. */
 const shownInProject = 5;
 
 export function buildSidebarRows(content: SidebarContent, view: SidebarView): SidebarRow[] {
@@ -49,7 +49,7 @@ export function buildSidebarRows(content: SidebarContent, view: SidebarView): Si
   const tasksByProject = new Map<string, SidebarTask[]>();
   for (const task of tasks.values()) {
     const { id, localProjectId } = task;
-    if (pinnedTaskIds.has(id)) pinnedTasks.push(task);
+    if (pinnedTaskIds.has(task.group?.id ?? id)) pinnedTasks.push(task);
     else if (!localProjectId || !projectIds.has(localProjectId)) recentTasks.push(task);
     else if (tasksByProject.has(localProjectId)) tasksByProject.get(localProjectId)!.push(task);
     else tasksByProject.set(localProjectId, [task]);
@@ -65,7 +65,7 @@ export function buildSidebarRows(content: SidebarContent, view: SidebarView): Si
     const rows = materializeSidebarTaskOrder(members, sort.projects, order).map((task) =>
       toTaskRow(task, { isNested: true }),
     );
-    // One line for a single one would hide nothing.
+    // A "show more" row that hides a single task would save no space.
     if (view.unfoldedProjectIds.includes(project.id) || rows.length <= shownInProject + 1) {
       return [head, ...rows];
     }
@@ -87,7 +87,7 @@ export function buildSidebarRows(content: SidebarContent, view: SidebarView): Si
   };
   return [
     ...(pinned.length > 0 ? toSection('pinned', pinned) : []),
-    // Always there, since new ones are made there.
+    // This section is always shown, because it holds the button that creates a project.
     ...toSection('projects', others.flatMap(toProjectRows)),
     ...toSection(
       'recent',
@@ -123,7 +123,7 @@ function toRecentRows(tasks: readonly SidebarTask[], mode: TaskSortMode, now: Da
   const timeOf = ({ task }: TaskRow): Date =>
     mode === 'created' ? task.createdAt : task.activityAt;
   return groupByDay(rows, timeOf, now).flatMap(({ day, items }) => {
-    // What stands right below the name of the section is from today.
+    // Today's tasks need no heading; they follow the section's title directly.
     if (day.kind === 'today') return items;
     return [{ type: 'day', key: `day:${day.kind}:${day.month ?? ''}`, day }, ...items];
   });

@@ -13,7 +13,7 @@ import { menuOf } from './row-menu.ts';
 import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
 import { useSidebarActions } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
-/** The name of the task that is shown, with what the list offers for it. */
+/** Renders the name of the open task with the same menu as its sidebar row. */
 export function TaskHeaderWithMenu({ chat, children }: SlotProps['task-header']) {
   const content = useSidebarContent();
   const actions = useSidebarActions();
@@ -67,7 +67,7 @@ export function TaskHeaderWithMenu({ chat, children }: SlotProps['task-header'])
   );
 }
 
-/** They work only in the list. */
+/** Removes an entry's shortcut hint, because the shortcuts work only in the list. */
 function withoutKeys(entry: MenuEntry): MenuEntry {
   return typeof entry === 'object' ? { ...entry, shortcut: undefined } : entry;
 }

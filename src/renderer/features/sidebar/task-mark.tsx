@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
 
-/** Tells at the end of a task's line what happens in it; nothing for one that rests. */
+/** Shows a task's state at the end of its row. An idle, read task shows nothing. */
 export function TaskMark({ task: { state, isUnread } }: { task: SidebarTask }) {
   if (state === 'working') {
     return (

@@ -7,7 +7,7 @@ import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
 
 const noon = new Date(2026, 4, 20, 12).getTime();
 
-/** Used `hoursAgo`, seen from noon on the 20th of May 2026. */
+/** Creates a task that was last used `hoursAgo` before noon on 20 May 2026. */
 export function testTask(id: string, hoursAgo = 0, values: Partial<SidebarTask> = {}): SidebarTask {
   const activityAt = new Date(noon - hoursAgo * 3_600_000);
   const state = 'idle';
@@ -39,6 +39,7 @@ export function testContent(
     projects,
     layout: {
       revision: 1,
+      projectOrderRevision: 0,
       sort: { pinned: 'recency', projects: 'recency', recent: 'recency' },
       pinnedTaskIds: [],
       pinnedProjectIds: [],

@@ -3,8 +3,8 @@ import type { VirtualListHandle } from '#renderer/platform/design/virtual-list.t
 import type { SidebarRow } from './sidebar-rows.ts';
 
 /**
- * The Tab key leads to one row of the list, and the arrow keys from there to the others. Until somebody has
- * been there, that is the row of what the main area shows.
+ * Implements a roving tab index: Tab reaches one row and the arrow keys reach the rest. It starts at the row of
+ * the open view.
  */
 export function useListFocus(rows: readonly SidebarRow[], activeKey: string | undefined) {
   const list = useRef<VirtualListHandle>(null);
@@ -13,7 +13,7 @@ export function useListFocus(rows: readonly SidebarRow[], activeKey: string | un
   const isThere = (key: string | undefined): boolean => rows.some((row) => row.key === key);
   const tabStopKey = [lastKey, activeKey].find(isThere) ?? rows[0]?.key;
 
-  // The row may have to be drawn first.
+  // The row may not be rendered yet, so focus it in an effect.
   useEffect(() => {
     if (!wanted) return;
     const row = document.querySelector(`[data-key="${CSS.escape(wanted.key)}"]`);
@@ -23,7 +23,7 @@ export function useListFocus(rows: readonly SidebarRow[], activeKey: string | un
   return {
     list,
     tabStopKey,
-    /** Somebody has gone to this row by themselves. */
+    /** Records that the user moved the focus to a row. */
     follow: setLastKey,
     moveTo: (key: string): void => {
       setLastKey(key);

@@ -11,14 +11,14 @@ interface Deps {
   layout: SidebarLayout;
   actions: SidebarActions;
   focus: ListFocus;
-  /** Shows or hides what is in the row. */
+  /** Expands or collapses the row. */
   toggle: (row: SidebarRow) => void;
   edit: (row: SidebarRow) => void;
 }
 
-/** Everything that the pointer can do in the list, with keys. */
+/** Provides keyboard equivalents for every pointer action in the list. */
 export function useListKeys({ rows, layout, actions, focus, toggle, edit }: Deps) {
-  /** Whether the key means something here. */
+  /** Returns whether the key was handled. */
   const handleKey = (key: string, isAlt: boolean, row: SidebarRow): boolean => {
     const index = rows.indexOf(row);
     const isMovable = row.type === 'task' || row.type === 'project';
@@ -80,7 +80,7 @@ function isReachable({ type }: SidebarRow): boolean {
   return type !== 'day' && type !== 'hint';
 }
 
-/** The project or the section in which the row stands. */
+/** Returns the project or section that contains the row. */
 function findParent(rows: readonly SidebarRow[], index: number): SidebarRow | undefined {
   const row = rows[index]!;
   const isInProject = row.type === 'rest' || (row.type === 'task' && row.isNested);

@@ -10,7 +10,7 @@ interface Deps {
   onDrop: (target: DropTarget) => void;
 }
 
-/** Lets people drag tasks and projects to where they want them. */
+/** Lets the user reorder tasks and projects by dragging. */
 export function useRowDrag({ rows, layout, onDrop }: Deps) {
   const dragged = useRef<MovableRow>(undefined);
   const [target, setTarget] = useState<DropTarget>();
@@ -20,7 +20,7 @@ export function useRowDrag({ rows, layout, onDrop }: Deps) {
     setTarget(undefined);
   };
   return {
-    /** What would happen if it were dropped now. */
+    /** The current drop target drives the drop indicator. */
     target,
     handlers: {
       onDragStart: (event: DragEvent): void => {
@@ -28,7 +28,7 @@ export function useRowDrag({ rows, layout, onDrop }: Deps) {
         if (row?.type !== 'task' && row?.type !== 'project') return;
         dragged.current = row;
         event.dataTransfer.effectAllowed = 'move';
-        // A type of our own, so that nothing outside of the list takes it for a text.
+        // A custom data type keeps text fields from accepting the drop.
         event.dataTransfer.setData('application/x-sidebar-row', row.key);
       },
       onDragOver: (event: DragEvent): void => {

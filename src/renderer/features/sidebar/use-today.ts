@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 
-/** The beginning of this day; another one after midnight. */
+/** Returns the start of the current day and updates after midnight. */
 export function useToday(): Date {
   const [today, setToday] = useState(() => startOfDay(0));
   useEffect(() => {
-    // Computers sleep, so the next morning may come long after the timer was due.
+    // The timer may fire late after a sleep, so the date is computed when it fires.
     const timer = setTimeout(() => setToday(startOfDay(0)), +startOfDay(1) - Date.now() + 1000);
     return () => clearTimeout(timer);
   }, [today]);

@@ -13,14 +13,14 @@ import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench
 import type { ListedSkill } from '#renderer/platform/skills/skill-list.ts';
 import { useDeleteSkill } from './use-skill-changes.ts';
 
-/** As many as there is room for. */
+/** This many examples fit in the dialog. */
 const shownExamples = 3;
 
 function startTask(text: string): void {
   commandRegistry.execute(RENDERER_COMMANDS.TASK_NEW, text).catch(showErrorToast);
 }
 
-/** What a skill tells the agent, and something to try with it. */
+/** Shows a skill's instructions and example prompts. */
 export function SkillDialog({ skill, onClose }: { skill: ListedSkill; onClose: () => void }) {
   const { skills } = useRpc();
   const { folderName, title, description, isOn, isOwn } = skill;
@@ -64,7 +64,7 @@ export function SkillDialog({ skill, onClose }: { skill: ListedSkill; onClose: (
         </>
       }
     >
-      {/* Focusable, so that the keys can scroll it. */}
+      {/* The text is focusable so that it can be scrolled with the keyboard. */}
       <div tabIndex={0} className="outline-none">
         {detail.isPending && <SkeletonLines label={t('design.loading')} count={6} />}
         {detail.isError && (

@@ -2,12 +2,12 @@ import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import type { ListedSkill } from '#renderer/platform/skills/skill-list.ts';
 
-/** Shows the skill to agents, or hides it from them. */
+/** Returns a mutation that enables or disables a skill. */
 export function useSwitchSkill({ folderName, isOwn }: ListedSkill) {
   const { skills } = useRpc();
   return useMutation({
     mutationFn: async (isOn: boolean) => {
-      // One that comes with the application may have to be installed first.
+      // A built-in skill may have to be installed before it can be enabled.
       if (isOn && !isOwn) await skills.enableBuiltin.mutate({ folderName });
       else await skills.setSkillDisabled.mutate({ folderName, disabled: !isOn });
     },

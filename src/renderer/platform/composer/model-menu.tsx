@@ -11,7 +11,7 @@ interface ModelMenuProps {
 }
 
 export function ModelMenu({ modelKey, onChange }: ModelMenuProps) {
-  const { models, current, isPractice } = useCurrentModel(modelKey);
+  const { models, current } = useCurrentModel(modelKey);
   useWatchModels();
   if (!current) return null;
   return (
@@ -28,11 +28,12 @@ export function ModelMenu({ modelKey, onChange }: ModelMenuProps) {
         })),
         'separator',
         {
-          label: t(isPractice ? 'composer.model.connect' : 'composer.model.settings'),
-          onSelect: () =>
-            void (isPractice
-              ? commandRegistry.execute(RENDERER_COMMANDS.MODEL_ADD)
-              : commandRegistry.execute(RENDERER_COMMANDS.SETTINGS_OPEN, 'models')),
+          label: t('customModels.add'),
+          onSelect: () => void commandRegistry.execute(RENDERER_COMMANDS.MODEL_ADD, onChange),
+        },
+        {
+          label: t('composer.model.settings'),
+          onSelect: () => void commandRegistry.execute(RENDERER_COMMANDS.SETTINGS_OPEN, 'models'),
         },
       ]}
     />

@@ -22,7 +22,7 @@ const openQuestion = atom<OpenQuestion | undefined>(undefined);
 /** Shows a confirmation dialog and resolves to whether the user agreed. */
 export function confirm(question: Question): Promise<boolean> {
   const store = getDefaultStore();
-  store.get(openQuestion)?.answer(false);
+  cancelConfirmation();
   return new Promise((resolve) => {
     const answer = (isAgreed: boolean): void => {
       store.set(openQuestion, undefined);
@@ -30,6 +30,11 @@ export function confirm(question: Question): Promise<boolean> {
     };
     store.set(openQuestion, { ...question, answer });
   });
+}
+
+/** Closes the open dialog of `confirm`, if any, as though the user had cancelled. */
+export function cancelConfirmation(): void {
+  getDefaultStore().get(openQuestion)?.answer(false);
 }
 
 /** Renders the dialogs of `confirm`. Each window mounts one. */

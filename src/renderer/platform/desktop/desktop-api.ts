@@ -1,8 +1,8 @@
 import type { DesktopApi } from '../../../page-bridge/desktop-api.ts';
 
 /**
- * What the desktop does for this page. Any member may be missing: in tests, and where the shell is older
- * than the page. So a call is written `getDesktopApi().openExternal?.(url)`.
+ * Returns the page's desktop API. Members may be missing in tests or with an older shell, so call them as
+ * `getDesktopApi().openExternal?.(url)`.
  */
 export function getDesktopApi(): Partial<DesktopApi> {
   return window.desktopApi ?? {};

@@ -1,4 +1,4 @@
-/** The address under which a page loads a file of this computer, in an image or a frame. */
+/** Returns the URL from which an image or frame loads a local file. */
 export function localFileAddress(path: string, subChatId?: string): string {
   const segments = path.replaceAll('\\', '/').split('/').map(encodeURIComponent);
   // A file outside the user's workspace is served only for the conversation that it belongs to.
@@ -7,7 +7,7 @@ export function localFileAddress(path: string, subChatId?: string): string {
   return window.shell?.toPageAddress(address) ?? address;
 }
 
-/** Where a chosen, dropped or pasted file lies; undefined when it has no place on this computer. */
+/** Returns the path of a picked, dropped or pasted file, or undefined if it is not on disk. */
 export async function pathOfFile(file: File): Promise<string | undefined> {
   return (await window.shell?.pathOf(file)) ?? undefined;
 }

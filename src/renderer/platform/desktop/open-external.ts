@@ -1,7 +1,7 @@
 import { showErrorToast } from '../design/toast.tsx';
 import { getDesktopApi } from './desktop-api.ts';
 
-/** Opens an address outside the application, after the main process has checked it. */
+/** Opens a URL outside the application, after the main process has validated it. */
 export async function openExternal(url: string): Promise<void> {
   try {
     await getDesktopApi().openExternal?.(url);

@@ -1,5 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
+import { listSelectableModels } from '#shared/models/model-list.ts';
 import { usePageSession } from '../identity/page-context.ts';
 import { useModelUpdates } from './use-model-updates.ts';
 
@@ -8,7 +9,7 @@ export function useCurrentModel(modelKey: string | undefined) {
   const { agent, settings } = usePageSession().rpc;
   const preferred = useQuery(settings.getModelPreference.queryOptions()).data?.modelLevel;
   const { data, isPending } = useQuery(agent.listModels.queryOptions());
-  const models = data?.models ?? [];
+  const models = listSelectableModels(data);
   useModelUpdates();
   const current = models.find(({ key }) => key === (modelKey ?? preferred)) ?? models[0];
   return { models, current, isPending, isPractice: current?.modelProvider === 'practice' };

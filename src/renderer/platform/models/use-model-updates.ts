@@ -2,15 +2,18 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { usePageSession } from '../identity/page-context.ts';
 
-/** For whatever shows the list of models: it is read again when the server has sent a new one. */
+/** Reads the model list again when the server has sent a new one, or when a turn has found it out of date. */
 export function useModelUpdates(): void {
   const session = usePageSession();
   const queryClient = useQueryClient();
-  useEffect(
-    () =>
-      session.onDesktopEvent('onModelCatalogRefreshed', () => {
-        void queryClient.invalidateQueries(session.rpc.agent.listModels.queryFilter());
-      }),
-    [session, queryClient],
-  );
+  useEffect(() => {
+    const reload = (): void => {
+      void queryClient.invalidateQueries(session.rpc.agent.listModels.queryFilter());
+    };
+    const subscriptions = [
+      session.onDesktopEvent('onModelCatalogRefreshed', reload),
+      session.onDesktopEvent('onModelListRefreshRequested', reload),
+    ];
+    return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+  }, [session, queryClient]);
 }

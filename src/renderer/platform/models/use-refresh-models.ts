@@ -1,7 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useRpc } from '../identity/page-context.ts';
 
-/** Asks the server for the list of models and shows it everywhere. */
+/** Returns a mutation that fetches the model list from the server and updates the cache. */
 export function useRefreshModels() {
   const { agent, settings } = useRpc();
   const queryClient = useQueryClient();

@@ -47,14 +47,14 @@ export const projectTints: Record<ProjectColor, string> = {
   pink: 'text-tint-pink',
 };
 
-/** Older and newer versions may know other icons and colours. */
+/** Renders a project's icon. Unknown icons and colours, from other versions, fall back to the defaults. */
 export function ProjectIcon({ icon, iconColor }: Pick<SidebarProject, 'icon' | 'iconColor'>) {
   const Icon = icons[icon as ProjectIconName] ?? Folder;
   const tint = projectTints[iconColor as ProjectColor] ?? projectTints.gray;
   return <Icon size={16} className={tint} aria-hidden />;
 }
 
-/** For a menu. */
+/** Returns a project's icon component, for use in menus. */
 export function iconOfProject({ icon }: Pick<SidebarProject, 'icon'>): LucideIcon {
   return icons[icon as ProjectIconName] ?? Folder;
 }

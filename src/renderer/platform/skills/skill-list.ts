@@ -3,14 +3,14 @@ import type { BuiltinSkill, InstalledSkill, SkillHeader } from '#shared/skills/s
 export interface ListedSkill {
   folderName: string;
   title: string;
-  /** The first sentence says what it does; the rest tells the agent when to use it. */
+  /** The first sentence of the skill's description. The rest only tells the agent when to use it. */
   description: string;
   isOn: boolean;
-  /** Made or installed by the user, who may delete it. */
+  /** True for a skill that the user created or installed, and may delete. */
   isOwn: boolean;
 }
 
-/** All skills there are, the user's own first. */
+/** Returns all skills, the user's own first. */
 export function listSkills(
   installed: readonly InstalledSkill[],
   builtin: readonly BuiltinSkill[],
@@ -31,7 +31,7 @@ export function listSkills(
   ];
 }
 
-/** What a skill says of itself in the language of the interface. */
+/** Returns a skill's name and description in the interface language. */
 export function presentSkill(
   skill: SkillHeader,
   language: string,

@@ -3,7 +3,7 @@ import * as z from 'zod';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { storedAtom } from '../storage/page-storage.ts';
 
-/** `public/first-paint.js` reads the same entry before anything is drawn. */
+/** `public/first-paint.js` reads the same entry before the first paint. */
 export const themeChoiceAtom = storedAtom('theme', z.enum(['system', 'light', 'dark']), 'system');
 
 const systemTheme = (): MediaQueryList => matchMedia('(prefers-color-scheme: dark)');
@@ -23,7 +23,7 @@ export const resolvedThemeAtom = atom((get) => {
   return systemTheme().matches ? 'dark' : 'light';
 });
 
-/** Keeps the document in the theme that was chosen. */
+/** Applies the chosen theme to the document until disposed. */
 export function followTheme(): Dispose {
   const store = getDefaultStore();
   const apply = (): void => {

@@ -1,6 +1,6 @@
 import type { Texts } from '../texts.ts';
 
-/** What the main process says about engines and skills. */
+/** Texts of the main process about engines and skills. */
 export const agentTexts = {
   'executionError.networkReason.dns': {
     en: 'The service’s address could not be resolved.',
@@ -18,6 +18,15 @@ export const agentTexts = {
   'executionError.networkReason.connection': {
     en: 'The service could not be reached.',
     zh: '无法连接到服务。',
+  },
+
+  'customModels.addressInvalid': {
+    en: 'Enter a web address without a user name or password, such as https://api.example.com/v1.',
+    zh: '请输入不含用户名和密码的网址，例如 https://api.example.com/v1。',
+  },
+  'customModels.addressForbidden': {
+    en: 'Your organisation does not allow this server.',
+    zh: '您的组织不允许使用此服务器。',
   },
 
   'skills.examples.fallback.title': { en: 'Try this skill', zh: '试用此技能' },

@@ -1,6 +1,6 @@
 import type { Texts } from '../texts.ts';
 
-/** What a failed turn says, by the key of its error, and the button that helps. */
+/** Texts for a failed turn, by error key, and the labels of its recovery buttons. */
 export const apiErrorTexts = {
   'error.unknown.title': { en: 'Something went wrong', zh: '出现了问题' },
   'error.unknown.message': {
@@ -134,6 +134,44 @@ export const apiErrorTexts = {
     en: 'Your network may be slow or restricted. Check your connection and try again.',
     zh: '网络可能较慢或受限，请检查后重试。',
   },
+  'error.own-model-key.title': {
+    en: 'Your model’s server refused the API key',
+    zh: '模型服务器拒绝了 API 密钥',
+  },
+  'error.own-model-key.message': { en: '{reason}', zh: '{reason}' },
+  'error.own-model-key-lost.title': {
+    en: 'Your model’s API key can’t be read',
+    zh: '无法读取模型的 API 密钥',
+  },
+  'error.own-model-key-lost.message': {
+    en: 'Edit the model in the settings and enter its key again.',
+    zh: '请在设置中编辑该模型并重新输入密钥。',
+  },
+  'error.own-model-credit.title': {
+    en: 'Your model provider’s account is out of credit',
+    zh: '模型服务商账户余额不足',
+  },
+  'error.own-model-credit.message': { en: '{reason}', zh: '{reason}' },
+  'error.own-model-setup.title': {
+    en: 'Your model’s address, name or format is wrong',
+    zh: '模型的地址、名称或格式有误',
+  },
+  'error.own-model-setup.message': { en: '{reason}', zh: '{reason}' },
+  'error.own-model-overflow.title': {
+    en: 'This is too long for your model',
+    zh: '内容超出模型的上下文窗口',
+  },
+  'error.own-model-overflow.message': { en: '{reason}', zh: '{reason}' },
+  'error.own-model-unreachable.title': {
+    en: 'Your model’s server is not responding',
+    zh: '模型服务器无响应',
+  },
+  'error.own-model-unreachable.message': { en: '{reason}', zh: '{reason}' },
+  'error.own-model-failed.title': {
+    en: 'Your model’s server reported an error',
+    zh: '模型服务器返回了错误',
+  },
+  'error.own-model-failed.message': { en: '{reason}', zh: '{reason}' },
 
   'errorAction.relogin': { en: 'Sign in', zh: '登录' },
   'errorAction.open-billing': { en: 'Get credits', zh: '获取额度' },
@@ -141,6 +179,7 @@ export const apiErrorTexts = {
   'errorAction.open-network-diagnostics': { en: 'Network settings', zh: '网络设置' },
   'errorAction.check-app-update': { en: 'Check for updates', zh: '检查更新' },
   'errorAction.open-connectors': { en: 'Open connectors', zh: '打开连接器' },
+  'errorAction.open-model-settings': { en: 'Model settings', zh: '模型设置' },
   'errorAction.retry': { en: 'Try again', zh: '重试' },
   'errorAction.new-chat': { en: 'New task', zh: '新任务' },
   'errorAction.switch-model': { en: 'Choose a model', zh: '选择模型' },

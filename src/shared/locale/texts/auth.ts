@@ -8,10 +8,11 @@ export const authTexts = {
   'auth.useOrganization': { en: 'Use your organisation’s account', zh: '使用企业账号' },
   'auth.rename.title': { en: 'Change name', zh: '修改名字' },
   'auth.rename.label': { en: 'Your name', zh: '您的名字' },
+  'auth.rename.required': { en: 'Enter a name.', zh: '请输入名字。' },
   'auth.rename.save': { en: 'Save', zh: '保存' },
   'auth.waiting': {
-    en: 'Sign in on the page in your browser. This window continues by itself.',
-    zh: '请在浏览器中完成登录，此窗口会自动继续。',
+    en: 'Finish signing in on the page that has just opened.',
+    zh: '请在刚打开的页面中完成登录。',
   },
   'auth.openAgain': { en: 'Open the sign-in page again', zh: '重新打开登录页面' },
   'auth.expired': {

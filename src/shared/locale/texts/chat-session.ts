@@ -1,6 +1,6 @@
 import type { Texts } from '../texts.ts';
 
-/** What the main process says about running and waiting messages. */
+/** Texts of the main process about running and queued messages. */
 export const chatSessionTexts = {
   'chatSession.stopUnconfirmed': {
     en: 'The agent did not stop in time. Something it started may still be running.',

@@ -12,8 +12,8 @@ export const chatTexts = {
   'chat.runPlan.prompt': { en: 'Run this plan.', zh: '执行此计划。' },
   'chat.retryChanges': { en: 'Repeat these changes?', zh: '要重复这些更改吗？' },
   'chat.retryChanges.text': {
-    en: 'This response already ran commands or made changes. Trying again does not undo them and may repeat them. The response and its steps will be replaced.',
-    zh: '此回答已运行命令或做出更改。重试不会撤销这些更改，并且可能再次执行。此回答及其步骤将被替换。',
+    en: 'This response already ran commands or made changes. Trying again does not undo them and may repeat them. Your message will be sent again, and this response will be kept.',
+    zh: '此回答已运行命令或做出更改。重试不会撤销这些更改，并且可能再次执行。您的消息将重新发送，此回答会保留。',
   },
   'chat.retryChanges.confirm': { en: 'Try again anyway', zh: '仍然重试' },
   'chat.showMore': { en: 'Show more', zh: '展开' },

@@ -63,7 +63,6 @@ export const composerTexts = {
   'composer.fullAccess.allow': { en: 'Allow full access', zh: '允许完全访问' },
 
   'composer.model': { en: 'Model', zh: '模型' },
-  'composer.model.connect': { en: 'Connect a model', zh: '连接模型' },
   'composer.model.settings': { en: 'Model settings', zh: '模型设置' },
   'composer.model.noImages': { en: 'Cannot read images', zh: '无法读取图片' },
 } satisfies Texts;

@@ -1,8 +1,8 @@
 import type { Texts } from '../texts.ts';
 
 /**
- * `connectors.status.` and a status, `connectors.failure.` and the code of a failure, `connectors.refused.`
- * and the reason of a change that was not made.
+ * Texts of the connector screens. Some keys are built at run time: `connectors.status.<status>`,
+ * `connectors.failure.<code>` and `connectors.refused.<reason>`.
  */
 export const connectorTexts = {
   'connectors.title': { en: 'Connectors', zh: '连接器' },

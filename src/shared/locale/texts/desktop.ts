@@ -1,6 +1,6 @@
 import type { Texts } from '../texts.ts';
 
-/** What the main process says outside of its windows. */
+/** Texts that the main process shows outside its windows. */
 export const desktopTexts = {
   'desktop.windowOpen': { en: 'The window is open.', zh: '窗口已打开。' },
   'desktop.openAddress': {

@@ -1,6 +1,6 @@
 import type { Texts } from '../texts.ts';
 
-/** What a person reads when the application does not start. Each cause has a title and a message. */
+/** Texts for a failed start. Each cause has a title and a message. */
 export const entryTexts = {
   'entry.alreadyRunning': { en: 'The application is already running.', zh: '应用已在运行。' },
   'entry.startupFailed.title': {

@@ -1,6 +1,6 @@
 import type { Texts } from '../texts.ts';
 
-/** The "New task" screen. */
+/** Texts of the "New task" screen. */
 export const homeTexts = {
   'home.greeting': { en: 'What can I do for you?', zh: '需要我做些什么？' },
   'home.greeting.name': { en: 'What can I do for you, {name}?', zh: '{name}，需要我做些什么？' },

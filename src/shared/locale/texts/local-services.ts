@@ -72,28 +72,12 @@ Write one of these:
 {connect}`,
   },
   'practiceModel.connect': {
-    en: `To connect a real model, add these lines to \`{file}\`. Any server that speaks the Anthropic Messages API will do, and the next message goes there:
-
-\`\`\`
-NUVIKWORK_MODEL_URL=https://…
-NUVIKWORK_MODEL_KEY=…
-NUVIKWORK_MODEL_NAME=…
-\`\`\`
-
-For a smaller model, add \`NUVIKWORK_MODEL_CONTEXT_WINDOW=32768\` (its size in tokens). If it cannot read images, add \`NUVIKWORK_MODEL_VISION=false\`.`,
-    zh: `要连接真正的模型，请把下面几行写入 \`{file}\`。任何支持 Anthropic Messages API 的服务都可以，下一条消息就会发往那里：
-
-\`\`\`
-NUVIKWORK_MODEL_URL=https://…
-NUVIKWORK_MODEL_KEY=…
-NUVIKWORK_MODEL_NAME=…
-\`\`\`
-
-较小的模型请加上 \`NUVIKWORK_MODEL_CONTEXT_WINDOW=32768\`（上下文的 token 数）。如果模型不能识别图片，请加上 \`NUVIKWORK_MODEL_VISION=false\`。`,
+    en: 'To connect a real model, open the model menu below the message box and choose **Add a model**. You need the address of a model server and, unless it runs on this computer, an API key.',
+    zh: '要连接真正的模型，请打开消息框下方的模型菜单，选择**添加模型**。您需要模型服务器的地址；如果服务器不在本机，还需要 API 密钥。',
   },
   'practiceModel.note': {
-    en: '*This was the practice model. The settings, under “Models”, show how to connect a real one.*',
-    zh: '*以上来自练习模型。设置中的“模型”页面说明了如何连接真正的模型。*',
+    en: '*This was the practice model. To connect a real one, choose “Add a model” in the model menu.*',
+    zh: '*以上来自练习模型。要连接真正的模型，请在模型菜单中选择“添加模型”。*',
   },
   'practiceModel.notUnderstood': {
     en: 'I am only the practice model, so I cannot answer that. Write `help` to see what I can do and how to connect a real model.',

@@ -1,6 +1,6 @@
 import type { Texts } from '../texts.ts';
 
-/** What every page says, whatever it is for. */
+/** Texts that every page uses. */
 export const pagesTexts = {
   'design.notices': { en: 'Notifications', zh: '通知' },
   'design.copy': { en: 'Copy', zh: '复制' },

@@ -1,6 +1,6 @@
 import type { Texts } from '../texts.ts';
 
-/** The settings. Connectors and skills have texts of their own. */
+/** Texts of the settings. Connectors and skills have their own tables. */
 export const settingsTexts = {
   'settings.title': { en: 'Settings', zh: '设置' },
 
@@ -39,7 +39,6 @@ export const settingsTexts = {
   },
 
   'settings.models': { en: 'Models', zh: '模型' },
-  'settings.models.add': { en: 'Add a model', zh: '添加模型' },
   'settings.models.forNewTasks': {
     en: 'The default model for new tasks. You can switch models in any task.',
     zh: '新任务的默认模型。您可以在任意任务中切换模型。',
@@ -60,16 +59,6 @@ export const settingsTexts = {
   'settings.thinking.low': { en: 'Low', zh: '低' },
   'settings.thinking.medium': { en: 'Medium', zh: '中' },
   'settings.thinking.high': { en: 'High', zh: '高' },
-  'settings.practice': { en: 'You are using the practice model', zh: '您正在使用练习模型' },
-  'settings.practice.text': {
-    en: 'It gives scripted answers to show how the application works. For real work, connect a server that supports the Anthropic Messages API: add these lines to {file}, with your own values.',
-    zh: '它通过预设回答演示应用的用法。要处理实际工作，请连接支持 Anthropic Messages API 的服务器：在 {file} 中添加以下内容，并填入您自己的值。',
-  },
-  'settings.practice.check': { en: 'Check again', zh: '重新检查' },
-  'settings.practice.unchanged': {
-    en: 'No model found. Check the settings in {file}.',
-    zh: '未找到模型。请检查 {file} 中的设置。',
-  },
 
   'settings.permissions': { en: 'Permissions', zh: '权限' },
   'settings.permissions.text': {

@@ -1,6 +1,6 @@
 import type { Texts } from '../texts.ts';
 
-/** The list of tasks and projects, the archive, the trash and the search. */
+/** Texts of the task list, projects, the archive, the trash and search. */
 export const sidebarTexts = {
   'sidebar.tasks': { en: 'Tasks', zh: '任务' },
   'sidebar.noTasks': { en: 'Your tasks will appear here.', zh: '您的任务将显示在这里。' },

@@ -1,12 +1,12 @@
 import type { Texts } from '../texts.ts';
 
-/** The frame of the main window. */
+/** Texts of the main window's frame. */
 export const workbenchTexts = {
   'workbench.welcome': {
     en: 'An AI agent for your documents, files and everyday office work.',
     zh: '帮您处理文档、文件和日常办公事务的 AI 助手。',
   },
-  'workbench.waitingForBrowser': { en: 'Waiting for your browser', zh: '等待浏览器中的登录' },
+  'workbench.waitingForSignIn': { en: 'Waiting for you to sign in', zh: '等待登录' },
   'workbench.account': { en: 'Account: {name}', zh: '账号：{name}' },
   'workbench.sidebar': { en: 'Sidebar', zh: '侧边栏' },
   'workbench.toggleSidebar': { en: 'Show or hide the sidebar', zh: '显示或隐藏侧边栏' },

@@ -168,7 +168,7 @@ test('locks, reservations and guards keep turns from starting', async () => {
   const forged = chat.submit('x', {
     userMessageParts: [{ type: 'data-annotation', data: {} as never }],
   });
-  await expect(forged).rejects.toMatchObject({ code: 'INVALID_REQUEST' });
+  await expect(forged).rejects.toMatchObject({ code: 'invalid_annotation' });
   chat.extensions.guards.register((operation) => {
     throw new Error(`No ${operation}`);
   });

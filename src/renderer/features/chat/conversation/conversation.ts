@@ -183,6 +183,8 @@ export class Conversation {
       case 'chat:messages-invalidated':
         return void this.open();
       case 'chat:title-updated':
+      case 'chat:steer-presentation':
+      case 'models:refresh-requested':
         return;
     }
   }

@@ -1,0 +1,40 @@
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { expectAccessible } from './accessibility.ts';
+import type { Person } from './person.ts';
+
+export const wide = { width: 1280, height: 800 };
+export const narrow = { width: 480, height: 800 };
+
+interface ScreenOptions {
+  /** The page to check, if it is not the main window's. */
+  page?: Page;
+  /** Skips the narrow window, because a resize would close what is shown. */
+  isPopup?: boolean;
+}
+
+/**
+ * Returns a function that checks the current screen in both themes and in a narrow window. With
+ * SCREENSHOTS=<folder>, it also saves a picture of each.
+ */
+export function expectScreenOf(person: Person) {
+  return async (name: string, { page = person.page, isPopup }: ScreenOptions = {}) => {
+    await page.getByRole('status', { name: 'Loading' }).waitFor({ state: 'hidden' });
+    for (const colorScheme of ['dark', 'light'] as const) {
+      await page.emulateMedia({ colorScheme });
+      if (page === person.page) await page.locator(`html[data-theme=${colorScheme}]`).waitFor();
+      await check(page, `${name}-${colorScheme}`);
+    }
+    if (isPopup) return;
+    await page.setViewportSize(narrow);
+    await check(page, `${name}-narrow`);
+    await page.setViewportSize(wide);
+  };
+}
+
+async function check(page: Page, name: string): Promise<void> {
+  await expectAccessible(page, name);
+  const folder = process.env.SCREENSHOTS;
+  if (!folder) return;
+  await page.screenshot({ path: path.join(folder, `${name}.png`), animations: 'disabled' });
+}

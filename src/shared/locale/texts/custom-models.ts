@@ -1,0 +1,90 @@
+import type { Texts } from '../texts.ts';
+
+/** Texts for adding, editing and removing own-key models. */
+export const customModelTexts = {
+  'customModels.title': { en: 'Your models', zh: '您的模型' },
+  'customModels.add': { en: 'Add a model', zh: '添加模型' },
+  'customModels.edit': { en: 'Edit {modelName}', zh: '编辑 {modelName}' },
+  'customModels.remove': { en: 'Remove {modelName}', zh: '移除 {modelName}' },
+  'customModels.save': { en: 'Save', zh: '保存' },
+  'customModels.saved': { en: '{modelName} is ready to use.', zh: '{modelName} 已可使用。' },
+  'customModels.practice': {
+    en: 'You are using the practice model, which only gives scripted answers. Add a model for real work.',
+    zh: '您正在使用练习模型，它只会给出预设回答。请添加模型以处理实际工作。',
+  },
+
+  'customModels.form.description': {
+    en: 'Your messages, and the files that the agent reads, are sent to this server.',
+    zh: '您的消息和助手读取的文件将发送到此服务器。',
+  },
+  'customModels.form.address': { en: 'Address', zh: '地址' },
+  'customModels.form.address.missing': {
+    en: 'Enter the server’s address.',
+    zh: '请输入服务器地址。',
+  },
+  'customModels.form.apiKey': { en: 'API key', zh: 'API 密钥' },
+  'customModels.form.apiKey.hint': {
+    en: 'Stored encrypted. Not needed for a server on this computer.',
+    zh: '加密保存。本机上的服务器无需填写。',
+  },
+  'customModels.form.apiKey.kept': {
+    en: 'Leave empty to keep the saved key for this server.',
+    zh: '留空则继续使用为此服务器保存的密钥。',
+  },
+  'customModels.form.model': { en: 'Model', zh: '模型' },
+  'customModels.form.model.hint': {
+    en: 'The model’s name on the server.',
+    zh: '模型在服务器上的名称。',
+  },
+  'customModels.form.model.offered': {
+    en: {
+      one: 'The server offers {count} model. Choose it or type a name.',
+      other: 'The server offers {count} models. Choose one or type a name.',
+    },
+    zh: '服务器提供 {count} 个模型。请选择或输入名称。',
+  },
+  'customModels.form.format': { en: 'Format', zh: '格式' },
+  'customModels.form.contextWindow': { en: 'Context window (tokens)', zh: '上下文窗口（token）' },
+  'customModels.form.contextWindow.invalid': {
+    en: 'Enter a number of at least {min}.',
+    zh: '请输入不小于 {min} 的数字。',
+  },
+  'customModels.form.vision': { en: 'Vision', zh: '视觉' },
+  'customModels.form.reasoning': { en: 'Reasoning', zh: '推理' },
+
+  'customModels.errorApiKeyRequired': {
+    en: 'This server needs an API key.',
+    zh: '此服务器需要 API 密钥。',
+  },
+  'customModels.errorModelRequired': { en: 'Enter the model’s name.', zh: '请输入模型名称。' },
+  'customModels.errorValidationUnavailable': {
+    en: 'The server can’t answer right now. Try again later.',
+    zh: '服务器暂时无法响应，请稍后重试。',
+  },
+  'customModels.errorEndpointUnreachable': {
+    en: 'Can’t reach a model server at this address.',
+    zh: '无法通过此地址连接模型服务器。',
+  },
+  'customModels.errorApiKeyInvalid': { en: 'The API key was not accepted.', zh: 'API 密钥无效。' },
+  'customModels.errorModelInvalid': {
+    en: 'The server does not offer this model.',
+    zh: '服务器不提供此模型。',
+  },
+  'customModels.errorValidationFailed': { en: 'The test request failed.', zh: '测试请求失败。' },
+  'customModels.errorStorage': {
+    en: 'The model works, but it could not be saved. Please try again.',
+    zh: '模型可用，但保存失败，请重试。',
+  },
+  'customModels.error': {
+    en: 'The model could not be checked. Please try again.',
+    zh: '无法检查此模型，请重试。',
+  },
+
+  'customModels.delete.title': { en: 'Remove this model?', zh: '移除此模型？' },
+  'customModels.delete.description': {
+    en: '{modelName} and its API key will be removed from this computer. Tasks that use it will need another model.',
+    zh: '{modelName} 及其 API 密钥将从本机移除。使用它的任务需要改用其他模型。',
+  },
+  'customModels.delete.cancel': { en: 'Cancel', zh: '取消' },
+  'customModels.delete.confirm': { en: 'Remove', zh: '移除' },
+} satisfies Texts;
