@@ -47,7 +47,10 @@ const reviewUnavailable = 'Auto Mode requires an enabled and available sandbox a
 export class PermissionModeService {
   readonly #deps: Deps;
   readonly #stateChanged = new Emitter<PermissionModeState>();
+  readonly #availabilityChanged = new Emitter();
   readonly onStateChanged = this.#stateChanged.on;
+  /** Fires after each committed mode, once the state listeners have been told. */
+  readonly onAvailabilityChanged = this.#availabilityChanged.on;
   /** The last availability result, and the context in which it is valid. */
   #autoReview: { context: string; available: boolean } | undefined;
   #revision = 0;
@@ -142,13 +145,17 @@ export class PermissionModeService {
     this.assertModeAllowedByPolicy(mode);
     this.#assertPossible(mode);
     this.#revision += 1;
-    const { mode: previousMode, source: previousSource } = this.getState();
+    const { mode: previousMode, source: previousSource, fallbackFrom } = this.getState();
     preference.setPermissionModePreference({ mode, source });
-    if (platform === 'linux' && mode !== 'auto_review') sandbox.clearLinuxExecutionGrants();
+    // Grants from automatic review remain while an unavailable review model suspends that mode.
+    const wasAutoReview = previousMode === 'auto_review' || fallbackFrom === 'auto_review';
+    if (platform === 'linux' && wasAutoReview && mode !== 'auto_review')
+      sandbox.clearLinuxExecutionGrants();
     const state = this.getState();
     const fields = { previousMode, previousSource, mode: state.mode, source: state.source };
     log.info('Global permission mode changed', fields);
     this.#stateChanged.emit(state);
+    this.#availabilityChanged.emit();
     return state;
   }
 

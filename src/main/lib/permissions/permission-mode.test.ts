@@ -94,6 +94,18 @@ test('a sandbox enables restricted access and automatic review', () =>
     expect(clearLinuxExecutionGrants).toHaveBeenCalledOnce();
   }));
 
+test('a change between other modes keeps the execution grants and tells the availability listeners', async () => {
+  openTestDatabase();
+  const clearLinuxExecutionGrants = vi.fn<() => void>();
+  const service = openService({ clearLinuxExecutionGrants });
+  const events: string[] = [];
+  service.onAvailabilityChanged(() => events.push('availability'));
+  service.onStateChanged(({ mode }) => events.push(mode));
+  await service.setMode('full_access');
+  expect(events).toEqual(['full_access', 'availability']);
+  expect(clearLinuxExecutionGrants).not.toHaveBeenCalled();
+});
+
 test('a review model result is ignored once its context has changed', () =>
   runWithTestIdentity(async () => {
     openTestDatabase();

@@ -30,6 +30,11 @@ export async function writeMcpAdaptorUrlFile(
   }
 }
 
-export async function removeMcpAdaptorUrlFile(file: string): Promise<void> {
-  await rm(file, { force: true });
+/** Removes the file. Its token is useless once the gateway has stopped, so a failure is only logged. */
+export async function removeMcpAdaptorUrlFile(file: string, log: CategoryLogger): Promise<void> {
+  try {
+    await rm(file, { force: true });
+  } catch (error) {
+    log.warn('Failed to remove MCP Adaptor config file', { file, error: errorMessage(error) });
+  }
 }

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { type IncomingMessage, request } from 'node:http';
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -106,10 +106,23 @@ test('requests need the access token, and tools need a capability token', async 
   expect(await ask(note)).toContain('IDENTITY_CONNECTOR_RESOURCE_NOT_OWNED');
   expect(await ask(resource('resources/list'))).toContain('echo://note');
   expect(await ask(note)).toContain('A note');
+  // A new connector of the same name starts at the same revision, but has listed nothing to this session.
+  service.removeServer(scope!, 'echo');
+  await service.createCustomMcpServer(scope!, 'echo', echoProgram());
+  await waitFor('echo', 'connected');
+  expect(await ask(note)).toContain('IDENTITY_CONNECTOR_REVISION_STALE');
   endTurn();
   expect(await ask(greeting)).toContain('MCP_CAPABILITY_DENIED');
   signInAs('bob');
   expect(await ask(list)).toContain('"tools":[]');
+});
+
+test('the gateway stops listening even if its configuration file cannot be removed', async () => {
+  const { url, headers, configFile, stop } = await openGateway();
+  rmSync(configFile);
+  mkdirSync(configFile);
+  await stop();
+  await expect(send(url, headers, list)).rejects.toThrow('ECONNREFUSED');
 });
 
 test('a large tool list is replaced by the lookup tools', async () => {
@@ -130,7 +143,7 @@ test('a large tool list is replaced by the lookup tools', async () => {
   expect(await use('call', greeting)).toContain('You said: hello');
   expect(await use('call', { toolName: 'nuvikwork_mcp_tool_call' })).toContain('There is no tool');
   service.setConnectorToolEnabled(scope!, 'much', 'echo', false);
-  expect(await use('call', greeting)).toContain('There is no tool');
+  expect(await use('call', greeting)).toContain('[connector.tool-disabled]');
   service.removeServer(scope!, 'much');
   expect(await ask(list)).not.toContain('nuvikwork_mcp_tool');
 });

@@ -96,7 +96,7 @@ export class DevizOvevMcpAdaptor {
     log.info('Stopping...');
     this.#starting = undefined;
     this.#address = undefined;
-    await removeMcpAdaptorUrlFile(configFile());
+    await removeMcpAdaptorUrlFile(configFile(), log);
     await Promise.all([started.stopHttp(), this.#ipc?.stopIpcListener()]);
     log.info('Stopped');
     this.notifyStatusChange();

@@ -47,7 +47,10 @@ export class CapabilityContext {
   /** The calls in flight, by request id. */
   readonly calls = new Map<string | number, AbortController>();
   /** The connector revision that listed each resource to this session, by URI. */
-  readonly resources = new Map<string, Pick<ConnectorRecord, 'name' | 'configRevision'>>();
+  readonly resources = new Map<
+    string,
+    Pick<ConnectorRecord, 'name' | 'connectorId' | 'configRevision'>
+  >();
   readonly #revocation = new AbortController();
 
   constructor(scope: LocalIdentityScope, agent: ToolAgent) {

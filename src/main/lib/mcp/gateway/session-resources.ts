@@ -34,7 +34,8 @@ export async function readSessionResource(
   const owner = resources.get(uri);
   if (!owner) throw new ConnectorError('IDENTITY_CONNECTOR_RESOURCE_NOT_OWNED');
   const instance = instances.target(scope, owner.name);
-  if (instance.record.configRevision !== owner.configRevision) {
+  const { connectorId, configRevision } = instance.record;
+  if (connectorId !== owner.connectorId || configRevision !== owner.configRevision) {
     throw new ConnectorError('IDENTITY_CONNECTOR_REVISION_STALE');
   }
   return instance.readResource(uri, signal);

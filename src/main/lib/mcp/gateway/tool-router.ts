@@ -62,10 +62,18 @@ export class ToolRouter {
     if (name === lazyCallToolName) {
       return { refusal: refuseToolCall('There is no tool of that name. Set "toolName".') };
     }
-    const entries = await this.#deps.catalog.listDiscoverable(context);
-    return entries.some(({ adaptorToolName }) => adaptorToolName === name)
-      ? this.#resolveUpstreamTool(context, name, call)
-      : { refusal: refuseUnknown(name) };
+    const { catalog } = this.#deps;
+    const entries = await catalog.listDiscoverable(context);
+    if (entries.some(({ adaptorToolName }) => adaptorToolName === name)) {
+      return this.#resolveUpstreamTool(context, name, call);
+    }
+    // The model may know a tool from before it was switched off, and should tell the user why it is gone.
+    const { toolRegistry, disabledMap } = catalog.createRequest(context);
+    const route = toolRegistry.lookup(name);
+    const denial = route && resolveDisabledDirectToolDenial(route, disabledMap);
+    return {
+      refusal: denial ? projectHostToolDenialToCallToolResult(denial) : refuseUnknown(name),
+    };
   }
 
   async #resolveUpstreamTool(

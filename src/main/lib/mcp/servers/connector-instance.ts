@@ -178,7 +178,8 @@ export class ConnectorInstance implements PoolClient {
         return await untilAborted(work(connection, signal), signal);
       } catch (error) {
         const { isSessionGone } = await import('./server-connection.ts');
-        if (!isSessionGone(connection.lostBy)) throw connection.lostBy ?? error;
+        // Only a request that was itself refused is repeated; any other may have had its effect already.
+        if (!isSessionGone(error)) throw connection.lostBy ?? error;
         return await work(await this.#requireConnection(signal), signal);
       }
     } catch (error) {

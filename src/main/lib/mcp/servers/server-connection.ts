@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
+import { setTimeout as delay } from 'node:timers/promises';
 import {
   type CallToolResult,
   Client,
@@ -67,6 +68,8 @@ interface LocalProgram {
 const connectTimeoutMs = 60_000;
 const defaultCallTimeoutMs = 5 * 60_000;
 const listTimeoutMs = 15_000;
+/** How long the requests of an expired session may take to get their own responses. */
+const drainTimeoutMs = 10_000;
 
 /** An open connection to a server whose tools have been listed. */
 export class ServerConnection {
@@ -76,6 +79,7 @@ export class ServerConnection {
   readonly #client: Client;
   readonly #callTimeoutMs: number;
   readonly #program: LocalProgram | undefined;
+  readonly #inFlight = new Set<Promise<unknown>>();
 
   constructor(
     client: Client,
@@ -106,19 +110,23 @@ export class ServerConnection {
           resetTimeoutOnProgress: true,
         },
       );
-    if (!this.#program) return call();
+    if (!this.#program) return this.#track(call());
     const { roots, workingDirectory } = this.#program;
     const result = await (cwd === undefined ? call() : roots.withTaskFolder(cwd, call));
     return appendAbsolutePaths(result, workingDirectory);
   }
 
   async listResources(signal: AbortSignal): Promise<Resource[]> {
-    const { resources } = await this.#client.listResources({}, { signal, timeout: listTimeoutMs });
+    const { resources } = await this.#track(
+      this.#client.listResources({}, { signal, timeout: listTimeoutMs }),
+    );
     return resources;
   }
 
   readResource(uri: string, signal: AbortSignal): Promise<ReadResourceResult> {
-    return this.#client.readResource({ uri }, { signal, timeout: this.#callTimeoutMs });
+    return this.#track(
+      this.#client.readResource({ uri }, { signal, timeout: this.#callTimeoutMs }),
+    );
   }
 
   /** Lists the server's current tools. */
@@ -130,7 +138,17 @@ export class ServerConnection {
   async close(): Promise<void> {
     this.#client.onclose = undefined;
     this.#client.onerror = undefined;
+    if (isSessionGone(this.lostBy)) {
+      // Closing rejects all requests alike, which would hide which of them the server refused and which it runs.
+      const timeout = delay(drainTimeoutMs, undefined, { ref: false });
+      await Promise.race([Promise.allSettled(this.#inFlight), timeout]);
+    }
     await this.#client.close();
+  }
+
+  #track<Result>(request: Promise<Result>): Promise<Result> {
+    this.#inFlight.add(request);
+    return request.finally(() => this.#inFlight.delete(request));
   }
 }
 

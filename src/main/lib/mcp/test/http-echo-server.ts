@@ -8,15 +8,21 @@ export async function startHttpEchoServer(): Promise<{
   url: string;
   forgetSessions: () => void;
   changePassword: () => void;
+  /** The texts of the tool calls that the server has carried out. */
+  executed: string[];
   /** Adds a tool without sending a notification. */
   addTool: (name: string) => void;
   /** Makes every later tool listing time out, or lose its connection. */
   breakListing: (how: 'timeout' | 'reset' | undefined) => void;
+  /** Accepts the next tool call, but answers it only when `released` resolves. */
+  holdNextCall: (released: Promise<void>) => void;
   requests: { method: string; headers: IncomingHttpHeaders }[];
 }> {
   const tools = ['echo'];
+  const executed: string[] = [];
   const requests: { method: string; headers: IncomingHttpHeaders }[] = [];
   let listingFault: 'timeout' | 'reset' | undefined;
+  let held: Promise<void> | undefined;
   let password = 'open';
   let session = randomUUID();
   const respond = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
@@ -41,13 +47,21 @@ export async function startHttpEchoServer(): Promise<{
     } else if (method === 'tools/list') {
       const inputSchema = { type: 'object' };
       answer(200, { tools: tools.map((name) => ({ name, inputSchema })) });
-    } else answer(200, { content: [{ type: 'text', text: params.arguments.text }] });
+    } else {
+      const released = held;
+      held = undefined;
+      await released;
+      executed.push(params.arguments.text);
+      answer(200, { content: [{ type: 'text', text: params.arguments.text }] });
+    }
   };
   const port = await startServer((request, response) => void respond(request, response));
   return {
     url: `http://127.0.0.1:${port}/mcp`,
     forgetSessions: () => (session = randomUUID()),
     requests,
+    executed,
+    holdNextCall: (released) => void (held = released),
     breakListing: (how) => (listingFault = how),
     addTool: (name) => tools.push(name),
     changePassword: () => (password = randomUUID()),
