@@ -1,4 +1,4 @@
-export const AUTH_EVENTS = {
+export const AUTH_EVENTS = Object.freeze({
   LOGIN_START: 'auth_login_start',
   LOGIN_COMPLETE: 'auth_login_complete',
   LOGIN_FAILED: 'auth_login_failed',
@@ -20,4 +20,4 @@ export const AUTH_EVENTS = {
   ACCOUNT_DISABLED_LOGOUT: 'auth_account_disabled_logout',
   ACCOUNT_DELETED_LOGOUT: 'auth_account_deleted_logout',
   ERROR: 'auth_error',
-} as const;
+} as const);

@@ -1,12 +1,12 @@
 /** Events of the tools that control a browser or the computer. */
-export const CONNECTOR_TOOL_EVENTS = {
+export const CONNECTOR_TOOL_EVENTS = Object.freeze({
   SETUP_START: 'browser_computer_setup_start',
   EXECUTION_START: 'browser_computer_call_execution_start',
   CALL_FINISH: 'browser_computer_call_finish',
-} as const;
+} as const);
 
 /** Events of the messaging product's command-line connector. */
-export const KPW_EVENTS = {
+export const KPW_EVENTS = Object.freeze({
   SILENT_AUTH_START: 'kpw_silent_auth_start',
   SILENT_AUTH_FINISH: 'kpw_silent_auth_finish',
   CALL_START: 'kpw_call_start',
@@ -25,4 +25,4 @@ export const KPW_EVENTS = {
   MARKET_INSTALL: 'kpw_market_install',
   MARKET_UNINSTALL: 'kpw_market_uninstall',
   DETAIL_INSTALL: 'kpw_detail_install',
-} as const;
+} as const);

@@ -1,5 +1,5 @@
 /** Events of scheduled tasks. */
-export const CRON_EVENTS = {
+export const CRON_EVENTS = Object.freeze({
   // Sent by the agent's tools.
   TASK_CREATE: 'cron_task_create',
   TASK_UPDATE: 'cron_task_update',
@@ -54,7 +54,7 @@ export const CRON_EVENTS = {
   GROUP_TOGGLE: 'cron_group_toggle',
   GROUP_ITEM_CLICK: 'cron_group_item_click',
   GROUP_ARCHIVE_ALL: 'cron_group_archive_all',
-} as const;
+} as const);
 
 const COMMON_KEYS = [
   'schema_v',
@@ -107,17 +107,17 @@ const SUMMARY_KEYS = [
 ] as const;
 
 /** Lists the parameters that each fact event may carry. */
-export const CRON_FACT_PARAM_KEYS_BY_EVENT = {
+export const CRON_FACT_PARAM_KEYS_BY_EVENT = Object.freeze({
   [CRON_EVENTS.SCHEDULE_SNAPSHOT]: [...COMMON_KEYS, ...PLAN_KEYS],
   [CRON_EVENTS.HOST_STATE]: [...COMMON_KEYS, ...HOST_KEYS],
   [CRON_EVENTS.OCCURRENCE_SUMMARY]: [...COMMON_KEYS, ...SUMMARY_KEYS],
-} as const;
+} as const);
 
 export const CRON_FACT_EVENT_TYPES: ReadonlySet<string> = new Set(
   Object.keys(CRON_FACT_PARAM_KEYS_BY_EVENT),
 );
 
 /** The parameters of all fact events, each once, in delivery order. */
-export const CRON_TALLYO_PARAM_KEYS: readonly string[] = [
+export const CRON_TALLYO_PARAM_KEYS: readonly string[] = Object.freeze([
   ...new Set(Object.values(CRON_FACT_PARAM_KEYS_BY_EVENT).flat()),
-];
+]);

@@ -1,4 +1,4 @@
-export const NETWORK_EVENTS = {
+export const NETWORK_EVENTS = Object.freeze({
   /** Sent when an agent's message stream starts and when it ends. */
   STREAM_LIFECYCLE: 'network_stream_lifecycle',
   /** Sent for each connection that is opened to a managed host. */
@@ -10,4 +10,4 @@ export const NETWORK_EVENTS = {
   HTTPDNS_POLICY_CHANGED: 'network_httpdns_policy_changed',
   MODE_CHANGED: 'network_mode_changed',
   PROXY_CHANGED: 'network_proxy_changed',
-} as const;
+} as const);

@@ -2,7 +2,7 @@
 export const SELECTIVE_MIGRATION_STATE_EVENT = 'selective_migration_state';
 
 /** The parameters that a migration event may carry, in delivery order. */
-export const SELECTIVE_MIGRATION_PARAM_KEYS = [
+export const SELECTIVE_MIGRATION_PARAM_KEYS = Object.freeze([
   'migration_event_id',
   'event_time',
   'migration_protocol',
@@ -65,4 +65,4 @@ export const SELECTIVE_MIGRATION_PARAM_KEYS = [
   'process_run_id',
   'storage_layout',
   'population_account_ref',
-] as const;
+] as const);

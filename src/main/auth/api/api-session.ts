@@ -12,6 +12,8 @@ export interface TokenSource {
   ensureFreshAccessToken(options: { signal?: AbortSignal }): Promise<string | null>;
   /** Returns a token to replace the rejected one, or null if there is none. */
   recoverAccessTokenFromUnauthorized(context: UnauthorizedContext): Promise<string | null>;
+  /** Identifies the current session, so that a request is repeated only within its own. */
+  getIdentityScopeStatus?(): { sessionGeneration: number; identityVersion: number | null };
 }
 
 export interface UnauthorizedContext {
@@ -61,10 +63,15 @@ export class NuvikWorkApiSession {
       throw new AuthError('UNAUTHORIZED', 'identity is unavailable');
     }
 
+    const session = tokens.getIdentityScopeStatus?.();
     let response = await this.#send(request, options, token);
     if (response.status === 401 && options.recoverUnauthorized !== false) {
-      const context = { rejectedToken: token, signal };
-      const recovered = await tokens.recoverAccessTokenFromUnauthorized(context);
+      const recovered = await tokens.recoverAccessTokenFromUnauthorized({
+        rejectedToken: token,
+        expectedSessionGeneration: session?.sessionGeneration,
+        expectedIdentityVersion: session?.identityVersion,
+        signal,
+      });
       if (recovered) response = await this.#send(request, options, recovered);
     }
 

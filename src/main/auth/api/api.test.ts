@@ -1,13 +1,37 @@
 import { describe, expect, it, vi } from 'vitest';
 import { ServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
+import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { AppProfileFacade } from '#shared/profile/app-profile.ts';
 import { nonProductionOrigins, serviceOrigins } from '#shared/profile/origins.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { signInTestAccount } from '#test/account.ts';
+import { NuvikWorkApiSession } from './api-session.ts';
 import { createAuthFetch } from './auth-fetch.ts';
 import { getAuthBaseUrl, getOpenApiBaseUrl } from './base-urls.ts';
 import { OAuthSessionExchangeClient, parseCredential } from './oauth-session-exchange.ts';
+
+it('repeats a refused request of a web session whose token was refreshed meanwhile', async () => {
+  const { manager } = await signInTestAccount();
+  await manager.startWebIdentitySession();
+  const sent: (string | null)[] = [];
+  const api = new NuvikWorkApiSession({
+    config: createApiConfigFor(serviceOrigins.api),
+    resolveAuthManager: () => manager,
+    fetchImpl: async (_input, init) => {
+      sent.push(new Headers(init?.headers).get('Authorization'));
+      if (sent.length > 1) return Response.json({});
+      await manager.refresh();
+      return Response.json({}, { status: 401 });
+    },
+  });
+
+  await expect(api.request({ method: 'GET', path: '/any' })).resolves.toMatchObject({
+    status: 200,
+  });
+  expect(sent[1]).toBe(`Bearer ${manager.getAccessToken()}`);
+  expect(sent[1]).not.toBe(sent[0]);
+});
 
 describe('the session exchange', () => {
   it('returns a separate token, or throws', async () => {

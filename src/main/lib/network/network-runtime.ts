@@ -121,6 +121,7 @@ export class NetworkRuntime {
    */
   setProxy(proxy: string | undefined): void {
     this.#apply(proxy, proxy ? 'setProxy' : 'clearProxy');
+    if (!proxy) this.#log(`Proxy cleared, mode=${this.#mode}`);
   }
 
   configureHTTPDNS(accountId: string, secretKey: string, policy: AppliedHttpdnsPolicy): void {
@@ -144,6 +145,7 @@ export class NetworkRuntime {
     this.#closeDnsFallback();
     this.#routing.resetCacheMemory();
     this.#settleMode('disableHTTPDNS');
+    this.#log(`HTTPDNS disabled, mode=${this.#mode}`);
   }
 
   /** Sets the addresses to try when a domain is unreachable at the address that the system resolves. */

@@ -61,6 +61,7 @@ export class DNSResolverImpl {
   /** While suspended, the resolver sends no queries: a proxy resolves names, or HTTP-DNS is disabled. */
   setSuspended(isSuspended: boolean): void {
     this.#isSuspended = isSuspended;
+    this.#flushWaitingHosts();
   }
 
   isConfigured(): boolean {
@@ -81,11 +82,11 @@ export class DNSResolverImpl {
     this.#options.log.info('[dns-resolver] Configured');
   }
 
-  /** Resolves hosts ahead of their first use. */
+  /** Resolves hosts ahead of their first use. They are buffered while no query can be sent. */
   preResolve(hosts: readonly string[]): void {
-    if (hosts.length === 0 || this.#isSuspended) return;
+    if (hosts.length === 0) return;
     const { log } = this.#options;
-    if (this.#client) {
+    if (this.#client && !this.#isSuspended) {
       const first = hosts.slice(0, maxPreResolveHosts);
       log.info(`[dns-resolver] Pre-resolving ${first.length} domains`);
       this.#setPreResolveHosts(first, 'Pre-resolve failed');
@@ -142,10 +143,7 @@ export class DNSResolverImpl {
       return;
     }
     log.info('[dns-resolver] SDK client created');
-    if (this.#waitingHosts.size > 0) {
-      this.#setPreResolveHosts(Array.from(this.#waitingHosts), 'Flush pre-resolve failed');
-      this.#waitingHosts.clear();
-    }
+    this.#flushWaitingHosts();
     if (this.#checkHealth('startup check failed (SDK reports unhealthy)', 'startup')) {
       this.#setHealth('healthy', 'startup check passed');
     }
@@ -179,6 +177,14 @@ export class DNSResolverImpl {
       })
       .finally(() => (this.#loading = undefined));
     return this.#loading;
+  }
+
+  #flushWaitingHosts(): void {
+    if (!this.#client || this.#isSuspended || this.#waitingHosts.size === 0) return;
+    const hosts = Array.from(this.#waitingHosts);
+    this.#waitingHosts.clear();
+    this.#setPreResolveHosts(hosts, 'Flush pre-resolve failed');
+    this.#options.log.info(`[dns-resolver] Flushed ${hosts.length} buffered pre-resolve domains`);
   }
 
   #setPreResolveHosts(hosts: readonly string[], failure: string): void {
