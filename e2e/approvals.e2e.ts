@@ -163,3 +163,12 @@ it.each([170, 365])('opens a search result at paragraph %i of a long answer', as
     .poll(() => person.page.evaluate(readVisibleHighlights), { timeout: 20_000 })
     .toEqual([word]);
 });
+
+it('shows that a command did not run when the task was stopped at its approval', async () => {
+  await device.control('answers', [callTool('Bash', { command: 'touch never.txt' })]);
+  await person.startTask('Make a file that I do not want');
+  await person.button('Approve').waitFor();
+  await person.button('Stop').click();
+  await person.sees('Not run');
+  expect(await person.reads()).not.toContain('Running a command');
+});

@@ -1,5 +1,5 @@
 import type { Locator, Page } from 'playwright-core';
-import { expect } from 'vitest';
+import { vi } from 'vitest';
 import { Device } from './device.ts';
 
 /** Drives the main window as a user would, using only what it shows. */
@@ -34,8 +34,7 @@ export class Person {
     const findPage = () =>
       context.pages().find((page) => !earlier.includes(page) && page.url().includes('/oauth2/'));
     await this.button(button).click();
-    await expect.poll(findPage, { timeout: 30_000 }).toBeDefined();
-    const page = findPage()!;
+    const page = await vi.waitUntil(findPage, { timeout: 30_000 });
     await page.getByRole('button', { name: /^Continue as/ }).waitFor();
     return page;
   }

@@ -74,6 +74,10 @@ describe('every screen is accessible', () => {
     await expectScreen('empty-folder');
     await person.button('Choose').click();
     await person.button('Create').click();
+    await person.page
+      .getByRole('main')
+      .getByRole('button', { name: /Harvest/ })
+      .waitFor();
   });
 
   it('a conversation', async () => {

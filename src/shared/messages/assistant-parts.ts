@@ -36,6 +36,8 @@ const toolImageSchema = z.object({
 });
 
 export const toolPermissionSchema = z.object({
+  /** Set when the request ended without a decision, because it was stopped or timed out. */
+  isUnanswered: z.boolean().optional(),
   approved: z.boolean(),
   message: z.string().optional(),
 });

@@ -60,8 +60,12 @@ export function foldToolPart(part: ToolPart, event: ToolPartEvent): ToolPart {
     case 'ask-user-question-result':
       return { ...part, answers: event.answers };
     case 'permission-result': {
-      const { approved, message } = event;
-      return { ...part, permission: { approved, ...(message !== undefined && { message }) } };
+      const { approved, message, isUnanswered } = event;
+      const details = {
+        ...(message !== undefined && { message }),
+        ...(isUnanswered && { isUnanswered }),
+      };
+      return { ...part, permission: { approved, ...details } };
     }
   }
 }

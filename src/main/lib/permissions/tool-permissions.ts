@@ -224,10 +224,13 @@ export class ToolPermissions {
       const resolution = await approvals.registerPendingApproval(request, answerable);
       if (covered.signal.aborted) return undefined;
       const { approved, message, settlementReason, interrupt } = resolution;
-      if (settlementReason === 'resolved' && !interrupt) {
-        const toolUseId = idInAnswer(call);
-        call.turn.onDecision?.({ type: 'permission-result', toolUseId, approved, message });
-      }
+      const isAnswered = settlementReason === 'resolved' && !interrupt;
+      call.turn.onDecision?.({
+        type: 'permission-result',
+        toolUseId: idInAnswer(call),
+        approved,
+        ...(isAnswered ? { message } : { isUnanswered: true }),
+      });
       if (approved && resolution.scope === 'task' && coverage !== undefined) {
         autoAllow.enable({ subChatId, coverage });
       }

@@ -22,10 +22,14 @@ export function NewTaskView({ view }: { view: MainView<'new-chat'> }) {
 
 function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
   const { chats, localProjects } = useRpc();
-  const projects = useQuery(localProjects.list.queryOptions()).data?.items ?? [];
+  const projectList = useQuery(localProjects.list.queryOptions());
+  const projects = projectList.data?.items ?? [];
   const [workplace, setWorkplace] = useWorkplace(localProjectId);
   const project = projects.find(({ id }) => id === workplace.localProjectId);
   const folder = project?.rootPaths[0] ?? workplace.folder;
+  // A project that was just created is missing from the cached list until that has reloaded.
+  const isLoadingProject =
+    workplace.localProjectId !== undefined && !project && projectList.isFetching;
   const [modelLevel, setModelLevel] = useState<string>();
   const composer = useRef<HTMLTextAreaElement>(null);
   const suggest = useSuggestedText(composer);
@@ -69,7 +73,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
               modelKey={modelLevel}
               onChoose={(prompt, { needsFolder }) => {
                 suggest(prompt);
-                if (needsFolder && !folder) folders.browse();
+                if (needsFolder && !folder && !isLoadingProject) folders.browse();
               }}
             />
           </div>

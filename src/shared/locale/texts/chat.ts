@@ -96,6 +96,7 @@ export const chatTexts = {
   'chat.step.error': { en: 'Error', zh: '错误' },
   'chat.step.state.failed': { en: 'Failed', zh: '失败' },
   'chat.step.state.interrupted': { en: 'Stopped', zh: '已停止' },
+  'chat.step.state.unanswered': { en: 'Not run', zh: '未运行' },
   'chat.step.state.denied': { en: 'Denied', zh: '已拒绝' },
   'chat.step.state.blocked': { en: 'Blocked', zh: '已拦截' },
   'chat.step.state.skipped': { en: 'Skipped', zh: '已跳过' },

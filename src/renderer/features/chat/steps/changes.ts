@@ -27,6 +27,6 @@ export function findChanges(parts: readonly MessagePart[]): Step[] {
     const state = stateOfStep(step);
     // The file tools replace a file atomically, so a failed call has changed nothing.
     if (part.toolName === 'Write' || part.toolName === 'Edit') return state === 'done';
-    return state !== 'denied' && state !== 'blocked';
+    return state !== 'denied' && state !== 'blocked' && state !== 'unanswered';
   });
 }

@@ -38,7 +38,7 @@ function ToolDetails({ part }: { part: ToolPart }) {
   return (
     <>
       {drawInput(part, input)}
-      {permission && (
+      {permission && !permission.isUnanswered && (
         <p className="selectable text-muted">
           {t(permission.approved ? 'chat.step.youApproved' : 'chat.step.youDenied')}{' '}
           {permission.message}

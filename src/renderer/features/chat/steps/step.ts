@@ -35,8 +35,15 @@ export function flattenSteps(steps: readonly Step[]): Step[] {
   return steps.flatMap((step) => [step, ...flattenSteps(step.children)]);
 }
 
-/** "denied" was the user's decision, "blocked" that of a rule. In both cases the tool did not run. */
-export type StepState = 'running' | 'done' | 'failed' | 'denied' | 'blocked' | 'interrupted';
+/** The tool did not run if it was "denied" by the user, "blocked" by a rule, or its approval was "unanswered". */
+export type StepState =
+  | 'running'
+  | 'done'
+  | 'failed'
+  | 'denied'
+  | 'blocked'
+  | 'unanswered'
+  | 'interrupted';
 
 const statesOfCalls = {
   'input-streaming': 'running',
@@ -53,6 +60,7 @@ export function stateOfStep({ part }: Step): StepState {
     if (errorText !== undefined) return 'failed';
     return /run|progress|pending/i.test(status) ? 'running' : 'done';
   }
+  if (part.permission?.isUnanswered) return 'unanswered';
   if (part.permission?.approved === false) return 'denied';
   if (isBlockedDeletion(part)) return 'blocked';
   const [, source, reason] =
