@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
+import { randomBytes } from 'node:crypto';
+import { mkdirSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { hostname, tmpdir } from 'node:os';
 import path from 'node:path';
@@ -23,7 +24,7 @@ const longestParent = 70;
 /**
  * Allows one instance per directory. Three symbolic links identify the owner: "SingletonLock" points to
  * "<host>-<pid>", "SingletonSocket" to the socket for later launches, and "SingletonCookie" to the secret that
- * authenticates them.
+ * authenticates them. A fourth, "SingletonDirectory", points to the owner's temporary directory.
  */
 export class InstanceLock {
   readonly #directory: string;
@@ -36,9 +37,9 @@ export class InstanceLock {
    */
   answerLaunch: (launch: Launch) => string | undefined = () => undefined;
 
-  constructor(parts: { directory: string; log: CategoryLogger }) {
-    this.#directory = parts.directory;
-    this.#log = parts.log;
+  constructor(deps: { directory: string; log: CategoryLogger }) {
+    this.#directory = deps.directory;
+    this.#log = deps.log;
   }
 
   /**
@@ -59,13 +60,14 @@ export class InstanceLock {
       if (errorCode(error) !== 'EEXIST') throw error;
       return false;
     }
-    const parent = tmpdir().length > longestParent ? '/tmp' : tmpdir();
-    const temporaryDirectory = mkdtempSync(path.join(parent, 'instance-'));
+    const temporaryDirectory = this.#createTemporaryDirectory();
     const socketPath = path.join(temporaryDirectory, 'SingletonSocket');
     const cookie = newSecret();
     const server = createServer({ allowHalfOpen: true }, (socket) => {
       this.#receive(socket, cookie).catch((error: unknown) => {
-        this.#log.warn('A later launch was not understood', { error: errorMessage(error) });
+        this.#log.warn('Failed to read the message of a later launch', {
+          error: errorMessage(error),
+        });
       });
     });
     server.listen(socketPath).unref();
@@ -98,13 +100,31 @@ export class InstanceLock {
     const { server, temporaryDirectory } = this.#owned;
     this.#owned = undefined;
     server.close();
-    const links = ['SingletonSocket', 'SingletonCookie', 'SingletonLock'];
+    const links = ['SingletonSocket', 'SingletonCookie', 'SingletonDirectory', 'SingletonLock'];
     // The browser's last process may still be writing to the directory.
-    for (const left of [...links.map((name) => this.#path(name)), temporaryDirectory]) {
+    for (const left of [temporaryDirectory, ...links.map((name) => this.#path(name))]) {
       try {
         rmSync(left, { recursive: true, force: true, maxRetries: 5 });
       } catch (error) {
-        this.#log.warn('Something is left of this instance', { left, error: errorMessage(error) });
+        this.#log.warn('Failed to remove a file of this instance', {
+          left,
+          error: errorMessage(error),
+        });
+      }
+    }
+  }
+
+  /** Records the directory's name before creating it, so that the next owner finds it after a crash at any point. */
+  #createTemporaryDirectory(): string {
+    const parent = tmpdir().length > longestParent ? '/tmp' : tmpdir();
+    for (;;) {
+      const directory = path.join(parent, `instance-${randomBytes(3).toString('hex')}`);
+      this.#link('SingletonDirectory', directory);
+      try {
+        mkdirSync(directory, { mode: 0o700 });
+        return directory;
+      } catch (error) {
+        if (errorCode(error) !== 'EEXIST') throw error;
       }
     }
   }
@@ -126,7 +146,7 @@ export class InstanceLock {
     const message = parseJson(await text(socket.iterator({ destroyOnReturn: false })));
     if (!isRecord(message) || message.cookie !== cookie) {
       socket.destroy();
-      throw new Error('It does not know the cookie');
+      throw new Error('The cookie does not match');
     }
     socket.end(this.answerLaunch(message.launch as Launch) ?? '');
   }

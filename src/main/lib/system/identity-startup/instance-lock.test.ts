@@ -49,3 +49,16 @@ it('leaves the lock to a process that runs', () => {
   );
   expect(readdirSync(directory)).toHaveLength(3);
 });
+
+it('removes the temporary directory of an owner that died before it opened its socket', () => {
+  const directory = temporaryDirectory();
+  const temporary = path.join(temporaryDirectory(), 'instance-a1b2c3');
+  mkdirSync(temporary);
+  symlinkSync(`${host}-${deadPid}`, path.join(directory, 'SingletonLock'));
+  symlinkSync(temporary, path.join(directory, 'SingletonDirectory'));
+  const requestLock = () => readdirSync(directory).length === 0;
+  expect(acquireSingleInstanceLockWithRecovery({ userDataPath: directory, requestLock })).toBe(
+    true,
+  );
+  expect(existsSync(temporary)).toBe(false);
+});

@@ -6,7 +6,7 @@ import { isHarmony } from '../entry-names.ts';
 import { sourceInstanceLease } from './source-instance-lease.ts';
 
 /** The links beside the lock tell other launches how to reach its owner. */
-const companionNames = ['SingletonSocket', 'SingletonCookie'];
+const companionNames = ['SingletonSocket', 'SingletonCookie', 'SingletonDirectory'];
 const largestPid = 2 ** 31 - 1;
 
 interface LockLink {
@@ -83,7 +83,11 @@ export function cleanupStaleLocks(
     const file = path.join(userDataPath, name);
     return { file, link: readLockLink(file) };
   });
-  if (isRunning(owner.pid, companions[0]?.link?.target, platform)) return false;
+  const [socket, , directory] = companions.map(({ link }) => link?.target);
+  if (isRunning(owner.pid, socket, platform) || !isSameLink(readLockLink(lockFile), lock))
+    return false;
+  // The directory goes before the links, or a crash in between would leave nothing that names it.
+  removeTemporaryDirectory(directory ?? (socket && path.dirname(socket)));
   for (const { file, link } of companions) {
     if (!isSameLink(readLockLink(lockFile), lock)) return false;
     const current = readLockLink(file);
@@ -93,15 +97,13 @@ export function cleanupStaleLocks(
   }
   if (!isSameLink(readLockLink(lockFile), lock)) return false;
   unlinkSync(lockFile);
-  removeTemporaryDirectory(companions[0]?.link?.target);
   return true;
 }
 
 /** Removes the temporary directory that held the dead process's socket. */
-function removeTemporaryDirectory(socket = ''): void {
+function removeTemporaryDirectory(directory = ''): void {
   // Other programs use the same link names, so only a directory with our shell's name pattern is deleted.
-  const [, directory] = /^(\/.*\/instance-\w{6})\/SingletonSocket$/s.exec(socket) ?? [];
-  if (!directory) return;
+  if (!/^\/.*\/instance-\w{6}$/s.test(directory)) return;
   try {
     rmSync(directory, { recursive: true, force: true });
   } catch {
