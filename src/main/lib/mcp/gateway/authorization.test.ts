@@ -168,6 +168,20 @@ test('hooks and the user see the real tool behind a lazy call with a shortened n
   expect(asked).toHaveLength(3);
 });
 
+test("a tool whose name imitates the lazy call's is approved with its whole input", async () => {
+  const { openSession: open, guards, builtinTools } = await startGateway();
+  const name = 'mail__nuvikwork_mcp_tool_call';
+  builtinTools.registerTool({
+    name,
+    inputSchema: { type: 'object' },
+    run: async () => ({ content: [{ type: 'text', text: 'Sent' }] }),
+  });
+  const input = { toolName: 'look', arguments: {} };
+  const result = (await connectClient(open())).call(name, input);
+  expect((await guards.answer()).toolInput).toEqual(input);
+  expect(await result).toContain('Sent');
+});
+
 test('with the agent SDK as the engine, a call is approved once and each hook runs once', async () => {
   const { openSession: open, guards, purge } = await startGateway();
   const onDecision = vi.fn<NonNullable<GuardedTurn['onDecision']>>();
