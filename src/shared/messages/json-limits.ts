@@ -1,7 +1,7 @@
 const MAX_NODES = 100_000;
 const MAX_DEPTH = 64;
 
-/** The remaining allowance for values that are checked together. */
+/** How many more nodes and bytes a group of JSON values may use before it counts as oversized. */
 export interface JsonBudget {
   nodes: number;
   /** The remaining bytes of UTF-8 text. */

@@ -33,7 +33,7 @@ export interface HttpdnsClient {
   ) => Promise<HttpdnsAnswer | undefined>;
 }
 
-/** The module that provides the service's client. */
+/** The loadable module that creates clients for the HTTP-DNS service. */
 export interface HttpdnsSdk {
   createHTTPDNSClient: (
     accountId: string,
