@@ -6,7 +6,7 @@ export function asReminder(text: string): string {
 }
 
 /** Defuses reminder tags in tool output, so that a page or file cannot pose as the host. */
-export function withoutReminders(content: ToolContent): ToolContent {
+export function escapeReminderTags(content: ToolContent): ToolContent {
   const clean = (text: string): string => text.replaceAll(/<(\/?system-reminder)/gi, '< $1');
   if (typeof content === 'string') return clean(content);
   return content.map((block) =>

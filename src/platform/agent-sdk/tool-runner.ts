@@ -4,7 +4,7 @@ import type { ToolUseBlock } from '#shared/model-api/messages.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 import type { HookRunner } from './hooks.ts';
 import type { CanUseTool } from './options.ts';
-import { asReminder, withoutReminders } from './reminder.ts';
+import { asReminder, escapeReminderTags } from './reminder.ts';
 import type { OutputStore } from './session/output-store.ts';
 import { type Tool, ToolError, type ToolOutput, TurnStopped } from './tools/tool.ts';
 
@@ -109,7 +109,7 @@ export class ToolRunner {
       const toolCall = { id: call.id, signal, parentToolUseId, resultLimit };
       const output = await tool.run(hookFields.tool_input, toolCall);
       const response = output.detail ?? output.content;
-      output.content = withoutReminders(output.content);
+      output.content = escapeReminderTags(output.content);
       const after = await this.#hooks.run(
         { hook_event_name: 'PostToolUse', ...hookFields, tool_response: response },
         signal,
@@ -138,7 +138,7 @@ export class ToolRunner {
         signal,
       );
       return {
-        content: withoutReminders(message),
+        content: escapeReminderTags(message),
         isError: true,
         context: [...context, ...failed.context],
       };
