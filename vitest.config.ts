@@ -16,7 +16,10 @@ export default defineConfig({
         test: {
           ...shared,
           name: 'main',
-          include: ['src/{main,shared,platform}/**/*.test.ts', '{services,scripts}/**/*.test.ts'],
+          include: [
+            'src/{main,shared,platform,office}/**/*.test.ts',
+            '{services,scripts}/**/*.test.ts',
+          ],
         },
       },
       {

@@ -139,9 +139,21 @@ const otherNames = {
   ],
 };
 
-function debianPackages(program) {
+const packagesByProgram = {
   // Without a CJK font, Chinese text is drawn as boxes.
-  return program === 'chromium' ? ['chromium', 'fonts-noto-cjk'] : [program.toLowerCase()];
+  chromium: ['chromium', 'fonts-noto-cjk'],
+  bwrap: ['bubblewrap'],
+  soffice: [
+    'libreoffice-writer',
+    'libreoffice-calc',
+    'libreoffice-impress',
+    'fonts-crosextra-carlito',
+    'fonts-liberation',
+  ],
+};
+
+function debianPackages(program) {
+  return packagesByProgram[program] ?? [program.toLowerCase()];
 }
 
 function run(program, args, options) {

@@ -16,6 +16,8 @@ installPackages();
 installTestPrograms();
 const missing = installPrograms(['chromium', 'Xvfb']);
 if (missing.length > 0) fail(`To run the tests, ${howToInstall(missing)}`);
+// Tests that need one of these say so themselves when it is missing.
+installPrograms(['bwrap', 'socat', 'microsocks', 'soffice']);
 build();
 const vitest = path.join(root, 'node_modules/vitest/vitest.mjs');
 const result = spawnSync(process.execPath, [vitest, 'run', ...process.argv.slice(2)], {
