@@ -1,3 +1,6 @@
+/** The namespace of the remote configuration service that holds the feature gates. */
+export const featureGateNamespace = 'feature';
+
 /**
  * Returns whether a remote switch is on. Only the boolean `true` counts, so a missing or malformed value never
  * enables a feature.

@@ -85,7 +85,10 @@ function createSharedRuntime(product: string): ProfileRuntime {
     cron: { sources: SCHEDULED_TASK_ADMISSION_SOURCES },
     assistant: { sources: { newUserGuideUrl: `${siteOrigins.learning}/` } },
     skills: {
-      policy: { builtinExcludedIds: product === CN_PRODUCT ? [] : ['nk-app'] },
+      policy: {
+        builtinExcludedIds: product === CN_PRODUCT ? [] : ['nk-app'],
+        removeBuiltinFindSkills: false,
+      },
       sources: {
         ecologyPublicationServiceAgreementUrl: `${siteOrigins.legal}/skill-publication-agreement`,
         publicationPlatformUrl: siteOrigins.openPlatform,

@@ -1,7 +1,7 @@
 import { validateFolderName } from '../skills/skill-records.ts';
 import type { LocalizedText } from './product.ts';
 import type { ProfileRuntime } from './runtime-schema.ts';
-import { isPlainAddress } from './urls.ts';
+import { isPublicHttpsUrl } from './urls.ts';
 
 /** The namespace of the default mode, and of every session stored before there were modes. */
 export const DEFAULT_SESSION_NAMESPACE = 'standard';
@@ -140,10 +140,6 @@ function assertMatches(value: unknown, pattern: RegExp, label: string): void {
 /** Checks the type first, because `RegExp.test` turns undefined into the word "undefined". */
 function matches(value: unknown, pattern: RegExp): boolean {
   return typeof value === 'string' && pattern.test(value);
-}
-
-function isPublicHttpsUrl(url: unknown): boolean {
-  return typeof url === 'string' && isPlainAddress(url, { path: true, query: true });
 }
 
 function labelOf(entry: RuntimeModeEntry, index: number, field: string): string {

@@ -93,6 +93,7 @@ export const fileStoreOrigins = {
 /** The messaging product. */
 export const tambloOrigins = {
   login: 'https://login.tamblo.test',
+  docs: 'https://docs.tamblo.test',
   openApi: 'https://api.tamblo.test',
   preReleaseOpenApi: 'https://api.staging.tamblo.test',
   mcpGateway: 'https://mcp.tamblo.test',

@@ -54,6 +54,11 @@ export function getDocsDomain(product = PRODUCT): string {
   return hostOf(internationalOrigins.docs);
 }
 
+/** Returns the address of a documentation page in the language of the interface. */
+export function getDocUrl(page: string, language: string, product = PRODUCT): string {
+  return `https://${getDocsDomain(product)}/docs/${language.startsWith('zh') ? 'zh' : 'en'}/${page}`;
+}
+
 export function getShareLinkDomain(testEnvironment = false, product = PRODUCT): string {
   if (product === CN_PRODUCT) return resolvePublicWebsiteDomain(product);
   return hostOf(testEnvironment ? internationalOrigins.testShare : internationalOrigins.share);

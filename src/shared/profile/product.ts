@@ -1,3 +1,5 @@
+import { buildValues } from '../build-values.ts';
+
 export type LocaleGroup = 'default' | 'zhHans' | 'zhHant';
 
 /** A text for each locale group. `default` applies to every group that has none. */
@@ -7,16 +9,12 @@ export type LocalizedText = { readonly default: string } & {
 
 export const PRODUCT_USER_DATA_DIR_BASE = 'ZevudAzevUD';
 
-export const PRODUCT_DISPLAY_NAMES = {
-  default: '努维办公',
-  zhHans: '努维办公',
-  zhHant: '努维办公',
-} as const satisfies LocalizedText;
+export const PRODUCT_DISPLAY_NAMES = buildValues.displayNames;
 
 export const PRODUCT_DISPLAY_NAME = PRODUCT_DISPLAY_NAMES.default;
 
 /** The display name in every language but Chinese. */
-export const NON_CHINESE_DISPLAY_NAME = 'NuvikWork';
+export const NON_CHINESE_DISPLAY_NAME = buildValues.nonChineseDisplayName || PRODUCT_DISPLAY_NAME;
 
 export function resolveLocaleGroup(locale: string | undefined): LocaleGroup {
   const tag = normalizeLocale(locale ?? '');

@@ -1,4 +1,6 @@
+import type { ComputerUseReleases } from './manifest/computer-use-release.ts';
 import type { LocalIdentityReleaseMode } from '../identity-phase.ts';
+import type { AppEdition } from './app-edition.ts';
 import type {
   BrowserLoginDeployment,
   BrowserLoginOverrides,
@@ -49,6 +51,8 @@ export interface StaticProfile {
     readonly privileges: Readonly<Record<string, boolean>>;
   }[];
   readonly localOverrideFile?: string;
+  /** The lowest layer of an account's override, by the tier of its edition. */
+  readonly editionOverrides?: Partial<Record<AppEdition['tier'], ProfileRuntime>>;
   /** Replaces the built-in list of unusable graphics adapters and the name of its local file. */
   readonly gpuCompatibility?: {
     readonly localConfigFileName?: string;
@@ -88,6 +92,7 @@ export interface StaticProfile {
 
 interface Packaging {
   readonly hostRuntimeReleases?: HostRuntimeReleases;
+  readonly computerUseReleases?: ComputerUseReleases;
   readonly npmToolRelease?: NpmToolRelease;
   readonly kpwBundledRuntime?: boolean;
   readonly deployment?: 'saas' | 'dedicated';

@@ -74,3 +74,9 @@ test.each<[string, z.ZodType, unknown, boolean]>([
 ])('%s', (_name, schema, value, isValid) => {
   expect(schema.safeParse(value).success).toBe(isValid);
 });
+
+test('reports a malformed web origin as an issue instead of throwing', () => {
+  const binding = { authOrigin: 'https://a.example', webOrigin: 'web', cookieDomain: 'a.example' };
+  const { error } = browserSessionBindingsSchema.safeParse([binding]);
+  expect(error?.issues[0]?.path).toEqual([0, 'webOrigin']);
+});

@@ -94,8 +94,7 @@ export const browserSessionBindingsSchema = z.lazy(() => {
       cookieDomain: z.string().regex(domain).optional(),
     })
     .refine(
-      ({ webOrigin, cookieDomain }) =>
-        !cookieDomain || `.${new URL(webOrigin).hostname}`.endsWith(`.${cookieDomain}`),
+      ({ webOrigin, cookieDomain }) => !cookieDomain || isInDomain(webOrigin, cookieDomain),
       'Cookie 父域必须包含配对的 Web 站点',
     );
   return z
@@ -105,3 +104,8 @@ export const browserSessionBindingsSchema = z.lazy(() => {
       '浏览器认证来源必须唯一',
     );
 });
+
+/** A refinement also runs when a field has failed its own check, so the address may be malformed. */
+function isInDomain(address: string, domain: string): boolean {
+  return URL.canParse(address) && `.${new URL(address).hostname}`.endsWith(`.${domain}`);
+}

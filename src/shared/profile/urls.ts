@@ -31,6 +31,11 @@ export function isPlainAddress(text: string, rule: AddressRule = {}): boolean {
   );
 }
 
+/** Returns true for an HTTPS URL without credentials or a fragment. */
+export function isPublicHttpsUrl(url: unknown): boolean {
+  return typeof url === 'string' && isPlainAddress(url, { path: true, query: true });
+}
+
 /** Returns true if the text equals its own HTTPS origin: a lower-case host and no path, not even "/". */
 export function isHttpsOrigin(text: string): boolean {
   return isPlainAddress(text) && new URL(text).origin === text;

@@ -1,8 +1,24 @@
-import { CircleUserRound, Info, Keyboard, Network, Shield, SlidersHorizontal } from 'lucide-react';
+import {
+  CircleUserRound,
+  FlaskConical,
+  Info,
+  Keyboard,
+  Mic,
+  ScanLine,
+  Shield,
+  Zap,
+  SlidersHorizontal,
+} from 'lucide-react';
 import { lazy } from 'react';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import { DiskImageWarning } from './disk-image-warning.tsx';
+import {
+  QuickPickSettingsPage,
+  VoiceInputSettingsPage,
+  ZuvadezSettingsPage,
+} from './feature-pages.tsx';
 
 const SettingsView = lazy(() => import('./settings-view.tsx'));
 
@@ -15,6 +31,7 @@ export const settingsContribution: WorkbenchContribution = {
       shortcut: 'mod+,',
     });
   },
+  render: { 'global-dialogs': DiskImageWarning },
   views: { settings: SettingsView, connectors: SettingsView, skills: SettingsView },
   settingsPages: [
     {
@@ -23,6 +40,37 @@ export const settingsContribution: WorkbenchContribution = {
       title: 'settings.general',
       icon: SlidersHorizontal,
       component: lazy(() => import('./general-page.tsx')),
+    },
+    {
+      id: 'keyboard',
+      group: 'personal',
+      title: 'settings.keyboard',
+      icon: Keyboard,
+      component: lazy(() => import('./keyboard-page.tsx')),
+    },
+    {
+      id: 'quick-pick',
+      group: 'personal',
+      title: 'quickpick.title',
+      icon: Zap,
+      component: QuickPickSettingsPage,
+      needsSections: true,
+    },
+    {
+      id: 'voice-input',
+      group: 'personal',
+      title: 'voiceInput.title',
+      icon: Mic,
+      component: VoiceInputSettingsPage,
+      needsSections: true,
+    },
+    {
+      id: 'screen-capture',
+      group: 'personal',
+      title: 'zuvadez.title',
+      icon: ScanLine,
+      component: ZuvadezSettingsPage,
+      needsSections: true,
     },
     {
       id: 'profile',
@@ -39,18 +87,11 @@ export const settingsContribution: WorkbenchContribution = {
       component: lazy(() => import('./permissions-page.tsx')),
     },
     {
-      id: 'keyboard',
-      group: 'personal',
-      title: 'settings.keyboard',
-      icon: Keyboard,
-      component: lazy(() => import('./keyboard-page.tsx')),
-    },
-    {
-      id: 'network',
+      id: 'experimental',
       group: 'system',
-      title: 'settings.network',
-      icon: Network,
-      component: lazy(() => import('./network-page.tsx')),
+      title: 'experimental.title',
+      icon: FlaskConical,
+      component: lazy(() => import('./experimental-page.tsx')),
     },
     {
       id: 'about',

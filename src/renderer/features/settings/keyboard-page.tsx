@@ -1,8 +1,7 @@
-import { nameKeys } from '#renderer/platform/design/key-hint.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
-import { commandRegistry } from '#renderer/platform/workbench/commands.ts';
 import { SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
+import { CommandShortcuts, Keys } from './command-shortcuts.tsx';
 
 interface Shortcut {
   title: LabelKey;
@@ -30,14 +29,9 @@ const inTaskList: readonly Shortcut[] = [
 ];
 
 export default function KeyboardPage() {
-  const anywhere = commandRegistry
-    .list()
-    .flatMap(({ presentation: { title, shortcut } }): Shortcut[] =>
-      shortcut ? [{ title, keys: [shortcut] }] : [],
-    );
   return (
     <>
-      <ShortcutGroup title={t('settings.keyboard.anywhere')} shortcuts={anywhere} />
+      <CommandShortcuts />
       <ShortcutGroup title={t('settings.keyboard.writing')} shortcuts={whileWriting} />
       <ShortcutGroup title={t('settings.keyboard.asked')} shortcuts={whenAsked} />
       <ShortcutGroup title={t('settings.keyboard.tasks')} shortcuts={inTaskList} />
@@ -52,9 +46,7 @@ function ShortcutGroup({ title, shortcuts }: { title: string; shortcuts: readonl
         <div key={shortcut.title} className="flex min-h-10 items-center gap-4 px-4">
           <span className="flex-1">{t(shortcut.title)}</span>
           {shortcut.keys.map((keys) => (
-            <kbd key={keys} className="rounded-control bg-sunken px-2 py-1 font-sans text-small">
-              {nameKeys(keys)}
-            </kbd>
+            <Keys key={keys} keys={keys} />
           ))}
         </div>
       ))}

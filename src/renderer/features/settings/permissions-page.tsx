@@ -1,5 +1,6 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { usePermissionMode } from '#renderer/platform/composer/use-permission-mode.ts';
+import { UserHooksNotice, useUserHooks } from '#renderer/platform/composer/user-hooks.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { RadioList } from '#renderer/platform/design/radio-list.tsx';
@@ -31,10 +32,27 @@ function QuestionAutoSelectRow() {
   );
 }
 
+function UserHooksRow() {
+  const hooks = useUserHooks();
+  if (!hooks) return null;
+  return (
+    <SettingsGroup>
+      <SettingsRow
+        title={t('settings.permissions.hooks')}
+        text={t('settings.permissions.hooks.text', { file: hooks.file })}
+      >
+        <span className="whitespace-nowrap text-muted">
+          {t('settings.permissions.hooks.count', { count: hooks.count })}
+        </span>
+      </SettingsRow>
+    </SettingsGroup>
+  );
+}
+
 export default function PermissionsPage() {
   const permission = usePermissionMode();
   if (!permission) return <SkeletonLines label={t('design.loading')} />;
-  const { mode, fallbackFrom, offered, setMode } = permission;
+  const { mode, fallbackFrom, offered, isReviewMissing, setMode } = permission;
   return (
     <>
       <PageIntro text={t('settings.permissions.text')} />
@@ -53,8 +71,13 @@ export default function PermissionsPage() {
         }))}
         onChange={setMode}
       />
+      {isReviewMissing && (
+        <p className="mt-3 text-small text-muted">{t('settings.permissions.review.missing')}</p>
+      )}
       <div className="mt-8">
         <QuestionAutoSelectRow />
+        <UserHooksRow />
+        <UserHooksNotice />
       </div>
     </>
   );

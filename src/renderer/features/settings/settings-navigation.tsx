@@ -1,6 +1,8 @@
+import type { ReactNode } from 'react';
 import { t } from '#renderer/platform/locale/t.ts';
 import { settingsGroups, type SettingsPage } from '#renderer/platform/workbench/contributions.ts';
 import { SidebarItem } from '#renderer/platform/workbench/sidebar-item.tsx';
+import type { LabelKey } from '#shared/locale/page-texts.ts';
 
 interface SettingsNavigationProps {
   pages: readonly SettingsPage[];
@@ -18,12 +20,8 @@ export function SettingsNavigation({ pages, currentId, onOpen }: SettingsNavigat
       {settingsGroups.map((group) => {
         const members = pages.filter((page) => page.group === group);
         if (members.length === 0) return null;
-        const name = t(`settings.group.${group}`);
         return (
-          <div key={group} role="group" aria-label={name} className="flex flex-col gap-0.5">
-            <p aria-hidden className="px-2 pb-0.5 text-small font-medium text-muted">
-              {name}
-            </p>
+          <AgentsSettingsNavSection key={group} titleKey={`settings.group.${group}`}>
             {members.map(({ id, title, icon }) => (
               <SidebarItem
                 key={id}
@@ -33,9 +31,32 @@ export function SettingsNavigation({ pages, currentId, onOpen }: SettingsNavigat
                 onClick={() => onOpen(id)}
               />
             ))}
-          </div>
+          </AgentsSettingsNavSection>
         );
       })}
     </nav>
+  );
+}
+
+interface NavSectionProps {
+  titleKey: LabelKey;
+  onTitleClick?: () => void;
+  children: ReactNode;
+}
+
+function AgentsSettingsNavSection({ titleKey, onTitleClick, children }: NavSectionProps) {
+  const Title = onTitleClick ? 'button' : 'p';
+  return (
+    <div role="group" aria-label={t(titleKey)} className="flex flex-col gap-0.5">
+      <Title
+        {...(onTitleClick
+          ? { type: 'button', tabIndex: -1, onClick: onTitleClick }
+          : { 'aria-hidden': true })}
+        className="px-2 pb-0.5 text-left text-small font-medium text-muted"
+      >
+        {t(titleKey)}
+      </Title>
+      {children}
+    </div>
   );
 }

@@ -1,5 +1,5 @@
 import { useQueryErrorResetBoundary } from '@tanstack/react-query';
-import { Suspense } from 'react';
+import { Suspense, useRef } from 'react';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
@@ -17,6 +17,7 @@ type SettingsMainView = MainView<'settings' | 'connectors' | 'skills'>;
 export default function SettingsView({ view }: { view: SettingsMainView }) {
   const pages = contributionRegistry.settingsPages;
   const queries = useQueryErrorResetBoundary();
+  const scroller = useRef<HTMLDivElement>(null);
   const wanted = view.type === 'settings' ? view.page : view.type;
   const page = pages.find(({ id }) => id === wanted) ?? pages[0];
   if (!page) return null;
@@ -26,11 +27,15 @@ export default function SettingsView({ view }: { view: SettingsMainView }) {
     .filter((section) => section.page === page.id);
   const goTo = (id: string): void => {
     mainNavigation.navigate({ type: 'settings', page: id }, { replace: true });
+    if (scroller.current) scroller.current.scrollTop = 0;
   };
   return (
     <>
       <MainHeader title={t('settings.title')} />
-      <div className="@container min-h-0 flex-1 overflow-y-auto">
+      <div
+        ref={scroller}
+        className="@container min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]"
+      >
         <div className="flex gap-8 px-4 pb-8 @2xl:px-6">
           <SettingsNavigation pages={pages} currentId={page.id} onOpen={goTo} />
           <section aria-label={t(page.title)} className="w-full max-w-2xl min-w-0">

@@ -33,7 +33,7 @@ export function agentAccessors(profile: ProfileState) {
     autoReviewStatusDelayMs: (): number => policy()?.autoReviewStatusDelayMs ?? 1000,
     autoReview: () => ({
       deadlineMs: policy()?.autoReviewDeadlineMs ?? 30_000,
-      timeoutPolicy: policy()?.autoReviewTimeoutPolicy ?? 'allow',
+      timeoutPolicy: policy()?.autoReviewTimeoutPolicy ?? ('ask' as const),
       failurePolicy: policy()?.autoReviewFailurePolicy ?? 'allow_turn',
       triggerStrategy: policy()?.autoReviewTriggerStrategy ?? 'on_request',
       rulesEnabled: policy()?.autoReviewRulesEnabled ?? true,

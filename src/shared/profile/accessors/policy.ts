@@ -64,6 +64,8 @@ export function policyAccessors(profile: ProfileState) {
       runtimeServices: profile.effective?.agent?.policy?.runtimeServices,
       authSources: profile.effective?.auth?.sources,
     }),
+    cronAdmissionSourceStrategyId: (): string | undefined =>
+      profile.effective?.cron?.policy?.admissionSourceStrategyId,
     modelCatalogIdentityCalibrationWaitMs: (): number =>
       profile.effective?.models?.policy?.catalog?.identityCalibrationWaitMs ??
       policyDefault('models.catalog.identityCalibrationWaitMs'),
@@ -79,6 +81,8 @@ export function policyAccessors(profile: ProfileState) {
         ...(imageSearch?.enabled === false ? [SEARCH_TOOLS.imageSearch] : []),
       ];
     },
+    mediaGenerationGateway: () =>
+      profile.effective?.agent?.policy?.mediaGenerationGateway ?? 'maas-v1',
     mediaGeneration: () => profile.effective?.mediaGeneration?.policy,
     network: () => profile.effective?.network?.policy,
     upgradeAutoCheck: () => profile.effective?.upgrade?.policy?.autoCheck,

@@ -12,11 +12,14 @@ function localizedName({ object, name }: SchemaKit) {
   return object({ 'zh-CN': name, 'zh-TW': name.optional(), en: name });
 }
 
-/** Builds the schema of the entries that an organisation adds to the sidebar. */
-export function buildProfileNavigationSchema(kit: SchemaKit) {
-  const { object, name, text } = kit;
-  const httpUrl = text.refine(isHttpUrl, { error: '导航 URL 仅支持 HTTP 或 HTTPS', abort: true });
+function buildHttpUrlSchema({ text }: SchemaKit) {
+  return text.refine(isHttpUrl, { error: '导航 URL 仅支持 HTTP 或 HTTPS', abort: true });
+}
 
+/** Builds the schema of a web application that opens inside the window. */
+export function buildEmbeddedAppSchema(kit: SchemaKit) {
+  const { object, name, text } = kit;
+  const httpUrl = buildHttpUrlSchema(kit);
   const web = z.discriminatedUnion('kind', [
     z.object({ kind: z.literal('online'), url: httpUrl }),
     z.object({
@@ -27,11 +30,18 @@ export function buildProfileNavigationSchema(kit: SchemaKit) {
       sizeBytes: z.int().positive(),
     }),
   ]);
-  const embeddedApp = object({
+  return object({
     route: name.max(32).regex(/^[a-z0-9]+(?:-[a-z0-9]+)*$/, '路由标识只允许小写字母、数字与连字符'),
     version: text.min(1).optional(),
     web,
   });
+}
+
+/** Builds the schema of the entries that an organisation adds to the sidebar. */
+export function buildProfileNavigationSchema(kit: SchemaKit) {
+  const { object, name } = kit;
+  const httpUrl = buildHttpUrlSchema(kit);
+  const embeddedApp = buildEmbeddedAppSchema(kit);
   const entry = { id: name, name, nameI18n: localizedName(kit).optional(), icon: name };
 
   const item = object({

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { AppProfileFacade } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
-import { normalizeNuvikWorkBaseUrl } from './base-url.ts';
+import { normalizeNuvikWorkBaseUrl } from '#shared/base-url.ts';
 import { parseAndValidateCustomDomain } from './custom-domain.ts';
 import {
   isDevStackDomain,

@@ -6,6 +6,7 @@ import {
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
+import { normalizeNuvikWorkBaseUrl } from '#shared/base-url.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AppProfile, type AppProfileFacade } from '#shared/profile/app-profile.ts';
@@ -21,7 +22,7 @@ import {
 import { createNonProductionDeployment } from '#shared/profile/manifest/nonproduction-deployment.ts';
 import { customDomainSuffix, serviceOrigins } from '#shared/profile/origins.ts';
 import { PRODUCT } from '#shared/profile/product-identity.ts';
-import { normalizeNuvikWorkBaseUrl, resolveNuvikWorkBaseUrl } from './base-url.ts';
+import { resolveNuvikWorkBaseUrl } from './base-url.ts';
 import { type CustomDomain, parseAndValidateCustomDomain } from './custom-domain.ts';
 
 /** The variable that holds the main service origin of the "dev" environment. */

@@ -11,6 +11,8 @@ export interface ApiRequest {
   query?: Readonly<Record<string, string | number | boolean | undefined>>;
   /** The request body, which is sent as JSON. */
   json?: unknown;
+  /** A binary request body, for requests without `json`. */
+  body?: Uint8Array<ArrayBuffer>;
   headers?: Readonly<Record<string, string>>;
   signal?: AbortSignal;
 }
@@ -86,7 +88,7 @@ async function sendOnce(
       ...(hasBody && { 'Content-Type': 'application/json' }),
       ...request.headers,
     },
-    body: hasBody ? JSON.stringify(request.json) : undefined,
+    body: hasBody ? JSON.stringify(request.json) : request.body,
     signal,
   });
   const body = await readBoundedBody(response, maxResponseBytes);

@@ -1,0 +1,29 @@
+import { featureGateNamespace } from '#shared/feature-gate.ts';
+
+/**
+ * Switches on every capability that works with the local back end. A new gate adds its line here.
+ *
+ * These stay off on purpose:
+ * - `sandbox.auto-enable.*` and `harness.multi-cli.default-opencode` make a choice that users have in the settings.
+ * - `harness.opencode.resident-acp.enabled` shortens the life of an idle session.
+ * - `personal-wallet-expression.enabled` needs wallets, and nothing is sold here.
+ */
+const featureGates: Record<string, unknown> = {
+  'agent.message-steering.enabled': true,
+  'harness.multi-cli.enabled': true,
+  'harness.opencode.turn-hook-resume': true,
+  'agent.prompt-suggestions.enabled': true,
+  'agent.session-inputs-rule': true,
+  allowBYOK: true,
+  'credit-warning.enabled': true,
+  'industry-editions.configurable.enabled': true,
+  'model-activities.enabled': true,
+  'mcp.tool-registry-dedup.enabled': true,
+  'sandbox.execution.enabled': true,
+  'sandbox.network-control.enabled': true,
+};
+
+/** The values that apply until the state file or a test replaces them. */
+export const defaultValues: Record<string, Record<string, unknown>> = {
+  [featureGateNamespace]: featureGates,
+};

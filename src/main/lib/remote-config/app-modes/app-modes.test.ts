@@ -1,0 +1,150 @@
+import { setImmediate } from 'node:timers/promises';
+import { describe, expect, it } from 'vitest';
+import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
+import type { AccessSwitches } from '#shared/industry-editions/records.ts';
+import { silentLogger } from '#shared/logger.ts';
+import type { ModuleRefreshReceipt } from '../client-config/lanes/receipts.ts';
+import { createTestOverrideService } from '../test/override-service.ts';
+import type { AccountResponse } from './account-api.ts';
+import { AppModes } from './app-modes.ts';
+import { AppModeRemote, unwrapAppModeRemoteResponse } from './remote-profile.ts';
+
+const edition = { tier: 'enterpriseStandard', deployment: 'saas' } as const;
+const scope = { sourceId: 'any', accountId: 'ann', orgId: 'harbour', sourceAuthorityKey: 'key' };
+const closed = { ecommerce_enabled: false };
+const ok = (data: unknown): AccountResponse => ({ ok: true, status: 200, data: { data } });
+
+/** Signs in a member who prefers e-commerce. The test answers each policy refresh by hand. */
+async function signIn(stored?: AccessSwitches) {
+  const { overrides, profile } = createTestOverrideService();
+  const refreshes: ((receipt: ModuleRefreshReceipt) => void)[] = [];
+  const requests: ApiRequest[] = [];
+  const server = { settings: ok({}), runningTasks: 0 };
+  const userProfile = { mode: { effective: 'ecommerce' } };
+  const modes = new AppModes({
+    overrides,
+    profile,
+    async request(request) {
+      requests.push(request);
+      if (request.path.endsWith('settings')) return server.settings;
+      return ok(request.method === 'GET' ? { profile: userProfile } : userProfile);
+    },
+    peekPersistedPolicy: () => stored,
+    runAppModeAccessRefresh: () => new Promise((resolve) => refreshes.push(resolve)),
+    resolvePolicySourceAuthorityKey: () => 'key',
+    readAvailableEditions: async () => ({ status: 'ready', editions: [] }),
+    getLanguage: () => 'en',
+    log: silentLogger,
+  });
+  modes.connect();
+  overrides.connect({ countAppModeRunningTasks: () => server.runningTasks });
+  overrides.handleLoggedIn({ identityKey: 'ann', accountId: 'ann', orgId: 'harbour', edition });
+  await setImmediate();
+  const answer = async (change: Partial<ModuleRefreshReceipt>, projection: object = {}) => {
+    const ids = { sourceId: 'any', moduleKey: 'any', requestId: '1', resultId: '1', epoch: 0 };
+    const outcome = { kind: 'unchanged', projection } as const;
+    refreshes.at(-1)?.({ ...ids, scope, origin: 'network', outcome, ...change });
+    await setImmediate();
+  };
+  return { modes, overrides, profile, server, requests, refreshes, answer };
+}
+
+describe('the access policy', () => {
+  const failure = (failureKind: 'transient' | 'authorization-rejected') =>
+    ({ outcome: { kind: 'failed', failureKind } }) as const;
+
+  it.each<[string, Partial<ModuleRefreshReceipt>, string]>([
+    ['a denial from the network', {}, 'standard'],
+    ['a denial from the cache', { origin: 'cache-restore' }, 'ecommerce'],
+    ["another organisation's denial", { scope: { ...scope, orgId: 'other' } }, 'ecommerce'],
+    ['an outage', failure('transient'), 'ecommerce'],
+    ['a rejected account', failure('authorization-rejected'), 'standard'],
+  ])('after %s leaves the right mode active', async (_name, receipt, modeId) => {
+    const { profile, answer } = await signIn({});
+    expect(profile.appModeId).toBe('ecommerce');
+    await answer(receipt, closed);
+    expect(profile.appModeId).toBe(modeId);
+  });
+
+  it.each([
+    [0, 'ecommerce'],
+    [1, 'standard'],
+  ])('that reopens a mode with %i running tasks ends in %s', async (runningTasks, modeId) => {
+    const { profile, server, answer } = await signIn(closed);
+    expect(profile.appModeId).toBe('standard');
+    server.runningTasks = runningTasks;
+    await answer({});
+    expect(profile.appModeId).toBe(modeId);
+  });
+
+  it('is read once for checkpoints in a row, and names the modes that it closes', async () => {
+    const { modes, refreshes, answer } = await signIn({});
+    const closedIds: string[] = [];
+    modes.checkpoints.onModeClosed(({ id }) => closedIds.push(id));
+    modes.checkpoints.beginOrgPolicyCheckpoint('system-resume');
+    modes.checkpoints.beginOrgPolicyCheckpoint('system-resume');
+    await setImmediate();
+    expect(refreshes).toHaveLength(2);
+    await answer({}, closed);
+    expect(closedIds).toEqual(['ecommerce']);
+  });
+});
+
+describe('the edition client', () => {
+  it('says whether a refused change was stored', async () => {
+    const { modes, server, requests } = await signIn({});
+    server.settings = ok(closed);
+    const prefer = (preferredIndustryCode: string) =>
+      modes.client.updateIndustryEditionPreferences({ preferredIndustryCode });
+    const refusal = (stored: boolean) => ({ code: 'FORBIDDEN', trpcDetails: { stored } });
+    await expect(prefer('ecommerce')).rejects.toMatchObject(refusal(false));
+    expect(requests.map(({ method }) => method)).not.toContain('PATCH');
+    await expect(prefer('legal')).rejects.toMatchObject(refusal(true));
+  });
+
+  it('tells settings that are unreachable from settings that are refused', async () => {
+    const { modes, server } = await signIn({});
+    const fields = [{ industryCode: 'ecommerce', accessField: 'ecommerce_enabled' }];
+    const readPolicy = () => modes.client.readOrganizationIndustryEditionPolicy(fields);
+    server.settings = { ok: false, status: 503, data: undefined };
+    expect(await readPolicy()).toEqual({ kind: 'unavailable' });
+    expect(await modes.client.getIndustryEditionAccess('ecommerce')).toBe(true);
+    server.settings = { ok: false, status: 403, data: undefined };
+    expect(await readPolicy()).toEqual({ kind: 'rejected' });
+    await expect(modes.client.getIndustryEditionAccess('ecommerce')).rejects.toThrow('FORBIDDEN');
+  });
+
+  it('cancels a request when the account signs out', async () => {
+    const { modes, overrides } = await signIn({});
+    const reading = modes.client.getIndustryEditionPreferences();
+    overrides.handleLoggedOut();
+    await expect(reading).rejects.toThrow('CANCELLED');
+  });
+});
+
+describe('the remote profile', () => {
+  it.each([
+    [{ ok: false, status: 500, data: { code: 'ok' } }, 'read failed (HTTP 500, code ok)'],
+    [
+      { ok: false, status: 403, data: { msg: 'denied', trace_id: 't1' } },
+      'read failed (HTTP 403, code -): denied [requestId t1]',
+    ],
+    [{ ok: true, status: 200, data: { code: 'busy' } }, 'read failed (HTTP 200, code busy)'],
+  ])('reports the failure %j', (response, message) => {
+    expect(() => unwrapAppModeRemoteResponse(response, 'read')).toThrow(message);
+  });
+
+  it("keeps personal tags and preferences from an organisation's member", async () => {
+    const tags = { ecommerce_user: 'confirmed', region: 'north', empty: '', count: 3 };
+    const profile = { mode: { effective: '' }, tags, preferences: { ecommerce_intro: {} } };
+    const request = async () => ok({ profile });
+    const remote = new AppModeRemote({ request, getEdition: () => edition, log: silentLogger });
+    expect(await remote.fetchProfile()).toEqual({
+      effectiveModeId: null,
+      context: { tags: { region: 'north' }, preferences: {} },
+    });
+    await expect(remote.patchPreferences({ ecommerce_intro: {} })).rejects.toThrow(
+      'ENTERPRISE_APP_MODE_PREFERENCE_UNSUPPORTED',
+    );
+  });
+});

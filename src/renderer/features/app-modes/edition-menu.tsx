@@ -1,0 +1,90 @@
+import { useMutation } from '@tanstack/react-query';
+import { useAtomValue } from 'jotai';
+import { BriefcaseBusiness, ChevronsUpDown } from 'lucide-react';
+import { toast } from 'sonner';
+import { useProfileOverride } from '#renderer/platform/configuration/profile-override.ts';
+import { Menu, type MenuItem } from '#renderer/platform/design/menu.tsx';
+import { Spinner } from '#renderer/platform/design/spinner.tsx';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { languageAtom } from '#renderer/platform/locale/language.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { SidebarItem } from '#renderer/platform/workbench/sidebar-item.tsx';
+import { readContextPreferences } from '#shared/industry-editions/preferences.ts';
+import type { EditionChoice, IndustryEdition } from '#shared/industry-editions/records.ts';
+import { resolveIndustryEditionIdentity } from '#shared/industry-editions/selection.ts';
+import type { ModeSnapshot } from '#shared/profile/override-payload.ts';
+import { resolveLocaleString } from '#shared/profile/product.ts';
+
+/** Shows the edition in use and switches to another. It is hidden while there is no choice. */
+export function EditionMenu() {
+  const snapshot = useProfileOverride()?.snapshot;
+  return snapshot?.industryEditionSelection.entryVisible ? <Editions snapshot={snapshot} /> : null;
+}
+
+function Editions({ snapshot }: { snapshot: ModeSnapshot }) {
+  const language = useAtomValue(languageAtom);
+  const choice = useEditionChoice(snapshot);
+  const { options, selectedIndustryCode } = snapshot.industryEditionSelection;
+  const preferences = readContextPreferences(snapshot.modeContext, snapshot.defaultIndustryCode);
+  const toEntry = (edition: IndustryEdition): MenuItem => {
+    const { industryCode, name, description, identities = [] } = edition;
+    const label = resolveLocaleString(name, language);
+    const isChecked = industryCode === selectedIndustryCode;
+    if (identities.length === 0) {
+      const onSelect = isChecked ? undefined : () => choice.mutate({ industryCode });
+      const text = description && resolveLocaleString(description, language);
+      return { label, description: text, isChecked, onSelect };
+    }
+    const role = resolveIndustryEditionIdentity({ industryCode, identities, preferences });
+    const entries = identities.map(({ identityTypeId, name: roleName }) => ({
+      label: roleName ? resolveLocaleString(roleName, language) : identityTypeId,
+      isChecked: isChecked && identityTypeId === role.selectedIdentityTypeId,
+      onSelect: () => choice.mutate({ industryCode, identityTypeId }),
+    }));
+    return { label, entries };
+  };
+  const selected = options.find(({ industryCode }) => industryCode === selectedIndustryCode);
+  const name = selected ? resolveLocaleString(selected.name, language) : '';
+  return (
+    <Menu
+      side="top"
+      isFullWidth
+      entries={[{ heading: t('modes.heading') }, ...options.map(toEntry)]}
+    >
+      <SidebarItem
+        icon={BriefcaseBusiness}
+        label={name}
+        aria-label={t('modes.current', { name })}
+        badge={
+          choice.isPending ? (
+            <Spinner />
+          ) : (
+            <ChevronsUpDown size={14} className="text-muted" aria-hidden />
+          )
+        }
+      />
+    </Menu>
+  );
+}
+
+/** A built-in edition is an app mode. Any other is a choice that the server stores. */
+function useEditionChoice({ selectableModeIds, modeSelectable, snapshotRevision }: ModeSnapshot) {
+  const { industryEditions } = useRpc();
+  return useMutation({
+    meta: { showsFailure: true },
+    async mutationFn(choice: EditionChoice) {
+      const targetId = choice.industryCode;
+      if (!modeSelectable || !selectableModeIds.includes(targetId)) {
+        return industryEditions.select.mutate(choice);
+      }
+      const request = { targetId, expectedRevision: snapshotRevision };
+      const result = await getDesktopApi().switchAppMode?.(request);
+      if (result?.ok) return;
+      toast.error(t(result?.reason === 'not-selectable' ? 'modes.closed' : 'modes.failed'));
+    },
+    onError: (error) =>
+      showErrorToast(error, { FORBIDDEN: 'modes.closed', UNAVAILABLE: 'modes.failed' }),
+  });
+}

@@ -1,0 +1,55 @@
+import { useQuery } from '@tanstack/react-query';
+import { useEffect, useEffectEvent } from 'react';
+import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
+import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
+import { ErrorState } from '#renderer/platform/design/states.tsx';
+import { Status } from '#renderer/platform/design/status.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
+import { WORKBENCH_EVENTS } from '#shared/tracking-events/workbench.ts';
+
+const permissionTypes = ['microphone', 'screen', 'accessibility'] as const;
+const pollIntervalMs = 3000;
+
+interface PermissionsSettingsPageProps {
+  /** Asks the operating system. A type that is missing from the results is not granted. */
+  checkAll: () => Promise<{ results: Record<string, boolean> }>;
+}
+
+/** Shows what the operating system allows, and follows changes that the user makes there. */
+export function PermissionsSettingsPage({ checkAll }: PermissionsSettingsPageProps) {
+  const { app } = useRpc();
+  const { data, error, refetch } = useQuery({
+    queryKey: ['system-permissions'],
+    queryFn: checkAll,
+    refetchInterval: pollIntervalMs,
+  });
+  const trackView = useEffectEvent(() => {
+    const view = { tab_name: 'permissions', permission_count: permissionTypes.length };
+    app.trackPageEvent.mutate({ event_type: WORKBENCH_EVENTS.TAB_VIEW, ...view }).catch(() => {});
+  });
+  useEffect(() => trackView(), []);
+  if (!data && error) return <ErrorState error={error} onRetry={() => void refetch()} />;
+  if (!data) return <SkeletonLines label={t('design.loading')} />;
+  return (
+    <>
+      <PageIntro text={t('permissions.description')} />
+      <SettingsGroup>
+        {permissionTypes.map((type) => (
+          <SettingsRow
+            key={type}
+            title={t(`permissions.system.${type}`)}
+            text={t(`permissions.system.${type}.text`)}
+          >
+            <Status tone={data.results[type] ? 'ok' : 'off'}>
+              {t(
+                data.results[type] ? 'permissions.system.granted' : 'permissions.system.notGranted',
+              )}
+            </Status>
+          </SettingsRow>
+        ))}
+      </SettingsGroup>
+    </>
+  );
+}

@@ -1,0 +1,20 @@
+import { screen } from '@testing-library/react';
+import { expect, it } from 'vitest';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import { DiskImageWarning } from './disk-image-warning.tsx';
+import { PermissionsSettingsPage } from './system-permissions-page.tsx';
+
+it('shows a permission that the system does not report as not granted', async () => {
+  const checkAll = async () => ({ results: { microphone: true, screen: false } });
+  await renderScreen(<PermissionsSettingsPage checkAll={checkAll} />);
+  expect(await screen.findAllByText('Allowed')).toHaveLength(1);
+  expect(screen.getAllByText('Not allowed')).toHaveLength(2);
+});
+
+it('warns of the disk image until that is dismissed', async () => {
+  const { user } = await renderScreen(<DiskImageWarning enabled />, {
+    'app.checkDmgMount': () => true,
+  });
+  await user.click(await screen.findByRole('button', { name: 'Dismiss' }));
+  expect(screen.queryByText(/disk image/)).toBeNull();
+});
