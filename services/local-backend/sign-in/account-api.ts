@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { displayNameSchema } from '#shared/identity.ts';
 import { parseJson } from '#shared/json.ts';
-import { type Reply, type Call, formOf, json, type Route } from '../core/call.ts';
+import { type Reply, formOf, json, type Route } from '../core/call.ts';
 import type { Access, Accounts } from './accounts.ts';
 import { type Identity, readTargetTeam } from './identities.ts';
 
@@ -9,11 +9,11 @@ const renameSchema = z.object({ nickname: displayNameSchema });
 
 /** Returns the routes by which a signed-in user reads and changes their account. */
 export function accountRoutes(accounts: Accounts): Route[] {
-  const route = (
-    method: Route['method'],
-    path: string,
-    respond: (access: Access, call: Call) => Reply,
-  ): Route => ({ method, path, handle: (call) => respond(accounts.requireAccess(call), call) });
+  const route = accounts.route.bind(accounts);
+  const listIdentities = ({ identity }: Access): Reply =>
+    json({ identities: accounts.identitiesOf(identity).map(describeIdentity) });
+  const listSiteUsers = ({ identity }: Access): Reply =>
+    json({ site_users: accounts.identitiesOf(identity).map(describeIdentity) });
   return [
     route('GET', '/user/info', ({ identity }) => json(describeUser(identity))),
     route('PATCH', '/user/info', ({ identity }, { body }) => {
@@ -22,16 +22,10 @@ export function accountRoutes(accounts: Accounts): Route[] {
       accounts.rename(identity.userId, data.nickname);
       return json(describeUser({ ...identity, name: data.nickname }));
     }),
-    route('GET', '/auth/oauth/identities', ({ identity }) =>
-      json({ identities: accounts.identitiesOf(identity).map(describeIdentity) }),
-    ),
-    route('GET', '/biz/user/v1/access-status', ({ identity: { organization } }) =>
-      json({
-        access: 'allowed',
-        org_id: organization?.id ?? null,
-        team_id: organization?.teamId ?? null,
-      }),
-    ),
+    route('GET', '/auth/oauth/identities', listIdentities),
+    route('GET', '/auth/web/identities', listIdentities),
+    route('GET', '/auth/oauth/directory', listSiteUsers),
+    route('GET', '/api/client/biz/v1/directory', listSiteUsers),
     route('POST', '/auth/oauth/session', (access) => {
       const { token, expiresAt } = accounts.issueAccessToken(access);
       return json({ token, expires_at: new Date(expiresAt).toISOString() });

@@ -1,7 +1,7 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto';
 import path from 'node:path';
 import * as z from 'zod';
-import { type Call, json, HttpError } from '../core/call.ts';
+import { type Call, json, HttpError, type Reply, type Route } from '../core/call.ts';
 import { StateFile } from '../core/state-file.ts';
 import { createIdentities, type Identity } from './identities.ts';
 import { TokenSigner } from './token-signer.ts';
@@ -78,7 +78,11 @@ export class Accounts {
 
   /** Includes the test accounts even if they are not offered, because an old session may belong to one. */
   get identities(): [Identity, ...Identity[]] {
-    const identities = createIdentities(this.#options.localName);
+    const { localName, hasTestAccounts } = this.#options;
+    const identities = createIdentities(
+      localName,
+      hasTestAccounts ? 'Harbour Studio' : 'My organisation',
+    );
     const { names } = this.#state.read();
     for (const identity of identities) identity.name = names[identity.userId] ?? identity.name;
     return identities;
@@ -94,9 +98,15 @@ export class Accounts {
 
   /** Returns the identities of the same user that the session can switch to, and its own. */
   identitiesOf(current: Identity): Identity[] {
-    return this.identities.filter(
-      ({ id, userId }) => userId === current.userId && (id === current.id || this.findOffered(id)),
-    );
+    return this.identities.filter(({ userId }) => userId === current.userId);
+  }
+
+  /** Returns the ids of the sessions in which the user is signed in. */
+  sessionsOf(userId: string): string[] {
+    const own = this.identities.filter((identity) => identity.userId === userId);
+    return Object.entries(this.#state.read().sessions)
+      .filter(([, session]) => own.some(({ id }) => id === session.identity))
+      .map(([sessionId]) => sessionId);
   }
 
   /** Returns the user's identity in a team, the personal one for null, or `current` for undefined. */
@@ -167,6 +177,15 @@ export class Accounts {
     const access = this.#check(bearerOf(call), ['user', 'biz']);
     if (access) return access;
     throw new HttpError('UNAUTHORIZED', json({ error: 'invalid_token' }, 401));
+  }
+
+  /** Returns a route that only signed-in users may call. */
+  route(
+    method: Route['method'],
+    routePath: string,
+    respond: (access: Access, call: Call) => Reply | Promise<Reply>,
+  ): Route {
+    return { method, path: routePath, handle: (call) => respond(this.requireAccess(call), call) };
   }
 
   checkModelKey(key: string): Access | undefined {

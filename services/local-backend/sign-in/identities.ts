@@ -7,14 +7,16 @@ export interface Identity {
   organization?: { id: string; teamId: string; name: string };
 }
 
-const harbourStudio = { id: 'org-harbour', teamId: 'team-harbour', name: 'Harbour Studio' };
-
-/** Returns the user of this computer, followed by the test accounts. */
-export function createIdentities(localName: string): [Identity, ...Identity[]] {
+/** Returns the user of this computer, personally and in their organisation, followed by a test account. */
+export function createIdentities(
+  localName: string,
+  organizationName: string,
+): [Identity, ...Identity[]] {
   const local = { userId: 'user-local', name: localName };
+  const organization = { id: 'org-harbour', teamId: 'team-harbour', name: organizationName };
   return [
     { id: 'local', ...local },
-    { id: 'local-harbour', ...local, organization: harbourStudio },
+    { id: 'local-harbour', ...local, organization },
     { id: 'robin', userId: 'user-robin', name: 'Robin' },
   ];
 }

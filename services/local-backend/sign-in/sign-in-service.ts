@@ -6,6 +6,7 @@ import { DeviceAuthorizations } from './device-authorizations.ts';
 import { readTargetTeam } from './identities.ts';
 import { type Messenger, QrSignIn } from './qr-sign-in.ts';
 import { brokenLinkPage, signInPage } from './sign-in-page.ts';
+import { tenantLookupRoute } from './tenant-lookup.ts';
 
 /** The tokens of a grant, or its OAuth error code. */
 type GrantResult = (Tokens & { nonce?: string | null }) | string;
@@ -34,10 +35,16 @@ export class SignInService {
         handle: (call) => this.#describe(call),
       },
       { method: 'GET', path: '/.well-known/jwks.json', handle: () => json(publicKeys) },
+      {
+        method: 'GET',
+        path: '/iam/login/config',
+        handle: () => json({ login_browser: { default_browser: 'external' } }),
+      },
       { method: 'GET', path: pagePath, isPage: true, handle: (call) => this.#showPage(call) },
       { method: 'POST', path: pagePath, isPage: true, handle: (call) => this.#decide(call) },
       { method: 'POST', path: '/auth/oauth/token', handle: (call) => this.#issueTokens(call) },
       { method: 'POST', path: '/auth/oauth/revoke', handle: (call) => this.#revoke(call) },
+      tenantLookupRoute,
       ...this.#devices.routes,
       ...this.#qr.routes,
       ...accountRoutes(this.#accounts),

@@ -3,6 +3,12 @@ import type { NuvikWorkApiConfig } from '#main/lib/config/product-api/api-config
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import type { BrowserLoginDeployment } from '#shared/profile/deployments.ts';
 import { malformed, unwrap } from './account-records/envelope.ts';
+import { type ListedIdentity, parseIdentities } from './account-records/identities.ts';
+import {
+  type AccountDirectory,
+  parseAccountDirectory,
+} from './account-records/migration-targets.ts';
+import { parsePlan, type UserPlan } from './account-records/plan.ts';
 import { type NativeUserInfo, readNativeUserInfo } from './account-records/native-user-info.ts';
 import { type AccountApiStrategy, resolveAccountApiStrategy } from './api/account-api-strategy.ts';
 import { ApiHttpError, ApiResponseError } from './api/api-http-error.ts';
@@ -23,11 +29,22 @@ interface AccountServiceDeps {
   fetch: typeof globalThis.fetch;
 }
 
+export const ACCOUNT_CONTEXT_PATH = '/api/v1/adapter/user/account-context';
+
+const directoryPaths = {
+  standard: '/auth/oauth/directory',
+  enterprisePremium: '/api/client/biz/v1/directory',
+};
+
+export type DirectoryStrategy = keyof typeof directoryPaths;
+
 const accessStatusSchema = z.object({
   access: z.string(),
   org_id: z.string().nullable(),
   team_id: z.string().nullable(),
 });
+
+const serverErrorSchema = z.object({ code: z.string() });
 
 const linkedAccountsSchema = z.object({
   third_party_identities: z
@@ -77,12 +94,38 @@ export class AccountService {
     return toUser(readNativeUserInfo(await this.#request(endpoints, tokens, request))).name;
   }
 
+  async readPlan(endpoints: AuthEndpointContext, tokens: TokenSource): Promise<UserPlan | null> {
+    const request = { method: 'GET', path: ACCOUNT_CONTEXT_PATH, query: { include: 'plan' } };
+    return parsePlan(await this.#request(endpoints, tokens, request));
+  }
+
+  /** Lists the user's identities. A session of the account website reads them at its `webOrigin`. */
+  async readIdentities(
+    endpoints: AuthEndpointContext,
+    tokens: TokenSource,
+    { webOrigin, signal }: { webOrigin?: string; signal?: AbortSignal },
+  ): Promise<ListedIdentity[]> {
+    const path = webOrigin ? '/auth/web/identities' : '/auth/oauth/identities';
+    const at = { ...endpoints, apiOrigin: webOrigin ?? endpoints.apiOrigin };
+    return parseIdentities(await this.#request(at, tokens, { method: 'GET', path, signal }));
+  }
+
+  async readDirectory(
+    endpoints: AuthEndpointContext,
+    tokens: TokenSource,
+    { strategy, signal }: { strategy: DirectoryStrategy; signal: AbortSignal },
+  ): Promise<AccountDirectory> {
+    const request = { method: 'GET', path: directoryPaths[strategy], signal };
+    return parseAccountDirectory(await this.#request(endpoints, tokens, request));
+  }
+
   exchangeSession(
     endpoints: AuthEndpointContext,
     tokens: TokenSource,
+    signal?: AbortSignal,
   ): Promise<ExchangedCredential> {
     const client = new OAuthSessionExchangeClient(this.#openSession(endpoints, tokens));
-    return client.exchange().catch((error: unknown) => {
+    return client.exchange({ signal }).catch((error: unknown) => {
       throw toAuthError(error, 'session-exchange');
     });
   }
@@ -136,6 +179,9 @@ function toUser(info: NativeUserInfo): AuthUser {
   return {
     id,
     name,
+    email: text(info.email) ?? undefined,
+    avatarUrl: text(info.avatar_url) ?? undefined,
+    sorvelAccountUid: text(info.sorvel_account_uid) ?? undefined,
     isBiz: organization !== undefined,
     orgId: text(organization?.org_id),
     orgName: text(organization?.org_name),
@@ -146,11 +192,13 @@ function toUser(info: NativeUserInfo): AuthUser {
   };
 }
 
-function toAuthError(error: unknown, operation: string): AuthError {
+export function toAuthError(error: unknown, operation: string): AuthError {
   if (error instanceof AuthError) return error;
   if (error instanceof ApiResponseError) return malformed(error.message);
   if (!(error instanceof ApiHttpError)) return networkFailure(operation, error);
   const { status, requestId, retryAfterMs, message } = error;
   const code = status === 401 ? 'UNAUTHORIZED' : 'SERVER_ERROR';
-  return new AuthError(code, message, { operation, status, requestId, retryAfterMs, cause: error });
+  const serverErrorCode = serverErrorSchema.safeParse(error.payload).data?.code;
+  const diagnostics = { operation, status, serverErrorCode, requestId, retryAfterMs };
+  return new AuthError(code, message, { ...diagnostics, cause: error });
 }

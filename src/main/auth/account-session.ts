@@ -6,6 +6,7 @@ import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AuthStore } from './credential/auth-store.ts';
 import type { AuthData } from './credential/credential.ts';
+import type { TransitionTicket } from './local-identity/identity-transitions.ts';
 import type { LoginServices } from './sign-in/login-services.ts';
 import { revokeTokens } from './sign-in/token-renewal.ts';
 import {
@@ -58,14 +59,19 @@ export abstract class AccountSession extends SignedInAccount {
     this.#deps = deps;
   }
 
-  /** Starts a new session with the credential, or with none. */
-  protected commit(credential: AuthData | undefined, reason: AuthContextChange['reason']): void {
+  /** Starts a new session with the credential, or with none. A `transition` ends before listeners hear of it. */
+  protected commit(
+    credential: AuthData | undefined,
+    reason: AuthContextChange['reason'],
+    transition?: TransitionTicket,
+  ): void {
     this.credential = credential;
     this.credentialRejected = credential?.webIdentitySession?.phase === 'reauth_required';
     this.sessionGeneration += 1;
     const isPremium = this.isPremiumLoginSession();
     this.#deps.bindSessionOrigin(credential?.endpoints.apiOrigin, { isPremium });
-    this.localIdentity.update();
+    if (transition) this.localIdentity.finishTransition(transition);
+    else this.localIdentity.update();
     this.announce(reason);
     this.emitAuthContextCommitted(reason);
   }

@@ -28,13 +28,21 @@ import { SharedOwnerCache, sharedSessionIdentityDigest } from './identity/shared
 import { getAuthRuntimeProfileGeneration } from './profile-generation.ts';
 import type { LoginServices } from './sign-in/login-services.ts';
 import { startPatInjection } from './sign-in/pat-injection.ts';
+import { cleanUpAfterLogout, createMainWebSessions } from './web-sessions/main-web-sessions.ts';
+import type { WebSessions } from './web-sessions/web-sessions.ts';
 
 let manager: AuthManager | undefined;
+let webSessions: WebSessions | undefined;
 const sharedOwners = new SharedOwnerCache();
 
 export function getAuthManagerV2(): AuthManager {
   manager ??= createAuthManager();
   return manager;
+}
+
+export function getWebSessions(): WebSessions {
+  webSessions ??= createMainWebSessions(() => getAuthManagerV2().getUser());
+  return webSessions;
 }
 
 /** Restores the stored sign-in in the background and tells pages whenever their identity changes. */
@@ -95,7 +103,7 @@ export function getAlternativeLoginMethods(): { qr: boolean; premium: boolean } 
 
 const premiumDeployment: LoginServices['premiumDeployment'] = () => {
   const account = AppProfile.bizSource('auth', 'premiumAccountBaseUrl');
-  const api = AppProfile.bizSource('auth', 'premiumApiBaseUrl');
+  const api = AppProfile.bizSource('auth', 'premiumApiBaseUrl') || account;
   const clientId =
     AppProfile.auth.premiumOAuthClientId() ??
     getServiceEndpoints().getBrowserLoginDeployment()?.clientId;
@@ -142,6 +150,8 @@ function createAuthManager(): AuthManager {
       fetch,
     }),
     authorities,
+    sessionStrategies: () => AppProfile.auth.localIdentitySessionStrategies(),
+    cleanUpAfterLogout: (ended, reason) => cleanUpAfterLogout(getWebSessions(), ended, reason),
     profileDeployment: () => AppProfile.deployment,
     profileGeneration: () => getAuthRuntimeProfileGeneration(AppProfile),
     bindSessionOrigin: (apiOrigin, options) =>

@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto';
 import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { accessOf, assertAccessMatchesIdentity } from './account-service.ts';
-import type { AccountTokensDeps } from './account-tokens.ts';
 import { fixedToken } from './api/api-session.ts';
 import { AuthError } from './auth-error.ts';
 import { type AuthData, type AuthGrant, isSameIdentity } from './credential/credential.ts';
 import { canRestoreBrowserLoginContext } from './credential/login-context.ts';
+import { IdentitySwitching, type IdentitySwitchingDeps } from './identity-switching.ts';
 import { LocalIdentityError } from './identity/errors.ts';
 import { installLocalIdentitySource } from './identity/scope.ts';
 import type { TransitionTicket } from './local-identity/identity-transitions.ts';
@@ -20,14 +20,17 @@ import {
 } from './sign-in/browser-login.ts';
 import type { BrowserLoginOptions } from './sign-in/login-strategies.ts';
 import { exchangePersonalToken } from './sign-in/personal-token.ts';
-import { type LogoutReason, VerifiedAccount } from './verified-account.ts';
+import type { LogoutReason } from './verified-account.ts';
 
-interface AuthManagerDeps extends AccountTokensDeps, Omit<BrowserLoginDeps, 'runAttempt'> {}
+interface AuthManagerDeps extends IdentitySwitchingDeps, Omit<BrowserLoginDeps, 'runAttempt'> {
+  /** Removes what the account left in web sessions and other programs. It never rejects. */
+  cleanUpAfterLogout?: (ended: AuthData, reason: string) => Promise<void>;
+}
 
 const refreshAtQuitTimeoutMs = 1500;
 
 /** The one holder of the signed-in account. This class adds its lifecycle, signing in and signing out. */
-export class AuthManager extends VerifiedAccount {
+export class AuthManager extends IdentitySwitching {
   readonly #deps: AuthManagerDeps;
   readonly #login: BrowserLogin;
   #restored: Promise<void> | undefined;
@@ -59,6 +62,7 @@ export class AuthManager extends VerifiedAccount {
   /** Stops all timers and pending sign-ins. Resolves when pending writes have finished. */
   async dispose(): Promise<void> {
     this.disposed = true;
+    this.abortIdentitySwitch();
     this.cancelPendingDeviceFlow();
     for (const dispose of this.#subscriptions.splice(0)) dispose();
     this.readinessChanged.emit();
@@ -152,6 +156,7 @@ export class AuthManager extends VerifiedAccount {
 
   /** Opens the transition of a sign-in attempt, which makes every earlier attempt stale. */
   beginLoginTransition(): TransitionTicket {
+    this.abortIdentitySwitch();
     this.localAuthRevision += 1;
     return this.localIdentity.beginTransition('auth');
   }
@@ -177,21 +182,35 @@ export class AuthManager extends VerifiedAccount {
    */
   async logout(reason: LogoutReason = 'user'): Promise<void> {
     this.#deps.log.info('Signing out', { reason });
-    if (reason !== 'user') {
-      if (!this.credential) return;
-      if (this.usableCredential) this.revoke(this.usableCredential);
-      this.rejectCredential(true);
-      return this.changes.run('', () => {});
+    if (reason === 'user') {
+      await this.#signOut(reason, () => true);
+      return;
     }
+    if (!this.credential) return;
+    if (this.usableCredential) this.revoke(this.usableCredential);
+    this.rejectCredential(true);
+    await this.changes.run('', () => {});
+  }
+
+  /** Signs out at the server's request. Returns false if the session of that generation has already ended. */
+  async endSession(generation: number): Promise<boolean> {
+    const isCurrent = (): boolean => !!this.credential && generation === this.sessionGeneration;
+    return isCurrent() && this.#signOut('forced', isCurrent);
+  }
+
+  async #signOut(reason: 'user' | 'forced', isCurrent: () => boolean): Promise<boolean> {
+    const { store, cleanUpAfterLogout } = this.#deps;
     this.cancelPendingDeviceFlow();
     const ticket = this.beginLoginTransition();
-    const signOut = async (): Promise<void> => {
+    const signOut = async (): Promise<boolean> => {
+      if (!isCurrent()) return false;
       const ended = this.credential;
       this.commit(undefined, 'logout');
       if (ended) this.revoke(ended);
-      await this.#deps.store.clear();
+      await Promise.all([store.clear(), ended && cleanUpAfterLogout?.(ended, `${reason}_logout`)]);
+      return true;
     };
-    await this.changes.run('', signOut).finally(() => this.localIdentity.finishTransition(ticket));
+    return this.changes.run('', signOut).finally(() => this.localIdentity.finishTransition(ticket));
   }
 
   async #restore(): Promise<void> {

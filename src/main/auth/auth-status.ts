@@ -15,6 +15,21 @@ export interface AuthStatus {
   edition: AppEdition | undefined;
 }
 
+/** What the account menu and the profile page show besides the name. Each field is absent until it is known. */
+interface AccountProfile {
+  email?: string;
+  avatarUrl?: string;
+  sorvelAccountUid?: string;
+  orgId?: string | null;
+  teamId?: string | null;
+  tier?: string;
+  planName?: string;
+  /** Only present for a personal subscription. */
+  subscriptionState?: 'active' | 'expired';
+  isPersonalVersion?: boolean;
+  isPremiumEdition?: boolean;
+}
+
 /** Reports who is signed in, without a network request. */
 export const authStatusService = {
   getCachedStatus(): AuthStatus {
@@ -32,5 +47,23 @@ export const authStatusService = {
       teamId: user?.teamId ?? null,
       edition: manager.getCommittedAuthContextSnapshot()?.edition,
     };
+  },
+
+  getCachedProfile(planNameLanguage = 'en'): AccountProfile {
+    const manager = getAuthManagerV2();
+    const { email, avatarUrl, sorvelAccountUid, orgId, teamId } = manager.getUser() ?? {};
+    const { tier, names, isPersonalVersion, isSubscription } = manager.getUserPlan() ?? {};
+    const isPremiumEdition = manager.getCommittedAuthContextSnapshot()?.isPremiumEdition;
+    const planName = names?.[planNameLanguage] ?? names?.en;
+    const state = manager.hasActivePersonalSubscription() ? 'active' : 'expired';
+    const subscriptionState = isPersonalVersion && isSubscription ? state : undefined;
+    const plan: AccountProfile = {
+      tier,
+      planName,
+      subscriptionState,
+      isPersonalVersion,
+      isPremiumEdition,
+    };
+    return { email, avatarUrl, sorvelAccountUid, orgId, teamId, ...plan };
   },
 };

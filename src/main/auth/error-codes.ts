@@ -6,7 +6,15 @@ declare module '#shared/errors.ts' {
     auth:
       | AuthErrorCode
       | LocalIdentityErrorCode
+      | 'ACCOUNT_CHANGED'
+      | 'ACCOUNT_UNAVAILABLE'
       | 'API_HTTP_ERROR'
+      | 'IDENTITY_SWITCH_TASKS_RUNNING'
+      | 'PREMIUM_ACCOUNT_BASE_MISSING'
+      | 'PREMIUM_ORGANIZATION_UNKNOWN'
+      | 'QUOTA_CYCLE_UNAVAILABLE'
+      | 'STALE_CONTEXT'
+      | 'TOKEN_PLAN_REFUSED'
       | 'API_RESPONSE_INVALID'
       | 'LOCAL_IDENTITY_PHASE_RESTRICTED'
       | 'IDENTITY_MIGRATION_BARRIER_REQUIRED';

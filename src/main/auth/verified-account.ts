@@ -92,9 +92,12 @@ export abstract class VerifiedAccount extends AccountTokens {
       await this.logout('refresh_failed');
     }
     if (!result.ok) return false;
+    const expectedVersion = this.getIdentityVersion();
     const calibration = await this.#calibrate({ reason: 'bootstrap_after_refresh' });
-    if (calibration === 'success') log.debug('bootstrap access recovered and calibrated');
-    return calibration === 'success';
+    // A token of another identity raises the version, and recovers nothing of the expected one.
+    if (calibration !== 'success' || expectedVersion !== this.getIdentityVersion()) return false;
+    log.debug('bootstrap access recovered and calibrated');
+    return true;
   }
 
   /** Reads the user again from the account service. Returns null if that fails. */

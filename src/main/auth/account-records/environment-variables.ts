@@ -2,7 +2,7 @@ import { isRecord } from '#shared/json.ts';
 import { isFilledText } from './envelope.ts';
 
 /** The environment variables that an organisation sets for its members' programs. */
-export interface EnvironmentVariablesBlock {
+export interface OrganizationEnvironmentSnapshot {
   revision: number;
   updatedAt: string | null;
   enabledSystemKeys: string[];
@@ -11,7 +11,9 @@ export interface EnvironmentVariablesBlock {
 }
 
 /** Returns null unless the whole block is valid, because a partial environment could misconfigure programs. */
-export function parseEnvironmentVariablesBlock(value: unknown): EnvironmentVariablesBlock | null {
+export function parseEnvironmentVariablesBlock(
+  value: unknown,
+): OrganizationEnvironmentSnapshot | null {
   const block = isRecord(value) ? value.environment_variables : undefined;
   if (!isRecord(block)) return null;
   const enabledSystemKeys = readList(block.enabled_system_keys, readKey);

@@ -101,7 +101,8 @@ export class AuthStore {
     const bytes = encryption.encryptString(JSON.stringify(record));
     try {
       await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
-      await this.#write(bytes);
+      const isWebIdentity = record.schemaVersion === 3 || isBusinessRecord(record);
+      await this.#writeAtomic(bytes, isWebIdentity ? '.web-auth-' : '.auth-');
     } catch (cause) {
       throw new AuthError('AUTH_STORAGE_FAILED', errorMessage(cause), { cause });
     }
@@ -176,17 +177,17 @@ export class AuthStore {
     return record.schemaVersion === 3 || isBusinessRecord(record) ? undefined : record;
   }
 
-  async #write(bytes: Uint8Array): Promise<void> {
+  async #writeAtomic(bytes: Uint8Array, temporaryPrefix: string): Promise<void> {
     const { file, platform = process.platform, writeFile = writeFileAtomic } = this.#deps;
     for (const pause of platform === 'win32' ? windowsRetry.delaysMs : []) {
       try {
-        return await writeFile(file, bytes);
+        return await writeFile(file, bytes, { temporaryPrefix });
       } catch (error) {
         if (!windowsRetry.codes.includes(errorCode(error) ?? '')) throw error;
         await delay(pause);
       }
     }
-    await writeFile(file, bytes);
+    await writeFile(file, bytes, { temporaryPrefix });
   }
 
   /** Returns the failures instead of throwing them. */

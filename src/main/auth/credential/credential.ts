@@ -6,6 +6,10 @@ const optionalText = z.string().nullable().default(null);
 const authUserSchema = z.object({
   id: z.string().min(1),
   name: z.string().default(''),
+  email: z.string().optional(),
+  avatarUrl: z.string().optional(),
+  /** The user's id at the maker's cloud. */
+  sorvelAccountUid: z.string().optional(),
   /** True if the user is signed in as a member of an organisation. */
   isBiz: z.boolean().default(false),
   orgId: optionalText,

@@ -28,6 +28,7 @@ export type CancelReason = 'cancelled' | 'superseded' | 'timeout';
 
 interface Attempt extends LoginAttemptRecord {
   controller: AbortController;
+  openPage: BrowserLoginDeps['openSignInPage'];
   authUrl?: string;
   /** Closes the window that shows `authUrl`. */
   page?: AbortController;
@@ -60,6 +61,7 @@ export class BrowserLogin {
     const { realm = 'standard', method = 'browser' } = options;
     const attempt: Attempt = {
       controller: new AbortController(),
+      openPage: options.openPage ?? this.#deps.openSignInPage,
       properties: { realm, method, phase: 'init' },
       terminal: false,
     };
@@ -145,10 +147,10 @@ export class BrowserLogin {
 
   /** A page that fails to open does not end the attempt, because the user can open it again. */
   #open(attempt: Attempt, authUrl: string): void {
-    const { openSignInPage, log } = this.#deps;
+    const { log } = this.#deps;
     attempt.page?.abort();
     attempt.page = new AbortController();
-    openSignInPage(authUrl, attempt.page.signal).catch((error: unknown) => {
+    attempt.openPage(authUrl, attempt.page.signal).catch((error: unknown) => {
       log.warn('Failed to open the sign-in page', { reason: errorMessage(error) });
     });
   }

@@ -1,6 +1,7 @@
 import { AuthError } from '#main/auth/auth-error.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { BrowserLoginDeployment } from '#shared/profile/deployments.ts';
+import type { GrowthSource } from './growth-state.ts';
 
 /** The identity service and the API of the premium edition. */
 interface PremiumLoginDeployment {
@@ -13,6 +14,8 @@ interface PremiumLoginDeployment {
 export interface LoginServices {
   deployment: () => BrowserLoginDeployment | undefined;
   premiumDeployment: () => PremiumLoginDeployment | undefined;
+  /** Returns the installation's validated attribution, if it has one. */
+  readGrowthSource?: () => GrowthSource | undefined;
   fetch: NetworkFetch;
 }
 

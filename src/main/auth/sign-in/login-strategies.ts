@@ -11,6 +11,10 @@ export interface BrowserLoginOptions {
   realm?: AuthData['authRealm'];
   /** "qr" signs in by scanning a code with the workplace messenger. */
   method?: 'browser' | 'qr';
+  /** The premium service of the user's organisation, in place of the profile's. */
+  premiumOrigin?: string;
+  /** Shows the sign-in page in place of the usual browser. */
+  openPage?: (url: string, signal: AbortSignal) => Promise<void>;
 }
 
 type LoginStrategy = (
@@ -28,13 +32,22 @@ const browserLoginRegistry = new Map<string | undefined, LoginStrategy>([
 /** Returns the flow for the options and the active deployment. Throws if it is not registered. */
 export function resolveLoginStrategy(
   services: LoginServices,
-  { realm, method }: BrowserLoginOptions,
+  { realm, method, premiumOrigin }: BrowserLoginOptions,
 ): LoginStrategy {
   const isPremium = realm === 'premiumIam';
+  if (isPremium && premiumOrigin) {
+    return (_services, signal) => startDeviceFlow(atOrigin(services, premiumOrigin), signal);
+  }
   const name = isPremium ? 'device-flow' : services.deployment()?.strategy;
   const strategy = browserLoginRegistry.get(name);
   if (!strategy) throw new AuthError('SERVER_ERROR', 'Browser login protocol is not registered');
   return method === 'qr' && !isPremium ? startTambloLoopback : strategy;
+}
+
+function atOrigin(services: LoginServices, origin: string): LoginServices {
+  const clientId = services.premiumDeployment()?.clientId ?? services.deployment()?.clientId;
+  const deployment = clientId ? { accountOrigin: origin, apiOrigin: origin, clientId } : undefined;
+  return { ...services, premiumDeployment: () => deployment };
 }
 
 async function startBusinessFlow(services: LoginServices, signal: AbortSignal, language: string) {

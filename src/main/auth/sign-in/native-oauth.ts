@@ -5,6 +5,7 @@ import type { AuthEndpointContext } from '#main/auth/credential/endpoint-context
 import { apiOriginOf } from '#main/auth/credential/login-context.ts';
 import type { BrowserLoginDeployment } from '#shared/profile/deployments.ts';
 import { LOGIN_ATTRIBUTION_QUERY_PARAMS } from '#shared/profile/distribution-channel.ts';
+import { encodeNativeOAuthGrowthState } from './growth-state.ts';
 import { type LoginServices, requireNativeOAuthConfiguration } from './login-services.ts';
 import { type CallbackRequest, openLoopbackCallback } from './loopback-callback.ts';
 import { discover, partiesOf, requestGrant, requestTokens } from './oauth-requests.ts';
@@ -30,7 +31,10 @@ export async function startNativeOAuth(
   const { fetch } = services;
   const discovered = await discover(deployment, { fetch, signal });
   const { server, client } = partiesOf(deployment, discovered.issuer);
-  const state = oauth.generateRandomState();
+  const growthSource = deployment.growthAttributionEnabled
+    ? services.readGrowthSource?.()
+    : undefined;
+  const state = encodeNativeOAuthGrowthState(oauth.generateRandomState(), growthSource);
   const nonce = oauth.generateRandomNonce();
   const verifier = oauth.generateRandomCodeVerifier();
   const challenge = await oauth.calculatePKCECodeChallenge(verifier);

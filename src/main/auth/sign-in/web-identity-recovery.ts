@@ -10,13 +10,48 @@ import {
 import { type LoginServices, requireNativeOAuthConfiguration } from './login-services.ts';
 import { refreshNativeOAuth } from './native-oauth.ts';
 import { requestJson } from './oauth-requests.ts';
-import { readWebIdentityCredential, requireWebIdentityOrigin } from './web-identity-credential.ts';
+import {
+  readWebIdentityCredential,
+  requireWebIdentityOrigin,
+  type WebTokenCredential,
+} from './web-identity-credential.ts';
 
 interface WebIdentityRecoveryDeps {
   services: LoginServices;
   accounts: AccountService;
   /** Records each step, so that a rotated refresh token survives a failure of the next one. */
   onProgress: (change: Partial<AuthData>) => void;
+}
+
+interface WebIdentitySelection {
+  origin: string;
+  sessionToken: string;
+  identity: { isBiz: boolean; teamId: string | null };
+  signal?: AbortSignal;
+}
+
+export function webIdentityOriginOf(services: LoginServices, { endpoints }: AuthData): string {
+  return requireWebIdentityOrigin(
+    endpoints.webIdentityApiOrigin ?? requireNativeOAuthConfiguration(services).origin,
+  );
+}
+
+/** Asks the account website for a token of one of the user's identities. The caller must verify it. */
+export async function selectWebIdentity(
+  { fetch }: LoginServices,
+  { origin, sessionToken, identity, signal }: WebIdentitySelection,
+): Promise<WebTokenCredential> {
+  const body = new URLSearchParams({
+    target: identity.isBiz ? 'biz' : 'c',
+    team_id: identity.teamId ?? '',
+  });
+  const { response } = await requestJson(
+    { operation: 'web-identity', fetch, signal },
+    `${origin}/auth/web/identity`,
+    { method: 'POST', headers: { authorization: `Bearer ${sessionToken}` }, body },
+    z.object({}),
+  );
+  return readWebIdentityCredential(response);
 }
 
 /**
@@ -30,9 +65,7 @@ export async function recoverWebIdentity(
   { services, accounts, onProgress }: WebIdentityRecoveryDeps,
 ): Promise<Partial<AuthData> & Pick<AuthData, 'token'>> {
   const { endpoints, user } = credential;
-  const origin = requireWebIdentityOrigin(
-    endpoints.webIdentityApiOrigin ?? requireNativeOAuthConfiguration(services).origin,
-  );
+  const origin = webIdentityOriginOf(services, credential);
   const restoring = { sessionId, phase: 'restoring' } as const;
   onProgress({ webIdentitySession: restoring });
   const authorization = await refreshNativeOAuth(services, credential);
@@ -43,17 +76,8 @@ export async function recoverWebIdentity(
   const restore = { kind: 'authorization', token: session.token, expiresAt } as const;
   onProgress({ webIdentitySession: { ...restoring, restore } });
 
-  const body = new URLSearchParams({
-    target: user.isBiz ? 'biz' : 'c',
-    team_id: user.teamId ?? '',
-  });
-  const { response } = await requestJson(
-    { operation: 'web-identity', fetch: services.fetch },
-    `${origin}/auth/web/identity`,
-    { method: 'POST', headers: { authorization: `Bearer ${session.token}` }, body },
-    z.object({}),
-  );
-  const candidate = readWebIdentityCredential(response);
+  const selection = { origin, sessionToken: session.token, identity: user };
+  const candidate = await selectWebIdentity(services, selection);
   onProgress({ webIdentitySession: { ...restoring, restore: { ...restore, candidate } } });
 
   const account = await accounts.readAccount(endpoints, fixedToken(candidate.token));

@@ -1,16 +1,16 @@
-import { useSetAtom } from 'jotai';
 import {
   Archive,
   ChevronsUpDown,
+  Gauge,
   LogOut,
   Pencil,
   Settings,
   Trash2,
   type LucideIcon,
 } from 'lucide-react';
-import { Avatar } from '#renderer/platform/design/avatar.tsx';
 import { Menu, type MenuItem } from '#renderer/platform/design/menu.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { AccountAvatar } from '#renderer/platform/identity/account-avatar.tsx';
 import { useIdentityReading } from '#renderer/platform/identity/page-context.ts';
 import { useSignOut } from '#renderer/platform/identity/use-sign-out.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -19,51 +19,61 @@ import {
   commandRegistry,
   RENDERER_COMMANDS,
 } from '#renderer/platform/workbench/commands.ts';
+import { hotkeysOf } from '#renderer/platform/workbench/shortcut-settings.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
-import { isRenamingAtom } from './rename-dialog.tsx';
+import { useIdentityEntries } from './use-identity-entries.ts';
 
 /** Shows the signed-in user and their menu at the foot of the sidebar. */
 export function AccountMenu() {
   const reading = useIdentityReading();
   const signOut = useSignOut();
-  const setIsRenaming = useSetAtom(isRenamingAtom);
+  const identities = useIdentityEntries();
   if (reading.kind !== 'known') return null;
-  const { username, userId, orgName } = reading.account;
+  const { username, userId, orgName, avatarUrl } = reading.account;
   const name = username ?? userId ?? '';
-  const { SETTINGS_OPEN, ARCHIVE_OPEN, TRASH_OPEN } = RENDERER_COMMANDS;
+  const { SETTINGS_OPEN, ARCHIVE_OPEN, TRASH_OPEN, ACCOUNT_RENAME } = RENDERER_COMMANDS;
   return (
     <Menu
       side="top"
+      isFullWidth
+      onOpenChange={(isOpen) => isOpen && identities.reload()}
       entries={[
+        ...identities.entries,
         toEntry(SETTINGS_OPEN, Settings, 'settings.title'),
+        { label: t('usage.title'), icon: Gauge, onSelect: openUsage },
+        'separator',
         toEntry(ARCHIVE_OPEN, Archive, 'putAway.archive'),
         toEntry(TRASH_OPEN, Trash2, 'putAway.trash'),
         'separator',
-        { label: t('auth.rename.title'), icon: Pencil, onSelect: () => setIsRenaming(true) },
+        toEntry(ACCOUNT_RENAME, Pencil, 'auth.rename.title'),
         { label: t('auth.signOut'), icon: LogOut, onSelect: () => signOut.mutate() },
       ]}
     >
       <button
         type="button"
         aria-label={t('workbench.account', { name: orgName ? `${name} ${orgName}` : name })}
-        className="flex w-full items-center gap-2.5 rounded-control p-2 text-left transition-colors hover:bg-hover data-[state=open]:bg-hover"
+        className="flex w-full items-center gap-1 rounded-control py-1.5 pr-2 pl-1 text-left transition-colors hover:bg-hover data-[state=open]:bg-hover"
       >
-        <Avatar name={name} />
+        <AccountAvatar name={name} imageUrl={avatarUrl} size={24} />
         <span className="min-w-0 flex-1">
-          <span className="block truncate">{name}</span>
+          <span className="block truncate">{name}</span>{' '}
           {orgName && <span className="block truncate text-small text-muted">{orgName}</span>}
         </span>
-        <ChevronsUpDown size={16} className="text-muted" aria-hidden />
+        <ChevronsUpDown size={14} className="text-muted" aria-hidden />
       </button>
     </Menu>
   );
+}
+
+function openUsage(): void {
+  commandRegistry.execute(RENDERER_COMMANDS.SETTINGS_OPEN, 'usage').catch(showErrorToast);
 }
 
 function toEntry(command: string, icon: LucideIcon, title: LabelKey): MenuItem {
   return {
     label: t(title),
     icon,
-    shortcut: commandRegistry.shortcutOf(command),
+    shortcut: hotkeysOf(command).primary,
     onSelect: () => void commandRegistry.execute(command as Command).catch(showErrorToast),
   };
 }

@@ -10,12 +10,14 @@ import { FullPageMessage } from './full-page-message.tsx';
 export function AccountProblem({ account }: { account: AccountStatus }) {
   const { auth } = usePageServices().openRpc;
   const confirmAccount = useMutation(auth.refreshLocalIdentityStatus.mutationOptions());
+  const seat = useMutation(auth.requestSeat.mutationOptions());
   const signOut = useSignOut();
   const isDenied = account.localIdentity.state === 'access_denied';
+  const denial = seat.data?.status === 'pending' ? 'auth.seatRequested' : 'auth.accessDenied';
   return (
     <FullPageMessage
       title={account.orgName ?? account.username ?? ''}
-      text={t(isDenied ? 'auth.accessDenied' : 'auth.unverified')}
+      text={t(isDenied ? denial : 'auth.unverified')}
     >
       <Button
         kind="primary"
@@ -24,6 +26,11 @@ export function AccountProblem({ account }: { account: AccountStatus }) {
       >
         {t('common.retry')}
       </Button>
+      {isDenied && !seat.isSuccess && (
+        <Button isBusy={seat.isPending} onClick={() => seat.mutate()}>
+          {t('auth.requestSeat')}
+        </Button>
+      )}
       <Button kind="quiet" isBusy={signOut.isPending} onClick={() => signOut.mutate()}>
         {t('auth.signOut')}
       </Button>

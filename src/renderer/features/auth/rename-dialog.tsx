@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
-import { atom, useAtom } from 'jotai';
+import { atom, getDefaultStore, useAtom } from 'jotai';
 import { useState } from 'react';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
@@ -7,7 +7,11 @@ import { useIdentityReading, usePageSession } from '#renderer/platform/identity/
 import { t } from '#renderer/platform/locale/t.ts';
 import { maxDisplayNameLength } from '#shared/identity.ts';
 
-export const isRenamingAtom = atom(false);
+const isRenamingAtom = atom(false);
+
+export function openRenameDialog(): void {
+  getDefaultStore().set(isRenamingAtom, true);
+}
 
 /** Keeps the dialog outside the sidebar, which is unmounted when the window becomes narrow. */
 export function RenameDialogHost() {

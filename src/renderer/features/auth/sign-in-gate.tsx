@@ -12,6 +12,7 @@ import type { PageIdentityScope } from '#renderer/platform/identity/page-identit
 import { createPageSession } from '#renderer/platform/identity/page-session.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { AccountProblem } from './account-problem.tsx';
+import { ForceLogoutDialog } from './force-logout-dialog.tsx';
 import { SignInScreen } from './sign-in-screen.tsx';
 
 /**
@@ -50,6 +51,7 @@ export function SignInGate({ children }: { children: ReactNode }) {
       )}
       {!account.loggedIn && <SignInScreen account={account} />}
       {account.loggedIn && !scope && <AccountProblem account={account} />}
+      <ForceLogoutDialog />
     </>
   );
 }

@@ -1,6 +1,6 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { usePageServices } from '#renderer/platform/identity/page-context.ts';
 import type { AccountStatus } from '#renderer/platform/identity/page-identity-scope.ts';
@@ -10,6 +10,7 @@ import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import { describeAuthFailure } from '#shared/auth-failure.ts';
 import { getLocalizedDisplayName } from '#shared/profile/product.ts';
 import { FullPageMessage } from './full-page-message.tsx';
+import { OrganizationDialog } from './organization-dialog.tsx';
 
 /** Starts a sign-in and waits while the user completes it on the sign-in page. */
 export function SignInScreen({ account }: { account: AccountStatus }) {
@@ -18,6 +19,11 @@ export function SignInScreen({ account }: { account: AccountStatus }) {
   const { start, wait, reopen, cancel } = useSignIn(account.pendingLoginUrl);
   const { auth } = usePageServices().openRpc;
   const alternatives = useQuery(auth.alternativeLoginMethods.queryOptions()).data;
+  const [isChoosing, setIsChoosing] = useState(false);
+  const signInAt = (organization: string): void => {
+    setIsChoosing(false);
+    start.mutate({ realm: 'premiumIam', organization });
+  };
 
   if (wait.isPending || wait.isSuccess) {
     return (
@@ -60,9 +66,12 @@ export function SignInScreen({ account }: { account: AccountStatus }) {
         </Button>
       )}
       {alternatives?.premium && (
-        <Button kind="quiet" onClick={() => start.mutate({ realm: 'premiumIam' })}>
+        <Button kind="quiet" onClick={() => setIsChoosing(true)}>
           {t('auth.useOrganization')}
         </Button>
+      )}
+      {isChoosing && (
+        <OrganizationDialog onChoose={signInAt} onClose={() => setIsChoosing(false)} />
       )}
     </FullPageMessage>
   );

@@ -1,0 +1,94 @@
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { NOTIFICATION_EVENTS } from '#shared/account/server-notifications.ts';
+import { meetPerson } from './meet-person.ts';
+import { expectScreenOf } from './screen-check.ts';
+
+const person = meetPerson({ hasTestAccounts: false });
+const { device } = person;
+const expectScreen = expectScreenOf(person);
+
+async function openFromMenu(name: string, role: 'menuitem' | 'menuitemcheckbox' = 'menuitem') {
+  await person.button(/^Account:/).click();
+  await person.page.getByRole(role, { name }).click();
+}
+
+const workAs = (name: string) => openFromMenu(name, 'menuitemcheckbox');
+
+async function openSettingsPage(name: string): Promise<void> {
+  await openFromMenu('Settings');
+  await person.page.getByText(name, { exact: true }).click();
+}
+
+it("asks before a switch stops a task, and shows nothing of the other identity's work", async () => {
+  await openSettingsPage('Connectors');
+  await person.button('Add a connector').click();
+  await person.page.getByLabel('Name', { exact: true }).fill('Diary');
+  const server = path.resolve('src/main/lib/mcp/test/echo-server.mjs');
+  await person.page.getByLabel('Command').fill(`node '${server}'`);
+  await person.button('Connect').click();
+  await person.sees(/Connected · \d tools/);
+  await device.control('answers', [{ text: 'Booked' }, { text: 'Packing', end: 'hang' }]);
+  await person.startTask('Holiday');
+  await person.sees('Booked');
+  await person.say('Go on');
+  await person.sees('Packing');
+  await openFromMenu('Usage');
+  const history = person.page.getByRole('list', { name: 'By task' });
+  await history.getByText('Holiday').waitFor();
+  await expectScreen('usage');
+
+  await workAs('My organisation');
+  await person.sees('1 task is still running');
+  await person.button('Cancel').click();
+  expect(await device.rpc.agent.getRunningTaskIds.query()).toHaveLength(1);
+  await workAs('My organisation');
+  await person.button('Stop and switch').click();
+  await person.button(/^Account:.*My organisation/).waitFor();
+  await openFromMenu('Usage');
+  await person.sees('Nothing used yet');
+  expect(await person.page.getByText('Holiday').count()).toBe(0);
+  await openSettingsPage('Connectors');
+  await person.sees('No connectors yet');
+
+  await workAs('Personal');
+  await person.page.getByText('Holiday').click();
+  await person.sees('Packing');
+  expect(await device.rpc.agent.getRunningTaskIds.query()).toEqual([]);
+  await openSettingsPage('Account');
+  await person.sees('Local');
+  await expectScreen('account-profile');
+});
+
+it('leaves the open task at a switch, and waits until the device is approved', async () => {
+  const identity = 'local-harbour';
+  await device.control('account-settings', { identity, change: { trustedDevices: 'approved' } });
+  await person.page.getByText('Holiday').click();
+  await person.sees('Packing');
+  await workAs('My organisation');
+  await person.button('Ask for approval').click();
+  await person.sees('Your request is waiting');
+  await person.page.keyboard.press('Escape');
+  await expectScreen('device-approval');
+  expect(await person.page.getByRole('alertdialog').count()).toBe(1);
+  await device.control('review-devices', { identity, status: 'approved' });
+  await person.page.getByRole('alertdialog').waitFor({ state: 'hidden' });
+  await person.sees('What can I do for you');
+  expect(await person.page.title()).not.toContain('Holiday');
+});
+
+it('signs out once, with one notice, when the deletion of the user is pushed twice', async () => {
+  const push = { userId: 'user-local', event: { event_type: NOTIFICATION_EVENTS.userDeleted } };
+  await Promise.all([device.control('notifications', push), device.control('notifications', push)]);
+  await person.sees('Your account has been deleted.');
+  await expectScreen('forced-sign-out');
+  await person.button('OK').click();
+  await person.button('Sign in').waitFor();
+  const revocations = () => device.control('requests', { path: '/auth/oauth/revoke' });
+  await expect.poll(revocations).toHaveLength(1);
+
+  await device.signIn();
+  await person.button(/^Account:/).waitFor();
+  expect(await person.page.getByRole('dialog').count()).toBe(0);
+  expect(await revocations()).toHaveLength(1);
+});

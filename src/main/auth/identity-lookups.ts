@@ -1,0 +1,201 @@
+import { randomUUID } from 'node:crypto';
+import { withDeadline } from '#shared/async/deadline.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { AccountPlan } from './account-plan.ts';
+import {
+  findOrganizationAssociation,
+  type ListedIdentity,
+  type OrganizationAssociationFact,
+  resolveTambloIdentityContext,
+  type TambloIdentityContext,
+} from './account-records/identities.ts';
+import {
+  createMigrationTargetDirectory,
+  type MigrationTargetDirectory,
+  migrationTelemetryAccountRefFromPersonalIdentity,
+  personalUserIdOf,
+} from './account-records/migration-targets.ts';
+import type { DirectoryStrategy } from './account-service.ts';
+import type { AccountTokensDeps } from './account-tokens.ts';
+import { AuthError } from './auth-error.ts';
+import type { AuthData } from './credential/credential.ts';
+import { LocalIdentityError } from './identity/errors.ts';
+import { webIdentityOriginOf } from './sign-in/web-identity-recovery.ts';
+import type { IdentityGuard } from './signed-in-account.ts';
+
+export interface IdentityLookupsDeps extends AccountTokensDeps {
+  /** Names the realms that keep their account directory elsewhere. */
+  sessionStrategies?: () => Readonly<Record<string, DirectoryStrategy>>;
+}
+
+const directoryTimeoutMs = 15_000;
+
+/** Answers questions that need the account service, and never for an account that changed meanwhile. */
+export abstract class IdentityLookups extends AccountPlan {
+  readonly #deps: IdentityLookupsDeps;
+  readonly #migrationSessionRef = randomUUID();
+  /** A listener's failure must not fail the lookup that happened to make the observation. */
+  readonly #observed = new Emitter(() => {});
+  #observationRequest = 0;
+  #observation: { scope: string; fact: OrganizationAssociationFact } | undefined;
+  #migrationTargets: { scope: string; directory: MigrationTargetDirectory } | undefined;
+
+  readonly onOrganizationAssociationObserved = this.#observed.on;
+
+  constructor(deps: IdentityLookupsDeps) {
+    super(deps);
+    this.#deps = deps;
+  }
+
+  /** Returns the user's id on another platform, if the account service has confirmed one. */
+  getThirdPartyIdentityOpenId(
+    provider: string,
+    { allowDeviceRefreshInheritance = false } = {},
+  ): string | null {
+    const isInherited = allowDeviceRefreshInheritance && this.#hasInheritedIdentity();
+    if (!this.isIdentityCalibrated() && !isInherited) return null;
+    const linked = this.getUser()?.thirdPartyIdentities ?? [];
+    return linked.find((identity) => identity.provider === provider)?.openId || null;
+  }
+
+  /** Returns the user id of the personal identity, also while the user works as a member of an organisation. */
+  async getPersonalIdentityId(): Promise<string | null> {
+    const isCurrent = this.#captureScope();
+    const token = await this.ensureFreshAccessToken();
+    const credential = this.usableCredential;
+    if (!token || !credential || !this.isIdentityCalibrated()) {
+      throw new AuthError('UNAUTHORIZED', 'identity is unavailable');
+    }
+    const id = credential.webIdentitySession
+      ? (await this.#readIdentities(credential)).find(({ target }) => target === 'c')?.userId
+      : personalUserIdOf(await this.#readDirectory(credential));
+    if (!isCurrent()) throw new AuthError('IDENTITY_SELECTION_REQUIRED', 'identity changed');
+    return id ?? null;
+  }
+
+  /** Returns the identities that the user can switch between. A premium sign-in has none. */
+  async listIdentities(): Promise<ListedIdentity[]> {
+    const isCurrent = this.#captureScope();
+    const credential = this.usableCredential;
+    if (!credential) throw new AuthError('UNAUTHORIZED', 'identity is unavailable');
+    const identities = await this.#readIdentities(credential);
+    if (!isCurrent()) throw new AuthError('IDENTITY_SELECTION_REQUIRED', 'identity changed');
+    return identities;
+  }
+
+  async getTambloIdentityContext({
+    signal,
+  }: { signal?: AbortSignal } = {}): Promise<TambloIdentityContext | null> {
+    const isCurrent = this.#captureScope();
+    const check = (): void => {
+      signal?.throwIfAborted();
+      if (!isCurrent()) throw new LocalIdentityError('IDENTITY_UNVERIFIED');
+    };
+    check();
+    const token = await this.ensureFreshAccessToken({ signal });
+    check();
+    const credential = this.usableCredential;
+    if (!token || !credential || !this.isIdentityCalibrated()) return null;
+    const identities = await this.#readIdentities(credential, signal);
+    check();
+    if (this.getUser() !== credential.user || !this.isIdentityCalibrated()) {
+      throw new LocalIdentityError('IDENTITY_UNVERIFIED');
+    }
+    return resolveTambloIdentityContext(credential.user, identities);
+  }
+
+  /** Notes what the identities say about the organisation, unless a later request or session superseded them. */
+  observeOrganizationAssociations(
+    scope: string,
+    request: number,
+    identities: readonly ListedIdentity[],
+  ): void {
+    const user = this.getUser();
+    if (!user || scope !== this.#scope || request !== this.#observationRequest) return;
+    const fact = findOrganizationAssociation(user, identities);
+    this.#observation = fact ? { scope, fact } : undefined;
+    this.#observed.emit();
+  }
+
+  getOrganizationAssociationObservation(): OrganizationAssociationFact | null {
+    return this.#observation?.scope === this.#scope ? this.#observation.fact : null;
+  }
+
+  async getMigrationTargetDirectory(): Promise<MigrationTargetDirectory> {
+    const { credential, sessionGeneration } = this;
+    if (!credential) throw new LocalIdentityError('IDENTITY_REQUIRED');
+    const claimantIdentityKey = this.identityKeyOf(credential);
+    if (!claimantIdentityKey) throw new LocalIdentityError('IDENTITY_UNVERIFIED');
+    const scope = this.#scope;
+    const accountDirectory = await this.#readDirectory(credential);
+    if (scope !== this.#scope) throw new LocalIdentityError('IDENTITY_UNVERIFIED');
+    const claimant = {
+      authority: credential.endpoints.apiOrigin,
+      authRealm: credential.authRealm,
+      sessionRef: `${this.#migrationSessionRef}:${sessionGeneration}`,
+      claimantIdentityKey,
+    };
+    const directory = createMigrationTargetDirectory(accountDirectory, claimant, (id) =>
+      this.identityKeyOf({ ...credential, user: { ...credential.user, id, isBiz: false } }),
+    );
+    this.#migrationTargets = { scope, directory };
+    return structuredClone(directory);
+  }
+
+  /** Returns the reference by which migration telemetry names the user, if it is known without a request. */
+  peekMigrationTelemetryAccountRef(): string | null {
+    if (!this.isAuthenticated() || this.isPremiumLoginSession()) return null;
+    if (this.#migrationTargets?.scope === this.#scope) {
+      return this.#migrationTargets.directory.telemetryAccountRef;
+    }
+    const local = this.localIdentity.readSnapshot();
+    if (!local?.identityKey || this.getUser()?.isBiz) return null;
+    const { calibrated, credentialsValid, access, validUntil, identityKey } = local;
+    const isVerified = calibrated && credentialsValid && access === 'allowed';
+    return isVerified && validUntil > Date.now()
+      ? migrationTelemetryAccountRefFromPersonalIdentity(identityKey)
+      : null;
+  }
+
+  async getMigrationTelemetryAccountRef(): Promise<string | null> {
+    if (!this.isAuthenticated() || this.isPremiumLoginSession()) return null;
+    if (this.#migrationTargets?.scope !== this.#scope) await this.getMigrationTargetDirectory();
+    return this.peekMigrationTelemetryAccountRef();
+  }
+
+  get #scope(): string {
+    return `${this.sessionGeneration}:${this.getIdentityVersion()}`;
+  }
+
+  #captureScope(): IdentityGuard {
+    const scope = this.#scope;
+    return () => scope === this.#scope;
+  }
+
+  /** A refreshed token keeps the identity of the token before it, even while it is not confirmed again yet. */
+  #hasInheritedIdentity(): boolean {
+    return this.isAuthenticated() && this.tokens.hasRefreshed;
+  }
+
+  async #readIdentities(credential: AuthData, signal?: AbortSignal): Promise<ListedIdentity[]> {
+    if (credential.authRealm === 'premiumIam') return [];
+    const { accounts, services } = this.#deps;
+    const scope = this.#scope;
+    const request = ++this.#observationRequest;
+    const webOrigin = credential.webIdentitySession && webIdentityOriginOf(services, credential);
+    const options = { webOrigin, signal };
+    const identities = await accounts.readIdentities(credential.endpoints, this, options);
+    this.observeOrganizationAssociations(scope, request, identities);
+    return identities;
+  }
+
+  #readDirectory({ endpoints, authRealm }: AuthData) {
+    const { accounts, sessionStrategies } = this.#deps;
+    const strategy = sessionStrategies?.()[authRealm] ?? 'standard';
+    return withDeadline(
+      directoryTimeoutMs,
+      (signal) => accounts.readDirectory(endpoints, this, { strategy, signal }),
+      { what: 'Reading the account directory' },
+    );
+  }
+}

@@ -1,0 +1,34 @@
+import { MAIN_PARTITION } from '#main/auth/web-sessions/partition-cleaner.ts';
+import { getShell } from '#main/lib/desktop/shell.ts';
+import type { Page } from '#platform/shell/api.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+
+const hideScrollBars = `addEventListener('DOMContentLoaded', () => {
+  document.documentElement.style.scrollbarWidth = 'none';
+});`;
+
+/** Returns how the profile wants usage to be shown. */
+export function readUsageScreen() {
+  return {
+    form: AppProfile.creditUsage.resolve(),
+    tokenPlanUrl: AppProfile.bizSource('usage', 'tokenPlanUrl'),
+    tokenPlanPurchaseUrl: AppProfile.bizSource('usage', 'tokenPlanPurchaseUrl'),
+  };
+}
+
+/** Embeds the profile's usage page until `signal` aborts, and yields whenever it has loaded. */
+export async function* embedCreditUsagePage(host: Page, slot: string, signal: AbortSignal) {
+  const form = AppProfile.creditUsage.resolve();
+  if (form.mode !== 'embedded') return;
+  const options = { host, slot, partition: MAIN_PARTITION, url: 'about:blank' };
+  const guest = await getShell().guests.create(options);
+  try {
+    const loads = eventStream(guest.onLoaded, signal);
+    await guest.addScript(hideScrollBars);
+    await guest.load(form.url);
+    for await (const _load of loads) yield 'loaded' as const;
+  } finally {
+    await guest.close();
+  }
+}

@@ -1,0 +1,98 @@
+import { expect, it, onTestFinished } from 'vitest';
+import type { GuestCookie } from '#platform/shell/api.ts';
+import { silentLogger as log } from '#shared/logger.ts';
+import { openTestDatabase } from '#test/database.ts';
+import {
+  cleanupKpwForDovriLogout,
+  registerKpwLogoutPreparation,
+  waitForKpwCleanupBestEffort,
+} from './kpw-cleanup.ts';
+import { PartitionCleaner, type WebSession } from './partition-cleaner.ts';
+import { resolveEnterpriseMarketTargets, targetsOf } from './session-targets.ts';
+import { WebSessions } from './web-sessions.ts';
+
+const market = { enterprise: { webUrl: 'https://market.test/shop' } };
+
+function setUp(...domains: string[]) {
+  openTestDatabase();
+  const jar = new Map<string, GuestCookie>();
+  const setCookie = (domain: string) =>
+    jar.set(domain, { name: 'id', value: '', domain, path: '/' });
+  domains.forEach(setCookie);
+  const world = { userId: 'ann', cleared: [] as string[], beforeRemove: (): void => {} };
+  const session: WebSession = {
+    cookies: async (url) =>
+      [...jar.values()].filter(({ domain }) => !url || new URL(url).hostname === domain),
+    async removeCookie(url) {
+      world.beforeRemove();
+      jar.delete(new URL(url).hostname);
+    },
+    clearStorage: async (origin) => void world.cleared.push(origin),
+  };
+  const cleaner = new PartitionCleaner({ mainPartition: async () => session, log });
+  const getUser = () => ({ id: world.userId, orgId: null });
+  const sessions = new WebSessions({ cleaner, getUser, log });
+  return { world, cleaner, sessions, setCookie, hosts: () => [...jar.keys()] };
+}
+
+it('lists each market address and origin once', () => {
+  const allowedOrigins = ['https://market.test', 'file:///etc', 7];
+  const configuration = {
+    ...market,
+    privateMarkets: [{ url: 'https://market.test', allowedOrigins }],
+  };
+  expect(resolveEnterpriseMarketTargets(configuration)).toEqual({
+    cookieUrls: ['https://market.test/shop', 'https://market.test/'],
+    storageOrigins: ['https://market.test'],
+  });
+});
+
+it('clears subdomains, but not hosts that only end alike', async () => {
+  const { world, cleaner, hosts } = setUp('market.test', 'id.market.test', 'supermarket.test');
+  const targets = { ...targetsOf(['https://market.test']), includeSubdomains: true };
+  expect(await cleaner.clearEnterpriseMarketSession(targets, 'test', () => true)).toBe(true);
+  expect(hosts()).toEqual(['supermarket.test']);
+  expect(world.cleared).toEqual(['https://market.test', 'https://id.market.test']);
+});
+
+it("clears the market once for each account, and again if it couldn't", async () => {
+  const { world, sessions, setCookie, hosts } = setUp('market.test');
+  const ensure = (configuration: object = market) =>
+    sessions.ensureEnterpriseMarketSessionForAccount(configuration, () => true);
+  await ensure({});
+  await ensure();
+  expect(hosts()).toEqual([]);
+  setCookie('market.test');
+  await ensure();
+  expect(hosts()).toEqual(['market.test']);
+  world.userId = 'bob';
+  await ensure();
+  expect(hosts()).toEqual([]);
+});
+
+it('goes on with a sign-out after a cookie could not be removed', async () => {
+  const { world, sessions, hosts } = setUp('a.test', 'b.test');
+  world.beforeRemove = () => {
+    world.beforeRemove = () => {};
+    throw new Error('locked');
+  };
+  expect(await sessions.clearForLogout(targetsOf(['https://a.test']), 'test')).toBe(false);
+  expect([hosts(), world.cleared]).toEqual([['a.test'], ['https://a.test']]);
+});
+
+it('stops clearing a premium sign-in when the next one starts, and keeps its addresses', async () => {
+  const { world, sessions, hosts } = setUp('a.test', 'b.test');
+  for (const host of hosts()) sessions.rememberPremiumLoginUrl(`https://${host}/login`);
+  world.beforeRemove = () => void sessions.beginPremiumLoginRound();
+  expect(await sessions.clearPremiumLoginSession('test', { wipeAllCookies: true })).toBe(false);
+  expect(hosts()).toEqual(['b.test']);
+  world.beforeRemove = () => {};
+  expect(await sessions.clearPremiumLoginSession('test')).toBe(true);
+  expect(hosts()).toEqual([]);
+});
+
+it('does not wait for a workspace CLI that hangs', async () => {
+  onTestFinished(registerKpwLogoutPreparation(() => new Promise(() => {})));
+  const waiting = waitForKpwCleanupBestEffort(cleanupKpwForDovriLogout(log), log, 1);
+  await expect(waiting).resolves.toBeUndefined();
+});

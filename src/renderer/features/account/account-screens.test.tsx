@@ -1,0 +1,72 @@
+import { act, screen, waitFor } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import type { TokenPlanStatus } from '#shared/account/usage.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
+import { defaultFeatureFlags } from '#shared/feature-flags.ts';
+import { RewardDialog } from './rewards/reward-dialog.tsx';
+import { TokenPlanCard } from './token-plan/token-plan-card.tsx';
+import { UsageGuardBanner } from './usage/usage-guard-banner.tsx';
+
+const plan: TokenPlanStatus = {
+  binding: { bound: false },
+  availability: { state: 'not_checked' },
+  balance: { state: 'available', total_credits_balance: '12.345' },
+};
+
+it('explains a refused link, and hides the balance once access is denied', async () => {
+  const reasons = ['TOKEN_PLAN_UNAVAILABLE', 'FORBIDDEN'];
+  const { user } = await renderScreen(
+    <TokenPlanCard userId="ann" tokenPlanUrl="https://console.test" />,
+    {
+      'auth.getTokenPlan': () => plan,
+      'auth.setTokenPlanBound': () => {
+        throw new Error(reasons.shift());
+      },
+    },
+  );
+  await screen.findByText('12.35 credits');
+  await user.click(screen.getByRole('button', { name: 'Link' }));
+  await screen.findByText('Your cloud account has no token plan.');
+  await user.click(screen.getByRole('button', { name: 'Link' }));
+  await waitFor(() => expect(screen.queryByText('12.35 credits')).toBeNull());
+});
+
+it('shows one credit warning, and removes it when warnings are switched off', async () => {
+  const notices = new Emitter<{ kind: 'credit' }>();
+  const events: string[] = [];
+  const { queryClient, session } = await renderScreen(<UsageGuardBanner />, {
+    'settings.getFeatureFlags': () => ({ ...defaultFeatureFlags, creditWarningEnabled: true }),
+    'settings.onUsageGuardNotice': () => eventStream(notices.on),
+    'auth.trackScreenEvent': ({ event_type }) => void events.push(event_type),
+  });
+  await waitFor(() => expect(notices.hasListeners).toBe(true));
+  notices.emit({ kind: 'credit' });
+  notices.emit({ kind: 'credit' });
+  await waitFor(() => expect(events).toHaveLength(2));
+  await screen.findByText('Your credits are running low.');
+  const key = session.rpc.settings.getFeatureFlags.queryKey();
+  act(() => void queryClient.setQueryData(key, defaultFeatureFlags));
+  await waitFor(() => expect(screen.queryByText('Your credits are running low.')).toBeNull());
+  expect(events).toEqual(['usage_guard_notice_exp', 'usage_guard_notice_exp']);
+});
+
+it('records that a reward was shown and claimed', async () => {
+  const events: string[] = [];
+  const onAction = vi.fn<() => void>();
+  const { user } = await renderScreen(
+    <RewardDialog
+      rewardType="credits"
+      open
+      title="Welcome"
+      onAction={onAction}
+      onClose={() => {}}
+    />,
+    { 'auth.trackScreenEvent': ({ event_type }) => void events.push(event_type) },
+  );
+  await screen.findByRole('dialog', { name: 'Welcome' });
+  await user.click(screen.getByRole('button', { name: 'Claim credits' }));
+  await waitFor(() => expect(events).toEqual(['credits_reward_exp', 'credits_reward_claim_clk']));
+  expect(onAction).toHaveBeenCalledOnce();
+});

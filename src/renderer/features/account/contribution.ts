@@ -1,0 +1,30 @@
+import { Gauge } from 'lucide-react';
+import { lazy } from 'react';
+import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
+import { UsageGuardBanner } from './usage/usage-guard-banner.tsx';
+
+export const accountContribution: WorkbenchContribution = {
+  id: 'workbench.contrib.account',
+  render: { 'global-dialogs': UsageGuardBanner },
+  settingsPages: [
+    {
+      id: 'usage',
+      group: 'personal',
+      title: 'usage.title',
+      icon: Gauge,
+      component: lazy(() => import('./usage/credit-usage-page.tsx')),
+    },
+  ],
+  settingsSections: [
+    {
+      id: 'credit-alert',
+      page: 'usage',
+      component: lazy(() => import('./usage/credit-alert-section.tsx')),
+    },
+    {
+      id: 'account-profile',
+      page: 'profile',
+      component: lazy(() => import('./profile/profile-section.tsx')),
+    },
+  ],
+};
