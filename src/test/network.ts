@@ -1,6 +1,13 @@
 import { createSecureContext } from 'node:tls';
 import { loadHttpdnsSdk } from '#main/lib/network/httpdns/httpdns-client.ts';
 import { NetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import {
+  ProxyController,
+  type ProxyControllerDeps,
+} from '#main/lib/network/proxy/proxy-controller.ts';
+import { ProxyDiagnostics } from '#main/lib/network/proxy/proxy-diagnostics.ts';
+import { EffectiveProxy } from '#main/lib/network/proxy/proxy-snapshot.ts';
+import { SystemProxyResolver } from '#main/lib/network/proxy/system-proxy-resolver.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from './temporary.ts';
 
@@ -21,4 +28,34 @@ export function createTestNetworkRuntime(options: Partial<Options> = {}): Networ
     telemetrySink() {},
     ...options,
   });
+}
+
+/** Creates a runtime with its proxy controller. By default the system has no proxy and the probe passes. */
+export function createTestProxyNetwork(
+  { environment = {}, log = silentLogger, ...deps }: Partial<ProxyControllerDeps> = {},
+  options: Partial<Options> = {},
+) {
+  const effectiveProxy = new EffectiveProxy({ environment, log });
+  const diagnostics = new ProxyDiagnostics(environment);
+  const systemResolver =
+    deps.systemResolver ??
+    new SystemProxyResolver({ environment, readSettings: async () => ({ bypass: [] }) });
+  const runtime = createTestNetworkRuntime({
+    log,
+    getNoProxy: () => effectiveProxy.current.noProxy,
+    systemProxyResolver: systemResolver.resolveProxy,
+    ...options,
+  });
+  const controller = new ProxyController({
+    environment,
+    runtime,
+    effectiveProxy,
+    diagnostics,
+    systemResolver,
+    readSystemBypass: async () => [],
+    getProbeUrl: () => 'data:,',
+    log,
+    ...deps,
+  });
+  return { controller, runtime, fetch: runtime.getFetch(), effectiveProxy, diagnostics };
 }

@@ -25,6 +25,11 @@ export function isProxyBypassed(origin: URL, noProxy: string | undefined): boole
   return rulesOf(noProxy).some((rule) => matches(rule.toLowerCase(), host, port));
 }
 
+/** Joins bypass lists into one without duplicates. */
+export function mergeBypassValues(...values: (string | undefined)[]): string {
+  return Array.from(new Set(values.flatMap((value) => rulesOf(value)))).join(',');
+}
+
 export function buildNoProxySummary(value: string | undefined): NoProxySummary {
   if (!value) {
     return { present: false, rule_count: 0, contains_loopback: false, contains_dovri: false };

@@ -47,6 +47,14 @@ it('does not wait for a block page beyond the deadline', async () => {
   const options = { deadlineMs: Date.now() + 20 };
   expect(await readSecurityGatewayBlockMessage(response, options)).toBeUndefined();
   expect(isCancelled).toBe(true);
+  expect(body.locked).toBe(false);
+});
+
+it('leaves a body alone that somebody else is reading', async () => {
+  const response = new Response(blockPage, { status: 403 });
+  response.body!.getReader();
+  const options = { deadlineMs: Date.now() + 10_000 };
+  expect(await readSecurityGatewayBlockMessage(response, options)).toBeUndefined();
 });
 
 it('handles a block page that is full of unclosed tags', async () => {

@@ -3,6 +3,8 @@ import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import type { AddressMap } from '#shared/address-map.ts';
+import { untilAborted } from '#shared/async/abort.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -11,20 +13,24 @@ import { NETWORK_EVENTS } from '#shared/tracking-events/network.ts';
 import { buildNoProxySummary, getNoProxyValueFromEnvironment } from './bypass-list.ts';
 import type { AppliedHttpdnsPolicy } from './httpdns/account-policy.ts';
 import { DNSCacheStore } from './httpdns/dns-cache-store.ts';
+import { DnsFallback } from './httpdns/dns-fallback.ts';
 import { DNSResolverImpl } from './httpdns/dns-resolver.ts';
 import { type HttpdnsSdk, loadHttpdnsSdk } from './httpdns/httpdns-client.ts';
 import { describeHttpdnsUse, type FallbackIPs, HttpdnsRouting } from './httpdns/httpdns-routing.ts';
 import { AttemptLog, type AttemptRecord } from './observation/attempt-log.ts';
 import { type NetworkEvent, NetworkEvents } from './observation/network-events.ts';
-import { observedLookup } from './observation/system-dns.ts';
+import { isLoopbackHost } from './private-address.ts';
+import { getProxyDiagnostics } from './proxy/proxy-diagnostics.ts';
+import { getCurrentProxySnapshot } from './proxy/proxy-snapshot.ts';
+import { getSystemProxyResolver } from './proxy/system-proxy-resolver.ts';
 import type { NetworkFetch } from './request-options.ts';
 import { RequestSender } from './request-sender.ts';
 import { getTrustedContext } from './tls-trust.ts';
 import { readAddressMap } from './transport/address-map.ts';
-import { closeSoon, ConnectionFactory, type Connections } from './transport/connections.ts';
-import { fallbackLookup } from './transport/lookups.ts';
-import { describeProxy } from './transport/proxy-address.ts';
-import { ProxyTransport } from './transport/proxy-transport.ts';
+import { ConnectionFactory, type Connections } from './transport/connections.ts';
+import { describeProxy, type ProxySource } from './transport/proxy-address.ts';
+import { ProxyTransport, type ResolveSystemProxy } from './transport/proxy-transport.ts';
+import { replaceGlobals } from './transport/replace-globals.ts';
 
 export type NetworkMode = 'uninitialized' | 'direct' | 'proxy' | 'httpdns';
 
@@ -36,6 +42,8 @@ interface NetworkRuntimeOptions {
   readAddressMap: () => AddressMap | undefined;
   /** Returns the list of hosts that bypass the proxy. */
   getNoProxy: () => string | undefined;
+  /** Decides each request's route while the proxy is the system's. */
+  systemProxyResolver?: ResolveSystemProxy;
   /** Returns whether the host is one of the product's own. Only those are resolved through HTTP-DNS. */
   shouldHandleRequest: (url: URL) => boolean;
   isHttpdnsAllowed: () => boolean;
@@ -44,8 +52,6 @@ interface NetworkRuntimeOptions {
   getCacheDirectory: () => string;
   telemetrySink: (event: NetworkEvent) => void;
 }
-
-const authResolveTimeoutMs = 1000;
 
 /**
  * Routes every HTTP request of this process. A change of proxy or account applies to requests that start
@@ -58,6 +64,7 @@ export class NetworkRuntime {
   readonly #events: NetworkEvents;
   readonly #resolver: DNSResolverImpl;
   readonly #routing: HttpdnsRouting;
+  readonly #dnsFallback: DnsFallback;
   readonly #attempts: AttemptLog;
   readonly #sender: RequestSender;
   readonly #listenerFailed = (error: unknown): void =>
@@ -65,21 +72,23 @@ export class NetworkRuntime {
   readonly #modeChanged = new Emitter<{ from: NetworkMode; to: NetworkMode; reason: string }>(
     this.#listenerFailed,
   );
-  readonly #proxyChanged = new Emitter<{ proxy: boolean; reason: string }>(this.#listenerFailed);
+  readonly #proxyChanged = new Emitter<{ proxy: boolean; source: ProxySource; reason: string }>(
+    this.#listenerFailed,
+  );
   readonly onModeChange = this.#modeChanged.on;
   readonly onProxyChange = this.#proxyChanged.on;
   #mode: NetworkMode = 'uninitialized';
   #endpoint = '';
   #isHttpdnsDisabled = false;
-  #dnsFallback: Connections | undefined;
-  #originalFetch: typeof globalThis.fetch | undefined;
+  #restoreGlobals: Dispose | undefined;
+  #hold: Promise<void> | undefined;
 
   constructor(options: NetworkRuntimeOptions) {
     const { globals, log } = options;
     this.#options = options;
     this.#connections = new ConnectionFactory(options);
     const connections = this.#connections;
-    this.#transport = new ProxyTransport({ connections, fetch: globals.fetch });
+    this.#transport = new ProxyTransport({ connections, fetch: globals.fetch, log });
     this.#events = new NetworkEvents({ sink: options.telemetrySink, log });
     this.#attempts = new AttemptLog({ log });
     this.#sender = new RequestSender({ transport: this.#transport, attempts: this.#attempts });
@@ -95,6 +104,7 @@ export class NetworkRuntime {
       report: this.#events.report,
       log,
     });
+    this.#dnsFallback = new DnsFallback({ connections, routing: this.#routing });
   }
 
   get mode(): NetworkMode {
@@ -102,16 +112,20 @@ export class NetworkRuntime {
   }
 
   /** Initialises the runtime once the proxy is known. Earlier requests go out directly. */
-  initialize(options: { endpointOverride?: string; proxy?: string } = {}): void {
+  initialize(
+    options: { endpointOverride?: string; proxy?: string; proxySource?: ProxySource } = {},
+  ): void {
     if (this.#mode !== 'uninitialized') {
       this.#log(`Already initialized (mode=${this.#mode}), skipping`);
       return;
     }
-    this.#apply(options.proxy, 'initialize');
+    this.#apply(options.proxy, options.proxySource ?? 'manual', 'initialize');
     this.#endpoint = options.endpointOverride ?? '';
-    const { globals } = this.#options;
-    this.#originalFetch = globals.fetch;
-    globals.fetch = this.getFetch();
+    this.#restoreGlobals = replaceGlobals(
+      this.#options.globals,
+      this.#fetch,
+      this.#transport.dispatch,
+    );
     this.#log(`Initialized in ${this.#mode} mode`);
   }
 
@@ -119,9 +133,51 @@ export class NetworkRuntime {
    * Sets or clears the proxy. An invalid URL throws and changes nothing, so that proxied traffic never falls
    * back to a direct connection.
    */
-  setProxy(proxy: string | undefined): void {
-    this.#apply(proxy, proxy ? 'setProxy' : 'clearProxy');
-    if (!proxy) this.#log(`Proxy cleared, mode=${this.#mode}`);
+  setProxy(proxy: string | undefined, source: ProxySource = 'manual'): void {
+    const isSet = Boolean(proxy) && source !== 'direct';
+    this.#apply(proxy, source, isSet ? 'setProxy' : 'clearProxy');
+    if (!isSet) this.#log(`Proxy cleared, mode=${this.#mode}`);
+  }
+
+  /** Makes new requests wait until the proxy is decided. The next change of proxy ends the hold too. */
+  holdRequests(decided: Promise<void>): void {
+    this.#hold = decided;
+    void decided.then(() => {
+      if (this.#hold === decided) this.#hold = undefined;
+    });
+  }
+
+  /** Rejects unless a request for `url` through the proxy gets a response. The current proxy stays. */
+  testProxy(proxyUrl: string, url: string, timeoutMs: number): Promise<void> {
+    return this.#transport.testProxy(proxyUrl, url, timeoutMs);
+  }
+
+  /** Returns the rules that apply to a URL's host. */
+  describeHost(url: URL): { isManaged: boolean; isMapped: boolean; bypassesProxy: boolean } {
+    return {
+      isManaged: this.#options.shouldHandleRequest(url),
+      isMapped: this.#connections.isMapped(url.hostname),
+      bypassesProxy: this.#connections.bypassesProxy(url),
+    };
+  }
+
+  /** Resolves a host through HTTP-DNS alone, for diagnostics. */
+  async resolveHttpdns(host: string, timeoutMs: number) {
+    const startedAt = performance.now();
+    const enabled = this.#mode === 'httpdns';
+    const answer = enabled ? await this.#routing.resolve(host, timeoutMs) : undefined;
+    return {
+      configured: this.#routing.hasAccount,
+      enabled,
+      addresses: answer?.addresses ?? [],
+      source: answer ? 'httpdns' : 'none',
+      resolveMs: Math.round(performance.now() - startedAt),
+      cacheEntries: await this.#routing.countCacheEntries(),
+    };
+  }
+
+  onAttemptFailed(listener: (attempt: AttemptRecord) => void): Dispose {
+    return this.#attempts.onFailure(listener);
   }
 
   configureHTTPDNS(accountId: string, secretKey: string, policy: AppliedHttpdnsPolicy): void {
@@ -133,7 +189,7 @@ export class NetworkRuntime {
   clearHTTPDNSCredentials(policy: AppliedHttpdnsPolicy): void {
     if (this.#routing.hasAccount) this.#routing.setAccount(undefined, policy);
     this.#routing.reportHttpdnsPolicy(policy);
-    this.#settleMode('clearHTTPDNSCredentials');
+    this.#settleMode('clearHTTPDNSCredentials', { alwaysAnnounce: true });
   }
 
   hasHTTPDNSCredentials(): boolean {
@@ -142,9 +198,9 @@ export class NetworkRuntime {
 
   disableHTTPDNS(): void {
     this.#isHttpdnsDisabled = true;
-    this.#closeDnsFallback();
+    this.#dnsFallback.close();
     this.#routing.resetCacheMemory();
-    this.#settleMode('disableHTTPDNS');
+    this.#settleMode('disableHTTPDNS', { alwaysAnnounce: true });
     this.#log(`HTTPDNS disabled, mode=${this.#mode}`);
   }
 
@@ -152,6 +208,10 @@ export class NetworkRuntime {
   configureFallbackIPs(map: FallbackIPs): void {
     this.#routing.setFallbackIPs(map);
     this.#settleMode('configureFallbackIPs');
+  }
+
+  getFallbackDomains(): string[] {
+    return this.#routing.fallbackDomains;
   }
 
   /** Records the model endpoint that was elected for this region. */
@@ -175,23 +235,12 @@ export class NetworkRuntime {
     const isManaged = this.#options.shouldHandleRequest(url);
     if (this.#mode !== 'httpdns' || !(isManaged || options.allowOutsideManagedDomains))
       return undefined;
-    this.#dnsFallback ??= this.#connections.direct({
-      lookup: fallbackLookup(observedLookup, async (hostname) => {
-        const answer = await this.#routing.resolve(hostname, authResolveTimeoutMs);
-        return answer?.addresses ?? [];
-      }),
-    });
-    const pool = this.#dnsFallback;
-    const subject = {
-      domain: isManaged ? url.hostname : undefined,
-      operation: 'auth_connection',
-    } as const;
-    return {
-      dispatch: (request, handler) =>
-        this.#routing.observe(this.#routing.context, subject, () =>
-          pool.dispatch(request, handler),
-        ),
-    };
+    return this.#dnsFallback.getDispatcher(url.hostname, isManaged);
+  }
+
+  /** Returns the proxy for code that opens its own connections, or undefined for a direct one. */
+  async findProxyFor(url: URL): Promise<URL | undefined> {
+    return this.describeHost(url).bypassesProxy ? undefined : this.#transport.findProxyFor(url);
   }
 
   getNetworkDiagnosticsState(): Record<string, unknown> {
@@ -199,6 +248,8 @@ export class NetworkRuntime {
       mode: this.#mode,
       endpoint: this.#endpoint,
       proxy: this.#transport.proxy && describeProxy(this.#transport.proxy),
+      proxyRoutes: this.#transport.getRouteRecords(),
+      proxyDiagnostics: getProxyDiagnostics().getProxyDiagnosticsSnapshot(),
       noProxy: buildNoProxySummary(this.#options.getNoProxy()),
       httpdns: { ...this.#routing.context.metadata, health: this.#resolver.health },
       successRate: this.#attempts.successRate(),
@@ -215,10 +266,9 @@ export class NetworkRuntime {
 
   /** Restores the initial state. */
   reset(): void {
-    const { globals } = this.#options;
-    if (this.#originalFetch) globals.fetch = this.#originalFetch;
-    this.#originalFetch = undefined;
-    this.#closeDnsFallback();
+    this.#restoreGlobals?.();
+    this.#restoreGlobals = undefined;
+    this.#dnsFallback.close();
     this.#transport.clearGlobalProxy();
     this.#routing.reset();
     this.#resolver.setSuspended(true);
@@ -230,6 +280,9 @@ export class NetworkRuntime {
 
   readonly #fetch: NetworkFetch = async (input, init = {}) => {
     const url = new URL(input instanceof Request ? input.url : input);
+    while (this.#hold && !isLoopbackHost(url.hostname)) {
+      await untilAborted(this.#hold, init.signal ?? undefined);
+    }
     const mode = this.#mode;
     const isManaged = this.#options.shouldHandleRequest(url);
     const usesHttpdns = mode === 'httpdns' && isManaged;
@@ -254,28 +307,39 @@ export class NetworkRuntime {
     }
   };
 
-  #apply(proxy: string | undefined, reason: string): void {
-    if (proxy) this.#transport.setGlobalProxy(proxy);
+  #apply(proxy: string | undefined, source: ProxySource, reason: string): void {
+    if (proxy && source !== 'direct') this.#installProxy(proxy, source);
     else this.#transport.clearGlobalProxy();
-    this.#closeDnsFallback();
-    this.#changeMode(reason);
-    const change = { proxy: this.#transport.proxy !== undefined, reason };
+    this.#hold = undefined;
+    this.#dnsFallback.close();
+    this.#changeMode(reason, { alwaysAnnounce: true });
+    const change = { proxy: this.#transport.isGlobalProxyActive(), source, reason };
     this.#events.report(NETWORK_EVENTS.PROXY_CHANGED, change);
     this.#proxyChanged.emit(change);
   }
 
-  #settleMode(reason: string): void {
-    if (this.#mode !== 'uninitialized') this.#changeMode(reason);
+  #installProxy(proxy: string, source: ProxySource): void {
+    try {
+      this.#transport.setGlobalProxy(proxy, source, this.#options.systemProxyResolver);
+    } catch (error) {
+      this.#options.log.error('[network-runtime] Invalid proxy configuration:', error);
+      throw error;
+    }
+    this.#log(`Proxy set: ${describeProxy(new URL(proxy))}`);
+  }
+
+  #settleMode(reason: string, options?: { alwaysAnnounce: boolean }): void {
+    if (this.#mode !== 'uninitialized') this.#changeMode(reason, options);
   }
 
   /** Derives the mode: a proxy takes precedence, then HTTP-DNS if it has an account. */
-  #changeMode(reason: string): void {
+  #changeMode(reason: string, { alwaysAnnounce = false } = {}): void {
     const from = this.#mode;
-    if (this.#transport.proxy) this.#mode = 'proxy';
+    if (this.#transport.isGlobalProxyActive()) this.#mode = 'proxy';
     else this.#mode = this.#mayUseHttpdns() && this.#routing.hasAccount ? 'httpdns' : 'direct';
     this.#routing.setProbing(this.#mode !== 'proxy');
     this.#resolver.setSuspended(this.#mode !== 'httpdns');
-    if (from === this.#mode) return;
+    if (from === this.#mode && !alwaysAnnounce) return;
     this.#log(`Mode ${from} -> ${this.#mode} (${reason})`);
     const change = { from, to: this.#mode, reason };
     this.#events.report(NETWORK_EVENTS.MODE_CHANGED, change);
@@ -284,11 +348,6 @@ export class NetworkRuntime {
 
   #mayUseHttpdns(): boolean {
     return !this.#isHttpdnsDisabled && this.#options.isHttpdnsAllowed();
-  }
-
-  #closeDnsFallback(): void {
-    closeSoon(this.#dnsFallback);
-    this.#dnsFallback = undefined;
   }
 
   #log(line: string): void {
@@ -310,7 +369,8 @@ export function getNetworkRuntime(): NetworkRuntime {
     globals: globalThis,
     getTrustedContext,
     readAddressMap: () => readAddressMap(process.env),
-    getNoProxy: () => getNoProxyValueFromEnvironment(),
+    getNoProxy: () => getCurrentProxySnapshot().noProxy ?? getNoProxyValueFromEnvironment(),
+    systemProxyResolver: getSystemProxyResolver().resolveProxy,
     shouldHandleRequest: isManagedAddress,
     isHttpdnsAllowed: () => AppProfile.network.isHttpdnsEnabled(),
     loadHttpdnsSdk,

@@ -23,6 +23,10 @@ export function isAddressPrivate(address: string): boolean {
   return !isIPv4(address) || getBlockList().check(address);
 }
 
+export function isPublicIPv4(address: string): boolean {
+  return !isAddressPrivate(address);
+}
+
 /** Works like `isAddressPrivate`, but also takes host names, of which only "localhost" is private. */
 export function isHostPrivate(host: string): boolean {
   const name = host.trim().toLowerCase().replace(/\.$/, '');

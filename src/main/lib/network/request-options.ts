@@ -9,6 +9,8 @@ import type { Dispatcher } from 'undici';
 export const NETWORK_RUNTIME_PHASE_OBSERVER = Symbol('phase observer');
 /** Names the request's purpose in diagnostic records. */
 export const NETWORK_DIAGNOSTICS_OPERATION = Symbol('diagnostics operation');
+/** Holds a function that learns the route when a request leaves directly although a proxy is set. */
+export const NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER = Symbol('actual route observer');
 /** Forbids sending the request twice, which includes following redirects. */
 export const NETWORK_RUNTIME_NO_REPLAY = Symbol('no replay');
 /** Allows the request to reach private addresses, whichever resolver supplied them. */
@@ -43,6 +45,7 @@ export interface NetworkRequestInit extends RequestInit {
   dispatcher?: Pick<Dispatcher, 'dispatch'>;
   [NETWORK_RUNTIME_PHASE_OBSERVER]?: PhaseObserver;
   [NETWORK_DIAGNOSTICS_OPERATION]?: string;
+  [NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER]?: (route: 'direct') => void;
   [NETWORK_RUNTIME_NO_REPLAY]?: boolean;
   [NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK]?: boolean;
 }

@@ -7,6 +7,7 @@ import { createSystemDnsObservation } from './observation/system-dns.ts';
 import { isAddressPrivate } from './private-address.ts';
 import {
   NETWORK_DIAGNOSTICS_OPERATION,
+  NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER,
   NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK,
   NETWORK_RUNTIME_PHASE_OBSERVER,
   type NetworkRequestInit,
@@ -63,7 +64,8 @@ export class RequestSender {
     throw failure;
   }
 
-  async #attempt(request: RoutedRequest, route: Route): Promise<Response> {
+  async #attempt(request: RoutedRequest, planned: Route): Promise<Response> {
+    const route = { ...planned };
     const { input, init, url, mode } = request;
     const observer = guardPhaseObserver(init[NETWORK_RUNTIME_PHASE_OBSERVER]);
     const attributes = {
@@ -84,11 +86,17 @@ export class RequestSender {
       url,
       mode,
     });
+    const options: NetworkRequestInit = {
+      ...this.#routeOptions(request, route),
+      [NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER]: (source) => {
+        route.source = source;
+        attributes['devizovev.network.route.source'] = source;
+        init[NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER]?.(source);
+      },
+    };
     observer?.recordPhaseStart('wait_headers');
     try {
-      const response = await dns.run(() =>
-        this.#options.transport.proxiedFetch(input, this.#routeOptions(request, route)),
-      );
+      const response = await dns.run(() => this.#options.transport.proxiedFetch(input, options));
       const { status } = response;
       observer?.recordPhaseEnd('wait_headers', {
         outcome: 'success',

@@ -1,6 +1,12 @@
 import { withDeadline } from '#shared/async/deadline.ts';
 import { redactSecrets } from '#main/lib/logging/log-redaction.ts';
 
+interface Deadline {
+  /** An absolute time, in epoch milliseconds. */
+  deadlineMs: number;
+  signal?: AbortSignal;
+}
+
 const maxPageBytes = 64 * 1024;
 const maxMessageLength = 500;
 /** Both texts appear on the block page of the corporate security gateway. */
@@ -15,22 +21,26 @@ const tag = /<[^>]*(?:>|$)/g;
  */
 export async function readSecurityGatewayBlockMessage(
   response: Response,
-  options: { deadlineMs: number; signal?: AbortSignal },
+  options: Deadline,
 ): Promise<string | undefined> {
-  const timeLeft = options.deadlineMs - Date.now();
-  if (response.status !== 403 || response.bodyUsed || !response.body || timeLeft <= 0) {
-    return undefined;
-  }
-  const reader = response.body.getReader();
-  try {
-    const page = await withDeadline(timeLeft, () => readStart(reader), options);
-    return extractBlockMessage(page);
-  } catch {
-    // The caller then reports a plain 403.
-    return undefined;
-  } finally {
-    reader.cancel().catch(() => {});
-  }
+  const { status, bodyUsed, body } = response;
+  if (status !== 403 || bodyUsed || !body || body.locked) return undefined;
+  const reader = body.getReader();
+  const page = await runWithDeadline(options, () => readStart(reader));
+  // The page is of no further use, whether or not the stream can still be cancelled.
+  reader.cancel().catch(() => {});
+  reader.releaseLock();
+  return extractSecurityGatewayBlockMessage(page ?? '');
+}
+
+/** Returns the task's result, or undefined if it fails, is aborted or misses the deadline. */
+async function runWithDeadline<Result>(
+  { deadlineMs, signal }: Deadline,
+  task: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result | undefined> {
+  const timeLeft = deadlineMs - Date.now();
+  if (!Number.isFinite(timeLeft) || timeLeft <= 0 || signal?.aborted) return undefined;
+  return withDeadline(timeLeft, task, { signal }).catch(() => undefined);
 }
 
 async function readStart(reader: ReadableStreamDefaultReader<Uint8Array>): Promise<string> {
@@ -46,7 +56,7 @@ async function readStart(reader: ReadableStreamDefaultReader<Uint8Array>): Promi
   return new TextDecoder().decode(start, { stream: true });
 }
 
-function extractBlockMessage(page: string): string | undefined {
+function extractSecurityGatewayBlockMessage(page: string): string | undefined {
   if (!markers.every((marker) => page.includes(marker))) return undefined;
   const text = page.replace(hiddenElement, ' ').replace(tag, ' ');
   const message = redactSecrets(text).replace(/[\s\p{Cc}]+/gu, ' ');

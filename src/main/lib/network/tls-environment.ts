@@ -1,4 +1,6 @@
 const TLS_VERIFY_ENV_KEY = 'NODE_TLS_REJECT_UNAUTHORIZED';
+/** Records what the switch said at launch, for diagnostics. Child processes never see it. */
+const TLS_BASELINE_ENV_KEY = 'NUVIKWORK_TLS_LAUNCH_BASELINE';
 
 /** Removes the verification switch in every letter case, then copies the baseline into the environment. */
 function restoreTlsVerification(environment: NodeJS.ProcessEnv, baseline: NodeJS.ProcessEnv): void {
@@ -8,6 +10,14 @@ function restoreTlsVerification(environment: NodeJS.ProcessEnv, baseline: NodeJS
   Object.assign(environment, baseline);
 }
 
+/** Notes the switch's launch-time values before they are replaced. The first record stays. */
+export function recordTlsBaseline(environment: NodeJS.ProcessEnv): void {
+  const variants = Object.entries(environment).filter(
+    ([name]) => name.toUpperCase() === TLS_VERIFY_ENV_KEY,
+  );
+  environment[TLS_BASELINE_ENV_KEY] ??= JSON.stringify(Object.fromEntries(variants));
+}
+
 /** Turns certificate verification on, whatever the environment said. */
 export function enforceTlsVerification(environment: NodeJS.ProcessEnv): void {
   restoreTlsVerification(environment, { [TLS_VERIFY_ENV_KEY]: '1' });
@@ -15,7 +25,7 @@ export function enforceTlsVerification(environment: NodeJS.ProcessEnv): void {
 
 /** Returns a copy of the environment for a child process, with certificate verification on. */
 export function resolveTlsRuntimeEnvironment(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const copy = { ...environment };
+  const { [TLS_BASELINE_ENV_KEY]: _baseline, ...copy } = environment;
   enforceTlsVerification(copy);
   return copy;
 }

@@ -4,15 +4,23 @@ import { createSecureContext, rootCertificates, type SecureContext } from 'node:
 import { parseCaCertBlocks } from '#main/lib/config/device-environment/certificates.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { readSystemAuthorities } from './system-authorities.ts';
-import { enforceTlsVerification } from './tls-environment.ts';
+import { enforceTlsVerification, recordTlsBaseline } from './tls-environment.ts';
 
 /** The authorities that this thread trusts in addition to the runtime's built-in ones. */
 let additional: { extra: string[]; system: string[] } | undefined;
 let secureContext: SecureContext | undefined;
+let hasApplied = false;
 const log = createCategoryLogger('TlsTrust');
 
 /** Enforces certificate verification. Must run first in the process and in each worker thread. */
-export function applyTlsStrictVerification(environment = process.env): void {
+export function applyTlsStrictVerification(
+  environment = process.env,
+  platform: string = process.platform,
+): void {
+  // On HarmonyOS the state of the first call stays in force.
+  if (platform === 'openharmony' && hasApplied) return;
+  hasApplied = true;
+  recordTlsBaseline(environment);
   enforceTlsVerification(environment);
   // Only a required file can fail the start, so otherwise loading waits for the first connection.
   const isRequired = environment.NUVIKWORK_TLS_EXTRA_CA_REQUIRED === '1';
@@ -27,6 +35,13 @@ export function isTlsStrictVerificationEnabled(): boolean {
 /** Loads the system's authorities and those in the extra file. Throws only if the extra file is required. */
 export function initializeTlsTrust(extraCaPath?: string, extraCaRequired = false): void {
   if (extraCaRequired && !extraCaPath) throw new Error('TLS required extra CA path is missing');
+  if (!canExtendTrust()) {
+    if (extraCaRequired)
+      throw new Error('TLS extra CA cannot be installed: runtime CA API unavailable');
+    log.warn('System CA API unavailable; retaining strict default verification');
+    additional = { extra: [], system: [] };
+    return;
+  }
   const system = tryReadSystemAuthorities();
   const known = new Set([...rootCertificates, ...system].map(signatureEnd));
   const extra = extraCaPath ? readExtraAuthorities(extraCaPath, extraCaRequired, known) : [];
@@ -46,6 +61,11 @@ export function getTrustedContext(): SecureContext {
   if (!additional) initializeTlsTrust(process.env.NODE_EXTRA_CA_CERTS);
   secureContext ??= installTrust(additional!, false);
   return secureContext;
+}
+
+/** The method that adds authorities is not a public API of Node, so a later version may lack it. */
+function canExtendTrust(): boolean {
+  return typeof createSecureContext({ ca: [] }).context.addCACert === 'function';
 }
 
 /** Builds the largest trust set that the runtime accepts: with the system's authorities, or without them. */

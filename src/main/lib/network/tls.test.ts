@@ -5,7 +5,7 @@ import { getLogger } from '#main/lib/logging/logger.ts';
 import { startSecureServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { enforceTlsVerification, resolveTlsRuntimeEnvironment } from './tls-environment.ts';
-import { getTrustedContext, initializeTlsTrust } from './tls-trust.ts';
+import { applyTlsStrictVerification, getTrustedContext, initializeTlsTrust } from './tls-trust.ts';
 import { ConnectionFactory } from './transport/connections.ts';
 
 it('trusts the authorities of the user beside the built-in ones, and no others', async () => {
@@ -53,4 +53,15 @@ it('has every program verify certificates, whatever the environment says', () =>
   expect(environment.node_tls_reject_unauthorized).toBe('0');
   enforceTlsVerification(environment);
   expect(environment).toEqual(resolved);
+});
+
+it('keeps the record of the launch-time switch from child processes', () => {
+  const environment: NodeJS.ProcessEnv = { NODE_TLS_REJECT_UNAUTHORIZED: '0' };
+  applyTlsStrictVerification(environment, 'linux');
+  expect(environment.NUVIKWORK_TLS_LAUNCH_BASELINE).toContain('"0"');
+  expect(resolveTlsRuntimeEnvironment(environment)).toEqual({ NODE_TLS_REJECT_UNAUTHORIZED: '1' });
+
+  const later = { NUVIKWORK_TLS_EXTRA_CA_REQUIRED: '1' };
+  expect(() => applyTlsStrictVerification(later, 'openharmony')).not.toThrow();
+  expect(() => applyTlsStrictVerification(later, 'linux')).toThrow('extra CA path is missing');
 });

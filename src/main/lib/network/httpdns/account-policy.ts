@@ -4,6 +4,7 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { parseJson } from '#shared/json.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { getAuthModule } from './auth-module.ts';
 import type { HttpdnsAccount } from './httpdns-client.ts';
 
 export type CredentialProfile = 'legacy' | 'nuvikwork';
@@ -44,7 +45,7 @@ interface AccountPolicyOptions {
   onProfileChange: (listener: () => void) => Dispose;
   /** Returns the deployment's account as "accountId:secretKey". */
   readCredentials: () => string | undefined;
-  /** Returns the "legacy" account in the same form. */
+  /** Returns the "legacy" account in the same form. It may throw. */
   readLegacyCredentials: () => string | undefined;
 }
 
@@ -142,10 +143,19 @@ export class HttpdnsAccountPolicyKeeper {
     const { readCredentials, readLegacyCredentials } = this.#options;
     const own = profile === 'nuvikwork' ? parseAccount(readCredentials()) : undefined;
     if (own) return { credentials: own, effectiveProfile: 'nuvikwork' };
-    const credentials = parseAccount(readLegacyCredentials());
+    const credentials = parseAccount(readSafely(readLegacyCredentials));
     if (!credentials) return { errorCode: 'credentials_unavailable' };
     const errorCode = profile === 'nuvikwork' ? 'nuvikwork_credentials_unavailable' : undefined;
     return { credentials, effectiveProfile: 'legacy', errorCode };
+  }
+}
+
+function readSafely(read: () => string | undefined): string | undefined {
+  try {
+    return read();
+  } catch {
+    // The module has logged its failure, and counts as having no account.
+    return undefined;
   }
 }
 
@@ -170,7 +180,9 @@ export function getHttpdnsAccountPolicyKeeper(): HttpdnsAccountPolicyKeeper {
     getProfileChoice: () => AppProfile.effective?.network?.policy?.httpdnsCredentialProfile,
     onProfileChange: AppProfile.onRuntimeChange,
     readCredentials: () => getDeviceEnvironment().read().NUVIKWORK_HTTPDNS_CREDENTIALS,
-    readLegacyCredentials: () => getDeviceEnvironment().read().NUVIKWORK_HTTPDNS_LEGACY_CREDENTIALS,
+    readLegacyCredentials: () =>
+      getDeviceEnvironment().read().NUVIKWORK_HTTPDNS_LEGACY_CREDENTIALS ??
+      getAuthModule().readAccount(),
   });
   return keeper;
 }

@@ -47,6 +47,10 @@ export class DNSCacheStore {
     await writeFileAtomic(this.#file(), JSON.stringify(entries));
   }
 
+  async countEntries(): Promise<number> {
+    return Object.keys(await this.#read()).length;
+  }
+
   /** Drops the in-memory copy, so that the next lookup reads the file again. */
   resetMemory(): void {
     this.#entries = undefined;

@@ -20,6 +20,19 @@ const MAX_IMPORT_RETRIES = 3;
 const firstImportBackoffMs = 5000;
 const maxPreResolveHosts = 100;
 
+const healthCheckTexts = {
+  startup: {
+    unhealthy: 'startup check failed (SDK reports unhealthy)',
+    exception: 'startup check exception',
+    log: 'Startup health check threw:',
+  },
+  standard: {
+    unhealthy: 'resolve() failed + SDK unhealthy',
+    exception: 'health check exception after resolve failure',
+    log: 'Health check on resolve failure threw:',
+  },
+};
+
 /**
  * Resolves host names through the HTTP-DNS service. It never throws: on any failure callers get no result and
  * use another route, and `health` says why.
@@ -114,8 +127,7 @@ export class DNSResolverImpl {
         { what: 'DNS resolve' },
       );
     } catch {
-      if (client === this.#client)
-        this.#checkHealth('resolve() failed + SDK unhealthy', 'standard');
+      if (client === this.#client) this.#checkHealth('standard');
       return undefined;
     }
   }
@@ -144,7 +156,7 @@ export class DNSResolverImpl {
     }
     log.info('[dns-resolver] SDK client created');
     this.#flushWaitingHosts();
-    if (this.#checkHealth('startup check failed (SDK reports unhealthy)', 'startup')) {
+    if (this.#checkHealth('startup')) {
       this.#setHealth('healthy', 'startup check passed');
     }
   }
@@ -196,15 +208,15 @@ export class DNSResolverImpl {
   }
 
   /** Returns whether the client is healthy. If it is not, starts the recovery monitor. */
-  #checkHealth(reason: string, mode: 'startup' | 'standard'): boolean {
-    let isHealthy = false;
+  #checkHealth(mode: 'startup' | 'standard'): boolean {
+    const texts = healthCheckTexts[mode];
     try {
-      isHealthy = this.#client?.isHealthy() ?? false;
+      if (this.#client?.isHealthy()) return true;
+      this.#setHealth('degraded', texts.unhealthy);
     } catch (error) {
-      this.#options.log.warn('[dns-resolver] Health check threw:', error);
+      this.#options.log.warn(`[dns-resolver] ${texts.log}`, error);
+      this.#setHealth('degraded', texts.exception);
     }
-    if (isHealthy) return true;
-    this.#setHealth('degraded', reason);
     this.#recovery.start(mode);
     return false;
   }

@@ -20,6 +20,13 @@ interface HttpdnsRoutingOptions {
   log: CategoryLogger;
 }
 
+interface ConnectionSubject {
+  domain?: string;
+  operation: 'business' | 'auth_connection';
+  /** Returns the id of the HTTP-DNS query that supplied the address, if one did. */
+  getQueryId?: () => string | undefined;
+}
+
 /** Maps a domain name to the IPv4 addresses that serve it. */
 export type FallbackIPs = Readonly<Record<string, readonly string[]>>;
 
@@ -44,6 +51,10 @@ export class HttpdnsRouting {
 
   get hasAccount(): boolean {
     return this.#context.account !== undefined;
+  }
+
+  get fallbackDomains(): string[] {
+    return Object.keys(this.#fallbackIPs);
   }
 
   setAccount(account: HttpdnsAccount | undefined, policy: AppliedHttpdnsPolicy): void {
@@ -89,7 +100,7 @@ export class HttpdnsRouting {
   /** Runs `work` and reports the connections that it opens. Only a managed `domain` is named in the events. */
   observe<Result>(
     context: ResolutionContext,
-    { domain, operation }: { domain?: string; operation: 'business' | 'auth_connection' },
+    { domain, operation, getQueryId }: ConnectionSubject,
     work: () => Result,
   ): Result {
     const emit = (connection: Readonly<Record<string, unknown>>): void =>
@@ -97,16 +108,24 @@ export class HttpdnsRouting {
         ...context.metadata,
         ...connection,
         operation,
+        query_id: getQueryId?.(),
         network_mode: 'httpdns',
         domain,
         domain_scope: domain ? 'managed' : 'unmanaged',
       });
-    return runInConnectionObservation({ source: 'system-dns', emit }, work);
+    return runInConnectionObservation(
+      { source: 'system-dns', emit, onAttempt: () => context.use() },
+      work,
+    );
   }
 
   /** Empties the memory layer of the disk cache. */
   resetCacheMemory(): void {
     this.#options.cache.resetMemory();
+  }
+
+  countCacheEntries(): Promise<number> {
+    return this.#options.cache.countEntries();
   }
 
   hasFallback(host: string): boolean {

@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { Emitter } from '#shared/async/emitter.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { redactSecrets, sanitizeLogUrl } from '#main/lib/logging/log-redaction.ts';
 import { classifyNetworkError, mapToAttemptPhase } from '../network-error.ts';
 import { capRecord } from './cap-record.ts';
+import { findFailedConnectionId } from './connection-observer.ts';
 import { RingBuffer } from './ring-buffer.ts';
 import { SlidingWindowCounter } from './sliding-window-counter.ts';
 import type { SystemDnsRecord } from './system-dns.ts';
@@ -53,7 +55,13 @@ export interface AttemptRecord {
   status?: number;
   resolution: AttemptResolution;
   dns?: SystemDnsRecord;
-  failure?: { type: string; phase: string; code?: string; raw_error_message: string };
+  failure?: {
+    type: string;
+    phase: string;
+    code?: string;
+    raw_error_message: string;
+    connection_id?: string;
+  };
 }
 
 /** Logs the outcome of each request and keeps the latest records for diagnostics. */
@@ -61,6 +69,8 @@ export class AttemptLog {
   readonly #log: CategoryLogger;
   readonly #recent = new RingBuffer<AttemptRecord>(200);
   readonly #outcomes = new SlidingWindowCounter(5 * 60_000, 10);
+  readonly #failed = new Emitter<AttemptRecord>();
+  readonly onFailure = this.#failed.on;
 
   constructor({ log }: { log: CategoryLogger }) {
     this.#log = log;
@@ -109,6 +119,7 @@ export class AttemptLog {
     // Agents send many requests a minute, so only failures are logged by default.
     const level = record.outcome === 'failure' ? 'info' : 'debug';
     this.#log[level](`${NETWORK_ATTEMPT_LOG_MARKER} ${JSON.stringify(capped)}`);
+    if (record.outcome === 'failure') this.#failed.emit(capped);
   }
 }
 
@@ -128,15 +139,21 @@ function buildAttemptResolution(
 }
 
 /** Returns the route label under which an attempt is counted. */
-export function normalizeRouteSourceForAttempt(route: string, mode: string): string {
-  switch (route.toLowerCase()) {
-    case 'unknown':
+export function normalizeRouteSourceForAttempt(
+  route: string,
+  mode: string,
+  isNativeBypass = false,
+): string {
+  const name = route.toLowerCase();
+  if (name === 'unknown') return name;
+  if (isNativeBypass && (name === 'proxy' || mode === 'proxy')) return 'native-fetch-bypass';
+  switch (name) {
     case 'direct':
     case 'httpdns':
     case 'proxy':
     case 'passthrough':
     case 'native-fetch-bypass':
-      return route.toLowerCase();
+      return name;
     case 'fallback':
     case 'fallback-ip':
       return 'fallback-ip';
@@ -160,5 +177,6 @@ function describeFailure(error: unknown): AttemptRecord['failure'] {
     phase: mapToAttemptPhase(classified),
     code: classified.code,
     raw_error_message: redactSecrets(classified.rawMessage),
+    connection_id: findFailedConnectionId(error),
   };
 }

@@ -39,21 +39,18 @@ export class ConnectionFactory {
     return new Agent({ connect: createConnector({ ...this.#options, ...options }) });
   }
 
+  /** Returns whether requests to the origin leave directly even while a proxy is set. */
+  bypassesProxy(origin: URL): boolean {
+    return this.isMapped(origin.hostname) || isProxyBypassed(origin, this.#options.getNoProxy());
+  }
+
   /** Creates a pool that uses an HTTP proxy, except for hosts in the bypass list or the address map. */
   throughProxy(proxy: URL): Connections {
-    const direct = this.direct();
-    const proxied = this.#createProxyAgent(proxy);
-    const leadsElsewhere = (origin: URL): boolean =>
-      this.isMapped(origin.hostname) || isProxyBypassed(origin, this.#options.getNoProxy());
-    return {
-      dispatch(options, handler) {
-        const way = leadsElsewhere(new URL(options.origin ?? '')) ? direct : proxied;
-        return way.dispatch(options, handler);
-      },
-      async close() {
-        await Promise.all([direct.close(), proxied.close()]);
-      },
-    };
+    return new ProxyBypassDispatcher({
+      direct: this.direct(),
+      proxied: this.#createProxyAgent(proxy),
+      isBypassed: (origin) => this.bypassesProxy(origin),
+    });
   }
 
   #createProxyAgent(proxy: URL): Connections {
@@ -77,6 +74,33 @@ export class ConnectionFactory {
       factory: (origin, options) =>
         isProxy(origin) ? toProxy(origin, options) : new Pool(origin, options),
     });
+  }
+}
+
+interface BypassRoutes {
+  direct: Connections;
+  proxied: Connections;
+  isBypassed: (origin: URL) => boolean;
+}
+
+/** Chooses the route for each request, so that a redirect's target is tested again. */
+class ProxyBypassDispatcher implements Connections {
+  readonly #routes: BypassRoutes;
+
+  constructor(routes: BypassRoutes) {
+    this.#routes = routes;
+  }
+
+  readonly dispatch: Connections['dispatch'] = (options, handler) => {
+    const { direct, proxied, isBypassed } = this.#routes;
+    return (isBypassed(new URL(options.origin ?? '')) ? direct : proxied).dispatch(
+      options,
+      handler,
+    );
+  };
+
+  async close(): Promise<void> {
+    await Promise.all([this.#routes.direct.close(), this.#routes.proxied.close()]);
   }
 }
 

@@ -7,6 +7,7 @@ export interface BridgeSummary {
   sourceScheme?: string;
   listenHost?: string;
   listenPort?: number;
+  error?: 'start_failed';
 }
 
 interface ActiveBridge {

@@ -1,5 +1,17 @@
 import { CodedError } from '#shared/errors.ts';
 
+export type ProxySource = 'manual' | 'system' | 'direct';
+
+export interface ProxySummary {
+  hasProxy: boolean;
+  scheme?: string;
+  host?: string;
+  port?: number;
+}
+
+/** Marks a 502 as the SOCKS bridge's own, as opposed to one that a server sent. */
+export const bridgeFailureHeader = 'x-nuvikwork-bridge-failure';
+
 const defaultPorts: Record<string, string> = {
   'http:': '80',
   'https:': '443',
@@ -32,6 +44,13 @@ export function isSocksProxy(url: URL): boolean {
 /** Returns the proxy's address without credentials, for logs. */
 export function describeProxy(url: URL): string {
   return `${url.protocol}//${url.host}`;
+}
+
+/** Describes a proxy without its credentials. The URL may be missing or invalid. */
+export function summarizeProxy(proxyUrl: string | undefined): ProxySummary {
+  if (!proxyUrl || !URL.canParse(proxyUrl)) return { hasProxy: Boolean(proxyUrl) };
+  const url = new URL(proxyUrl);
+  return { hasProxy: true, scheme: url.protocol.slice(0, -1), ...proxyEndpoint(url) };
 }
 
 export function proxyCredentials(url: URL): { username: string; password: string } | undefined {

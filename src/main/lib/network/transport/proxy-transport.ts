@@ -1,8 +1,12 @@
 import { applicationProxyHeader } from '#shared/address-map.ts';
+import { withDeadline } from '#shared/async/deadline.ts';
 import { CodedError } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { isProxyUnavailableFailure } from '../network-error.ts';
 import { observedLookup } from '../observation/system-dns.ts';
 import {
   NETWORK_DIAGNOSTICS_OPERATION,
+  NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER,
   NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK,
   NETWORK_RUNTIME_NO_REPLAY,
   NETWORK_RUNTIME_PHASE_OBSERVER,
@@ -12,22 +16,34 @@ import {
 import { closeSoon, type ConnectionFactory, type Connections } from './connections.ts';
 import { isSocksProxy, parseProxyUrl } from './proxy-address.ts';
 import { fixedLookup } from './lookups.ts';
+import { ProxyRouteRecords } from './proxy-route-records.ts';
+import { ProxySuspicion } from './proxy-suspicion.ts';
+import { mayReplay } from './replay.ts';
+
+/** Returns the system's decision for a URL, such as "DIRECT" or "PROXY host:8080". */
+export type ResolveSystemProxy = (url: string) => Promise<string>;
 
 interface GlobalProxy {
   url: URL;
   connections?: Connections;
+  routes: ProxyRouteRecords;
+  /** Only a system proxy has these, because only it may be bypassed. */
+  resolver?: ResolveSystemProxy;
+  suspicion?: ProxySuspicion;
 }
 
 interface ProxyTransportOptions {
   connections: ConnectionFactory;
   /** The platform's own `fetch`, which sends the requests. */
   fetch: typeof globalThis.fetch;
+  log: CategoryLogger;
 }
 
 /** This time-out is short because other addresses are waiting to be tried. */
 const addressTimeout = 3000;
 /** All of our services respond on this path. */
-const healthCheckPath = '/algo/api/v1/ping';
+export const healthCheckPath = '/algo/api/v1/ping';
+const systemRouteTimeoutMs = 1000;
 
 /** Sends requests directly or through this process's proxy. */
 export class ProxyTransport {
@@ -45,15 +61,30 @@ export class ProxyTransport {
     return this.#proxy?.url;
   }
 
-  setGlobalProxy(address: string): void {
+  isGlobalProxyActive(): boolean {
+    return this.#proxy !== undefined;
+  }
+
+  /** Returns how the requests to each host have ended since the proxy was set. */
+  getRouteRecords() {
+    return this.#proxy?.routes.snapshot();
+  }
+
+  setGlobalProxy(address: string, source = 'manual', resolver?: ResolveSystemProxy): void {
     const url = parseProxyUrl(address);
     if (isSocksProxy(url)) throw new CodedError('PROXY_URL_INVALID');
     this.clearGlobalProxy();
-    this.#proxy = { url };
+    const { log } = this.#options;
+    const routes = new ProxyRouteRecords();
+    this.#proxy =
+      source === 'system'
+        ? { url, routes, resolver, suspicion: new ProxySuspicion({ proxy: url, log }) }
+        : { url, routes };
   }
 
   clearGlobalProxy(): void {
     this.#closeAllAgents();
+    this.#proxy?.suspicion?.dispose();
     this.#proxy = undefined;
   }
 
@@ -90,18 +121,88 @@ export class ProxyTransport {
     );
   }
 
-  /**
-   * Sends a request. While a proxy is set it never falls back to a direct connection, even if the proxy is down.
-   */
+  /** Sends one request through a proxy that is not installed. Rejects unless some response arrives. */
+  async testProxy(proxyUrl: string, url: string, timeoutMs: number): Promise<void> {
+    // The development servers are never reached through a proxy, so they can prove nothing.
+    if (this.#options.connections.isMapped(new URL(url).hostname)) return;
+    const proxy = parseProxyUrl(proxyUrl);
+    if (isSocksProxy(proxy)) {
+      const { fetchThroughSocksProxy } = await import('./socks-connection.ts');
+      return fetchThroughSocksProxy(proxyUrl, url, timeoutMs);
+    }
+    const connections = this.#options.connections.throughProxy(proxy);
+    try {
+      await withDeadline(timeoutMs, (signal) =>
+        this.#send(connections, url, { method: 'HEAD', redirect: 'manual', signal }),
+      );
+    } finally {
+      closeSoon(connections);
+    }
+  }
+
+  /** Returns the proxy that a connection to `url` must use, if any. */
+  async findProxyFor(url: URL): Promise<URL | undefined> {
+    const proxy = this.#proxy;
+    const route = proxy?.resolver && (await resolveSystemProxyRoute(url.href, proxy.resolver));
+    return route === 'direct' || proxy?.suspicion?.isSuspected ? undefined : proxy?.url;
+  }
+
+  /** Dispatches the requests of code that does not use `proxiedFetch`. */
+  readonly dispatch: Connections['dispatch'] = (options, handler) => {
+    const proxy = this.#proxy;
+    const isUsable = proxy && !proxy.suspicion?.isSuspected;
+    return (isUsable ? this.#getProxyAgent(proxy) : this.#getDirectAgent()).dispatch(
+      options,
+      handler,
+    );
+  };
+
+  /** Sends a request. It leaves directly when a system proxy is down, but never when a manual one is. */
   readonly proxiedFetch: NetworkFetch = async (input, init = {}) => {
     const proxy = this.#proxy;
-    if (proxy && !init.dovriLoopbackDirect) {
-      proxy.connections ??= this.#options.connections.throughProxy(proxy.url);
-      return this.#send(proxy.connections, input, init);
-    }
-    this.#direct ??= this.#options.connections.direct();
-    return this.#send(init.dispatcher ?? this.#direct, input, init);
+    if (!proxy || init.dovriLoopbackDirect) return this.#sendDirect(input, init);
+    const url = input instanceof Request ? input.url : String(input);
+    const isExempt =
+      proxy.resolver && (await resolveSystemProxyRoute(url, proxy.resolver)) === 'direct';
+    // The proxy changed during the wait, and its connections are closing.
+    if (proxy !== this.#proxy) return this.proxiedFetch(input, init);
+    if (isExempt || proxy.suspicion?.isSuspected) return this.#sendDirect(input, init);
+    return this.#fetchViaProxyWithProxyFallback(proxy, input, init);
   };
+
+  async #fetchViaProxyWithProxyFallback(
+    proxy: GlobalProxy,
+    input: string | URL | Request,
+    init: NetworkRequestInit,
+  ): Promise<Response> {
+    const { host } = new URL(input instanceof Request ? input.url : input);
+    try {
+      const response = await this.#send(this.#getProxyAgent(proxy), input, init);
+      proxy.routes.record(host, 'successes');
+      return response;
+    } catch (error) {
+      proxy.routes.record(host, 'failures');
+      const isDown =
+        isProxyUnavailableFailure(error) && (await proxy.suspicion?.confirmUnreachable());
+      if (!isDown || !mayReplay(error, input, init)) throw error;
+      return this.#sendDirect(input, init);
+    }
+  }
+
+  #sendDirect(input: string | URL | Request, init: NetworkRequestInit): Promise<Response> {
+    if (this.#proxy) init[NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER]?.('direct');
+    return this.#send(init.dispatcher ?? this.#getDirectAgent(), input, init);
+  }
+
+  #getDirectAgent(): Connections {
+    this.#direct ??= this.#options.connections.direct();
+    return this.#direct;
+  }
+
+  #getProxyAgent(proxy: GlobalProxy): Connections {
+    proxy.connections ??= this.#options.connections.throughProxy(proxy.url);
+    return proxy.connections;
+  }
 
   #send(
     connections: Pick<Connections, 'dispatch'>,
@@ -114,6 +215,7 @@ export class ProxyTransport {
       dovriLoopbackDirect: _loopback,
       [NETWORK_RUNTIME_PHASE_OBSERVER]: _observer,
       [NETWORK_DIAGNOSTICS_OPERATION]: _operation,
+      [NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER]: _route,
       [NETWORK_RUNTIME_NO_REPLAY]: mustNotReplay,
       [NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK]: _private,
       ...standard
@@ -126,9 +228,19 @@ export class ProxyTransport {
     const { url, headers } = input instanceof Request ? input : { url: input };
     if (this.#options.connections.isMapped(new URL(url).hostname)) {
       standard.headers = new Headers(standard.headers ?? headers);
-      standard.headers.set(applicationProxyHeader, this.#proxy?.url.href ?? '');
+      const proxy = this.#proxy?.suspicion?.isSuspected ? undefined : this.#proxy;
+      standard.headers.set(applicationProxyHeader, proxy?.url.href ?? '');
     }
     // The standard options type has no `dispatcher` field.
     return this.#options.fetch(input, { ...standard, dispatcher } as RequestInit);
   }
+}
+
+/** Returns "direct" only if the system says so in time. */
+async function resolveSystemProxyRoute(
+  url: string,
+  resolver: ResolveSystemProxy,
+): Promise<'direct' | 'proxy'> {
+  const answer = await withDeadline(systemRouteTimeoutMs, () => resolver(url)).catch(() => '');
+  return answer.split(';')[0]?.trim().toUpperCase() === 'DIRECT' ? 'direct' : 'proxy';
 }

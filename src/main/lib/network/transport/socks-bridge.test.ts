@@ -10,17 +10,13 @@ import {
   startSecureServer,
   startServer,
 } from '#test/http-servers.ts';
-import { createTestNetworkRuntime } from '#test/network.ts';
-import { ProxySettingApplier } from '../proxy-setting.ts';
+import { createTestProxyNetwork } from '#test/network.ts';
 import { MainProcessProxy } from './main-process-proxy.ts';
 import { fetchThroughSocksProxy } from './socks-connection.ts';
 
 function startNetwork(getTrustedContext = () => createSecureContext(), environment = {}) {
-  const runtime = createTestNetworkRuntime({ getTrustedContext });
-  const mainProcessProxy = new MainProcessProxy({ log: silentLogger });
-  const needs = { environment, runtime, mainProcessProxy, log: silentLogger };
-  const applier = new ProxySettingApplier(needs);
-  return { apply: applier.apply.bind(applier), fetch: runtime.getFetch() };
+  const { controller, fetch } = createTestProxyNetwork({ environment }, { getTrustedContext });
+  return { apply: controller.apply.bind(controller), fetch };
 }
 
 /** Starts a SOCKS proxy that accepts one user and resolves every name to this machine. */

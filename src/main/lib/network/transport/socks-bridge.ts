@@ -11,6 +11,7 @@ import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { bridgeFailureHeader } from './proxy-address.ts';
 import { openSocksConnection, openSocksConnectionTo } from './socks-connection.ts';
 
 export const bridgeHost = '127.0.0.1';
@@ -70,7 +71,8 @@ export class SocksHttpBridge {
       await pipeline(answer, outgoing);
     } catch (error) {
       this.#log.warn('SOCKS HTTP bridge request failed', { error: errorMessage(error) });
-      if (!outgoing.headersSent) outgoing.writeHead(502, { Connection: 'close' });
+      if (!outgoing.headersSent)
+        outgoing.writeHead(502, { Connection: 'close', [bridgeFailureHeader]: '1' });
       outgoing.end();
     }
   }

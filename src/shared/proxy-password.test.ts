@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest';
+import { hidePassword, restorePassword } from './proxy-password.ts';
+
+it.each([
+  ['http://proxy.example:80', 'http://proxy.example:80'],
+  ['http://ann@proxy.example:80', 'http://ann@proxy.example:80'],
+  ['socks5://ann:密码$&:@x@[::1]:1080', 'socks5://ann:••••••@[::1]:1080'],
+  ['http://ann@corp.example:secret@proxy:80', 'http://ann@corp.example:••••••@proxy:80'],
+])('shows %s without its password, and saves it unchanged', (stored, shown) => {
+  expect(hidePassword(stored)).toBe(shown);
+  expect(restorePassword(shown, stored)).toBe(stored);
+});
+
+it('keeps the password when the port changes, and takes a newly typed one', () => {
+  const stored = 'http://ann:old@proxy:80';
+  expect(restorePassword('http://ann:••••••@proxy:81', stored)).toBe('http://ann:old@proxy:81');
+  expect(restorePassword('http://ann:new@proxy:80', stored)).toBe('http://ann:new@proxy:80');
+});
