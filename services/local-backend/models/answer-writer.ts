@@ -11,6 +11,7 @@ import { type Reply, type Call, json } from '../core/call.ts';
 import type { ModelAnswer } from './model-answer.ts';
 import { modelError } from './model-error.ts';
 
+type Encode = (event: MessageStreamEvent) => string;
 type Delta = Extract<MessageStreamEvent, { type: 'content_block_delta' }>['delta'];
 
 /** Holds a content block as it opens, the deltas that fill it, and the complete block. */
@@ -20,11 +21,26 @@ interface StreamedBlock {
   complete: ContentBlock;
 }
 
+export type WireEvent = { type: string; [field: string]: unknown };
+
+/** Translates an answer from the Messages format, in which it is composed, into that of the request. */
+export interface AnswerFormat {
+  toBody(message: MessagesResponse): object;
+  toEvents(event: MessageStreamEvent, message: MessagesResponse): WireEvent[];
+}
+
+const messagesFormat: AnswerFormat = { toBody: (message) => message, toEvents: (event) => [event] };
+const overloaded = {
+  type: 'error',
+  error: { type: 'overloaded_error', message: 'Overloaded' },
+} as const;
+
 /** Sends the scripted answer, as a stream if the request asks for one. */
 export async function writeAnswer(
   answer: ModelAnswer,
   request: MessagesRequest,
   call: Call,
+  format = messagesFormat,
 ): Promise<Reply | undefined> {
   await delay(answer.wait, call.signal);
   if (answer.error) {
@@ -50,9 +66,14 @@ export async function writeAnswer(
       output_tokens: blocks.reduce((sum, { deltas }) => sum + deltas.length, 0),
     },
   };
-  if (request.stream) return stream(answer, blocks, message, call);
-  if (answer.end !== 'complete') return breakOff(answer.end, call);
-  return json(message);
+  const encode: Encode = (event) =>
+    format
+      .toEvents(event, message)
+      .map((sent) => `event: ${sent.type}\ndata: ${JSON.stringify(sent)}\n\n`)
+      .join('');
+  if (request.stream) return stream(answer, blocks, message, call, encode);
+  if (answer.end !== 'complete') return breakOff(answer.end, call, encode);
+  return json(format.toBody(message));
 }
 
 async function stream(
@@ -60,10 +81,11 @@ async function stream(
   blocks: StreamedBlock[],
   message: MessagesResponse,
   call: Call,
+  encode: Encode,
 ): Promise<undefined> {
   const { response, signal } = call;
   const send = async (event: MessageStreamEvent): Promise<void> => {
-    const isTaken = response.write(`event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`);
+    const isTaken = response.write(encode(event));
     if (!isTaken) await once(response, 'drain', { signal });
   };
 
@@ -84,17 +106,16 @@ async function stream(
     if (answer.end !== 'complete' && index === blocks.length - 1) break;
     await send({ type: 'content_block_stop', index });
   }
-  if (answer.end !== 'complete') return breakOff(answer.end, call);
+  if (answer.end !== 'complete') return breakOff(answer.end, call, encode);
   const { stop_reason, usage } = message;
   await send({ type: 'message_delta', delta: { stop_reason }, usage });
   await send({ type: 'message_stop' });
   response.end();
 }
 
-async function breakOff(end: 'cut' | 'hang' | 'error', { response, signal }: Call) {
+async function breakOff(end: 'cut' | 'hang' | 'error', { response, signal }: Call, encode: Encode) {
   if (end === 'error') {
-    const error = { type: 'overloaded_error', message: 'Overloaded' };
-    response.end(`event: error\ndata: ${JSON.stringify({ type: 'error', error })}\n\n`);
+    response.end(encode(overloaded));
     return undefined;
   }
   // Destroying the connection at once would discard the data that is still buffered.

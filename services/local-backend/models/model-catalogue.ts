@@ -1,3 +1,4 @@
+import { practiceModelId } from '#shared/agent-services.ts';
 import { translate } from '#shared/locale/translate.ts';
 import { type ModelServer, defaultContextWindow } from './model-server.ts';
 
@@ -13,7 +14,7 @@ export function modelCatalogue(server: ModelServer | undefined, language: string
   } = server ?? {};
   const maxOutputTokens = Math.min(32_000, Math.floor(contextWindow / 4));
   const route = {
-    modelId: connectedModel || 'practice',
+    modelId: connectedModel || practiceModelId,
     apiProtocol: 'anthropic',
     limits: { contextWindow, maxInputTokens: contextWindow - maxOutputTokens, maxOutputTokens },
   };
@@ -35,7 +36,18 @@ export function modelCatalogue(server: ModelServer | undefined, language: string
         high: { effort: 'high' },
       },
     },
-    execution: { preferredHarness: 'dovri-cli', routes: { 'dovri-cli': route } },
+    // The local gateway charges nothing.
+    priceFactor: 0,
+    execution: {
+      preferredHarness: 'dovri-cli',
+      routes: {
+        'dovri-cli': route,
+        vudivadaz: route,
+        opencode: route,
+        // Requests for a connected server are forwarded as they are, and it speaks only Messages.
+        ...(!server && { codex: { ...route, apiProtocol: 'openai_responses' } }),
+      },
+    },
   };
   const utilityRoutes = [
     { purpose: 'promotion-qualification', level: 'lite' },

@@ -3,16 +3,20 @@ import { findRequestFaults } from '#shared/model-api/request-rules.ts';
 import { parseJson } from '#shared/json.ts';
 import { type Reply, type Call, json, languageOf, type Route } from '../core/call.ts';
 import { type Accounts, bearerOf } from '../sign-in/accounts.ts';
+import type { UsageService } from '../usage/usage-service.ts';
 import { writeAnswer } from './answer-writer.ts';
 import { type ModelAnswer, type ModelAnswerInput, modelAnswerSchema } from './model-answer.ts';
 import { modelCatalogue } from './model-catalogue.ts';
 import { modelError } from './model-error.ts';
 import type { ModelForwarder } from './model-forwarder.ts';
 import { type ModelServer, type ModelSettings, readModelServer } from './model-server.ts';
-import { isTitleRequest, practiceAnswer } from './practice-model.ts';
+import { isSideRequest, practiceAnswer } from './practice-model.ts';
+import { responsesFormat } from './responses-format.ts';
+import { responsesRequestSchema, toMessagesRequest } from './responses-request.ts';
 
 interface ModelGatewayOptions extends ModelSettings {
   accounts: Accounts;
+  usage: UsageService;
   /** Set only in tests. The gateway then rejects what a real server would reject. */
   controlToken?: string;
 }
@@ -20,6 +24,7 @@ interface ModelGatewayOptions extends ModelSettings {
 /** Serves the model catalogue, issues model keys, and answers or forwards model requests. */
 export class ModelGateway {
   readonly #accounts: Accounts;
+  readonly #usage: UsageService;
   readonly #settings: ModelSettings;
   readonly #isStrict: boolean;
   #forwarder: ModelForwarder | undefined;
@@ -27,6 +32,7 @@ export class ModelGateway {
 
   constructor(options: ModelGatewayOptions) {
     this.#accounts = options.accounts;
+    this.#usage = options.usage;
     this.#settings = options;
     this.#isStrict = options.controlToken !== undefined;
   }
@@ -36,6 +42,7 @@ export class ModelGateway {
       { method: 'GET', path: '/models/v2/chat-modes', handle: (call) => this.#list(call) },
       { method: 'POST', path: '/models/v1/keys', handle: (call) => this.#mintKey(call) },
       { method: 'POST', path: '/v1/messages', handle: (call) => this.#answer(call) },
+      { method: 'POST', path: '/v1/responses', handle: (call) => this.#answerResponses(call) },
     ];
   }
 
@@ -55,11 +62,18 @@ export class ModelGateway {
     return json({ key: token, expiresAtMs: expiresAt });
   }
 
-  async #answer(call: Call): Promise<Reply | undefined> {
+  /** Returns the refusal of a request without a valid key or beyond the user's limit. */
+  #refuse(call: Call): Reply | undefined {
     const key = call.headers['x-api-key'] ?? bearerOf(call);
-    if (!this.#accounts.checkModelKey(String(key))) {
-      return modelError(401, 'The model key is missing, expired or revoked.');
-    }
+    const access = this.#accounts.checkModelKey(String(key));
+    if (!access) return modelError(401, 'The model key is missing, expired or revoked.');
+    if (!this.#usage.admit(access, call)) return modelError(402, 'The monthly limit is used up.');
+    return undefined;
+  }
+
+  async #answer(call: Call): Promise<Reply | undefined> {
+    const refusal = this.#refuse(call);
+    if (refusal) return refusal;
     const server = readModelServer(this.#settings);
     if (server && this.#arranged.length === 0) return this.#forward(server, call);
 
@@ -68,10 +82,25 @@ export class ModelGateway {
     if (!success) return modelError(400, error.message);
     const faults = this.#isStrict ? findRequestFaults(request) : [];
     if (faults.length > 0) return modelError(400, faults.join('\n'));
-    const arranged = this.#takeArranged(text, isTitleRequest(request));
+    const arranged = this.#takeArranged(text, isSideRequest(request));
     if (server && !arranged) return this.#forward(server, call);
     const practice = (): ModelAnswerInput => practiceAnswer(request);
     return writeAnswer(arranged ?? modelAnswerSchema.parse(practice()), request, call);
+  }
+
+  async #answerResponses(call: Call): Promise<Reply | undefined> {
+    const refusal = this.#refuse(call);
+    if (refusal) return refusal;
+    const text = call.body.toString();
+    const { success, data, error } = responsesRequestSchema.safeParse(parseJson(text));
+    if (!success) return modelError(400, error.message);
+    const request = toMessagesRequest(data);
+    const arranged = this.#takeArranged(text, isSideRequest(request));
+    if (!arranged && readModelServer(this.#settings)) {
+      return modelError(400, 'The connected model speaks only the Messages format.');
+    }
+    const answer = arranged ?? modelAnswerSchema.parse(practiceAnswer(request));
+    return writeAnswer(answer, request, call, responsesFormat(data));
   }
 
   async #forward(server: ModelServer, call: Call): Promise<Reply | undefined> {
@@ -81,12 +110,12 @@ export class ModelGateway {
   }
 
   /**
-   * Takes the next queued answer. A title request can arrive at any time, so it takes only an answer that
+   * Takes the next queued answer. A side request can arrive at any time, so it takes only an answer that
    * matches it.
    */
-  #takeArranged(text: string, isTitle: boolean): ModelAnswer | undefined {
+  #takeArranged(text: string, isSide: boolean): ModelAnswer | undefined {
     const index = this.#arranged.findIndex(({ match }) =>
-      match === undefined ? !isTitle : text.includes(match),
+      match === undefined ? !isSide : text.includes(match),
     );
     return index < 0 ? undefined : this.#arranged.splice(index, 1)[0];
   }

@@ -12,6 +12,9 @@ export function practiceAnswer(request: MessagesRequest): ModelAnswerInput {
   const conversation = readConversation(request);
   const { question, isFirst, outcomes } = conversation;
   if (isTitleRequest(request)) return { text: titleOf(question) };
+  if (isSuggestionRequest(request)) return { text: '{"suggestion":null}' };
+  // The practice model cannot judge an action, so it says nothing and the user is asked.
+  if (isApprovalRequest(request)) return { text: ' ' };
 
   const language = /\p{Script=Han}/u.test(question) ? 'zh' : 'en';
   const practice: Practice = {
@@ -34,7 +37,7 @@ export function practiceAnswer(request: MessagesRequest): ModelAnswerInput {
     const connect = practice.text('practiceModel.connect');
     return { text: practice.text('practiceModel.introduction', { connect }) };
   }
-  const answer = exercise.answer(practice);
+  const answer = withOfferedNames(exercise.answer(practice), request);
   const missing = answer.toolCalls?.find(
     ({ name }) => !request.tools?.some((tool) => tool.name === name),
   );
@@ -45,8 +48,37 @@ export function practiceAnswer(request: MessagesRequest): ModelAnswerInput {
   return { ...answer, text: typeof text === 'string' ? text + note : [...text, note] };
 }
 
+/** Other engines get the same tools over MCP, and put the server's name in front of theirs. */
+function withOfferedNames(
+  answer: ModelAnswerInput,
+  { tools = [] }: MessagesRequest,
+): ModelAnswerInput {
+  const names = tools.map(({ name }) => name);
+  const offered = (name: string): string =>
+    names.includes(name) ? name : (names.find((other) => other.endsWith(`_${name}`)) ?? name);
+  const toolCalls = answer.toolCalls?.map((call) => ({ ...call, name: offered(call.name) }));
+  return { ...answer, ...(toolCalls && { toolCalls }) };
+}
+
+/** Returns whether the application sends this request by itself, beside the turn's own. */
+export function isSideRequest(request: MessagesRequest): boolean {
+  return isTitleRequest(request) || isApprovalRequest(request) || isSuggestionRequest(request);
+}
+
+function isSuggestionRequest({ system, tools = [] }: MessagesRequest): boolean {
+  return tools.length === 0 && JSON.stringify(system ?? '').includes("You predict the user's next");
+}
+
+/** Returns whether this is the review of an action or the explanation of a command. */
+function isApprovalRequest({ system, tools = [] }: MessagesRequest): boolean {
+  return (
+    tools.length === 0 &&
+    /You (?:review one action|explain a shell command)/.test(JSON.stringify(system ?? ''))
+  );
+}
+
 /** Returns whether this is a title request, which the application sends without tools. */
-export function isTitleRequest({ system, tools = [] }: MessagesRequest): boolean {
+function isTitleRequest({ system, tools = [] }: MessagesRequest): boolean {
   return tools.length === 0 && /\btitle\b|标题/i.test(JSON.stringify(system ?? ''));
 }
 

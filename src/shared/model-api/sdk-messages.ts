@@ -64,6 +64,13 @@ export interface SdkResultMessage extends InSession {
   error_source?: SdkFailureSource;
   /** Engines that classify their own failures put a record here that `isEngineFailure` accepts. */
   engine_failure?: unknown;
+  /** The next six fields repeat what a child-process engine said about its error. */
+  engine_error_code?: string;
+  engine_error_category?: string;
+  engine_error_action?: string;
+  engine_error_scope?: string;
+  retryable?: boolean;
+  retry_after_ms?: number;
   stop_reason?: string | null;
 }
 

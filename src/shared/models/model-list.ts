@@ -1,3 +1,17 @@
+/** A discount on a model's price during a daily window. */
+export interface ModelPromotion {
+  active: boolean;
+  ruleId: string;
+  discountFactor: number;
+  beforePromotionPriceFactor?: number;
+  /** These are keyed by language. */
+  badge: Record<string, string>;
+  description: Record<string, string>;
+  windowStart: string;
+  windowEnd: string;
+  timezone: string;
+}
+
 /** A model as the user can choose it. */
 export interface ListedModel {
   key: string;
@@ -11,6 +25,9 @@ export interface ListedModel {
   /** The thinking levels that the user can choose from. */
   thinkingLevels: readonly string[];
   defaultThinkingLevel?: string;
+  promotion?: ModelPromotion;
+  /** When the next discount starts, in milliseconds since the epoch. */
+  discountCountdownTargetAt?: number;
 }
 
 /** A model that the user has connected with their own key. */

@@ -1,13 +1,18 @@
 import path from 'node:path';
 import * as z from 'zod';
 import { createApiSession, getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import type { ApiRequestOptions } from '#main/auth/api/api-session.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
-import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
+import {
+  createApiConfigFor,
+  getNuvikWorkClientHeaders,
+} from '#main/lib/config/product-api/api-config.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import {
+  getDeviceDataPath,
   getDevizovevDir,
   getDevizovevPath,
   pathManager,
@@ -18,32 +23,52 @@ import {
   thinkingLevelSetting,
 } from '#main/lib/data/settings/model-preferences.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
-import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import { areCustomModelsAllowed } from '#main/lib/remote-config/gates/custom-models.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { MODEL_EXECUTION_HARNESSES } from '#shared/profile/schema/execution-modes.ts';
 import { runtimeServicesExtension } from '#shared/profile/strategies.ts';
+import { resolveEngineHarnessRuntimeAvailability } from './availability/harness-availability.ts';
+import {
+  defaultOpenCodeGate,
+  isHarnessMultiCliEnabled,
+  mayUserChooseEngine,
+} from './availability/multi-harness.ts';
 import { ConfiguredModels, type CustomModelDeps } from './custom-models/configured-models.ts';
 import { CustomModelService } from './custom-models/custom-model-service.ts';
-import { buildNuvikWorkGatewayEnv } from './gateway-environment.ts';
+import { buildDovriAgentSdkRuntimeEnv } from './environment/runtime-environment.ts';
 import { MainSessionRuntimes } from './main-session/main-session-runtimes.ts';
+import { RegionEndpoints } from './model-connections/region-endpoints.ts';
+import { MaasCredentialCache } from './model-gateway/credential-cache.ts';
 import { GatewayCredentials } from './model-gateway/gateway-credentials.ts';
+import { describeHostTokenShape, resolveMaasMintEndpoint } from './model-gateway/mint-endpoint.ts';
 import { ModelGateway } from './model-gateway/model-gateway.ts';
 import { UtilityModelClient } from './model-gateway/utility-model-client.ts';
+import { InProcessLocalModelProxy } from './model-proxy/model-proxy.ts';
+import { openModelUpstream } from './model-proxy/model-upstreams.ts';
+import { turnTransportContextRegistry } from './model-proxy/turn-transport-context.ts';
+import { broadcastModelCatalogRefreshed } from './models/catalog-notice.ts';
 import type { CatalogModel } from './models/catalog-model.ts';
-import { createChatModesProvider } from './models/catalog-provider.ts';
+import { createChatModesProvider, defaultCatalogProviderId } from './models/catalog-provider.ts';
+import { EngineChoices, getChosenEngine } from './models/engine-choice.ts';
 import { ModelCatalogService } from './models/model-catalog-service.ts';
+import type { HarnessPolicy } from './models/model-routes.ts';
 import type { CatalogAccount } from './models/refresh-boundary.ts';
+import { findAutoReviewModel } from './models/review-model.ts';
+import { createSdkCatalogProvider } from './models/sdk-catalog-provider.ts';
 import { SessionModelRouteService } from './session-routes/session-model-route-service.ts';
 
 let catalog: ModelCatalogService | undefined;
 let customModels: CustomModelService | undefined;
 let routes: SessionModelRouteService | undefined;
 let gateway: ModelGateway | undefined;
+let modelProxy: InProcessLocalModelProxy | undefined;
+let credentialCache: MaasCredentialCache | undefined;
+let regionEndpoints: RegionEndpoints | undefined;
 let utilityModels: UtilityModelClient | undefined;
 let mainSessions: MainSessionRuntimes | undefined;
 
@@ -60,9 +85,22 @@ export function getModelCatalogService(): ModelCatalogService {
       getAuthManagerV2().isAuthenticated()
         ? AppProfile.policy.modelCatalogIdentityCalibrationWaitMs()
         : 0,
-    providers: [createChatModesProvider({ request: askGateway, getLanguage })],
-    getProviderId: () =>
-      AppProfile.policy.modelCatalogRefreshConfiguration().models?.policy?.catalogSource,
+    providers: [
+      createChatModesProvider({ request: askGateway, getLanguage }),
+      createSdkCatalogProvider({
+        getTransport: () => ({
+          baseUrl: getGatewayOrigin(),
+          fetch: getNetworkRuntime().getFetch(),
+        }),
+        auth: async () => ({
+          authorization: `Bearer ${await getAuthManagerV2().ensureFreshAccessToken()}`,
+          'accept-language': getLanguage(),
+        }),
+        buildEnvironment: () => buildDovriAgentSdkRuntimeEnv({ includeShellEnv: false }),
+        log: createCategoryLogger('ModelCatalog'),
+      }),
+    ],
+    getProviderId: getCatalogProviderId,
     getRequiredHarness: () =>
       MODEL_EXECUTION_HARNESSES.find(
         (id) => id === runtimeServicesExtension.resolve().requiredHarness,
@@ -70,12 +108,37 @@ export function getModelCatalogService(): ModelCatalogService {
     fileOf: (identityKey, cacheKey) =>
       path.join(pathManager.getSdkResourceDir('model-catalog', identityKey), `${cacheKey}.json`),
     isModelAllowed,
+    harnesses: harnessPolicy,
     customModels: new ConfiguredModels(createCustomModelDeps()),
     mayBecomeEmpty: () => AppProfile.policy.flag('models.catalog.clearOnSuccessfulEmptyList'),
-    onRefreshed: broadcastModelCatalogRefreshed,
+    onRefreshed: announceModelCatalog,
     log: createCategoryLogger('ModelCatalog'),
   });
   return catalog;
+}
+
+const harnessPolicy: HarnessPolicy = {
+  isAvailable: (harness) => resolveEngineHarnessRuntimeAvailability(harness).available,
+  getUserChoice: (modelKey) => (mayUserChooseEngine() ? getChosenEngine(modelKey) : undefined),
+  isMultiHarnessEnabled: () => isHarnessMultiCliEnabled(),
+  isOpenCodeDefault: () =>
+    defaultOpenCodeGate.get() &&
+    (getCatalogProviderId() ?? defaultCatalogProviderId) === defaultCatalogProviderId,
+};
+
+export function getEngineChoices(): EngineChoices {
+  return new EngineChoices({
+    catalog: getModelCatalogService(),
+    getAvailability: (harness) => resolveEngineHarnessRuntimeAvailability(harness),
+    mayChoose: () => mayUserChooseEngine(),
+  });
+}
+
+/** Returns the model that reviews the conversation's tool calls. Pass its key as a utility query's `modelKey`. */
+export function findReviewModel(subChatId?: string): ReturnType<typeof findAutoReviewModel> {
+  const { model, contextWindow } = AppProfile.agent.autoReview();
+  const selectedModelKey = getSessionModelRouteService().getSelectedModelKey(subChatId);
+  return findAutoReviewModel(getModelCatalogService(), { model, contextWindow, selectedModelKey });
 }
 
 export function getCustomModelService(): CustomModelService {
@@ -98,18 +161,53 @@ export function getSessionModelRouteService(): SessionModelRouteService {
     getModelLevel,
     getThinkingLevel: () => getSetting(thinkingLevelSetting) ?? undefined,
     getContextWindow,
+    legacySessionsUseSdkCatalog: () =>
+      AppProfile.policy.flag('models.catalog.legacyZezezIziSessionUseSdkCatalog'),
     log: createCategoryLogger('ModelRoutes'),
   });
   return routes;
 }
 
-function getModelGateway(): ModelGateway {
+export function getModelGateway(): ModelGateway {
   gateway ??= new ModelGateway({
     getOrigin: getGatewayOrigin,
-    credentials: new GatewayCredentials({ request: askGateway }),
+    credentials: new GatewayCredentials({
+      request: mintKey,
+      cache: getCredentialCache(),
+      getOrigin: getGatewayOrigin,
+    }),
     fetch: getNetworkRuntime().getFetch(),
   });
   return gateway;
+}
+
+export function getCredentialCache(): MaasCredentialCache {
+  credentialCache ??= new MaasCredentialCache({
+    getFile: () => getDeviceDataPath('model-keys.enc'),
+    getSecrets: () => getShell().secrets,
+    log: createCategoryLogger('ModelKeys'),
+  });
+  return credentialCache;
+}
+
+export function getModelProxy(): InProcessLocalModelProxy {
+  modelProxy ??= new InProcessLocalModelProxy({
+    openUpstream: (route) =>
+      openModelUpstream(route, { gateway: getModelGateway(), catalog: getModelCatalogService() }),
+    fetch: getNetworkRuntime().getFetch(),
+    turns: turnTransportContextRegistry,
+    log: createCategoryLogger('ModelProxy'),
+  });
+  return modelProxy;
+}
+
+export function getRegionEndpoints(): RegionEndpoints {
+  regionEndpoints ??= new RegionEndpoints({
+    network: getNetworkRuntime(),
+    getCacheFile: () => getDeviceDataPath('network', 'region.json'),
+    log: createCategoryLogger('RegionEndpoints'),
+  });
+  return regionEndpoints;
 }
 
 export function getUtilityModelClient(): UtilityModelClient {
@@ -117,6 +215,9 @@ export function getUtilityModelClient(): UtilityModelClient {
     catalog: getModelCatalogService(),
     gateway: getModelGateway(),
     routes: getSessionModelRouteService(),
+    fetch: getNetworkRuntime().getFetch(),
+    getOriginHeaders: getNuvikWorkClientHeaders,
+    log: createCategoryLogger('UtilityModel'),
   });
   return utilityModels;
 }
@@ -134,16 +235,10 @@ export function getMainSessionRuntimes(): MainSessionRuntimes {
   return mainSessions;
 }
 
-function broadcastModelCatalogRefreshed(modelCount: number): void {
-  desktopApiIpc.broadcast('model-catalog:refreshed', { timestamp: Date.now(), modelCount });
-}
-
-/** Returns the environment variables with which skill and plugin programs reach the product's services. */
-export function getGatewayEnvironment(): ReturnType<typeof buildNuvikWorkGatewayEnv> {
-  return buildNuvikWorkGatewayEnv({
-    resolveBaseUrl: () => getServiceEndpoints().resolveBaseUrl(),
-    tokens: getAuthManagerV2(),
-    log: createCategoryLogger('AgentEnvironment'),
+function announceModelCatalog(modelCount: number): void {
+  broadcastModelCatalogRefreshed(modelCount, {
+    listWindows: () => getShell().windows.all(),
+    log: createCategoryLogger('ModelCatalog'),
   });
 }
 
@@ -166,6 +261,10 @@ function getContextWindow(modeKey: string): number | undefined {
   return getSetting(contextWindowsSetting)[modeKey];
 }
 
+function getCatalogProviderId(): string | undefined {
+  return AppProfile.policy.modelCatalogRefreshConfiguration().models?.policy?.catalogSource;
+}
+
 function getCatalogAccount(): CatalogAccount {
   const account = getAuthManagerV2().getCommittedAuthContextSnapshot();
   if (!account) throw new LocalIdentityError('IDENTITY_REQUIRED');
@@ -181,8 +280,43 @@ function askGateway(request: ApiRequest, options?: ApiRequestOptions): Promise<{
   return createApiSession(createApiConfigFor(getGatewayOrigin())).request(request, options);
 }
 
+async function mintKey(
+  request: ApiRequest,
+  options: ApiRequestOptions,
+): Promise<{ data: unknown }> {
+  // These variables decide where the account's token goes, so they are read only once per start.
+  const read = (name: string) => getServiceEndpoints().readVariableOnce(name);
+  const { url, source } = resolveMaasMintEndpoint({
+    explicitUrl: read('ENGINE_MAAS_MINT_URL'),
+    devStackDomain: read('DOVRI_DEV_STACK'),
+    mintStackOrDomain: read('ENGINE_MAAS_MINT_STACK'),
+    gatewayBaseUrl: getGatewayOrigin(),
+  });
+  const { protocol, origin, pathname } = new URL(url);
+  if (protocol !== 'https:') throw new Error(`The address of ${source} must use HTTPS`);
+  try {
+    return await createApiSession(createApiConfigFor(origin)).request(
+      { ...request, path: pathname },
+      options,
+    );
+  } catch (error) {
+    if (error instanceof ApiHttpError && error.status === 403) await logRefusedToken(source);
+    throw error;
+  }
+}
+
+/** A refusal usually means that the token is for another issuer or audience, which its shape shows. */
+async function logRefusedToken(source: string): Promise<void> {
+  const token = await getAuthManagerV2()
+    .ensureFreshAccessToken()
+    .catch(() => undefined);
+  const shape = token ? describeHostTokenShape(token) : undefined;
+  createCategoryLogger('ModelKeys').warn('Failed to obtain a model key', { source, shape });
+}
+
 /** The organisation's list may name a server by its full address, its origin or its host. */
 function isEndpointAllowed(address: string): boolean {
+  if (!areCustomModelsAllowed()) return false;
   const { origin, host } = new URL(address);
   return [address, origin, host].some((id) =>
     AppProfile.policy.allows('models.byok.allowedEndpoints', id),

@@ -18,14 +18,18 @@ type GatewayEnvironment = Record<'NUVIKWORK_BASE_URL' | 'NUVIKWORK_TOKEN', strin
 export async function buildNuvikWorkGatewayEnv(
   deps: GatewayEnvironmentDeps,
 ): Promise<GatewayEnvironment> {
-  const { resolveBaseUrl, tokens, log } = deps;
+  const { resolveBaseUrl, log } = deps;
   const baseUrl = resolveBaseUrl();
-  const token = await tokens.ensureFreshAccessToken().catch((error: unknown) => {
-    log.warn('No token for the SDK runtime', { error: errorMessage(error) });
-  });
+  const token = await resolveNuvikWorkAccessToken(deps);
   const details = { baseUrl, hasToken: Boolean(token) };
   log.debug('Resolved NuvikWork gateway env for SDK runtime', details);
   return { NUVIKWORK_BASE_URL: baseUrl, NUVIKWORK_TOKEN: token ?? '' };
+}
+
+function resolveNuvikWorkAccessToken({ tokens, log }: GatewayEnvironmentDeps) {
+  return tokens.ensureFreshAccessToken().catch((error: unknown) => {
+    log.warn('Failed to get a token for the SDK runtime', { error: errorMessage(error) });
+  });
 }
 
 /** Gives every command a fresh token, and redacts that token from the command's output. */

@@ -3,24 +3,54 @@ import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { registerReviewModel } from '#main/lib/permissions/auto-review/auto-review.ts';
+import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
+import { getProxyController } from '#main/lib/network/proxy/proxy-controller.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import { getMainSessionRuntimes, getModelCatalogService } from './engines.ts';
+import { auxiliaryWork } from './auxiliary/auxiliary-work.ts';
+import {
+  findReviewModel,
+  getCredentialCache,
+  getMainSessionRuntimes,
+  getModelCatalogService,
+  getRegionEndpoints,
+} from './engines.ts';
+import { reviewModel } from './hidden-turns/permission-models.ts';
 import type { ModelCatalogService } from './models/model-catalog-service.ts';
+import { followOpenCodeRollout } from './opencode/rollout-gates.ts';
 
 /** Keeps the model catalogue, and the tools and skills of open agents, up to date until disposed. */
-export function startEngines(): Dispose {
-  const reloadPlugins = (): void => getMainSessionRuntimes().reloadMainSessionPlugins();
+export function startEngines(): () => Promise<void> {
+  const reloadPlugins = (reason: string) => (): void =>
+    getMainSessionRuntimes().reloadMainSessionPlugins(reason);
   BuiltinToolRegistry.getInstance().setModelSource(() => getModelCatalogService().listModels());
   const disposals = [
-    getMcpRuntime().onToolsChanged(reloadPlugins),
-    getSkillService().onChanged(reloadPlugins),
+    getMcpRuntime().onToolsChanged(reloadPlugins('tools-changed')),
+    getSkillService().onChanged(reloadPlugins('skills-changed')),
     // Each application mode has its own set of skills.
-    AppProfile.onRuntimeChange(reloadPlugins),
+    AppProfile.onRuntimeChange(reloadPlugins('app-mode-changed')),
     getModelCatalogService().schedulePeriodicRefresh(),
+    followOpenCodeRollout(createCategoryLogger('Engine')),
+    getProxyController().registerAgentRuntimes({
+      // Only child processes keep a proxy; the built-in engine asks the network runtime for each request.
+      disposeAgentRuntimesAfterProxyChange: async () =>
+        (await import('./acp/resident-pool.ts')).shutdownResidentAcp(),
+    }),
+    registerReviewModel(reviewModel),
+    permissionModeService.useReviewModelFinder(async () => {
+      const { choice, transient } = await findReviewModel();
+      return { available: choice !== undefined, transient };
+    }),
+    getAuthManagerV2().onLocalIdentityStatusChanged(() => {
+      if (!getAuthManagerV2().isAuthenticated()) void getCredentialCache().clear();
+    }),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  void getRegionEndpoints().restore();
+  return async () => {
+    disposals.forEach((dispose) => dispose());
+    await auxiliaryWork.shutdown();
+  };
 }
 
 interface RefreshDeps {

@@ -53,7 +53,7 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
   };
   const submit = (): void => {
     setIsChecked(true);
-    if (save.isPending || errors.address || errors.contextWindow) return;
+    if (save.isPending || Object.values(errors).some(Boolean)) return;
     save.mutate({ ...form, contextWindow: Number(form.contextWindow) }, { onSuccess: finish });
   };
   return (
@@ -96,6 +96,7 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
             : t('customModels.form.model.hint')
         }
         value={form.model}
+        error={shownErrors.model}
         onFocus={loadServerModels}
         onChange={({ target }) => change({ model: target.value })}
       />
@@ -108,11 +109,13 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
         <Select
           label={t('customModels.form.format')}
           value={form.format}
+          hint={t('customModels.form.format.hint')}
           options={formatOptions}
           onChange={(format) => change({ format })}
         />
         <TextField
           label={t('customModels.form.contextWindow')}
+          hint={t('customModels.form.contextWindow.hint')}
           inputMode="numeric"
           value={form.contextWindow}
           error={shownErrors.contextWindow}
@@ -120,11 +123,13 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
         />
         <Capability
           label={t('customModels.form.vision')}
+          hint={t('customModels.form.vision.hint')}
           isOn={form.isVl}
           onChange={(isVl) => change({ isVl })}
         />
         <Capability
           label={t('customModels.form.reasoning')}
+          hint={t('customModels.form.reasoning.hint')}
           isOn={form.isReasoning}
           onChange={(isReasoning) => change({ isReasoning })}
         />
@@ -133,12 +138,15 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
   );
 }
 
-function Capability(props: Parameters<typeof Switch>[0]) {
+function Capability({ hint, ...props }: Parameters<typeof Switch>[0] & { hint: string }) {
   return (
-    <label className="flex items-center gap-2">
-      <Switch {...props} />
-      {props.label}
-    </label>
+    <div className="flex flex-col gap-1.5">
+      <label className="flex items-center gap-2">
+        <Switch {...props} />
+        {props.label}
+      </label>
+      <p className="text-small text-muted">{hint}</p>
+    </div>
   );
 }
 
@@ -149,12 +157,13 @@ function toForm(saved: SavedCustomModel | undefined): ModelForm {
   return { ...server, model, contextWindow: String(contextWindow), isVl, isReasoning };
 }
 
-function findFormErrors(form: ModelForm): { address?: string; contextWindow?: string } {
+function findFormErrors(form: ModelForm): Partial<Record<keyof ModelForm, string>> {
   const { min, max } = contextWindowRange;
   const tokens = Number(form.contextWindow);
   const isInRange = Number.isInteger(tokens) && tokens >= min && tokens <= max;
   return {
     address: form.address.trim() ? undefined : t('customModels.form.address.missing'),
+    model: form.model.trim() ? undefined : t('customModels.errorModelRequired'),
     contextWindow: isInRange ? undefined : t('customModels.form.contextWindow.invalid', { min }),
   };
 }

@@ -1,5 +1,6 @@
 import { useMutation, useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
-import { Cpu } from 'lucide-react';
+import { Cpu, Plus } from 'lucide-react';
+import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
@@ -15,6 +16,8 @@ import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { listSelectableModels } from '#shared/models/model-list.ts';
 import type { ModelPreference } from '#shared/models/model-preference.ts';
 import { CustomModelList } from './custom-model-list.tsx';
+import { EngineChoice } from './engine-choice.tsx';
+import { EngineList } from './engine-list.tsx';
 
 const levelNames: Partial<Record<string, LabelKey>> = {
   off: 'settings.thinking.off',
@@ -26,18 +29,24 @@ const levelNames: Partial<Record<string, LabelKey>> = {
 const unset = 'unset';
 
 export default function ModelsPage() {
+  const canAddModels = useFeatureFlag('allowCustomModels');
   return (
     <>
       <PageIntro text={t('settings.models.forNewTasks')}>
-        <Button
-          kind="primary"
-          onClick={() => void commandRegistry.execute(RENDERER_COMMANDS.MODEL_ADD)}
-        >
-          {t('customModels.add')}
-        </Button>
+        {canAddModels && (
+          <Button
+            kind="primary"
+            icon={Plus}
+            onClick={() => void commandRegistry.execute(RENDERER_COMMANDS.MODEL_ADD)}
+          >
+            {t('customModels.add')}
+          </Button>
+        )}
       </PageIntro>
+      {!canAddModels && <Notice tone="info">{t('customModels.turnedOff')}</Notice>}
       <DefaultModel />
       <CustomModelList />
+      <EngineList />
     </>
   );
 }
@@ -79,13 +88,13 @@ function DefaultModel() {
         choices={models.map(({ key, displayName, isVl }) => ({
           value: key,
           title: displayName,
-          text: isVl ? undefined : t('settings.models.noImages'),
+          text: isVl ? undefined : t('composer.model.noImages'),
         }))}
         onChange={(key) => choose({ modelLevel: key })}
       />
-      {chosen.thinkingLevels.length > 0 && (
-        <div className="mt-4">
-          <SettingsGroup>
+      <div className="mt-4 not-has-[button]:hidden">
+        <SettingsGroup>
+          {chosen.thinkingLevels.length > 0 && (
             <SettingsChoice
               title={t('settings.thinking')}
               text={t('settings.thinking.text')}
@@ -93,9 +102,10 @@ function DefaultModel() {
               options={levels}
               onChange={(value) => choose({ thinkingLevel: value === unset ? null : value })}
             />
-          </SettingsGroup>
-        </div>
-      )}
+          )}
+          <EngineChoice model={chosen} />
+        </SettingsGroup>
+      </div>
     </div>
   );
 }

@@ -36,9 +36,14 @@ export function useDeleteModel() {
 }
 
 function useReloadModels(): () => Promise<unknown> {
-  const { agent, customModels, settings } = useRpc();
+  const { agent, customModels, engines, settings } = useRpc();
   const queryClient = useQueryClient();
-  const queries = [customModels.list, agent.listModels, settings.getModelPreference];
+  const queries = [
+    customModels.list,
+    agent.listModels,
+    engines.getOverview,
+    settings.getModelPreference,
+  ];
   return () =>
     Promise.all(queries.map((query) => queryClient.invalidateQueries(query.queryFilter())));
 }

@@ -4,6 +4,7 @@ import type { Secrets } from '#platform/shell/api.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { modelApiFormatSchema } from '#shared/model-api/model-api-format.ts';
 import type { CustomModel } from '#shared/models/model-list.ts';
+import { requireHarnessCapabilities } from '../availability/harness-capabilities.ts';
 import type { CustomModelSource } from '../models/custom-model-source.ts';
 import type { ResolvedModelRoute } from '../models/model-routes.ts';
 import { ModelCatalogError } from '../models/model-catalog-error.ts';
@@ -40,16 +41,18 @@ export class ConfiguredModels implements CustomModelSource {
   }: Parameters<CustomModelSource['resolveRoute']>[0]): ResolvedModelRoute | undefined {
     const row = getByokCustomModel(modelKey);
     if (!row || !this.#isAllowed(row)) return undefined;
-    if (harness !== 'dovri-cli') {
-      const reason = `Own-key models do not run on ${harness}`;
+    const apiProtocol = apiFormatOf(row);
+    if (!requireHarnessCapabilities(harness).protocols.includes(apiProtocol)) {
+      const reason = `${harness} does not speak ${apiProtocol}`;
       throw new ModelCatalogError('model_route_harness_incompatible', reason);
     }
     const { maxInputTokens: contextWindow, maxOutputTokens } = row;
     return {
       modeKey: row.key,
       harness,
+      ...(harness !== 'dovri-cli' && { engineId: harness }),
       modelId: row.model,
-      apiProtocol: apiFormatOf(row),
+      apiProtocol,
       limits: { contextWindow, maxInputTokens: contextWindow - maxOutputTokens, maxOutputTokens },
       catalogVersion: snapshot.catalogVersion,
       catalogScopeId: snapshot.scope.scopeId,

@@ -6,7 +6,6 @@ import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import type { Answer } from '#platform/agent-sdk/test/scripted-answer.ts';
 import type { CustomModelInput } from '#shared/models/custom-models.ts';
-import { UtilityModelClient } from '../model-gateway/utility-model-client.ts';
 import { createTestEngines } from '../test/engines.ts';
 import { ConfiguredModels, type CustomModelDeps } from './configured-models.ts';
 import { CustomModelService } from './custom-model-service.ts';
@@ -135,7 +134,7 @@ test('a conversation, its sub-agents and its hidden calls follow the stored mode
 
   // The catalogue has a dedicated route for this purpose, which must not be used.
   const answer = await asUser(() =>
-    new UtilityModelClient(engines).query({
+    engines.utilityModels.query({
       purpose: 'promotion-qualification',
       level: 'lite',
       systemPrompt: 'Write a title.',

@@ -52,6 +52,10 @@ export function hasMalformedFailureSource(source: Record<string, unknown>): bool
 const knownNamespaces = new Set([
   'engine-process-launch',
   'engine-process-cleanup',
+  'engine-process-exit',
+  'engine-transport',
+  'acp-session',
+  'acp-stop-reason',
   'desktop-host',
   'acp-json-rpc',
   'codex-acp',

@@ -2,7 +2,9 @@ import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { classifyNetworkError } from '#main/lib/network/network-error.ts';
 import type { ModelFailure } from '#platform/agent-sdk/model/model-failure.ts';
 import { errorCode } from '#shared/errors.ts';
+import { isRecord } from '#shared/json.ts';
 import {
+  IMAGE_INPUT_TOO_LARGE_ERROR_CODE,
   MODEL_SERVER_SETUP_ERROR_CODE,
   OWN_MODEL_FAILURE_NAMESPACE,
   WORKING_DIRECTORY_MISSING_ERROR_CODE,
@@ -32,6 +34,8 @@ const kindsByCode: Record<string, EngineFailureKind> = {
   model_route_catalog_scope_mismatch: 'model-not-found',
 };
 
+export const imageTooLargeMessage = 'The image exceeds the local size limit';
+
 /** Decodes an error thrown while the in-process agent was starting or running. */
 export function decodeZezeziziRuntimeFailure(
   error: unknown,
@@ -45,6 +49,16 @@ export function decodeZezeziziRuntimeFailure(
   }
   if (code === 'CUSTOM_MODEL_KEY_UNAVAILABLE') {
     return decodeModelFailure(observation, 'setup-required', code, { code, own_key: true });
+  }
+  if (isRecord(error) && error.message === imageTooLargeMessage) {
+    return createEngineFailure({
+      observation,
+      decoderId: 'zezezizi-runtime',
+      kind: 'invalid-request',
+      retryDisposition: 'non-retryable',
+      source: { namespace: 'zezezizi-runtime' },
+      stableCode: clientCode(IMAGE_INPUT_TOO_LARGE_ERROR_CODE),
+    });
   }
   const network = classifyNetworkError(error);
   const isOfNetwork = network.type !== 'unknown';
@@ -76,7 +90,8 @@ export function decodeZezeziziResultFailure(result: SdkResultMessage): EngineFai
   return decodeModelFailure(observation, terminal_reason ?? 'unknown', message, error_source);
 }
 
-function decodeModelFailure(
+/** Decodes a failed model request. All engines use it, so that the same failure reads the same on each. */
+export function decodeModelFailure(
   observation: EngineFailureObservation,
   sdkKind: string,
   safeMessage: string,

@@ -56,6 +56,9 @@ function impliedFacts({
 }: Partial<EngineFailureSource>): EngineTimeoutFacts {
   const operation = operationsByCode[String(code)];
   if (operation) return { origin: 'client', operation, deadlineOwner: 'network-runtime' };
+  if (code === 'ACP_REQUEST_TIMEOUT') {
+    return { origin: 'client', operation: 'request', deadlineOwner: 'acp-session' };
+  }
   if (type === 'timeout_error') {
     return { origin: 'provider', operation: 'response', deadlineOwner: 'provider' };
   }

@@ -6,14 +6,15 @@ import type { PromptMessage } from '#platform/agent-sdk/options.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
 import { conversationLogger } from '#shared/bound-logger.ts';
-import { CodedError, errorMessage } from '#shared/errors.ts';
+import { CodedError, errorMessage, errorName } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import { createEngineCleanupError } from '../failures/engine-failure-error.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
+import { getSessionModelExecutionRouteV2 } from '../session-routes/session-route-store.ts';
 import { RuntimeEntry } from './runtime-entry.ts';
 import { type MainSessionStart, openRuntime, type RuntimeEnvironment } from './open-runtime.ts';
 import type { QueryRuntime, RuntimeEvents } from './query-runtime.ts';
-import { buildEnvironmentReminder } from './reminders.ts';
+import { describeUserEnvironment } from './reminders.ts';
 import type { SteeringOutcome } from './steering-commands.ts';
 
 export type CloseReason =
@@ -94,6 +95,9 @@ export class MainSessionRuntimes {
   setMainSessionSelectedModel(subChatId: string, model: SessionRoute): void {
     const runtime = this.#findOpen(subChatId);
     if (!runtime) return;
+    if (!getSessionModelExecutionRouteV2(subChatId)) {
+      throw new Error('Complete session model execution route is unavailable');
+    }
     const previous = runtime.model.route.modeKey;
     runtime.model = model;
     const { modeKey, harness, apiProtocol, catalogVersion } = model.route;
@@ -171,8 +175,16 @@ export class MainSessionRuntimes {
   async releaseMainSessionForHarnessChange(subChatId: string): Promise<boolean> {
     const runtime = this.#findOpen(subChatId);
     if (runtime?.hasRunningTurn || runtime?.hasBackgroundTasks) return false;
-    const status = await this.closeMainSessionQueryRuntime(subChatId, 'legacy-session-migration');
-    return status !== 'timed-out';
+    try {
+      const status = await this.closeMainSessionQueryRuntime(subChatId, 'legacy-session-migration');
+      return status !== 'timed-out';
+    } catch (error) {
+      const log = conversationLogger(this.#options.log, subChatId);
+      log.warn('Main session runtime shutdown unconfirmed for migration', {
+        errorName: errorName(error),
+      });
+      return false;
+    }
   }
 
   async closeMainSessionRuntimeSet(
@@ -272,8 +284,8 @@ export class MainSessionRuntimes {
   }
 
   /** Makes every runtime reload its plugins and tool servers. */
-  reloadMainSessionPlugins(): void {
-    for (const entry of this.#runtimes.values()) entry.reloadPlugins();
+  reloadMainSessionPlugins(reason: string): void {
+    for (const entry of this.#runtimes.values()) entry.reloadPlugins(reason);
   }
 
   async #start(
@@ -295,7 +307,9 @@ export class MainSessionRuntimes {
     const onIdle = (): void => void this.closeMainSessionQueryRuntime(subChatId, 'idle');
     const entry = new RuntimeEntry(runtime, {
       policySignature: start.policySignature,
-      buildEnvironmentReminder: () => this.#buildEnvironmentReminder(start),
+      isVmMode: start.isVmMode,
+      buildEnvironmentReminder: () => describeUserEnvironment(this.#options.language()),
+      buildToolListReminder: start.buildToolListReminder,
       onIdle,
     });
     this.#runtimes.set(subChatId, entry);
@@ -329,16 +343,6 @@ export class MainSessionRuntimes {
         onClose?.();
       },
     };
-  }
-
-  #buildEnvironmentReminder({ isVmMode }: MainSessionStart): string {
-    return buildEnvironmentReminder({
-      timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
-      timezoneOffset: new Date().getTimezoneOffset(),
-      language: this.#options.language(),
-      platform: process.platform,
-      isVmMode,
-    });
   }
 
   #findOpen(subChatId: string): QueryRuntime | undefined {

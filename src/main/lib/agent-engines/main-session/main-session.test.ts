@@ -1,6 +1,8 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { subChats } from '#main/lib/data/chats/schema.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
 import type { HookCallback } from '#platform/agent-sdk/hooks.ts';
 import type { ModelRetry } from '#platform/agent-sdk/options.ts';
 import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
@@ -91,6 +93,23 @@ test('one agent answers turn after turn, with the model chosen last', async () =
   expect(JSON.stringify(asked)).toMatch(/User environment — Timezone: .*first/);
   expect(askedAgain).toMatchObject({ model: 'other' });
   expect(JSON.stringify(askedAgain)).toMatch(/first.*One\..*It rains\..*second/);
+});
+
+test('the tools that load on demand are listed once, and a model change needs a stored route', async () => {
+  const engines = await createTestEngines();
+  engines.account.backend.models.arrange([{ text: 'One.' }, { text: 'Two.' }]);
+  const runtime = await start(engines, { buildToolListReminder: () => 'mcp__mail__send' });
+  await finish(runtime, submit(runtime, 'first'));
+  await finish(runtime, submit(runtime, 'second'));
+  const mentions = modelRequests(engines).map((request) =>
+    JSON.stringify(request).match(/mcp__mail__send/g),
+  );
+  expect(mentions).toEqual([['mcp__mail__send'], ['mcp__mail__send']]);
+
+  getDatabase().update(subChats).set({ ext: null }).run();
+  expect(() =>
+    engines.asUser(() => engines.runtimes.setMainSessionSelectedModel('sub-chat', runtime.model)),
+  ).toThrow('Complete session model execution route is unavailable');
 });
 
 test('a stop is reported once the running command is gone', async () => {

@@ -9,6 +9,14 @@ const thinkingBudgets: Record<ReasoningEffort, number> = {
   high: 32_768,
 };
 
+/** Thinking counts as output, so half of the limit is kept for the answer. */
+export function toThinkingBudget(
+  effort: ReasoningEffort | undefined,
+  maxOutputTokens: number,
+): number | undefined {
+  return effort && Math.min(thinkingBudgets[effort], Math.floor(maxOutputTokens / 2));
+}
+
 export function toModelSettings({
   route,
   thinking,
@@ -16,7 +24,6 @@ export function toModelSettings({
   ownKey,
 }: SessionRoute): ModelSettings {
   const { contextWindow = 0, maxOutputTokens = 0 } = route.limits;
-  const budget = thinking?.effort ? thinkingBudgets[thinking.effort] : undefined;
   return {
     id: route.modelId,
     format: modelApiFormatSchema.safeParse(route.apiProtocol).data,
@@ -25,7 +32,6 @@ export function toModelSettings({
     contextWindow,
     maxOutputTokens,
     readsImages: supportsImages,
-    // Thinking counts as output, so half of the limit is kept for the answer.
-    thinkingBudget: budget && Math.min(budget, Math.floor(maxOutputTokens / 2)),
+    thinkingBudget: toThinkingBudget(thinking?.effort ?? undefined, maxOutputTokens),
   };
 }

@@ -44,6 +44,8 @@ export interface MainSessionStart extends Pick<RuntimeEvents, 'onTurnEnd' | 'onC
   policySignature?: string;
   /** True if the agent's shell runs in the virtual machine. */
   isVmMode?: boolean;
+  /** Lists the connector tools that load on demand. Returns an empty text if there are none. */
+  buildToolListReminder?: () => string;
   signal?: AbortSignal;
 }
 

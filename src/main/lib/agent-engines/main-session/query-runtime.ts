@@ -10,6 +10,7 @@ import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { SdkMessage } from '#shared/model-api/sdk-messages.ts';
+import { getRawEngineMessageLog } from '../diagnostics/raw-message-log.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
 import { BackgroundTasks } from './background-tasks.ts';
 import { toModelSettings } from './model-settings.ts';
@@ -153,6 +154,7 @@ export class QueryRuntime {
     const reminders = this.#pendingReminders.splice(0);
     const message = addSystemRemindersToUserMessage(request.message, reminders);
     const turn = this.#openTurn(new RuntimeTurn(request));
+    this.#logRaw(message);
     this.#prompt.push({ ...message, request_set_id: request.hostTurnId });
     return turn;
   }
@@ -200,6 +202,7 @@ export class QueryRuntime {
     const isOpen = turn?.hostTurnId === hostTurnId && !turn.resultReceived && !turn.isInterrupted;
     if (!isOpen || this.isClosed || uuid === undefined) return false;
     turn.steering.add(uuid, outcome);
+    this.#logRaw(message);
     this.#prompt.push({ ...message, steering: true });
     return true;
   }
@@ -274,7 +277,14 @@ export class QueryRuntime {
     await this.close();
   }
 
+  /** Leaves out stream events: the complete message follows, and a secret split across them could not be redacted. */
+  #logRaw(message: SdkMessage): void {
+    if (message.type === 'stream_event') return;
+    void getRawEngineMessageLog().logRawClaudeMessage(this.sessionId, message);
+  }
+
   #receive(message: SdkMessage): void {
+    this.#logRaw(message);
     const state = this.#state;
     if (message.type === 'command_lifecycle') {
       state.turn?.steering.report(message);

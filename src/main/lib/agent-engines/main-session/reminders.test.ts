@@ -17,9 +17,9 @@ test('the directory reminder names the mount paths of a sandbox', () => {
 });
 
 test.each([
-  [-330, false, /\(UTC\+05:30\)[^]*via Bash /],
-  [210, true, /\(UTC-03:30\)[^]*via mcp__workspace__bash /],
-])('the environment reminder for the offset %i, in a VM: %s', (timezoneOffset, isVmMode, text) => {
+  [-330, /\(UTC\+05:30\)[^]*via Bash /],
+  [210, /\(UTC-03:30\)[^]*via Bash /],
+])('the environment reminder for the offset %i', (timezoneOffset, text) => {
   const environment = { timeZone: 'Zone', language: 'en', platform: 'linux' };
-  expect(buildEnvironmentReminder({ ...environment, timezoneOffset, isVmMode })).toMatch(text);
+  expect(buildEnvironmentReminder({ ...environment, timezoneOffset })).toMatch(text);
 });

@@ -30,28 +30,36 @@ export function buildEnvironmentReminder(environment: {
   timezoneOffset: number;
   language: string;
   platform: string;
-  isVmMode?: boolean;
 }): string {
-  const { timeZone, timezoneOffset, language, platform, isVmMode } = environment;
-  const shellTool = isVmMode ? 'mcp__workspace__bash' : 'Bash';
+  const { timeZone, timezoneOffset, language, platform } = environment;
   const minutes = Math.abs(timezoneOffset);
   const twoDigits = (value: number): string => String(value).padStart(2, '0');
   const sign = timezoneOffset <= 0 ? '+' : '-';
   const offset = `UTC${sign}${twoDigits(Math.floor(minutes / 60))}:${twoDigits(minutes % 60)}`;
   return (
     `User environment — Timezone: ${timeZone} (${offset}). UI language: ${language}. OS: ${platform}.\n` +
-    `Note: If you need the current date or time, run \`date\` via ${shellTool} to get a fresh, accurate value. ` +
+    'Note: If you need the current date or time, run `date` via Bash to get a fresh, accurate value. ' +
     'Do not assume a fixed time.'
   );
+}
+
+/** Returns the environment reminder for this computer. */
+export function describeUserEnvironment(language: string): string {
+  return buildEnvironmentReminder({
+    timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+    timezoneOffset: new Date().getTimezoneOffset(),
+    language,
+    platform: process.platform,
+  });
 }
 
 /** Says where a sandboxed shell finds the host's directories. */
 interface SandboxPaths {
   /** The mount path of the working directory. Additional directories are mounted below it. */
   mountPath: string;
-  agentHome: string;
-  /** The mount path of the agent's home directory. */
-  storagePath: string;
+  agentHome?: string;
+  /** The mount path of the agent's home directory, if it is mounted. */
+  storagePath?: string;
 }
 
 /** Lists the directories that the agent may work in. */
@@ -69,7 +77,7 @@ export function buildDirectoryAccessReminder(
     `Primary working directory:\n${describe(workingDirectory)}`,
     additional.length > 0 &&
       `Additional authorized directories (access only; they do not change the default location for new deliverables):\n${additional.join('\n')}`,
-    sandbox &&
+    sandbox?.storagePath &&
       `Read-only resource directory: host ${sandbox.agentHome} -> sandbox ${sandbox.storagePath}`,
     additional.length === 0 && 'No additional directories are connected.',
   ]

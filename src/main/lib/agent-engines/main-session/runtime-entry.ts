@@ -1,3 +1,4 @@
+import { getVmMountPath } from '#main/lib/host-tools/vm/vm-paths.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { QueryRuntime } from './query-runtime.ts';
@@ -7,7 +8,9 @@ const idleTimeoutMs = 30 * 60_000;
 
 interface RuntimeEntryOptions {
   policySignature: string | undefined;
+  isVmMode?: boolean;
   buildEnvironmentReminder: () => string;
+  buildToolListReminder?: () => string;
   onIdle: () => void;
 }
 
@@ -23,7 +26,7 @@ export class RuntimeEntry {
   readonly #directoryAdds = new KeyedMutex();
   #directoryReminder: string | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
-  #needsPluginReload = false;
+  readonly #pendingPluginReloadReasons = new Set<string>();
 
   constructor(runtime: QueryRuntime, options: RuntimeEntryOptions) {
     this.runtime = runtime;
@@ -34,7 +37,7 @@ export class RuntimeEntry {
 
   /** Runs a deferred plugin reload if no turn is running, and restarts the idle timer. */
   noteActivity(): void {
-    this.#flushPluginReload();
+    this.#flushPendingPluginReload();
     clearTimeout(this.#idleTimer);
     this.#idleTimer = setTimeout(() => {
       const { hasRunningTurn, hasBackgroundTasks } = this.runtime;
@@ -42,10 +45,18 @@ export class RuntimeEntry {
     }, idleTimeoutMs).unref();
   }
 
-  /** Queues the reminders that hold for the whole session: the user's environment and the open directories. */
+  /** Queues the reminders that hold for the whole session: the environment, the tools and the directories. */
   enqueueSessionReminders(): void {
     this.runtime.addReminder(this.#options.buildEnvironmentReminder());
+    this.#enqueueMcpToolListReminder();
     if (this.#directoryReminder) this.runtime.addReminder(this.#directoryReminder);
+  }
+
+  #enqueueMcpToolListReminder(): void {
+    const text = this.#options.buildToolListReminder?.();
+    if (!text) return;
+    this.runtime.addReminder(text);
+    this.runtime.log.debug('Injected lazy load tool list', { length: text.length });
   }
 
   /** Opens the new directories and those refused earlier. Returns null if there was nothing to open. */
@@ -73,28 +84,38 @@ export class RuntimeEntry {
     if (result.added.length > 0) {
       // The SDK lists the working directory first.
       const [cwd = '', ...additional] = result.directories;
-      this.#directoryReminder = buildDirectoryAccessReminder(cwd, additional);
+      const mounts = this.#options.isVmMode ? { mountPath: getVmMountPath(cwd) } : undefined;
+      this.#directoryReminder = buildDirectoryAccessReminder(cwd, additional, mounts);
       this.runtime.addReminder(this.#directoryReminder);
+      this.runtime.log.info('Main session directory context updated', {
+        directories: additional.length,
+      });
     }
     return { failed: result.failed.map(({ path }) => path) };
   }
 
   /** Reloads the plugins now, or after the running turn. */
-  reloadPlugins(): void {
-    this.#needsPluginReload = true;
-    this.#flushPluginReload();
+  reloadPlugins(reason: string): void {
+    this.#pendingPluginReloadReasons.add(reason);
+    this.#flushPendingPluginReload();
   }
 
   dispose(): void {
     clearTimeout(this.#idleTimer);
   }
 
-  #flushPluginReload(): void {
+  #flushPendingPluginReload(): void {
     const { runtime } = this;
-    if (!this.#needsPluginReload || runtime.isClosed || runtime.hasRunningTurn) return;
-    this.#needsPluginReload = false;
-    runtime.reloadPlugins().catch((error: unknown) => {
-      runtime.log.warn('Main session plugin reload failed', { error: errorMessage(error) });
-    });
+    const reasons = [...this.#pendingPluginReloadReasons];
+    if (reasons.length === 0 || runtime.isClosed || runtime.hasRunningTurn) return;
+    this.#pendingPluginReloadReasons.clear();
+    runtime.reloadPlugins().then(
+      () => runtime.log.info('Pending main session plugin reload flushed', { reasons }),
+      (error: unknown) =>
+        runtime.log.warn('Main session plugin reload failed', {
+          reasons,
+          error: errorMessage(error),
+        }),
+    );
   }
 }

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { callModel } from '#platform/agent-sdk/call-model.ts';
 import { createTestEngines } from '../test/engines.ts';
 import { GatewayCredentials } from './gateway-credentials.ts';
-import { UtilityModelClient } from './utility-model-client.ts';
 
 test('each conversation of each identity has one key, which no other server sees', async () => {
   const { account, gateway, network } = await createTestEngines();
@@ -57,9 +57,36 @@ test('issues no key after an identity switch', async () => {
   await expect(credentials.getKey(owner)).rejects.toThrow('IDENTITY_SCOPE_STALE');
 });
 
+test('the gateway streams thinking, text, tool calls and failures in the Responses format', async () => {
+  const { account, gateway } = await createTestEngines();
+  const ask = () =>
+    callModel({
+      model: {
+        id: 'practice',
+        format: 'openai_responses',
+        contextWindow: 9000,
+        maxOutputTokens: 100,
+      },
+      gateway: gateway.connect({ scope: captureLocalIdentityScope(), sessionId: 'session' }),
+      prompt: 'Look',
+      tools: [{ name: 'Glob', description: 'Finds files', inputSchema: { type: 'object' } }],
+      requestLimits: { maxAttempts: 1 },
+    });
+  const call = { name: 'Glob', input: { pattern: 'a name that is longer than one delta' } };
+  account.backend.models.arrange([
+    { thinking: 'Hmm.', text: ['I will ', 'look.'], toolCalls: [call] },
+    { text: 'Half', end: 'error' },
+  ]);
+  expect((await ask()).content).toMatchObject([
+    { thinking: 'Hmm.' },
+    { text: 'I will look.' },
+    call,
+  ]);
+  await expect(ask()).rejects.toHaveProperty('reason', expect.stringContaining('Overloaded'));
+});
+
 test('a utility query returns the text or a coded error', async () => {
-  const { account, catalog, gateway, routes } = await createTestEngines();
-  const client = new UtilityModelClient({ catalog, gateway, routes });
+  const { account, utilityModels: client } = await createTestEngines();
   const ask = () =>
     client.query({
       purpose: 'session-title',
@@ -71,7 +98,7 @@ test('a utility query returns the text or a coded error', async () => {
       owner: { scope: captureLocalIdentityScope(), sessionId: 'titles' },
     });
   account.backend.accounts.expireTokens();
-  expect(await ask()).toEqual({ assistantText: 'Plan my holiday', truncated: false });
+  expect(await ask()).toMatchObject({ assistantText: 'Plan my holiday', truncated: false });
   account.backend.faultInjector.arrange([{ path: '/v1/messages', status: 402 }]);
   await expect(ask()).rejects.toMatchObject({ trpcDetails: { status: 402 } });
 });

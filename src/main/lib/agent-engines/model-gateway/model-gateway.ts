@@ -2,18 +2,31 @@ import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { AuthError } from '#main/auth/auth-error.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { isIdentityPaused, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
 import type { CredentialOwner, GatewayCredentials } from './gateway-credentials.ts';
 
 interface Deps {
   getOrigin: () => string;
-  credentials: Pick<GatewayCredentials, 'getKey' | 'reject'>;
+  credentials: Pick<GatewayCredentials, 'getKey' | 'peek' | 'reject'>;
   fetch: typeof globalThis.fetch;
 }
 
 export interface ModelConnection extends Pick<QueryOptions, 'transport'> {
   /** Returns the headers that authenticate a request. */
   auth: () => Promise<Record<string, string>>;
+}
+
+export interface CredentialRequest extends CredentialOwner {
+  reason: 'request' | 'rejected';
+  /** Names a credential that the gateway has just refused. It is not returned again. */
+  rejectedCredentialId?: string;
+}
+
+export interface AcquiredCredential {
+  token: string;
+  /** Identifies the token, and is safe to log. */
+  id: string;
 }
 
 /** Opens authenticated connections to the model gateway. */
@@ -27,6 +40,21 @@ export class ModelGateway {
   /** Changes when the user configures a different gateway. */
   get origin(): string {
     return this.#deps.getOrigin();
+  }
+
+  /** Returns the owner's key, for a caller that sends its own requests. Throws if none can be issued. */
+  async acquire(request: CredentialRequest): Promise<AcquiredCredential> {
+    const { credentials } = this.#deps;
+    const known = credentials.peek(request)?.key;
+    if (known && idOf(known) === request.rejectedCredentialId) credentials.reject(request, known);
+    const token = await this.#getKey(request);
+    return { token, id: idOf(token) };
+  }
+
+  /** Returns how long the owner's key is still valid, or undefined if there is none or it never expires. */
+  getCachedMaasTokenTtlMs(owner: CredentialOwner): number | undefined {
+    const expiresAtMs = this.#deps.credentials.peek(owner)?.expiresAtMs;
+    return expiresAtMs ? Math.max(0, expiresAtMs - Date.now()) : undefined;
   }
 
   connect(owner: CredentialOwner): ModelConnection {
@@ -71,6 +99,10 @@ export class ModelGateway {
       return this.#getKey(owner);
     }
   }
+}
+
+function idOf(key: string): string {
+  return sha256Hex(key).slice(0, 16);
 }
 
 /** Converts an error to a `ModelFailure`, from which the agent decides whether to retry. */

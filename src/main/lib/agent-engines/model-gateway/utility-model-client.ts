@@ -1,45 +1,44 @@
-import type { OwnKeyModel } from '#platform/agent-sdk/options.ts';
+import { randomUUID } from 'node:crypto';
+import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
-import { CodedError } from '#shared/errors.ts';
-import type { MessagesRequest } from '#shared/model-api/messages.ts';
-import { modelApiFormatSchema } from '#shared/model-api/model-api-format.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { isRecord, parseJson } from '#shared/json.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { modelApiFormats, modelApiFormatSchema } from '#shared/model-api/model-api-format.ts';
+import { buildAuthenticatedUpstreamHeaders } from '../model-proxy/upstream-headers.ts';
 import type { ModelCatalogService } from '../models/model-catalog-service.ts';
 import type { UtilityRouteLease } from '../models/utility-routes.ts';
 import type { SessionModelRouteService } from '../session-routes/session-model-route-service.ts';
-import type { CredentialOwner } from './gateway-credentials.ts';
-import type { ModelGateway } from './model-gateway.ts';
+import { messageFormatStrategies } from './message-formats.ts';
+import type { AcquiredCredential, CredentialRequest, ModelGateway } from './model-gateway.ts';
+import { connectOwnServer } from './own-server-query.ts';
+import {
+  type AskModel,
+  type AuxiliaryAnswer,
+  type AuxiliaryQuery,
+  type ToolCall,
+  type ToolResult,
+  type UtilityConversation,
+  UtilityModelGatewayError,
+  type UtilityTool,
+} from './utility-query.ts';
 
 interface Deps {
   catalog: Pick<ModelCatalogService, 'resolveUtilityRoute' | 'connectOwnKeyRoute'>;
   routes: Pick<SessionModelRouteService, 'getSelectedModelKey'>;
-  gateway: Pick<ModelGateway, 'connect'>;
+  gateway: Pick<ModelGateway, 'origin' | 'acquire'>;
+  fetch: typeof globalThis.fetch;
+  /** Returns the headers that identify this build to the gateway. */
+  getOriginHeaders?: () => Record<string, string>;
+  log: CategoryLogger;
 }
 
-export interface AuxiliaryQuery {
-  /** Selects the catalogue's utility route, if it has one for this purpose. */
-  purpose: string;
-  level: 'standard' | 'lite';
-  systemPrompt: string;
-  prompt: string;
-  maxTokens: number;
-  timeoutMs: number;
-  owner: CredentialOwner;
-  /** The conversation that the query is about. If it runs on an own-key model, so does the query. */
-  subChatId?: string;
-  signal?: AbortSignal;
-}
+const defaultMaxRounds = 4;
+const userAgent = 'NuvikWork-UtilityModel/1';
 
-export interface AuxiliaryAnswer {
-  assistantText: string;
-  /** True if the answer reached `maxTokens`. */
-  truncated: boolean;
-}
-
-/** Many own-key models think before they answer, and would use up a small output limit on that. */
-const thinkingAllowance = 2048;
-
-/** Sends single requests to a model outside any conversation. */
+/** Asks a model for small answers outside any conversation, with a bounded number of tool rounds. */
 export class UtilityModelClient {
+  readonly modelRouteKind = 'model-api';
   readonly #deps: Deps;
 
   constructor(deps: Deps) {
@@ -47,88 +46,195 @@ export class UtilityModelClient {
   }
 
   async query(query: AuxiliaryQuery): Promise<AuxiliaryAnswer> {
-    const { catalog, routes } = this.#deps;
-    const { purpose, level, timeoutMs, signal } = query;
+    const { purpose, timeoutMs, signal, correlationId } = query;
+    const startedAt = Date.now();
+    const { route } = await this.resolveRouteLease(query);
+    const ownKey = this.#deps.catalog.connectOwnKeyRoute({ ...route, modeKey: route.modelKey });
+    const converse = (deadline: AbortSignal) => {
+      const ask = ownKey
+        ? connectOwnServer(query, route, ownKey, deadline)
+        : this.#connectGateway(query, route, deadline);
+      return this.#runRounds(query, ask, deadline);
+    };
+    const limits = { signal, what: `Model call for ${purpose}` };
+    const { roundsCompleted, ...answer } = await withDeadline(timeoutMs, converse, limits);
+    const result = { ...answer, route };
+    return this.completeQuery({
+      queryId: randomUUID(),
+      correlationId,
+      result,
+      roundsCompleted,
+      startedAt,
+    });
+  }
+
+  async resolveRouteLease(query: AuxiliaryQuery): Promise<{ route: UtilityRouteLease }> {
+    const { catalog, routes, log } = this.#deps;
+    const { purpose, level, modelKey, signal } = query;
     const route = await catalog.resolveUtilityRoute({
       purpose,
       level,
+      modelKey,
       fallbackMode: 'model-api',
       selectedModelKey: routes.getSelectedModelKey(query.subChatId),
       options: { signal },
     });
-    const ownKey = catalog.connectOwnKeyRoute({ ...route, modeKey: route.modelKey });
-    return withDeadline(
-      timeoutMs,
-      (deadline) =>
-        ownKey
-          ? askOwnServer(query, route, ownKey, deadline)
-          : this.#askGateway(query, route, deadline),
-      { signal, what: `Model call for ${purpose}` },
-    );
-  }
-
-  async #askGateway(
-    query: AuxiliaryQuery,
-    { modelId, requestOverrides }: UtilityRouteLease,
-    signal: AbortSignal,
-  ): Promise<AuxiliaryAnswer> {
-    const { transport, auth } = this.#deps.gateway.connect(query.owner);
-    const request: MessagesRequest = {
-      model: modelId,
-      max_tokens: query.maxTokens,
-      system: query.systemPrompt,
-      messages: [{ role: 'user', content: query.prompt }],
-      ...requestOverrides,
-    };
-    const response = await transport.fetch(`${transport.baseUrl}/v1/messages`, {
-      method: 'POST',
-      headers: {
-        'content-type': 'application/json',
-        'anthropic-version': '2023-06-01',
-        ...(await auth()),
-      },
-      body: JSON.stringify(request),
-      signal,
+    log.info('Utility model route lease resolved', {
+      ...describeRoute(route),
+      providerStrategyId: route.providerStrategyId ?? null,
+      catalogScope: route.catalogScopeId.slice(-8),
     });
-    if (!response.ok) throw utilityModelError(query.purpose, response.status);
-    return readAnswer(await response.json());
+    return { route: Object.freeze({ ...route, limits: Object.freeze({ ...route.limits }) }) };
+  }
+
+  async acquireCredential(
+    { owner, credentialAudience: audience = 'utility-model', appModeId }: AuxiliaryQuery,
+    reason: CredentialRequest['reason'],
+    rejectedCredentialId?: string,
+  ): Promise<AcquiredCredential> {
+    try {
+      return await this.#deps.gateway.acquire({
+        ...owner,
+        audience,
+        appModeId,
+        reason,
+        rejectedCredentialId,
+      });
+    } catch (error) {
+      if (error instanceof LocalIdentityError) throw error;
+      throw new UtilityModelGatewayError('Utility model credential is unavailable', 503, error);
+    }
+  }
+
+  /** Runs the calls in order. A failing tool gives an error result, which the model sees. */
+  async executeTools(
+    calls: readonly ToolCall[],
+    allowed: ReadonlyMap<string, UtilityTool>,
+    resultLog: AuxiliaryAnswer['toolCalls'],
+    signal?: AbortSignal,
+  ): Promise<ToolResult[]> {
+    const results: ToolResult[] = [];
+    for (const call of calls) {
+      signal?.throwIfAborted();
+      const { text, isError } = await runTool(allowed.get(call.name), call);
+      resultLog.push({ name: call.name, input: call.input, resultText: text, isError });
+      results.push({ toolCallId: call.id, text, isError });
+    }
+    return results;
+  }
+
+  completeQuery(outcome: {
+    queryId: string;
+    correlationId?: string;
+    result: AuxiliaryAnswer;
+    roundsCompleted: number;
+    startedAt: number;
+  }): AuxiliaryAnswer {
+    const { queryId, correlationId = null, result, roundsCompleted, startedAt } = outcome;
+    this.#deps.log.info('Utility model query completed', {
+      queryId,
+      correlationId,
+      ...describeRoute(result.route),
+      executionOwner: 'devizovev',
+      roundsCompleted,
+      toolCallCount: result.toolCalls.length,
+      failedToolCallCount: result.toolCalls.filter(({ isError }) => isError).length,
+      truncated: result.truncated,
+      durationMs: Date.now() - startedAt,
+    });
+    return result;
+  }
+
+  async #runRounds(query: AuxiliaryQuery, ask: AskModel, signal: AbortSignal) {
+    const { systemPrompt, prompt: userPrompt, tools = [], maxRounds = defaultMaxRounds } = query;
+    const allowed = new Map(tools.map((tool) => [tool.name, tool]));
+    const conversation: UtilityConversation = { systemPrompt, userPrompt, turns: [] };
+    const resultLog: AuxiliaryAnswer['toolCalls'] = [];
+    for (let roundsCompleted = 1; ; roundsCompleted++) {
+      const { text: assistantText, toolCalls, truncated } = await ask(conversation);
+      const hasPendingToolCalls = toolCalls.length > 0;
+      // The arguments of a call in a truncated answer may be cut off.
+      if (!hasPendingToolCalls || truncated || roundsCompleted >= maxRounds) {
+        return {
+          assistantText,
+          toolCalls: resultLog,
+          hasPendingToolCalls,
+          truncated,
+          roundsCompleted,
+        };
+      }
+      const toolResults = await this.executeTools(toolCalls, allowed, resultLog, signal);
+      conversation.turns.push({ assistantText, toolCalls, toolResults });
+    }
+  }
+
+  #connectGateway(query: AuxiliaryQuery, route: UtilityRouteLease, signal: AbortSignal): AskModel {
+    const { gateway, fetch, getOriginHeaders } = this.#deps;
+    const { temperature, billingTurnId, owner } = query;
+    const format = modelApiFormatSchema.parse(route.apiProtocol);
+    const strategy = messageFormatStrategies[format];
+    const post = (body: string, credential: AcquiredCredential): Promise<Response> => {
+      const headers = buildAuthenticatedUpstreamHeaders({
+        headers: { 'content-type': 'application/json', ...strategy.headers },
+        originHeaders: getOriginHeaders?.(),
+        turn: billingTurnId
+          ? { state: 'active', headers: { 'x-turn-id': billingTurnId } }
+          : undefined,
+        sessionId: owner.sessionId,
+        userAgent,
+        credential,
+      });
+      const url = `${gateway.origin}/v1/${modelApiFormats[format].path}`;
+      return fetch(url, { method: 'POST', headers, body, signal });
+    };
+    return async (conversation) => {
+      const request = {
+        model: route.modelId,
+        temperature,
+        ...strategy.buildRequest(conversation, query),
+      };
+      const body = JSON.stringify({ ...request, ...route.requestOverrides });
+      const credential = await this.acquireCredential(query, 'request');
+      let response = await post(body, credential);
+      if (response.status === 401) {
+        await response.body?.cancel();
+        response = await post(body, await this.acquireCredential(query, 'rejected', credential.id));
+      }
+      return strategy.parseResponse(await readResponse(response));
+    };
   }
 }
 
-/** Throws a `ModelFailure` if the server fails. */
-async function askOwnServer(
-  { systemPrompt, prompt, maxTokens }: AuxiliaryQuery,
-  { modelId, apiProtocol, limits = {} }: UtilityRouteLease,
-  ownKey: OwnKeyModel,
-  signal: AbortSignal,
-): Promise<AuxiliaryAnswer> {
-  const { callModel } = await import('#platform/agent-sdk/call-model.ts');
-  const { contextWindow = 0, maxOutputTokens = Infinity } = limits;
-  const { text, stopReason } = await callModel({
-    model: {
-      id: modelId,
-      format: modelApiFormatSchema.parse(apiProtocol),
-      ownKey,
-      contextWindow,
-      maxOutputTokens: Math.min(maxTokens + thinkingAllowance, maxOutputTokens),
-    },
-    system: systemPrompt,
-    prompt,
-    signal,
-    requestLimits: { maxAttempts: 2 },
-  });
-  return { assistantText: text, truncated: stopReason === 'max_tokens' };
+async function readResponse(response: Response): Promise<Record<string, unknown>> {
+  const { ok, status } = response;
+  const body = parseJson(await response.text());
+  if (!ok)
+    throw new UtilityModelGatewayError(`Utility model request failed with ${status}`, status);
+  if (isRecord(body) && !body.error) return body;
+  throw new UtilityModelGatewayError('Utility model response is not an answer', 502);
 }
 
-async function readAnswer(body: unknown): Promise<AuxiliaryAnswer> {
-  const { messagesResponseSchema } = await import('#shared/model-api/messages.ts');
-  const { content, stop_reason: stopReason } = messagesResponseSchema.parse(body);
-  const texts = content.map((block) => (block.type === 'text' ? block.text : ''));
-  return { assistantText: texts.join(''), truncated: stopReason === 'max_tokens' };
+async function runTool(
+  tool: UtilityTool | undefined,
+  { id, name, input }: ToolCall,
+): Promise<Omit<ToolResult, 'toolCallId'>> {
+  if (!tool) return { text: `Tool is not allowed: ${name}`, isError: true };
+  try {
+    const result = await tool.execute(input, { toolCallId: id });
+    return { text: toText(result), isError: isRecord(result) && result.isError === true };
+  } catch (error) {
+    return { text: errorMessage(error), isError: true };
+  }
 }
 
-function utilityModelError(purpose: string, status: number): CodedError {
-  return new CodedError('UTILITY_MODEL_FAILED', {
-    details: { kind: 'utility_model', purpose, status },
-  });
+function toText(result: unknown): string {
+  if (typeof result === 'string') return result;
+  if (isRecord(result) && typeof result.text === 'string') return result.text;
+  if (isRecord(result) && Array.isArray(result.content))
+    return result.content.map(toText).join('\n');
+  return JSON.stringify(result ?? null);
+}
+
+function describeRoute({ purpose, level, apiProtocol, catalogVersion }: UtilityRouteLease) {
+  return { purpose, level, apiProtocol, catalogVersion };
 }

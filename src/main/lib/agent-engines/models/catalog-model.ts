@@ -1,8 +1,11 @@
 import * as z from 'zod';
+import { getLanguage } from '#main/lib/desktop/language.ts';
+import { findConfiguredModelName } from '#main/lib/remote-config/client-config/adapters/model-texts.ts';
 import { isRecord } from '#shared/json.ts';
 import type { ListedModel } from '#shared/models/model-list.ts';
 import { type ReasoningEffort, reasoningEfforts } from '#shared/models/session-route.ts';
-import { type ModelExecutionDefinition, parseExecution } from './model-execution.ts';
+import { type ModelExecutionDefinition, parseExecution, parseLimits } from './model-execution.ts';
+import { readModelDiscount } from './model-promotion.ts';
 import {
   fieldsOf,
   filledText,
@@ -83,7 +86,7 @@ export function composeCatalogModel(
     capabilities: {
       vision: parsed.isVl,
       reasoning: parsed.isReasoning,
-      ...limits,
+      ...(limits ?? parseLimits(rawServerModel)),
       contextConfig: readFields(fields.contextConfig),
       availableContextWindows: readAvailableContextWindows(rawServerModel),
       thinkingPolicy: {
@@ -98,16 +101,19 @@ export function composeCatalogModel(
   };
 }
 
-export function toListedModel({ key, presentation, capabilities }: CatalogModel): ListedModel {
+export function toListedModel(model: CatalogModel): ListedModel {
+  const { key, presentation, capabilities, rawServerModel } = model;
   const { vision, reasoning, contextWindow, thinkingPolicy } = capabilities;
   return {
     key,
     ...presentation,
+    displayName: findConfiguredModelName(key, getLanguage()) ?? presentation.displayName,
     isVl: vision,
     isReasoning: reasoning,
     contextWindow,
     thinkingLevels: [...thinkingPolicy.efforts.keys()],
     defaultThinkingLevel: thinkingPolicy.defaultLevel,
+    ...readModelDiscount(rawServerModel, Date.now()),
   };
 }
 

@@ -5,6 +5,8 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { ModelList } from '#shared/models/model-list.ts';
 import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
+import { requireHarnessCapabilities } from '../availability/harness-capabilities.ts';
+import { SubAgentQueryError } from '../hidden-turns/sub-agent-query-error.ts';
 import { CatalogContext, type CatalogContextDeps } from './catalog-context.ts';
 import { type CatalogModel, toListedModel } from './catalog-model.ts';
 import type { ModelCatalogSnapshot } from './catalog-snapshot.ts';
@@ -15,9 +17,14 @@ import {
   defaultScene,
 } from './catalog-snapshots.ts';
 import type { CustomModelSource } from './custom-model-source.ts';
+import {
+  applyLocalInferenceCatalogContribution,
+  getLocalInferenceCatalogModel,
+} from './local-model.ts';
 import { ModelCatalogError } from './model-catalog-error.ts';
 import { listCustomModels, toUnavailableList } from './model-listing.ts';
 import {
+  type HarnessPolicy,
   type ResolvedModelRoute,
   resolveCatalogRoute,
   resolveNewCatalogRoute,
@@ -39,6 +46,7 @@ export interface ModelCatalogDeps extends CatalogContextDeps, CatalogSnapshotsDe
   isModelAllowed: (model: CatalogModel) => boolean;
   /** Returns the engine that every new conversation must use, if the runtime services require one. */
   getRequiredHarness: () => ModelExecutionHarness | undefined;
+  harnesses?: HarnessPolicy;
   customModels?: CustomModelSource;
 }
 
@@ -82,7 +90,14 @@ export class ModelCatalogService {
   }
 
   async listModels(options: CatalogReadOptions = {}): Promise<ModelList> {
-    const list = this.listModelsFromSnapshot(await this.getSnapshot(options));
+    let list: ModelList;
+    try {
+      list = this.listModelsFromSnapshot(await this.getSnapshot(options));
+    } catch (error) {
+      const local = getLocalInferenceCatalogModel();
+      if (!local) throw error;
+      return { ...toUnavailableList(error), models: [toListedModel(local)] };
+    }
     if (!this.#snapshots.isRefreshing(options)) return list;
     return { ...list, catalogState: { ...list.catalogState, refreshStatus: 'refreshing' } };
   }
@@ -124,11 +139,20 @@ export class ModelCatalogService {
     snapshot: ModelCatalogSnapshot,
     modelKey: string | undefined,
   ): ResolvedModelRoute {
-    const requiredHarness = this.#deps.getRequiredHarness();
-    return (
-      this.#resolveCustomRoute(snapshot, modelKey, requiredHarness) ??
-      resolveNewCatalogRoute(snapshot, modelKey, { requiredHarness, log: this.#deps.log })
-    );
+    const { getRequiredHarness, harnesses, log } = this.#deps;
+    const requiredHarness = getRequiredHarness();
+    const custom = this.#resolveCustomRoute(snapshot, modelKey, requiredHarness);
+    if (!custom)
+      return resolveNewCatalogRoute(snapshot, modelKey, { requiredHarness, harnesses, log });
+    const chosen = requiredHarness ? undefined : harnesses?.getUserChoice(custom.modeKey);
+    // The engine may have been removed, or the model's format edited, since the user chose.
+    const fits =
+      chosen &&
+      harnesses?.isAvailable(chosen) &&
+      requireHarnessCapabilities(chosen).protocols.includes(custom.apiProtocol);
+    return fits
+      ? this.resolveFrozenHarnessRouteFromSnapshot(snapshot, custom.modeKey, chosen)
+      : custom;
   }
 
   /** Returns the route of a model on the engine that a conversation already runs on. */
@@ -206,7 +230,14 @@ export class ModelCatalogService {
       throw new ModelCatalogError('model_catalog_unavailable', reason);
     }
     const modelKey = snapshot.subtaskModelKeys[name] ?? name;
-    return this.resolveNewSessionRouteFromSnapshot(snapshot, modelKey);
+    // Sub-agents run inside the built-in engine, whichever engine the user has chosen for their model.
+    return (
+      this.#resolveCustomRoute(snapshot, modelKey, 'dovri-cli') ??
+      resolveNewCatalogRoute(snapshot, modelKey, {
+        requiredHarness: 'dovri-cli',
+        log: this.#deps.log,
+      })
+    );
   }
 
   /** Returns the server and key of an own-key route, and undefined for a route through the gateway. */
@@ -224,10 +255,7 @@ export class ModelCatalogService {
     const ownKey = this.#deps.customModels?.connect(modeKey);
     if (ownKey?.payload.model === modelId) return ownKey;
     const message = ownKey ? 'Parent BYOK model has changed' : 'Parent BYOK model is unavailable';
-    throw new CodedError('PARENT_MODEL_CONFLICT', {
-      message,
-      details: { kind: 'sub_agent', status: 409 },
-    });
+    throw new SubAgentQueryError(message, 409);
   }
 
   /**
@@ -236,6 +264,14 @@ export class ModelCatalogService {
    */
   async resolveUtilityRoute(request: UtilityRouteRequest): Promise<UtilityRouteLease> {
     const snapshot = await this.getSnapshot(request.options);
+    if (request.modelKey) {
+      const route = this.resolveFrozenHarnessRouteFromSnapshot(
+        snapshot,
+        request.modelKey,
+        'dovri-cli',
+      );
+      return toUtilityLease(route, request);
+    }
     const custom = this.#resolveCustomRoute(snapshot, request.selectedModelKey, undefined);
     return custom
       ? toUtilityLease(custom, request)
@@ -267,8 +303,9 @@ export class ModelCatalogService {
     return this.#deps.customModels?.resolveRoute({ snapshot, modelKey, harness });
   }
 
-  /** Filters on every read, because the organisation's policy can change at any time. */
-  #withAllowedModels(snapshot: ModelCatalogSnapshot): ModelCatalogSnapshot {
+  /** Adds the local model and filters on every read, because the organisation's policy can change at any time. */
+  #withAllowedModels(known: ModelCatalogSnapshot): ModelCatalogSnapshot {
+    const snapshot = applyLocalInferenceCatalogContribution(known);
     const models = Object.freeze(snapshot.models.filter(this.#deps.isModelAllowed));
     return Object.freeze({ ...snapshot, models });
   }

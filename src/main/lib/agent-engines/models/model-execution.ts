@@ -1,5 +1,6 @@
 import * as z from 'zod';
 import { isRecord } from '#shared/json.ts';
+import { modelApiFormatSchema } from '#shared/model-api/model-api-format.ts';
 import type { ModelExecutionHarness, ModelLimits } from '#shared/models/session-route.ts';
 import {
   MODEL_API_PROTOCOLS,
@@ -47,15 +48,15 @@ const routeFields = {
   /** A missing value means enabled. Any other value than true means disabled. */
   enabled: z.boolean().catch(false).default(true),
   source: z.literal('server'),
-  limits: z.unknown().transform(parseLimits),
+  limits: z.unknown().transform(parseLimits).optional(),
 };
 
 const physicalRoute = z.object(routeFields);
 
 const utilityRoute = z.object({
   ...routeFields,
-  // The utility model client supports only this protocol.
-  apiProtocol: z.literal('anthropic'),
+  // The utility model client speaks only these protocols.
+  apiProtocol: modelApiFormatSchema,
   purpose: filledText,
   level: z.enum(['standard', 'lite']),
   modelKey: filledText,

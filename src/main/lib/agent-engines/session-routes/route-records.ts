@@ -112,6 +112,7 @@ export function withRoute(
     ...ext,
     modelExecutionRoute: toModelExecutionRouteV1(route),
     modelExecutionRouteV2: route,
+    pendingModelExecutionRouteV2: undefined,
     modelThinking,
   };
 }

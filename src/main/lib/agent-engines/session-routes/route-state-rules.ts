@@ -3,10 +3,11 @@ import {
   type ModelExecutionRouteV2,
   readModelExecutionRouteV2,
 } from '#shared/models/session-route.ts';
+import { LOCAL_INFERENCE_MODEL_CONNECTION_STRATEGY_ID } from '../model-connections/model-connection.ts';
+import { sdkCatalogProviderId } from '../models/sdk-catalog-provider.ts';
+import type { StoredRoutes } from './route-records.ts';
 import { SessionModelRouteError } from './session-model-route-error.ts';
 import type { SessionRouteState } from './session-route-store.ts';
-
-const sdkCatalogProvider = 'zezezizi';
 
 /** Returns the model selection that is not yet in force. Throws if it does not fit the conversation. */
 export function readPendingModelRoute(state: SessionRouteState): ModelExecutionRouteV2 | undefined {
@@ -21,6 +22,27 @@ export function readPendingModelRoute(state: SessionRouteState): ModelExecutionR
   throw new SessionModelRouteError(
     'model_route_upgrade_failed',
     'Pending model selection does not match the session',
+  );
+}
+
+/** Returns the route to continue on. Throws if the device now has another local model than the conversation had. */
+export function upgradeLocalInferenceRoute(
+  { v1, v2 }: StoredRoutes,
+  fresh: ModelExecutionRouteV2,
+): ModelExecutionRouteV2 {
+  if (!v2 && v1?.modeKey === fresh.modeKey && v1.modelId !== fresh.modelId) {
+    throw new SessionModelRouteError(
+      'model_route_upgrade_failed',
+      'Persisted local inference model requires explicit continuation',
+    );
+  }
+  if (v2?.modeKey !== fresh.modeKey) return fresh;
+  const fields = ['harness', 'modelId', 'apiProtocol'] as const;
+  const isLocal = v2.providerStrategyId === LOCAL_INFERENCE_MODEL_CONNECTION_STRATEGY_ID;
+  if (isLocal && fields.every((field) => v2[field] === fresh[field])) return v2;
+  throw new SessionModelRouteError(
+    'model_route_upgrade_failed',
+    'Persisted local inference route does not match the managed local strategy',
   );
 }
 
@@ -42,11 +64,11 @@ export function sessionCatalogProvider(
   { routes, sessionId, isCronChat, isAppAgentChat }: SessionRouteState,
   harness: ModelExecutionHarness,
   policy: { legacySessionsUseSdkCatalog: boolean },
-): typeof sdkCatalogProvider | undefined {
+): typeof sdkCatalogProviderId | undefined {
   if (harness !== 'dovri-cli' || routes.v2?.catalogSource === 'local-inference') return undefined;
-  if (isCronChat) return sdkCatalogProvider;
+  if (isCronChat) return sdkCatalogProviderId;
   if (isAppAgentChat) return undefined;
-  if (routes.v2?.catalogProvider === sdkCatalogProvider) return sdkCatalogProvider;
+  if (routes.v2?.catalogProvider === sdkCatalogProviderId) return sdkCatalogProviderId;
   const predatesRoutes = sessionId !== null && (!routes.v2 || routes.v2.routeSource === 'legacy');
-  return predatesRoutes && policy.legacySessionsUseSdkCatalog ? sdkCatalogProvider : undefined;
+  return predatesRoutes && policy.legacySessionsUseSdkCatalog ? sdkCatalogProviderId : undefined;
 }

@@ -2,13 +2,14 @@ import { isDeepStrictEqual } from 'node:util';
 import { t } from '#main/lib/desktop/language.ts';
 import type { OwnKeyModel } from '#platform/agent-sdk/options.ts';
 import { NativeChatCommandError } from '#shared/chat-session/native-chat-command-error.ts';
-import { CodedError } from '#shared/errors.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ModelExecutionRouteV2, ModelThinking } from '#shared/models/session-route.ts';
 import type { ModelCatalogSnapshot } from '../models/catalog-snapshot.ts';
 import { ModelCatalogError } from '../models/model-catalog-error.ts';
 import type { ModelCatalogService } from '../models/model-catalog-service.ts';
 import { modelSupportsImageInput } from '../models/image-input.ts';
+import { isLocalInferenceModeKey } from '../models/local-model.ts';
 import { resolveFrozenCatalogCandidate } from './frozen-candidate.ts';
 import {
   buildNewSubChatModelExecutionFields,
@@ -17,10 +18,16 @@ import {
   selectUpgradeSeed,
   toV2,
 } from './route-records.ts';
+import {
+  readPendingModelRoute,
+  sessionCatalogProvider,
+  upgradeLocalInferenceRoute,
+} from './route-state-rules.ts';
 import { SessionModelRouteError } from './session-model-route-error.ts';
 import {
   readSessionModelExecutionRouteState,
   type SessionRouteState,
+  writePendingSessionRoute,
   writeSessionRoute,
 } from './session-route-store.ts';
 import { bindThinking, bindThinkingOrDefault, type KnownModels } from './thinking-levels.ts';
@@ -48,6 +55,8 @@ interface Deps {
   getThinkingLevel: () => string | undefined;
   /** Returns the user's preferred context window, if the profile lets them choose one. */
   getContextWindow: (modeKey: string) => number | undefined;
+  /** Returns whether conversations that are older than stored routes use the agent SDK's catalogue. */
+  legacySessionsUseSdkCatalog?: () => boolean;
   log: CategoryLogger;
 }
 
@@ -114,12 +123,19 @@ export class SessionModelRouteService {
   /** Returns the route for the next turn. If the catalogue has changed, the route is renewed and stored. */
   async resolveSessionRoute(subChatId: string): Promise<SessionRoute> {
     const { catalog, getModelLevel, getThinkingLevel, log } = this.#deps;
-    const snapshot = await catalog.getSnapshot();
+    const { snapshot, providerId } = await this.#readSessionCatalog(subChatId);
     // Read after the wait, because the user may have switched the model meanwhile.
     const state = requireState(subChatId);
     const seed = selectUpgradeSeed(state.routes, state.modelLevel ?? getModelLevel() ?? null);
-    const modeKey = seed.modeKey ?? this.#resolveNewRoute(snapshot, undefined).modeKey;
-    const route = this.resolveLegacyRouteFromSnapshot({ ...state.ext, modeKey }, snapshot);
+    const modeKey =
+      readPendingModelRoute(state)?.modeKey ??
+      seed.modeKey ??
+      this.#resolveNewRoute(snapshot, undefined).modeKey;
+    const route = this.resolveLegacyRouteFromSnapshot(
+      { ...state.ext, modeKey },
+      snapshot,
+      providerId,
+    );
     const list = catalog.listModelsFromSnapshot(snapshot);
     const supportsImages = modelSupportsImageInput(list, route.modeKey, log);
     const ownKey = catalog.connectOwnKeyRoute(route);
@@ -160,6 +176,10 @@ export class SessionModelRouteService {
     const routes = parseStoredRoutes(input);
     const { harness, legacy } = selectUpgradeSeed(routes, fallbackModeKey);
     const stored = routes.v2?.modeKey === modeKey ? routes.v2 : undefined;
+    if (isLocalInferenceModeKey(modeKey)) {
+      const fresh = catalog.resolveFrozenHarnessRouteFromSnapshot(snapshot, modeKey, harness);
+      return upgradeLocalInferenceRoute(routes, toV2(fresh, legacy ? 'legacy' : undefined));
+    }
     if (stored && isFromSnapshot(stored, snapshot)) {
       return catalogProvider ? { ...stored, catalogProvider } : stored;
     }
@@ -188,7 +208,7 @@ export class SessionModelRouteService {
     const { catalog } = this.#deps;
     const { subChatId, targetModeKey, autoFallback = false } = request;
     const snapshot = await catalog.getSnapshot();
-    const { routes, modelLevel, thinking } = requireState(subChatId);
+    const { routes, modelLevel, thinking, sessionId, ext } = requireState(subChatId);
     const { modeKey, harness, catalogSource } = selectUpgradeSeed(
       routes,
       modelLevel ?? targetModeKey,
@@ -206,8 +226,29 @@ export class SessionModelRouteService {
     const route = this.#applyContextWindowPreference(toV2(candidate.route), snapshot);
     const bound =
       thinking && bindThinkingOrDefault(this.#modelsOf(snapshot), route, thinking.level);
-    writeSessionRoute(subChatId, route, bound);
-    return { status: route.modeKey === modeKey ? 'unchanged' : 'switched', route };
+    // An OpenCode session stays on its model until the next turn starts.
+    const isPending = harness === 'opencode' && sessionId !== null && route.modeKey !== modeKey;
+    if (isPending) writePendingSessionRoute(subChatId, route, bound);
+    else writeSessionRoute(subChatId, route, bound);
+    const selected = ext.pendingModelExecutionRouteV2 === undefined ? modeKey : modelLevel;
+    return { status: route.modeKey === selected ? 'unchanged' : 'switched', route };
+  }
+
+  /** Returns the catalogue that the conversation depends on, or the default one while that cannot be had. */
+  async #readSessionCatalog(
+    subChatId: string,
+  ): Promise<{ snapshot: ModelCatalogSnapshot; providerId?: string }> {
+    const { catalog, legacySessionsUseSdkCatalog, log } = this.#deps;
+    const state = requireState(subChatId);
+    const { harness } = selectUpgradeSeed(state.routes, null);
+    const policy = { legacySessionsUseSdkCatalog: legacySessionsUseSdkCatalog?.() ?? false };
+    const providerId = sessionCatalogProvider(state, harness, policy);
+    try {
+      if (providerId) return { snapshot: await catalog.getSnapshot({ providerId }), providerId };
+    } catch (error) {
+      log.warn("Failed to read the agent SDK's model catalog", { error: errorMessage(error) });
+    }
+    return { snapshot: await catalog.getSnapshot() };
   }
 
   async #resolveWithDefaults({

@@ -75,16 +75,34 @@ export function writeSessionRoute(
   route: ModelExecutionRouteV2,
   thinking: ModelThinking | undefined,
 ): void {
+  writeModel(subChatId, route.modeKey, (ext) => withRoute(ext, route, thinking));
+}
+
+/** Stores a model selection that takes effect with the next turn. The route in force stays until then. */
+export function writePendingSessionRoute(
+  subChatId: string,
+  route: ModelExecutionRouteV2,
+  modelThinking: ModelThinking | undefined,
+): void {
+  writeModel(subChatId, route.modeKey, (ext) => ({
+    ...ext,
+    pendingModelExecutionRouteV2: route,
+    modelThinking,
+  }));
+}
+
+function writeModel(
+  subChatId: string,
+  modelLevel: string,
+  change: (ext: Record<string, unknown>) => Record<string, unknown>,
+): void {
   identityTransaction(() => {
     checkSubChatIdentityAccess(subChatId);
     const isThis = eq(subChats.id, subChatId);
     const row = getDatabase().select({ ext: subChats.ext }).from(subChats).where(isThis).get();
     // Throws for an unreadable record, which must not be overwritten.
     const ext = parseExtForUpdate(row?.ext);
-    const changed = {
-      modelLevel: route.modeKey,
-      ext: JSON.stringify(withRoute(ext, route, thinking)),
-    };
+    const changed = { modelLevel, ext: JSON.stringify(change(ext)) };
     runMetadataWrite(
       getDatabase(),
       'subChats',

@@ -121,7 +121,10 @@ test('a conversation keeps its model, and follows it into a new catalogue', asyn
   await catalog.getSnapshot({ strategy: 'live' });
   expect(await resolve()).toMatchObject({ modelId: 'model-b2', catalogVersion: '2' });
 
-  arrangeCatalog(engines, '3', { c: { apiProtocol: 'openai', modelId: 'c' }, d: { modelId: 'd' } });
+  arrangeCatalog(engines, '3', {
+    c: { apiProtocol: 'gemini-generate-content', modelId: 'c' },
+    d: { modelId: 'd' },
+  });
   await catalog.getSnapshot({ strategy: 'live' });
   await expect(resolve()).rejects.toThrow('model_route_catalog_scope_mismatch');
   expect(stored().ext).toMatchObject({ modelExecutionRouteV2: { modelId: 'model-b2' } });
@@ -143,6 +146,42 @@ test('a preferred model that cannot run falls back to the default model', async 
     preferredModel: 'b',
   });
   expect(fields.modelLevel).toBe('a');
+});
+
+test('a pending model selection takes effect with the next turn', async () => {
+  const engines = await createTestEngines();
+  const { asUser, routes } = engines;
+  const execution = { harness: 'opencode' };
+  arrangeCatalog(engines, '1', {
+    a: { ...execution, modelId: 'a' },
+    b: { ...execution, modelId: 'b' },
+  });
+  const modelExecutionRouteV2 = { ...(await routes.resolveNewRoute('a')), harness: 'opencode' };
+  getDatabase()
+    .update(subChats)
+    .set({ modelLevel: 'a', sessionId: 's', ext: JSON.stringify({ modelExecutionRouteV2 }) })
+    .run();
+  const switchTo = async (targetModeKey: string) =>
+    (await asUser(() => routes.switchModel({ subChatId: 'sub-chat', targetModeKey }))).status;
+
+  expect([await switchTo('b'), await switchTo('b'), await switchTo('a')]).toEqual([
+    'switched',
+    'unchanged',
+    'switched',
+  ]);
+  expect(stored().ext).not.toHaveProperty('pendingModelExecutionRouteV2');
+
+  await switchTo('b');
+  expect(stored()).toMatchObject({
+    modelLevel: 'b',
+    ext: {
+      modelExecutionRouteV2: { modeKey: 'a' },
+      pendingModelExecutionRouteV2: { modeKey: 'b' },
+    },
+  });
+  const { route } = await asUser(() => routes.resolveSessionRoute('sub-chat'));
+  expect(route).toMatchObject({ modelId: 'b', harness: 'opencode' });
+  expect(stored().ext).not.toHaveProperty('pendingModelExecutionRouteV2');
 });
 
 test('the stored state decides on pending routes, thinking levels, providers and model locks', async () => {

@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
+import { onTestFinished } from 'vitest';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
@@ -14,7 +15,12 @@ import { MainSessionRuntimes } from '../main-session/main-session-runtimes.ts';
 import type { StreamLifecycleRecord } from '../main-session/stream-lifecycle.ts';
 import { GatewayCredentials } from '../model-gateway/gateway-credentials.ts';
 import { ModelGateway } from '../model-gateway/model-gateway.ts';
+import { UtilityModelClient } from '../model-gateway/utility-model-client.ts';
+import { InProcessLocalModelProxy } from '../model-proxy/model-proxy.ts';
+import { openModelUpstream } from '../model-proxy/model-upstreams.ts';
+import { turnTransportContextRegistry } from '../model-proxy/turn-transport-context.ts';
 import { createChatModesProvider } from '../models/catalog-provider.ts';
+import { getChosenEngine } from '../models/engine-choice.ts';
 import { type ModelCatalogDeps, ModelCatalogService } from '../models/model-catalog-service.ts';
 import { SessionModelRouteService } from '../session-routes/session-model-route-service.ts';
 
@@ -27,6 +33,8 @@ export interface TestEngines {
   customModelDeps: CustomModelDeps;
   routes: SessionModelRouteService;
   gateway: ModelGateway;
+  utilityModels: UtilityModelClient;
+  modelProxy: InProcessLocalModelProxy;
   runtimes: MainSessionRuntimes;
   streamRecords: readonly StreamLifecycleRecord[];
   /** The model count of each successful refresh. */
@@ -81,6 +89,12 @@ export async function createTestEngines(): Promise<TestEngines> {
       getRequiredHarness: () => undefined,
       fileOf: (_identityKey, scopeId) => path.join(directory, 'catalog', `${scopeId}.json`),
       isModelAllowed: () => true,
+      harnesses: {
+        isAvailable: () => true,
+        getUserChoice: getChosenEngine,
+        isMultiHarnessEnabled: () => false,
+        isOpenCodeDefault: () => false,
+      },
       customModels: new ConfiguredModels(customModelDeps),
       mayBecomeEmpty: () => false,
       onRefreshed: (modelCount) => refreshes.push(modelCount),
@@ -93,6 +107,23 @@ export async function createTestEngines(): Promise<TestEngines> {
     credentials: new GatewayCredentials({ request: api.request.bind(api) }),
     fetch: fetchNow,
   });
+  const routes = new SessionModelRouteService({
+    catalog,
+    getModelLevel: () => undefined,
+    getThinkingLevel: () => undefined,
+    getContextWindow: () => undefined,
+    log: silentLogger,
+  });
+  const modelProxy = new InProcessLocalModelProxy({
+    openUpstream: (route) => openModelUpstream(route, { gateway, catalog }),
+    fetch: (input, init) => {
+      const { hostname } = new URL(input instanceof Request ? input.url : input);
+      return (hostname === '127.0.0.1' ? globalThis.fetch : fetchNow)(input, init);
+    },
+    turns: turnTransportContextRegistry,
+    log: silentLogger,
+  });
+  onTestFinished(() => modelProxy.close());
   const streamRecords: StreamLifecycleRecord[] = [];
   const runtimes = new MainSessionRuntimes({
     catalog,
@@ -115,14 +146,16 @@ export async function createTestEngines(): Promise<TestEngines> {
     network,
     catalog,
     customModelDeps,
-    routes: new SessionModelRouteService({
+    routes,
+    utilityModels: new UtilityModelClient({
       catalog,
-      getModelLevel: () => undefined,
-      getThinkingLevel: () => undefined,
-      getContextWindow: () => undefined,
+      routes,
+      gateway,
+      fetch: fetchNow,
       log: silentLogger,
     }),
     gateway,
+    modelProxy,
     runtimes,
     streamRecords,
     refreshes,

@@ -1,0 +1,51 @@
+import { existsSync, mkdirSync, symlinkSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { requireTestProgram } from '#test/programs.ts';
+import { meetPerson } from './meet-person.ts';
+
+// A user whose tasks run on OpenCode.
+
+const person = meetPerson();
+const { device } = person;
+
+const callTool = (name: string, input: object) => ({
+  toolCalls: [{ name: `nk-builtin_${name}`, input }],
+});
+
+it('asks before OpenCode writes a file, presents it through the gateway, and leaves no process', async (context) => {
+  const directory = path.join(device.home, '.opencode', 'bin');
+  mkdirSync(directory, { recursive: true });
+  const program = requireTestProgram('opencode-linux-x64/bin/opencode', context);
+  symlinkSync(program, path.join(directory, 'opencode'));
+  const { models } = await device.rpc.agent.listModels.query();
+  const modelKey = models[0]!.key;
+  await device.rpc.engines.choose.mutate({ modelKey, engine: 'opencode' });
+  // Arranged answers have no signed thinking, which the strict test gateway would demand back.
+  await device.rpc.settings.setModelPreference.mutate({
+    modelLevel: modelKey,
+    thinkingLevel: 'off',
+  });
+  await person.page.reload();
+
+  const file = path.join(device.home, 'offer.md');
+  await device.control('answers', [
+    callTool('Write', { file_path: file, content: 'Our offer' }),
+    callTool('Bash', { command: 'echo $((6 * 7))00', description: 'Add up the prices' }),
+    callTool('nuvikwork_file_present_files', { files: [{ path: file }] }),
+    { text: 'The offer is ready.' },
+  ]);
+  await person.startTask('Write the offer');
+  await person.button('Approve').waitFor({ timeout: 90_000 });
+  expect(existsSync(file)).toBe(false);
+  await person.button('Approve').click();
+  await person.page.getByRole('alertdialog', { name: 'Add up the prices' }).waitFor();
+  await person.button('Approve').click();
+  await person.sees('The offer is ready.');
+  const requests = JSON.stringify(await device.control('requests', { path: '/v1/messages' }));
+  expect(requests).toContain('4200');
+  expect(requests).toContain(`Shown: ${file}`);
+
+  await device.quit();
+  expect(device.processes().filter(({ command }) => command.includes('opencode'))).toEqual([]);
+}, 180_000);

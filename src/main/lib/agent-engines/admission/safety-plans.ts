@@ -1,0 +1,80 @@
+import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
+import { builtinServerName } from '#shared/mcp/tool-names.ts';
+import type { McpServerSettings } from '../runtime-host/mcp-servers.ts';
+import type { ExecutionEnvironment } from './compatibility.ts';
+
+export const TURN_SAFETY_INTERNAL_HEADERS = {
+  executionEnvironment: 'x-internal-execution-env',
+  planSignature: 'x-internal-safety-plan',
+};
+
+interface TurnSafetyPlan {
+  executionEnvironment: ExecutionEnvironment;
+  requiredHostToolHookIds: readonly string[];
+  implementedHostToolHookIds: readonly string[];
+  signature: string;
+}
+
+interface SafetyPlanInput {
+  executionEnvironment: ExecutionEnvironment;
+  deniedToolNames: readonly string[];
+  requiredHostToolHookIds?: readonly string[];
+  resolveRequiredHookIds?: (environment: ExecutionEnvironment) => readonly string[];
+  workspaceHostToolHookIds?: readonly string[];
+  projectPreviousHostEnvironment?: boolean;
+}
+
+interface TurnSafetyPlans {
+  current: TurnSafetyPlan;
+  previousHost?: { location: ExecutionEnvironment; safetyPlan: TurnSafetyPlan };
+}
+
+/** Returns the turn's plan and, on request, the plan that it would have had in the other host environment. */
+export function resolveTurnSafetyPlans(input: SafetyPlanInput): TurnSafetyPlans {
+  const { executionEnvironment } = input;
+  const current = planFor(executionEnvironment, input);
+  if (!input.projectPreviousHostEnvironment || executionEnvironment === 'vm') return { current };
+  const location = executionEnvironment === 'local' ? 'vzx' : 'local';
+  const safetyPlan = planFor(location, input);
+  const isComplete =
+    safetyPlan.requiredHostToolHookIds.length === safetyPlan.implementedHostToolHookIds.length;
+  return isComplete ? { current, previousHost: { location, safetyPlan } } : { current };
+}
+
+function planFor(environment: ExecutionEnvironment, input: SafetyPlanInput): TurnSafetyPlan {
+  const { requiredHostToolHookIds = [], workspaceHostToolHookIds = [], deniedToolNames } = input;
+  const plan = {
+    executionEnvironment: environment,
+    requiredHostToolHookIds: [
+      ...requiredHostToolHookIds,
+      ...(input.resolveRequiredHookIds?.(environment) ?? []),
+    ],
+    implementedHostToolHookIds: environment === 'vm' ? workspaceHostToolHookIds : [],
+  };
+  return { ...plan, signature: canonicalJsonDigest([plan, deniedToolNames.toSorted()]) };
+}
+
+type Servers = Readonly<Record<string, McpServerSettings>>;
+type PlanMark = { location: ExecutionEnvironment; signature: string };
+
+/** Returns the servers as they were configured in the previous environment. Only the host's own entry differs. */
+export function projectPreviousEnvironmentMcpServers(
+  servers: Servers,
+  current: PlanMark,
+  previous: PlanMark,
+): Servers {
+  const { executionEnvironment, planSignature } = TURN_SAFETY_INTERNAL_HEADERS;
+  const entry = servers[builtinServerName];
+  const isCurrentHostEntry =
+    entry?.hostInvocationContext === true &&
+    URL.parse(entry.url ?? '')?.hostname === '127.0.0.1' &&
+    entry.headers?.[executionEnvironment] === current.location &&
+    entry.headers[planSignature] === current.signature;
+  if (!isCurrentHostEntry) return servers;
+  const headers = {
+    ...entry.headers,
+    [executionEnvironment]: previous.location,
+    [planSignature]: previous.signature,
+  };
+  return { ...servers, [builtinServerName]: { ...entry, headers } };
+}

@@ -1,0 +1,125 @@
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
+import { normalizeRecord } from '#main/lib/data/workspaces/file-context.ts';
+import {
+  type MediaCall,
+  type MediaModel,
+  MediaReadService,
+} from '#main/lib/host-tools/media-read/media-read-service.ts';
+import type { MediaRoute } from '#main/lib/host-tools/media-read/model-requests.ts';
+import type { SummaryQuery } from '#main/lib/host-tools/shell-output/shell-summaries.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import { practiceModelId } from '#shared/agent-services.ts';
+import { isRecord, parseJson } from '#shared/json.ts';
+import { modelApiFormats, modelApiFormatSchema } from '#shared/model-api/model-api-format.ts';
+import { readErrorMessage } from '#shared/model-api/server-errors.ts';
+import {
+  getModelCatalogService,
+  getModelGateway,
+  getSessionModelRouteService,
+  getUtilityModelClient,
+} from '../engines.ts';
+import { messageFormatStrategies } from '../model-gateway/message-formats.ts';
+import { openModelUpstream, type UpstreamTarget } from '../model-proxy/model-upstreams.ts';
+import type { UtilityRouteLease, UtilityRouteRequest } from '../models/utility-routes.ts';
+
+const mediaTimeoutMs = 5 * 60_000;
+const defaultOmniRoute: MediaRoute = { apiProtocol: 'openai', modelId: 'omni' };
+
+let mediaReadService: MediaReadService | undefined;
+
+export function getMediaReadService(): MediaReadService {
+  mediaReadService ??= new MediaReadService({
+    getWorkspaceRoots(chatId) {
+      const chat = getChatRow(chatId);
+      return normalizeRecord(chat && { ...chat, chatId }, getChatWorkspacePath()).allowedRoots;
+    },
+    resolveImageModel: (call) => resolveMediaModel('media-read-image', call),
+    resolveAudioVideoModel: (call) => resolveMediaModel('media-read-av', call),
+    getDefaultOmniModel: (call) => connect(defaultOmniRoute, call),
+    log: createCategoryLogger('MediaRead'),
+  });
+  return mediaReadService;
+}
+
+/** Returns whether the conversation has a real model to which media can be sent. */
+export async function hasMediaModel(subChatId: string | undefined): Promise<boolean> {
+  try {
+    const route = await resolveRoute('media-read-image', subChatId, { fallbackMode: 'none' });
+    return route.modelId !== practiceModelId;
+  } catch {
+    // The catalogue is unavailable, or has no model that sees.
+    return false;
+  }
+}
+
+/** Returns the auxiliary model's summary, or an empty string while only the practice model is there. */
+export async function askForShellSummary({ toolUseId, ...query }: SummaryQuery): Promise<string> {
+  const client = getUtilityModelClient();
+  const request = {
+    ...query,
+    purpose: 'shell_output_summary',
+    level: 'lite',
+    maxTokens: 1024,
+    timeoutMs: 30_000,
+    reasoning: 'disabled',
+    correlationId: toolUseId,
+    owner: { scope: requireChatIdentityScope(), sessionId: query.subChatId },
+  } as const;
+  const { route } = await client.resolveRouteLease(request);
+  return route.modelId === practiceModelId ? '' : (await client.query(request)).assistantText;
+}
+
+function resolveRoute(
+  purpose: string,
+  subChatId: string | undefined,
+  request: Pick<UtilityRouteRequest, 'fallbackMode' | 'options'>,
+): Promise<UtilityRouteLease> {
+  const selectedModelKey = getSessionModelRouteService().getSelectedModelKey(subChatId);
+  const catalog = getModelCatalogService();
+  return catalog.resolveUtilityRoute({ ...request, purpose, level: 'standard', selectedModelKey });
+}
+
+async function resolveMediaModel(purpose: string, call: MediaCall): Promise<MediaModel> {
+  const options = { scene: 'nkwork', signal: call.signal } as const;
+  const lease = await resolveRoute(purpose, call.subChatId, { fallbackMode: 'model-api', options });
+  const route = { ...lease, apiProtocol: modelApiFormatSchema.parse(lease.apiProtocol) };
+  return connect(route, call, lease.catalogSource === 'local-byok' ? lease.modelKey : undefined);
+}
+
+function connect(route: MediaRoute, call: MediaCall, ownKeyModelKey?: string): MediaModel {
+  const upstream = openModelUpstream(
+    { sessionId: call.subChatId, ownKeyModelKey },
+    { gateway: getModelGateway(), catalog: getModelCatalogService() },
+  );
+  const ask: MediaModel['ask'] = async ({ protocol, body }) => {
+    const strategy = messageFormatStrategies[protocol];
+    const signal = AbortSignal.any([call.signal, AbortSignal.timeout(mediaTimeoutMs)]);
+    const post = ({ url, token, headers }: UpstreamTarget): Promise<Response> => {
+      const all = new Headers({
+        'content-type': 'application/json',
+        ...strategy.headers,
+        ...headers,
+      });
+      if (upstream.isGateway) all.set('x-turn-id', call.turnId);
+      else if (token && protocol === 'anthropic') all.set('x-api-key', token);
+      else if (token) all.set('authorization', `Bearer ${token}`);
+      const init = { method: 'POST', headers: all, body: JSON.stringify(body), signal };
+      return getNetworkRuntime().getFetch()(url, { ...init, redirect: 'error' });
+    };
+    const target = await upstream.resolve(modelApiFormats[protocol].path);
+    let response = await post(target);
+    const renewed = response.status === 401 && (await target.renew?.());
+    if (renewed) {
+      await response.body?.cancel();
+      response = await post(renewed);
+    }
+    const text = await response.text();
+    const answer = parseJson(text);
+    if (response.ok && isRecord(answer)) return strategy.parseResponse(answer);
+    throw new Error(`The model answered with ${response.status}: ${readErrorMessage(text)}`);
+  };
+  return { route, ask };
+}

@@ -1,0 +1,120 @@
+import { accessSync, constants, existsSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import path from 'node:path';
+import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { getLoginShell } from '../environment/login-shell.ts';
+import {
+  loadLocalEngineLaunchConfigs,
+  resolveEngineRuntimeManifestPath,
+} from './engine-manifest.ts';
+import {
+  applyEngineRequiredArgumentBindings,
+  type EngineMode,
+  findEngineMode,
+  withExeSuffix,
+} from './engine-modes.ts';
+
+type HarnessSource = 'dovri-cli-sdk' | 'local-manifest' | 'bundled-binary' | 'installed-program';
+type UnavailableReason =
+  | 'artifact-missing'
+  | 'artifact-not-file'
+  | 'artifact-not-executable'
+  | 'invalid-manifest'
+  | 'unknown-harness';
+
+export type HarnessAvailability =
+  | { available: true; harness: string; source: HarnessSource }
+  | { available: false; harness: string; reason: UnavailableReason };
+
+/** The places where the programs of engines may be. */
+export interface EngineLocations {
+  platform: string;
+  manifestPath: string | undefined;
+  bundledDirectory: string;
+  /** The directories that hold the programs which the user has installed. */
+  searchDirectories: readonly string[];
+}
+
+/** Returns the directory of the engine programs that ship with the product. */
+export function getAgentSdkHostBinDir(): string {
+  return path.join(applicationDirectory(), 'resources', 'engines', 'bin');
+}
+
+/** Looks at the disk on every call, so an engine is offered as soon as the user has installed it. */
+export function resolveEngineHarnessRuntimeAvailability(
+  harness: string,
+  locations?: EngineLocations,
+): HarnessAvailability {
+  if (harness === 'dovri-cli') return { available: true, harness, source: 'dovri-cli-sdk' };
+  const places = locations ?? getEngineLocations();
+  const mode = findEngineMode(harness);
+  try {
+    const { manifestPath } = places;
+    const config = manifestPath && loadLocalEngineLaunchConfigs(manifestPath).get(harness);
+    if (config && mode) {
+      applyEngineRequiredArgumentBindings(mode.engine, config);
+      return { available: true, harness, source: 'local-manifest' };
+    }
+  } catch {
+    return { available: false, harness, reason: 'invalid-manifest' };
+  }
+  if (!mode) return { available: false, harness, reason: 'unknown-harness' };
+  const [bundledPath = ''] = listProgramPaths(mode, places);
+  const bundled = inspectBundledBinary(harness, bundledPath, places.platform);
+  if (bundled.available || !findEngineProgram(harness, places)) return bundled;
+  return { available: true, harness, source: 'installed-program' };
+}
+
+export function inspectBundledBinary(
+  harness: string,
+  binaryPath: string,
+  platform: string = process.platform,
+): HarnessAvailability {
+  if (!existsSync(binaryPath)) return { available: false, harness, reason: 'artifact-missing' };
+  try {
+    if (!statSync(binaryPath).isFile()) {
+      return { available: false, harness, reason: 'artifact-not-file' };
+    }
+    if (platform !== 'win32') accessSync(binaryPath, constants.X_OK);
+  } catch {
+    return { available: false, harness, reason: 'artifact-not-executable' };
+  }
+  return { available: true, harness, source: 'bundled-binary' };
+}
+
+/** Returns the engine's packaged program, else the one that the user has installed. */
+export function findEngineProgram(
+  engineId: string,
+  locations = getEngineLocations(),
+): string | undefined {
+  const mode = findEngineMode(engineId);
+  const candidates = mode ? listProgramPaths(mode, locations) : [];
+  return candidates.find(
+    (file) => inspectBundledBinary(engineId, file, locations.platform).available,
+  );
+}
+
+function listProgramPaths({ binaryName }: EngineMode, locations: EngineLocations): string[] {
+  const { bundledDirectory, searchDirectories, platform } = locations;
+  // A relative entry of PATH would start a program from the working directory.
+  const directories = [
+    bundledDirectory,
+    ...searchDirectories.filter((entry) => path.isAbsolute(entry)),
+  ];
+  return directories.map((directory) => path.join(directory, withExeSuffix(binaryName, platform)));
+}
+
+function getEngineLocations(): EngineLocations {
+  // A desktop launcher passes on less of PATH than the user's shell has.
+  const paths = [process.env.PATH, getLoginShell().peek()?.PATH];
+  return {
+    platform: process.platform,
+    manifestPath: resolveEngineRuntimeManifestPath(),
+    bundledDirectory: getAgentSdkHostBinDir(),
+    searchDirectories: [
+      ...paths.flatMap((value) => value?.split(path.delimiter) ?? []),
+      path.join(homedir(), '.opencode', 'bin'),
+      path.join(homedir(), '.local', 'bin'),
+    ],
+  };
+}

@@ -1,0 +1,190 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
+import { modelApiFormats } from '#shared/model-api/model-api-format.ts';
+import type { UpstreamTarget } from './model-upstreams.ts';
+import { pipeResponse } from './pipe-response.ts';
+import { chargeAuxiliaryCall, type ProxyRoute } from './proxy-route.ts';
+import { ModelProxyRequestError, parseGeminiModelRequest } from './request-policy.ts';
+import type { TurnTransportContextRegistry } from './turn-transport-context.ts';
+import { AUXILIARY_EXECUTION_HEADER, buildUpstreamHeaders } from './upstream-headers.ts';
+
+export interface ForwardDeps {
+  fetch: NetworkFetch;
+  turns: Pick<TurnTransportContextRegistry, 'getSnapshot'>;
+}
+
+/** A request that has presented the key of its route. */
+interface Exchange {
+  route: ProxyRoute;
+  request: IncomingMessage;
+  reply: ServerResponse;
+  url: URL;
+  localKey: string;
+  signal: AbortSignal;
+}
+
+interface Destination {
+  endpoint: string;
+  /** The headers that say which turn the request belongs to. */
+  attribution: Record<string, string>;
+}
+
+const maxRequestBytes = 64 * 1024 * 1024;
+const maxErrorBytes = 1024 * 1024;
+const keptErrorLength = 4096;
+/** Local servers take placeholders such as "none", which also occur in ordinary sentences. */
+const minSecretLength = 8;
+
+/** Sends the engine's request to the route's server and streams the response back. */
+export async function forwardRequest(exchange: Exchange, deps: ForwardDeps): Promise<void> {
+  const { route, request, reply, url, signal } = exchange;
+  const endpoint = readEndpoint(url, route);
+  const attribution = attribute(exchange, deps);
+  const body = await readBody(request);
+  const { contextPolicy, contextBudget } = route;
+  const tap = contextPolicy && contextBudget.observe(contextPolicy, request.headers, body);
+  const call = new UpstreamCall(exchange, { endpoint, attribution }, deps);
+  const isOwnChat = !route.upstream.isGateway && endpoint === modelApiFormats.openai.path;
+  const response = isOwnChat ? await exchangeWithOwnChat(route, body, call) : await call.post(body);
+  await pipeResponse(response, reply, signal, tap);
+}
+
+async function exchangeWithOwnChat(
+  route: ProxyRoute,
+  body: Buffer<ArrayBuffer>,
+  call: UpstreamCall,
+): Promise<Response> {
+  const { OwnChatServer } = await import('./own-chat-server.ts');
+  route.ownChatServer ??= new OwnChatServer();
+  return route.ownChatServer.exchange(body, call);
+}
+
+/** Sends one request of an engine with the real credential, and keeps that out of what comes back. */
+class UpstreamCall {
+  readonly signal: AbortSignal;
+  readonly #exchange: Exchange;
+  readonly #destination: Destination;
+  readonly #deps: ForwardDeps;
+  #token = '';
+
+  constructor(exchange: Exchange, destination: Destination, deps: ForwardDeps) {
+    this.signal = exchange.signal;
+    this.#exchange = exchange;
+    this.#destination = destination;
+    this.#deps = deps;
+  }
+
+  async post(body: Buffer<ArrayBuffer>): Promise<Response> {
+    const { route, request } = this.#exchange;
+    const target = await route.upstream.resolve(this.#destination.endpoint);
+    let response = await this.#send(target, body);
+    const renewed = response.status === 401 && (await target.renew?.());
+    if (renewed) {
+      await response.body?.cancel();
+      response = await this.#send(renewed, body);
+    }
+    const { safe, errorText } = await withoutCredential(response, this.#token);
+    // An engine's look at the list of models says nothing about its turn.
+    if (request.method === 'POST') {
+      const failure = { status: safe.status, body: errorText.slice(0, keptErrorLength) };
+      route.lastFailure = safe.ok ? undefined : failure;
+    }
+    return safe;
+  }
+
+  reportBrokenAnswer(reason: string): string {
+    const body = JSON.stringify({ error: { message: redact(reason, this.#token) } });
+    this.#exchange.route.lastFailure = { status: 500, body };
+    return body;
+  }
+
+  #send(target: UpstreamTarget, body: Buffer<ArrayBuffer>): Promise<Response> {
+    const { request, url, signal } = this.#exchange;
+    this.#token = target.token;
+    return this.#deps.fetch(withQuery(target.url, url), {
+      method: request.method,
+      headers: toHeaders(this.#exchange, target, this.#destination.attribution),
+      body: body.length > 0 ? body : undefined,
+      // A redirect would carry the credential to another host.
+      redirect: 'manual',
+      signal,
+    });
+  }
+}
+
+function readEndpoint({ pathname }: URL, { geminiNative }: ProxyRoute): string {
+  const gemini = geminiNative ? parseGeminiModelRequest(pathname) : undefined;
+  if (gemini) {
+    const method = gemini.stream ? 'streamGenerateContent' : 'generateContent';
+    return `models/${encodeURIComponent(gemini.model)}:${method}`;
+  }
+  const endpoint = /^\/v1\/([\w/-]+)$/.exec(pathname)?.[1];
+  if (endpoint) return endpoint;
+  throw new ModelProxyRequestError(404, 'NOT_FOUND', 'The model proxy does not serve this path');
+}
+
+function attribute({ route, request }: Exchange, { turns }: ForwardDeps): Record<string, string> {
+  const executionId = request.headers[AUXILIARY_EXECUTION_HEADER];
+  const headers = {
+    ...turns.getSnapshot(route.runtimeScopeId)?.headers,
+    ...(executionId !== undefined && chargeAuxiliaryCall(route, String(executionId))),
+  };
+  return route.upstream.isGateway ? headers : {};
+}
+
+async function readBody(request: IncomingMessage): Promise<Buffer<ArrayBuffer>> {
+  const chunks: Buffer[] = [];
+  let length = 0;
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    length += chunk.length;
+    if (length > maxRequestBytes) {
+      throw new ModelProxyRequestError(413, 'REQUEST_TOO_LARGE', 'The model request is too large');
+    }
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}
+
+function withQuery(address: string, { searchParams }: URL): URL {
+  const url = new URL(address);
+  for (const [name, value] of searchParams) {
+    // Gemini clients may send the local key here.
+    if (name !== 'key') url.searchParams.append(name, value);
+  }
+  return url;
+}
+
+function toHeaders(
+  { request, localKey, route }: Exchange,
+  target: UpstreamTarget,
+  attribution: Record<string, string>,
+): Headers {
+  const upstream = { headers: { ...attribution, ...target.headers } };
+  const headers = new Headers();
+  const built = buildUpstreamHeaders(request, upstream, target, localKey, route.sessionId);
+  for (const [name, values] of built) {
+    for (const value of [values].flat()) headers.append(name, value);
+  }
+  if (!target.token) for (const name of ['authorization', 'x-api-key']) headers.delete(name);
+  return headers;
+}
+
+function redact(text: string, token: string): string {
+  return token.length < minSecretLength ? text : text.replaceAll(token, '[API key]');
+}
+
+/** Servers repeat request headers in their own headers and errors, which would hand the credential to the engine. */
+async function withoutCredential(
+  response: Response,
+  token: string,
+): Promise<{ safe: Response; errorText: string }> {
+  const { status, ok, body } = response;
+  const headers = new Headers();
+  for (const [name, value] of response.headers) headers.append(name, redact(value, token));
+  if (ok || !body) return { safe: new Response(body, { status, headers }), errorText: '' };
+  const bytes = await readBoundedBody(response, maxErrorBytes);
+  const errorText = redact(Buffer.from(bytes).toString(), token);
+  headers.delete('content-length');
+  return { safe: new Response(errorText, { status, headers }), errorText };
+}

@@ -1,0 +1,105 @@
+import * as z from 'zod';
+import { openEventStream } from '#platform/agent-sdk/model/event-stream.ts';
+import { ChatChunks } from '#platform/agent-sdk/model/formats/chat-chunks.ts';
+import { toWireName } from '#platform/agent-sdk/model/formats/tool-names.ts';
+import { failureOfResponse, toModelFailure } from '#platform/agent-sdk/model/model-failure.ts';
+import { ServerDialect } from '#platform/agent-sdk/model/server-dialect.ts';
+import { parseJson } from '#shared/json.ts';
+
+const namedFunction = z.looseObject({ function: z.looseObject({ name: z.string() }) });
+
+const messageSchema = z.looseObject({
+  tool_calls: z.array(namedFunction.extend({ id: z.string() })).optional(),
+});
+
+const streamRequestSchema = z.looseObject({
+  stream: z.literal(true),
+  messages: z.array(messageSchema),
+  tools: z.array(namedFunction).optional(),
+});
+
+type StreamRequest = z.infer<typeof streamRequestSchema>;
+
+interface Upstream {
+  post(body: Buffer<ArrayBuffer>): Promise<Response>;
+  /** Records why an answer broke off, and returns the JSON text of the error that the engine gets. */
+  reportBrokenAnswer(reason: string): string;
+  signal: AbortSignal;
+}
+
+/**
+ * Stands between an engine and the user's own Chat Completions server, and applies the repairs of our own agent
+ * loop. Engines expect the format to be followed to the letter, which few servers do.
+ */
+export class OwnChatServer {
+  readonly #dialect = new ServerDialect({ format: 'openai' });
+  #reasoningField: ChatChunks['reasoningField'] = 'reasoning_content';
+
+  /** Sends the request, and again without a field that the server rejects. Other requests pass unchanged. */
+  async exchange(body: Buffer<ArrayBuffer>, upstream: Upstream): Promise<Response> {
+    const request = streamRequestSchema.safeParse(parseJson(body.toString())).data;
+    if (!request) return upstream.post(body);
+    const adapted = {
+      ...request,
+      messages: request.messages.map((message) => this.#adaptMessage(message)),
+      tools: request.tools?.map(withWireName),
+    };
+    for (;;) {
+      const json = JSON.stringify(this.#dialect.adaptBody(adapted));
+      const response = await upstream.post(Buffer.from(json));
+      if (response.ok) return toEventStream(this.#repairAnswer(response, request, upstream));
+      const failure = failureOfResponse(response.status, await response.clone().text());
+      if (!this.#dialect.learnWorkaround(failure)) return response;
+    }
+  }
+
+  #adaptMessage(message: StreamRequest['messages'][number]): object {
+    const { reasoning_content: reasoning, ...rest } = message;
+    // No server wants reasoning back, except with tool calls.
+    if (!message.tool_calls) return rest;
+    return {
+      ...rest,
+      content: message.content || null,
+      tool_calls: message.tool_calls.map(withWireName),
+      ...(reasoning !== undefined && { [this.#reasoningField]: reasoning }),
+    };
+  }
+
+  async *#repairAnswer(
+    response: Response,
+    { messages, tools = [] }: StreamRequest,
+    upstream: Upstream,
+  ): AsyncGenerator<string, void> {
+    const { signal } = upstream;
+    const chunks = new ChatChunks({
+      usedCallIds: messages.flatMap(({ tool_calls: calls = [] }) => calls.map(({ id }) => id)),
+      toolNames: tools.map((tool) => tool.function.name),
+    });
+    try {
+      const events = await openEventStream(response, signal, () => {});
+      for await (const chunk of chunks.normalize(events)) {
+        if (chunks.reasoningField === 'reasoning') this.#reasoningField = 'reasoning';
+        yield JSON.stringify(chunk);
+      }
+      yield '[DONE]';
+    } catch (error) {
+      // An engine takes an answer that merely stops for a whole one, or asks again without end.
+      if (!signal.aborted) yield upstream.reportBrokenAnswer(toModelFailure(error).reason);
+    }
+  }
+}
+
+function withWireName<Named extends z.infer<typeof namedFunction>>(named: Named): Named {
+  return { ...named, function: { ...named.function, name: toWireName(named.function.name) } };
+}
+
+function toEventStream(events: AsyncGenerator<string, void>): Response {
+  const body = new ReadableStream<Uint8Array>({
+    async pull(controller) {
+      const { done, value } = await events.next();
+      if (done) controller.close();
+      else controller.enqueue(Buffer.from(`data: ${value}\n\n`));
+    },
+  });
+  return new Response(body, { headers: { 'content-type': 'text/event-stream' } });
+}

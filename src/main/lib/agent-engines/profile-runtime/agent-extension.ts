@@ -1,0 +1,51 @@
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { createExtensionPoint } from '#shared/profile/extension-point.ts';
+
+export interface ProfileTurnContext {
+  chatId: string;
+  subChatId: string;
+  /** The id of the user message that started the turn. */
+  sourceTurnId: string;
+}
+
+export interface ReferenceMention {
+  kind: string;
+  name: string;
+}
+
+export interface ResolvedReference {
+  label: string;
+  content: string;
+}
+
+/** Is what a product profile adds to every turn. A scope is the extension's own state for one turn. */
+export interface ProfileAgentExtension {
+  id: string;
+  referenceMentionKinds?: readonly string[];
+  /** Names the extension's tools of the built-in MCP server, without the server's prefix. */
+  toolNames?: readonly string[];
+  createScope?(context: ProfileTurnContext): unknown;
+  isScopeActive?(scope: unknown, context: ProfileTurnContext): boolean | Promise<boolean>;
+  resolveReference?(
+    mention: ReferenceMention,
+    context: ProfileTurnContext,
+    scope: unknown,
+  ): Promise<ResolvedReference>;
+  readAdditionalDirectories?(
+    context: ProfileTurnContext,
+    scope: unknown,
+  ): Promise<readonly string[]>;
+  /** Returns what the model must be told again after a compaction. */
+  buildReminder?(context: ProfileTurnContext, scope: unknown): Promise<string | undefined>;
+}
+
+/** Lets a profile choose its set of extensions. */
+export const agentExtensions = createExtensionPoint<readonly ProfileAgentExtension[]>(
+  {
+    key: 'agent.extensions',
+    configPath: 'agent.policy.extensions',
+    strategies: { baseline: [] },
+    defaultId: 'baseline',
+  },
+  AppProfile,
+);

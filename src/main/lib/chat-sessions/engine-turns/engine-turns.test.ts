@@ -1,0 +1,287 @@
+import { execFileSync } from 'node:child_process';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+} from 'node:fs';
+import path from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { readSubChatContextUsageSnapshot } from '#main/lib/data/chats/context-usage.ts';
+import { eventually } from '#test/eventually.ts';
+import { createEngineChat, redPixel } from './test/engine-chat.ts';
+
+type EngineChat = Awaited<ReturnType<typeof createEngineChat>>;
+
+const startTimeout = { timeout: 60_000 };
+
+function processesIn(directory: string): number[] {
+  const isInside = (pid: string): boolean => {
+    try {
+      return readlinkSync(`/proc/${pid}/cwd`) === realpathSync(directory);
+    } catch {
+      return false;
+    }
+  };
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name) && isInside(name))
+    .map(Number);
+}
+
+async function untilAsked({ guards, sessions, lastAnswer }: EngineChat): Promise<void> {
+  const hasEnded = (): boolean => !sessions.getRunningTurn('sub-chat');
+  await expect.poll(() => guards.pending().length > 0 || hasEnded(), startTimeout).toBe(true);
+  if (hasEnded()) throw new Error(`Nothing was asked: ${JSON.stringify(lastAnswer().parts)}`);
+}
+
+function saidIn(chat: EngineChat): string[] {
+  return chat
+    .messages()
+    .map(({ parts }) => parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join(''));
+}
+
+describe.for(['dovri-cli', 'opencode', 'codex', 'vudivadaz'] as const)(
+  'on %s',
+  { timeout: 120_000 },
+  (harness) => {
+    test('a turn with an approved and a refused call gives the same parts as on any other engine', async (context) => {
+      const chat = await createEngineChat(harness, context);
+      const file = path.join(chat.work, 'offer.md');
+      chat.arrange([
+        { text: 'Writing.', ...chat.call('Write', { file_path: file, content: 'Offer' }) },
+        chat.call('Bash', { command: 'touch refused' }),
+        { text: 'Done.' },
+      ]);
+      await chat.submit('Write the offer');
+      await untilAsked(chat);
+      expect(existsSync(file)).toBe(false);
+      await chat.guards.answer();
+      await untilAsked(chat);
+      await chat.guards.answer({ approved: false });
+      await chat.idle();
+
+      expect(readFileSync(file, 'utf8')).toBe('Offer');
+      expect(existsSync(path.join(chat.work, 'refused'))).toBe(false);
+      expect(chat.lastAnswer().parts).toMatchObject([
+        { type: 'text', text: 'Writing.' },
+        {
+          type: 'tool-Write',
+          state: 'output-available',
+          input: { content: 'Offer' },
+          permission: { approved: true },
+        },
+        { type: 'artifact', fileName: 'offer.md' },
+        { type: 'tool-Bash', state: 'output-error', permission: { approved: false } },
+        { type: 'text', text: 'Done.' },
+      ]);
+      expect(chat.lastRequest()).toContain('interaction.user-rejected');
+    });
+  },
+);
+
+describe.for(['opencode', 'codex', 'vudivadaz'] as const)(
+  'a conversation on %s',
+  { timeout: 120_000 },
+  (harness) => {
+    test('keeps its history across turns and processes, and forgets a replayed turn', async (context) => {
+      const chat = await createEngineChat(harness, context);
+      chat.arrange(['Apple.', 'Banana.', 'Cherry.', 'Date.'].map((text) => ({ text })));
+      await chat.ask('First');
+      const processes = processesIn(chat.work);
+      await chat.ask('Second');
+      expect(processesIn(chat.work)).toEqual(processes);
+      await eventually(() =>
+        chat.asUser(() => readSubChatContextUsageSnapshot('sub-chat')),
+      ).toMatchObject({
+        runtimeScope: { harnessId: harness },
+      });
+
+      await chat.engines.release('sub-chat', 'idle');
+      await chat.ask('Third');
+      expect(chat.lastRequest()).toContain('Banana.');
+      // OpenCode reopens its own session. The others are told the history.
+      expect(chat.lastRequest().includes('began earlier')).toBe(harness !== 'opencode');
+
+      const userMessageId = chat.messages().at(-2)!.id;
+      await chat.asUser(() =>
+        chat.replays.replayTurn({
+          chatId: 'chat',
+          subChatId: 'sub-chat',
+          userMessageId,
+          mode: 'agent',
+        }),
+      );
+      await chat.idle();
+      expect(saidIn(chat).join(' ')).toBe('First Apple. Second Banana. Third Date.');
+      expect(chat.lastRequest()).toContain('Banana.');
+      expect(chat.lastRequest()).not.toContain('Cherry.');
+    });
+
+    test("shows the model an image, the user's time zone and a folder that was added later", async (context) => {
+      const chat = await createEngineChat(harness, context);
+      chat.arrange([{ text: 'Red.' }, { text: 'Noted.' }]);
+      const image = { type: 'data-image', data: { base64Data: redPixel } } as const;
+      await chat.submit('Look', { userMessageParts: [{ type: 'text', text: 'Look' }, image] });
+      await chat.idle();
+      expect(chat.lastRequest()).toContain(redPixel);
+      expect(chat.lastRequest()).toContain('Timezone: ');
+
+      const folder = path.join(chat.directory, 'photos');
+      mkdirSync(folder);
+      await chat.asUser(() => chat.engines.addDirectories('sub-chat', [folder]));
+      await chat.ask('/photos is where they are');
+      expect(chat.lastRequest()).toContain(folder);
+      expect(saidIn(chat).at(-1)).toBe('Noted.');
+    });
+
+    test('takes a steered message, and a stop ends its command', async (context) => {
+      const chat = await createEngineChat(harness, context);
+      chat.asUser(() => chat.queue.setFollowUpMode('sub-chat', 'steer'));
+      chat.arrange([
+        chat.call('Bash', { command: 'touch one' }),
+        { text: 'Gern.', ...chat.call('Bash', { command: 'touch started; sleep 600' }) },
+        { text: 'Again.' },
+      ]);
+      await chat.submit('First');
+      await untilAsked(chat);
+      await chat.submit('In German, please');
+      await chat.guards.answer();
+      await untilAsked(chat);
+      expect(chat.lastRequest()).toContain('In German, please');
+      await chat.guards.answer();
+      await eventually(() => existsSync(path.join(chat.work, 'started'))).toBe(true);
+      await chat.asUser(() => chat.executor.stopTaskByUser('sub-chat'));
+      await chat.idle();
+      const commands = execFileSync('ps', ['-o', 'comm=', '-p', processesIn(chat.work).join(',')]);
+      expect(String(commands)).not.toContain('sleep');
+      expect(chat.lastAnswer().metadata).toMatchObject({ taskStatus: 'cancelled' });
+
+      await chat.ask('Go on');
+      expect(saidIn(chat)).toEqual(['First', '', 'In German, please', 'Gern.', 'Go on', 'Again.']);
+    });
+
+    test('reports exhausted credits and a killed engine as one error each, and then continues', async (context) => {
+      const chat = await createEngineChat(harness, context);
+      chat.arrange([
+        { error: { status: 402 } },
+        chat.call('Bash', { command: 'touch x' }),
+        { text: 'Back.' },
+      ]);
+      await chat.ask('First');
+      expect(chat.lastAnswer().parts).toMatchObject([{ type: 'api-error', errorCode: 402 }]);
+
+      await chat.submit('Second');
+      await untilAsked(chat);
+      process.kill(Math.min(...processesIn(chat.work)), 'SIGKILL');
+      await chat.idle();
+      expect(chat.lastAnswer().parts.map(({ type }) => type)).toEqual(['tool-Bash', 'api-error']);
+      expect(chat.guards.pending()).toEqual([]);
+      await eventually(() => processesIn(chat.work)).toEqual([]);
+
+      await chat.ask('Third');
+      expect(saidIn(chat).at(-1)).toBe('Back.');
+    });
+  },
+);
+
+describe('OpenCode', { timeout: 120_000 }, () => {
+  test('answers by itself when a background command ends, and can be compacted', async (context) => {
+    const chat = await createEngineChat('opencode', context);
+    chat.guards.setMode('full_access');
+    const command = 'until [ -e go ]; do sleep 0.05; done';
+    chat.arrange([
+      chat.call('Bash', { command, run_in_background: true }),
+      { text: 'Started.' },
+      { text: 'Ended.' },
+      { text: 'Summary' },
+    ]);
+    await chat.ask('Start');
+    execFileSync('touch', [path.join(chat.work, 'go')]);
+    await eventually(() => saidIn(chat)).toEqual(['Start', 'Started.', 'Ended.']);
+    await chat.idle();
+
+    await chat.ask('/compact');
+    expect(chat.lastAnswer().parts).toMatchObject([
+      { type: 'system-Compact', state: 'output-available' },
+    ]);
+    await chat.ask('Next');
+    expect(chat.lastRequest()).toContain('Summary');
+  });
+
+  test('retries an overflowing turn once, in a new session that is told the history', async (context) => {
+    const chat = await createEngineChat('opencode', context);
+    const overflow = {
+      error: { status: 400, message: 'prompt is too long: 300000 tokens > 200000 maximum' },
+    };
+    // OpenCode answers an overflow with a compaction, which overflows too.
+    chat.arrange([{ text: 'Apple.' }, overflow, overflow, { text: 'Banana.' }]);
+    await chat.ask('First');
+    await chat.ask('Second');
+    expect(chat.lastAnswer().parts).toMatchObject([{ type: 'text', text: 'Banana.' }]);
+    expect(chat.lastRequest()).toMatch(/began earlier.*Apple/);
+  });
+
+  test('refuses a turn whose sub-agents it cannot run', async (context) => {
+    const chat = await createEngineChat('opencode', context);
+    const subAgents = { auditor: { description: 'Audits', prompt: 'Audit' } };
+    chat.extensions.policies.register((policy) => ({ ...policy, subAgents }));
+    await chat.ask('Audit this');
+    expect(JSON.stringify(chat.lastAnswer().parts)).toContain('sub-agents (auditor)');
+    expect(processesIn(chat.work)).toEqual([]);
+  });
+});
+
+test(
+  'a resident OpenCode process serves the next runtime of its conversation',
+  startTimeout,
+  async (context) => {
+    const chat = await createEngineChat('opencode', context);
+    chat.residentEngines.add('opencode');
+    chat.arrange([{ text: 'Apple.' }, chat.call('Glob', { pattern: '*' }), { text: 'Banana.' }]);
+    await chat.ask('First');
+    const processes = processesIn(chat.work);
+    await chat.engines.release('sub-chat', 'idle');
+    await chat.ask('Second');
+
+    expect(processesIn(chat.work)).toEqual(processes);
+    expect(chat.lastRequest()).toContain('Apple.');
+    expect(chat.lastAnswer().parts).toMatchObject([
+      { type: 'tool-Glob', state: 'output-available' },
+      { type: 'text', text: 'Banana.' },
+    ]);
+    await chat.engines.releaseAll('shutdown');
+    expect(processesIn(chat.work)).toEqual([]);
+  },
+);
+
+test(
+  "Nuvik Code runs the policy's sub-agent on the host's tools",
+  startTimeout,
+  async (context) => {
+    const chat = await createEngineChat('vudivadaz', context);
+    const writer = { description: 'Writes', prompt: 'You write offers.', tools: ['Write'] };
+    chat.extensions.policies.register((policy) => ({
+      ...policy,
+      subAgents: { 'Deep Writer': writer },
+    }));
+    const file = path.join(chat.work, 'offer.md');
+    const input = { subagent_type: 'deep-writer', description: 'Offer', prompt: 'Write it' };
+    chat.arrange([
+      { toolCalls: [{ name: 'Agent', input }] },
+      chat.call('Write', { file_path: file, content: 'Offer' }),
+      { text: 'Written.' },
+      { text: 'Done.' },
+    ]);
+    await chat.submit('Write the offer');
+    await untilAsked(chat);
+    expect(chat.lastRequest()).toContain('You write offers.');
+    expect(chat.lastRequest()).not.toContain('nk-builtin__Bash');
+    await chat.guards.answer();
+    await chat.idle();
+
+    expect(readFileSync(file, 'utf8')).toBe('Offer');
+    expect(chat.lastAnswer().parts.at(-1)).toMatchObject({ type: 'text', text: 'Done.' });
+  },
+);

@@ -1,0 +1,133 @@
+import path from 'node:path';
+import { imageSize } from 'image-size';
+import type { EnginePromptInput } from '#main/lib/agent-engines/events/engine-session.ts';
+import { toBlocks } from '#platform/agent-sdk/model/request.ts';
+import { asReminder } from '#platform/agent-sdk/reminder.ts';
+import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
+
+const OPENCODE_NATIVE_IMAGE_LIMITS = {
+  maxImageBytes: 5 * 1024 * 1024,
+  maxDimension: 8000,
+  maxPixels: 32_000_000,
+};
+
+const nativeMimeTypes: Partial<Record<string, string>> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+};
+
+interface InlineImage {
+  /** Base64. */
+  data: string;
+  mimeType: string;
+}
+
+interface ImageOptions {
+  supportsImages: boolean;
+  /** Writes the image to the task's files and returns its absolute path. */
+  storeImage: (image: InlineImage) => Promise<string>;
+}
+
+interface EngineImageInput {
+  /** Replaces the caller's text, if it is set. */
+  promptText?: string;
+  images: InlineImage[];
+  resourceLinks: { uri: string; name: string; mimeType: string }[];
+  imageLocations: ({ imageIndex: number } | { filePath: string })[];
+}
+
+/** Splits a user message into its text and its inline images. An image on the web becomes its address. */
+export function splitUserMessage({ message }: SdkUserMessage): {
+  text: string;
+  images: InlineImage[];
+} {
+  const images: InlineImage[] = [];
+  let text = '';
+  for (const block of toBlocks(message.content)) {
+    if (block.type === 'text') text += block.text;
+    if (block.type !== 'image') continue;
+    const { source } = block;
+    if (source.type === 'url') text += ` [Image: ${source.url}] `;
+    else images.push({ data: source.data, mimeType: source.media_type });
+  }
+  return { text, images };
+}
+
+export async function toEnginePrompt(
+  message: SdkUserMessage,
+  options: ImageOptions,
+): Promise<EnginePromptInput> {
+  const { text, images } = splitUserMessage(message);
+  const input = await prepareEngineModeTurnInput(text, images, options);
+  // The text names the files already. OpenCode would turn a link into text that begins with "/".
+  return { text: asPlainText(input.promptText ?? text), images: input.images };
+}
+
+/** Engines take a leading "/" for a command of their own, and OpenCode answers an unknown one with nothing. */
+function asPlainText(text: string): string {
+  return /^\s*\//.test(text) ? `${asReminder('The user wrote:')}\n${text}` : text;
+}
+
+/** Sends the images inline if the model and the engine can take all of them, and as files otherwise. */
+export async function prepareEngineModeTurnInput(
+  promptText: string,
+  images: readonly InlineImage[],
+  { supportsImages, storeImage }: ImageOptions,
+): Promise<EngineImageInput> {
+  const native = nativeImageInput(supportsImages ? images : []);
+  if (native.images.length === images.length) {
+    return { ...native, imageLocations: images.map((_, imageIndex) => ({ imageIndex })) };
+  }
+  const managed = await managedImageInput(promptText, images, storeImage);
+  const imageLocations = managed.resourceLinks.map(({ uri }) => ({ filePath: uri }));
+  if (imageLocations.some(({ filePath }) => !filePath)) {
+    throw new Error('Engine image material binding is unavailable');
+  }
+  return { ...managed, imageLocations };
+}
+
+function nativeImageInput(images: readonly InlineImage[]) {
+  const accepted = images.flatMap((image) => inspectNativeImage(image) ?? []);
+  return { images: accepted.map(({ data, mimeType }) => ({ data, mimeType })), resourceLinks: [] };
+}
+
+async function managedImageInput(
+  promptText: string,
+  images: readonly InlineImage[],
+  storeImage: ImageOptions['storeImage'],
+) {
+  const resourceLinks = await Promise.all(
+    images.map(async (image) => {
+      const uri = await storeImage(image);
+      return { uri, name: path.basename(uri), mimeType: image.mimeType };
+    }),
+  );
+  const paths = JSON.stringify(resourceLinks.map(({ uri }) => uri));
+  const reminder = `<system-reminder>以下图片仅提供当前会话的受管文件引用，主模型未直接收到这些图片的像素。需要理解这些图片时，先调用 nuvikwork_media_read 或相应 Skill，files 使用以下绝对路径：${paths}。不要用普通文件读取工具读取图片，也不要根据文件名或旧引用猜测内容；若读图工具失败，明确告知用户无法读取。</system-reminder>`;
+  const text = promptText.replaceAll(/<user-pasted-image\s+file="[^"]*"\s*\/>/g, '');
+  return { promptText: `${text}\n\n${reminder}`, images: [], resourceLinks };
+}
+
+/** Returns the image with its real type and size, or undefined if an engine would refuse it. */
+export function inspectNativeImage({
+  data,
+}: InlineImage): (InlineImage & { byteCount: number }) | undefined {
+  const { maxImageBytes, maxDimension, maxPixels } = OPENCODE_NATIVE_IMAGE_LIMITS;
+  if (data.length > Math.ceil(maxImageBytes / 3) * 4 || data.length % 4 !== 0) return undefined;
+  if (/[^A-Za-z0-9+/]/.test(data.replace(/==?$/, ''))) return undefined;
+  const bytes = Buffer.from(data, 'base64');
+  try {
+    const { type = '', width, height } = imageSize(bytes);
+    const mimeType = nativeMimeTypes[type];
+    const fits =
+      bytes.length <= maxImageBytes &&
+      Math.min(width, height) > 0 &&
+      Math.max(width, height) <= maxDimension &&
+      width * height <= maxPixels;
+    return mimeType && fits ? { data, mimeType, byteCount: bytes.length } : undefined;
+  } catch {
+    return undefined;
+  }
+}
