@@ -1,11 +1,15 @@
+import { constants } from 'node:fs';
 import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
+import { trimEnvironmentState } from '../sandbox/environment/session-environment.ts';
+import type { ShellExecutionEnvironment } from './execution-environment.ts';
 import type { LaunchResult } from './shell-execution.ts';
 import { toWindowsPath } from './shell-paths.ts';
 import {
   parseCapturedEnvironment,
   type StateCapturePaths,
+  stateDirectoryPrefix,
   wrapCommandForStateCapture,
 } from './state-capture.ts';
 
@@ -19,6 +23,8 @@ export interface AgentShellDeps {
 }
 
 interface StateUpdates {
+  /** Where the command runs. */
+  environment: ShellExecutionEnvironment;
   updateSessionCwd: boolean;
   updateSessionEnvironment: boolean;
 }
@@ -32,6 +38,7 @@ export class AgentShell {
   readonly home: string;
   readonly #deps: AgentShellDeps;
   #cwd: string;
+  #environment: ShellExecutionEnvironment | undefined;
   readonly #exported = new Map<string, string>();
   readonly #removed = new Set<string>();
 
@@ -54,8 +61,9 @@ export class AgentShell {
     launch: (request: ShellRequest & { stateDirectory: string }) => Promise<LaunchResult>,
   ): Promise<LaunchResult> {
     const { platform, temporaryDirectory } = this.#deps;
+    this.#enter(updates.environment);
     // The directory is private to this user, because variables may hold sensitive values.
-    const directory = await mkdtemp(path.join(temporaryDirectory(), 'shell-state-'));
+    const directory = await mkdtemp(path.join(temporaryDirectory(), stateDirectoryPrefix));
     const paths = {
       commandStatusPath: path.join(directory, 'status'),
       cwdCapturePath: path.join(directory, 'cwd'),
@@ -77,8 +85,8 @@ export class AgentShell {
         ),
       });
       // The status file is missing if the command exited the shell or was killed.
-      const status = await readFile(paths.commandStatusPath, 'utf8').catch(() => '');
-      if (result.exitCode === null || status === '') return result;
+      const status = (await readStateFile(paths.commandStatusPath)) ?? '';
+      if (result.exitCode === null || !/^\d{1,3}$/.test(status)) return result;
       await this.#applyState(paths, updates);
       return { ...result, exitCode: Number(status) };
     } finally {
@@ -86,11 +94,18 @@ export class AgentShell {
     }
   }
 
+  /** Variables that a sandboxed command has exported, such as BASH_ENV, must never reach a command on the host. */
+  #enter(environment: ShellExecutionEnvironment): void {
+    if (environment === this.#environment) return;
+    this.#environment = environment;
+    this.#exported.clear();
+    this.#removed.clear();
+  }
+
   async #applyState(paths: StateCapturePaths, updates: StateUpdates): Promise<void> {
-    const read = (file: string) => readFile(file, 'utf8').catch(() => undefined);
-    const cwd = await read(paths.cwdCapturePath);
-    const environmentBefore = await read(paths.environmentBeforePath);
-    const environmentAfter = await read(paths.environmentAfterPath);
+    const cwd = await readStateFile(paths.cwdCapturePath);
+    const environmentBefore = await readStateFile(paths.environmentBeforePath);
+    const environmentAfter = await readStateFile(paths.environmentAfterPath);
     // The files may be missing on a full disk. The command still ran, so the previous state is kept.
     if (cwd === undefined || environmentBefore === undefined || environmentAfter === undefined) {
       return;
@@ -103,7 +118,7 @@ export class AgentShell {
       const directory = cwd.replace(/\n$/, '');
       this.#cwd = platform === 'win32' ? toWindowsPath(directory) : directory;
     }
-    if (!updates.updateSessionEnvironment) return;
+    if (!updates.updateSessionEnvironment || updates.environment !== this.#environment) return;
     for (const name of shellManagedVariables) {
       before.delete(name);
       after.delete(name);
@@ -118,5 +133,12 @@ export class AgentShell {
       this.#exported.delete(name);
       this.#removed.add(name);
     }
+    trimEnvironmentState({ values: this.#exported, unsetNames: this.#removed });
   }
+}
+
+/** A sandboxed command may have left a link to a secret here, or a pipe that never ends. */
+function readStateFile(file: string): Promise<string | undefined> {
+  const flag = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+  return readFile(file, { encoding: 'utf8', flag }).catch(() => undefined);
 }

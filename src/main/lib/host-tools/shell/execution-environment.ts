@@ -2,6 +2,8 @@ import * as z from 'zod';
 import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import { writeTransaction } from '#main/lib/data/db/database.ts';
+import { defineGate } from '#main/lib/config/gates/gate.ts';
+import { nullOrBoolean } from '#main/lib/config/gates/value-rules.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { isHarmony } from '#main/lib/system/entry-names.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -46,8 +48,8 @@ const explicitSetting = defineSetting({
 });
 const sandboxPreferenceSetting = defineSetting({
   key: 'internal:sandboxPreference',
-  schema: z.boolean(),
-  default: false,
+  schema: z.boolean().nullable(),
+  default: null,
   scope: 'device',
 });
 
@@ -107,6 +109,20 @@ export class ShellEnvironmentChoice {
     return this.#generation;
   }
 
+  /** Keeps slow automatic changes that are still under way from overwriting what the user is about to choose. */
+  beginUserExecutionEnvironmentChange(): void {
+    this.#generation++;
+  }
+
+  /** Returns null if the user has never switched the sandbox on or off. */
+  getSandboxPreference(): boolean | null {
+    return getSetting(sandboxPreferenceSetting, { throwOnError: true });
+  }
+
+  setSandboxPreference(enabled: boolean): void {
+    setSetting(sandboxPreferenceSetting, enabled);
+  }
+
   setShellExecutionEnvironment(environment: ShellExecutionEnvironment, source: ChangeSource): void {
     setSetting(explicitSetting, environment);
     this.#announce(environment, source);
@@ -134,6 +150,14 @@ export class ShellEnvironmentChoice {
   }
 }
 
+/** It is on by default, so that commands never leave the sandbox just because the service is unreachable. */
+const sandboxExecutionGate = defineGate({
+  key: 'sandbox.execution.enabled',
+  defaultValue: true,
+  rule: nullOrBoolean,
+  requireConfirmedInitialResponse: false,
+});
+
 export const vmV2Gate = new VmV2Gate({ log: createCategoryLogger('Shell') });
 
 export const shellEnvironmentChoice = new ShellEnvironmentChoice({
@@ -142,6 +166,6 @@ export const shellEnvironmentChoice = new ShellEnvironmentChoice({
   platform: process.platform,
   arch: process.arch,
   hasSandboxLayer: true,
-  isSandboxExecutionGateEnabled: () => true,
+  isSandboxExecutionGateEnabled: sandboxExecutionGate.get,
   vmGate: vmV2Gate,
 });

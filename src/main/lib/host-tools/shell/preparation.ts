@@ -1,3 +1,4 @@
+import { formatVzxNetworkPolicyDenial } from '../sandbox/network/network-policy.ts';
 import type {
   PreparedCommand,
   ShellApproval,
@@ -37,7 +38,9 @@ export function createPreparationRunner(
       updateSessionEnvironment: false,
     });
     if (result.blockedNetworkTargets.length > 0) {
-      throw new Error(formatVzxNetworkPolicyDenial(result));
+      throw new Error(
+        formatVzxNetworkPolicyDenial(result.blockedNetworkTargets, result.userDeniedNetworkTargets),
+      );
     }
     const isDenied = result.blockedAccessDecision?.decision === 'deny';
     if (result.aborted || result.timedOut || result.accessRequestExpired || isDenied) {
@@ -45,10 +48,4 @@ export function createPreparationRunner(
     }
     return result;
   };
-}
-
-function formatVzxNetworkPolicyDenial(result: ShellExecutionResult): string {
-  const { blockedNetworkTargets: blocked, userDeniedNetworkTargets: denied } = result;
-  const refusal = denied.length > 0 ? ` The user denied access to: ${denied.join(', ')}.` : '';
-  return `The sandbox blocked network access to: ${blocked.join(', ')}.${refusal}`;
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { createTestBackend } from '../sandbox/test/test-backend.ts';
 import { ShellEnvironmentChoice } from './execution-environment.ts';
 import { launchVzxBash } from './launch-bash.ts';
 import { shouldForceManagedPythonUserInstall } from './managed-python.ts';
@@ -15,9 +16,10 @@ const state = { supported: true, available: true, unavailableReason: null };
 
 function openSandbox(launch: ShellLauncher) {
   const sandbox = new SandboxService();
-  const remove = sandbox.register({ getState: () => state, launch, restrictsHostTools: true });
+  const remove = sandbox.register(createTestBackend(launch));
   const service = new ShellExecutionService({
-    launch: (request) => launchVzxBash(request, sandbox),
+    launch: (request) =>
+      launchVzxBash(request, sandbox, { launch: (_backend, given) => launch(given) }),
     temporaryDirectory,
     environment: () => ({}),
     lifecycleTimeoutGraceMs: 10,
@@ -27,17 +29,17 @@ function openSandbox(launch: ShellLauncher) {
   const request = { command: 'true', cwd: temporaryDirectory(), signal, executionId: 'run' };
   const run = (more: Partial<ShellExecutionRequest> = {}) =>
     service.executeTracked('chat', { ...request, environment: 'vzx', ...more });
-  return { run, remove, signal, permissions: sandbox.toPermissionSandbox(() => true) };
+  return { run, remove, signal, sandbox };
 }
 
-test('commands and permission modes follow the one registered backend', async () => {
-  const { run, remove, permissions } = openSandbox(async () => ({ exitCode: 7 }));
+test('commands and the state follow the one registered backend', async () => {
+  const { run, remove, sandbox } = openSandbox(async () => ({ exitCode: 7 }));
   expect((await run()).exitCode).toBe(7);
   expect((await run({ beforeExecute: async () => ({ allowed: false }) })).exitCode).toBe(126);
-  expect(permissions.isRestrictedAccessAvailable()).toBe(true);
+  expect(sandbox.getState().available).toBe(true);
   remove();
   expect((await run()).stdout).toContain('Nothing was run');
-  expect(permissions.isRestrictedAccessAvailable()).toBe(false);
+  expect(sandbox.getState().available).toBe(false);
 });
 
 test('a blocked preparation keeps the command from starting', async () => {

@@ -1,7 +1,10 @@
-import { t } from '#main/lib/desktop/language.ts';
-import type { PermissionSandbox } from '#main/lib/permissions/permission-sandbox.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import type { ShellLauncher } from './shell-execution.ts';
+import type {
+  HostPreparationStatus,
+  HostRepair,
+  SandboxBackend,
+} from '../sandbox/sandbox-backend.ts';
+import { VzxUnsupportedBackend } from '../sandbox/unsupported-backend.ts';
 
 export interface SandboxState {
   supported: boolean;
@@ -9,19 +12,13 @@ export interface SandboxState {
   unavailableReason: string | null;
 }
 
-/** A platform's sandbox implements this. The launcher, the settings and the permission modes all read it. */
-export interface SandboxBackend {
-  getState(): SandboxState;
-  launch: ShellLauncher;
-  /** Is true if file tools and web requests are confined too; they run in the main process. */
-  readonly restrictsHostTools: boolean;
-  prepareExecution?(): Promise<void>;
-  clearExecutionGrants?(): void;
-}
-
-/** Holds the sandbox backend of this platform, if there is one. */
+/** Holds the sandbox backend of this platform. The launcher, the settings and the permission modes all read it. */
 export class SandboxService {
   #backend: SandboxBackend | undefined;
+
+  get backend(): SandboxBackend {
+    return this.#backend ?? new VzxUnsupportedBackend(process.platform);
+  }
 
   register(backend: SandboxBackend): Dispose {
     this.#backend = backend;
@@ -31,22 +28,22 @@ export class SandboxService {
   }
 
   getState(): SandboxState {
-    if (this.#backend) return this.#backend.getState();
-    return { supported: false, available: false, unavailableReason: t('settings.sandbox.missing') };
+    const { backend } = this;
+    const available = backend.isAvailable();
+    const unavailableReason = available ? null : backend.getUnavailableReason();
+    return { supported: backend.isSupported(), available, unavailableReason };
   }
 
-  getAvailableBackend(): SandboxBackend | undefined {
-    return this.#backend?.getState().available ? this.#backend : undefined;
+  getHostPreparationStatus(): Promise<HostPreparationStatus> {
+    return this.backend.getHostPreparationStatus();
   }
 
-  /** Returns the view that the permission modes read. `isChosen` tells whether commands run in the sandbox. */
-  toPermissionSandbox(isChosen: () => boolean): PermissionSandbox {
-    const isEnabled = (): boolean => this.getAvailableBackend() !== undefined && isChosen();
-    return {
-      isRestrictedAccessAvailable: () => isEnabled() && this.#backend?.restrictsHostTools === true,
-      isAutoReviewSandboxEnabled: isEnabled,
-      clearLinuxExecutionGrants: () => this.#backend?.clearExecutionGrants?.(),
-    };
+  prepareHost(): Promise<void> {
+    return this.backend.prepareHost();
+  }
+
+  async repairHost(repair: HostRepair): Promise<void> {
+    await this.backend.repairHost?.(repair);
   }
 }
 

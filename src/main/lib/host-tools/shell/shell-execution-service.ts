@@ -3,12 +3,14 @@ import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AgentShell, type AgentShellDeps } from './agent-shell.ts';
 import { launchVzxBash } from './launch-bash.ts';
 import { shouldForceManagedPythonUserInstall } from './managed-python.ts';
 import { createOutputCollector } from './output-collector.ts';
 import { createPreparationRunner } from './preparation.ts';
+import { prepareCommandExecutionEnvironment } from './command-environment.ts';
 import { buildShellEnvironment } from './shell-environment.ts';
 import {
   cannotRunExitCode,
@@ -41,13 +43,26 @@ interface Deps extends AgentShellDeps {
   log: CategoryLogger;
 }
 
+/** Describes the interpreters that the application supplies for one command. */
+interface CommandRuntimes {
+  managedPythonDirectory?: string;
+  extend: (variables: Record<string, string>) => Record<string, string>;
+}
+
 /** Runs the shell commands of all conversations. */
 export class ShellExecutionService {
   readonly #deps: Deps;
   readonly #sessions = new Map<string, ShellSession>();
+  #findRuntimes: ((request: ShellExecutionRequest) => Promise<CommandRuntimes>) | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
+  }
+
+  /** Makes each command wait for the application's own interpreters, and puts them on its path. */
+  useRuntimes(find: (request: ShellExecutionRequest) => Promise<CommandRuntimes>): Dispose {
+    this.#findRuntimes = find;
+    return () => (this.#findRuntimes = undefined);
   }
 
   /** Runs a command in the conversation's shell. `cancelSession` stops it. */
@@ -81,6 +96,7 @@ export class ShellExecutionService {
   ): Promise<ShellExecutionResult> {
     const { command, cwd, signal, dirPath, inBackground, parentToolUseId, onRawOutput } = request;
     const { executionId = randomUUID(), environment = 'local' } = request;
+    const runtimes = await this.#findRuntimes?.(request);
     await request.prepareExecution?.();
     const approval: ShellApproval = (await request.beforeExecute?.({ cwd, signal })) ?? {
       allowed: true,
@@ -96,15 +112,17 @@ export class ShellExecutionService {
       subChatId,
       executionId,
       environment,
+      agentCommand: command,
+      workspace: shell.home,
       dirPath,
       isStillAuthorized,
     };
-    const env = this.#buildVariables(request);
+    const env = this.#buildVariables(request, runtimes);
     const launch = async (): Promise<LaunchResult> => {
       if (isStillAuthorized?.() === false) return refused;
       return shell.run(
         { command, cwd, env, signal, onOutput, onRawOutput, inBackground, parentToolUseId },
-        { updateSessionCwd, updateSessionEnvironment },
+        { environment, updateSessionCwd, updateSessionEnvironment },
         (wrapped) => this.#launch({ ...wrapped, ...context }, request.timeoutMs),
       );
     };
@@ -115,12 +133,13 @@ export class ShellExecutionService {
     return toExecutionResult({ ...tails, aborted: signal.aborted, ...result });
   }
 
-  #buildVariables({
-    command,
-    env,
-    managedPythonDirectory,
-  }: ShellExecutionRequest): Record<string, string> {
-    const environment = { ...this.#deps.environment(), ...env };
+  #buildVariables(
+    request: ShellExecutionRequest,
+    runtimes?: CommandRuntimes,
+  ): Record<string, string> {
+    const { command, env, managedPythonDirectory = runtimes?.managedPythonDirectory } = request;
+    const prepared = prepareCommandExecutionEnvironment(this.#deps.environment(), env);
+    const environment = runtimes?.extend(prepared) ?? prepared;
     const installsForUser =
       managedPythonDirectory !== undefined &&
       shouldForceManagedPythonUserInstall({ command, environment, managedPythonDirectory });

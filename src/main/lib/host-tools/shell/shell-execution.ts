@@ -42,6 +42,10 @@ export interface LaunchRequest extends ShellRequest {
   subChatId: string;
   executionId: string;
   environment: ShellExecutionEnvironment;
+  /** The command as the agent wrote it, without the wrapper. */
+  agentCommand: string;
+  /** The task's folder. `cwd` follows the agent's `cd`, so it must never decide what is writable. */
+  workspace: string;
   dirPath?: string;
   /** The wrapper writes the shell's state here, so a sandbox must mount it writable. */
   stateDirectory: string;

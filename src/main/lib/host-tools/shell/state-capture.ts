@@ -76,6 +76,9 @@ export function parseCapturedEnvironment(text: string): Map<string, string> {
   );
 }
 
-function quoteForBash(text: string): string {
+export function quoteForBash(text: string): string {
   return `'${text.replaceAll("'", String.raw`'\''`)}'`;
 }
+
+/** Begins the name of each temporary directory that holds one command's state files. */
+export const stateDirectoryPrefix = 'shell-state-';

@@ -1,0 +1,111 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import { expectAccessible } from './accessibility.ts';
+import { meetPerson } from './meet-person.ts';
+
+// A user who switches the sandbox on, so that the agent can be left alone with their files.
+
+const person = meetPerson();
+const { device } = person;
+
+const callTool = (name: string, input: object) => ({ toolCalls: [{ name, input }] });
+const bash = (command: string) => callTool('Bash', { command });
+const card = (name: string) => person.page.getByRole('alertdialog', { name });
+const inHome = (name: string): string => path.join(device.home, name);
+
+async function readModelRequests(): Promise<string> {
+  return JSON.stringify(await device.control('requests', { path: '/v1/messages' }));
+}
+
+it('switches the sandbox on in the settings', async () => {
+  await person.openFromAccountMenu('Settings');
+  await person.button('Security').click();
+  await person.page.getByRole('switch', { name: 'Sandbox' }).click();
+  await person.page.getByRole('switch', { name: 'Restrict reading' }).waitFor();
+  expect((await device.rpc.sandbox.getStatus.query()).environment).toBe('vzx');
+  await expectAccessible(person.page, 'security');
+  await device.rpc.agent.setMode.mutate({ mode: 'full_access' });
+});
+
+it('works in the task folder with the document skills, and explains what it refuses', async () => {
+  mkdirSync(inHome('.ssh'));
+  writeFileSync(inHome('.ssh/id_rsa'), 'PRIVATE-4711');
+  writeFileSync(inHome('notes.txt'), 'Public-4711');
+  const script = '~/.[a-z]*/skills/xlsx/scripts/xlsx.mjs';
+  await device.control('answers', [
+    callTool('Skill', { skill: 'xlsx' }),
+    bash(`echo '{"sheets":[{"name":"A","rows":[["Stapler","=1000+234"]]}]}' > plan.json`),
+    bash(`node ${script} create costs.xlsx < plan.json`),
+    bash(`node ${script} read costs.xlsx`),
+    bash('touch ~/outside.txt; cat ~/.ssh/id_rsa'),
+    callTool('Grep', { pattern: '4711', path: device.home, glob: '**', output_mode: 'content' }),
+    callTool('Read', { file_path: inHome('.ssh/id_rsa') }),
+    { text: 'Finished' },
+  ]);
+  await person.startTask('Make a list');
+  await person.page.getByRole('alertdialog').getByText('This place is protected').waitFor();
+  await person.button('Deny').click();
+  await person.sees('Finished');
+  const requests = await readModelRequests();
+  expect(requests).toMatch(/Stapler\W+1234/);
+  expect(requests).toContain('outside.txt is read-only');
+  expect(requests).toContain('id_rsa is hidden');
+  expect(requests).toContain('Public-4711');
+  expect(requests).not.toContain('PRIVATE-4711');
+  expect(existsSync(inHome('outside.txt'))).toBe(false);
+});
+
+it.for(['docx', 'pptx', 'pdf'])(
+  'creates, reads and renders a %s file with its skill',
+  { timeout: 120_000 },
+  async (format) => {
+    const script = (skill: string) => `node ~/.[a-z]*/skills/${skill}/scripts/${skill}.mjs`;
+    const convert = `soffice -env:UserInstallation=file:///tmp/soffice --headless --convert-to pdf plan.${format}`;
+    const canRender = format === 'pdf' || existsSync('/usr/bin/soffice');
+    await device.control('answers', [
+      callTool('Skill', { skill: format }),
+      bash(
+        `${script(format)} create plan.${format} <<'END'\n# Plan\n\n## Written in **${format}**\n\n- One\nEND`,
+      ),
+      bash(`${script(format)} read plan.${format} | tr -d '*'`),
+      ...(format !== 'pdf' && canRender ? [bash(convert)] : []),
+      bash(
+        `${script('pdf')} render plan.pdf --pages 1; echo ${format} pictures: $(ls .check | wc -l)`,
+      ),
+      { text: `Made ${format}` },
+    ]);
+    await person.startTask('Write a plan');
+    await person.page.getByText(`Made ${format}`).waitFor({ timeout: 90_000 });
+    const requests = await readModelRequests();
+    expect(requests).toContain(`Written in ${format}`);
+    expect(requests).toContain(`${format} pictures: ${canRender ? 1 : 0}`);
+  },
+);
+
+it('asks before a command reaches a folder outside or a website', async () => {
+  await device.rpc.agent.setMode.mutate({ mode: 'request_approval' });
+  mkdirSync(inHome('Reports'));
+  await device.control('answers', [
+    callTool(`${builtinToolPrefix}sandbox_request_access`, {
+      path: '~/Reports',
+      access: 'write',
+      justification: 'May I save the report there?',
+    }),
+    bash('echo done > ~/Reports/report.txt; curl -sS https://example.invalid/'),
+    { text: 'Saved' },
+  ]);
+  await person.startTask('Save the report');
+  await card('Let commands change “Reports”').waitFor();
+  await person.button('Approve').click();
+  await person.page.getByRole('alertdialog').getByText('curl -sS').waitFor();
+  await person.button('Approve').click();
+  await card('Connect to example.invalid').waitFor();
+  await person.button('Deny').click();
+  await person.sees('Saved');
+  expect(readFileSync(inHome('Reports/report.txt'), 'utf8')).toBe('done\n');
+  expect(await readModelRequests()).toContain(
+    'The user declined network access to example.invalid',
+  );
+});

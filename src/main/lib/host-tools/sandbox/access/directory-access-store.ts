@@ -1,0 +1,89 @@
+import type { ExecutionEnvironmentStore } from '../../shell/execution-environment-store.ts';
+import type { VzxAccessBroker } from './access-broker.ts';
+import { createLinuxExecutionGrantGuard, type LinuxExecutionGrant } from './execution-grants.ts';
+import type { AccessGrant } from './grant-store.ts';
+
+interface Deps {
+  broker: Pick<VzxAccessBroker, 'listSessionGrants'>;
+  environments: Pick<ExecutionEnvironmentStore, 'get'>;
+}
+
+interface Request {
+  subChatId: string;
+}
+
+interface GuardedGrant {
+  grant: LinuxExecutionGrant;
+  holds: () => boolean;
+}
+
+/** Holds the grants that become mounts before a command starts, because Linux cannot ask while it runs. */
+export class VzxDirectoryAccessStore {
+  readonly #deps: Deps;
+  /** Each entry is the approval scope of its grants: removing it revokes even those that were taken. */
+  readonly #scopes = new Map<string, { grants: GuardedGrant[] }>();
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /** Adds a grant for the conversation's next command. Returns false if the grant cannot hold. */
+  addLinuxExecutionGrant(
+    subChatId: string,
+    grant: LinuxExecutionGrant,
+    isReviewCurrent: () => boolean,
+  ): boolean {
+    const approvalScope = this.#scopes.get(subChatId) ?? { grants: [] };
+    this.#scopes.set(subChatId, approvalScope);
+    const holds = createLinuxExecutionGrantGuard(
+      { subChatId, approvalScope, isReviewCurrent, grant },
+      { environments: this.#deps.environments, store: this },
+    );
+    if (!holds()) return false;
+    approvalScope.grants.push({ grant, holds });
+    return true;
+  }
+
+  isLinuxApprovalCurrent(subChatId: string, approvalScope: object): boolean {
+    return this.#scopes.get(subChatId) === approvalScope;
+  }
+
+  /** Removes and returns the grants that wait for the next command and still hold. */
+  takeLinuxExecutionGrants({ subChatId }: Request): {
+    grants: LinuxExecutionGrant[];
+    isStillAuthorized: () => boolean;
+  } {
+    const taken = (this.#scopes.get(subChatId)?.grants.splice(0) ?? []).filter(({ holds }) =>
+      holds(),
+    );
+    return {
+      grants: taken.map(({ grant }) => grant),
+      isStillAuthorized: () => taken.every(({ holds }) => holds()),
+    };
+  }
+
+  /** Returns the grants that last for the whole conversation. */
+  getLinuxPathGrants({ subChatId }: Request): AccessGrant[] {
+    return this.#deps.broker.listSessionGrants(subChatId);
+  }
+
+  clearLinuxExecutionGrants(): void {
+    this.#scopes.clear();
+  }
+
+  clearSession(subChatId: string): void {
+    this.#scopes.delete(subChatId);
+  }
+}
+
+/** Takes everything that one execution is granted. */
+export function takeLinuxExecutionAccess(request: Request, store: VzxDirectoryAccessStore) {
+  const { grants, isStillAuthorized } = store.takeLinuxExecutionGrants(request);
+  return {
+    grants: [...store.getLinuxPathGrants(request), ...grants].map((grant) => ({ ...grant })),
+    directories: grants
+      .filter(({ objectType }) => objectType === 'directory')
+      .map(({ path: directory, access }) => ({ directory, access })),
+    isStillAuthorized,
+  };
+}

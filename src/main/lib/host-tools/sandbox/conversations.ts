@@ -1,0 +1,106 @@
+import { homedir } from 'node:os';
+import path from 'node:path';
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import {
+  getDeviceUserDataDir,
+  getDevizovevDir,
+  getManagedSkillsDir,
+  getPersonalSkillsDir,
+} from '#main/lib/data/paths/path-manager.ts';
+import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
+import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
+import { reviewAccessRequest } from '#main/lib/permissions/auto-review/auto-review.ts';
+import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
+import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import { showHidden } from '#main/lib/permissions/approval-description.ts';
+import { redactProtectedSecrets } from '#main/lib/security/vault/vault.ts';
+import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { resolveVzxSdkSessionTempDirectory } from './access/runtime-paths.ts';
+import type { AskUser } from './ask-user.ts';
+import type { PolicyInput } from './build-policy.ts';
+
+type Turn = Pick<GuardedTurn, 'chatId' | 'subChatId' | 'identityScope' | 'policy'>;
+
+/** Knows each conversation's owner and folders. A background command needs them after its turn has ended. */
+export class SandboxConversations {
+  readonly #turns = new Map<string, Turn>();
+  readonly #engineSessions = new Map<string, string>();
+
+  noteTurn({ chatId, subChatId, identityScope, policy }: Turn): void {
+    this.#turns.set(subChatId, { chatId, subChatId, identityScope, policy });
+  }
+
+  noteEngineSession(subChatId: string, sessionId: string): void {
+    this.#engineSessions.set(subChatId, sessionId);
+  }
+
+  clear(subChatId: string): void {
+    this.#turns.delete(subChatId);
+    this.#engineSessions.delete(subChatId);
+  }
+
+  /** Returns the folders that the conversation may use without approval, and those that it must not see. */
+  readFolders(
+    subChatId: string,
+    workspace: string,
+  ): Pick<PolicyInput, 'homeDirectory' | 'writableRoots' | 'readableRoots' | 'applicationData'> {
+    const turn = this.#turns.get(subChatId);
+    const own =
+      turn &&
+      runWithChatIdentityScope(turn.identityScope, () => ({
+        skills: getPersonalSkillsDir(),
+        ...readChatDirectories(turn.chatId),
+      }));
+    const sdkSessionId = this.#engineSessions.get(subChatId);
+    const toolOutputs =
+      sdkSessionId && resolveVzxSdkSessionTempDirectory({ sdkSessionId, cwd: workspace });
+    const present = (paths: (string | null | undefined)[]) => paths.flatMap((entry) => entry || []);
+    return {
+      homeDirectory: homedir(),
+      writableRoots: present([
+        workspace,
+        own?.outputDirectory,
+        ...(own?.additionalDirectories ?? []),
+      ]),
+      readableRoots: present([
+        getManagedSkillsDir(),
+        // The office skills run on Node, which a version manager installs in a hidden folder of the home directory.
+        path.dirname(process.execPath),
+        // The PDF skill renders pages with a native library.
+        path.join(applicationDirectory(), 'node_modules'),
+        own?.skills,
+        toolOutputs,
+        ...activeSkillDirectoryStore.getDirectories(subChatId),
+      ]),
+      applicationData: [getDevizovevDir(), getDeviceUserDataDir()],
+    };
+  }
+
+  /** Asks whoever answers the approvals of the conversation's latest turn. */
+  readonly ask: AskUser = async (asked, signal) => {
+    // A running command holds its real secrets, which neither a card nor the reviewer may see.
+    const question = redactProtectedSecrets(asked);
+    const { subChatId, toolName, input, description } = question;
+    const turn = this.#turns.get(subChatId);
+    if (!turn) return { approved: false, settlementReason: 'undeliverable' };
+    const request = {
+      kind: 'permission' as const,
+      subChatId,
+      toolName,
+      toolInput: input,
+      approvals: turn.policy.approvals,
+    };
+    const askUser = (details: typeof description) =>
+      runtimeInteractionCoordinator.ask(
+        { ...request, surfaceDetails: showHidden(details) },
+        signal,
+      );
+    // Protected places, websites and the host's shell always stay the user's decision.
+    const isReviewable = toolName === 'SandboxFileAccess' && description.warning === undefined;
+    return runWithChatIdentityScope(turn.identityScope, () =>
+      isReviewable ? reviewAccessRequest(question, askUser, signal) : askUser(description),
+    );
+  };
+}
+
+export const sandboxConversations = new SandboxConversations();

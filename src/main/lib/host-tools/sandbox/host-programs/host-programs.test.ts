@@ -1,0 +1,150 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import type { SandboxRequest } from '../sandbox-backend.ts';
+import { resolveExecutable, resolveMacHostProgramSelection } from './executables.ts';
+import { isTrustedWindowsHostProgramTarget, matchHostPrograms } from './matching.ts';
+import { type HostProgramEntry, hostProgramSettings } from './preferences.ts';
+import { HostProgramRouting } from './routing.ts';
+import {
+  getStandaloneHostProgramArguments,
+  rewriteHostProgramCommand,
+  takeHostProgramBackgroundCommand,
+} from './shell-rewriting.ts';
+import { spawnWindowsHookHostProgram } from './windows-hook.ts';
+
+const user = { id: 'a', source: 'user', enabled: true } as const;
+const byPath = (executablePath: string) =>
+  ({ ...user, platform: 'win32', match: 'path', executablePath }) as const;
+const byName = (executableName: string) =>
+  ({ ...user, platform: 'darwin', match: 'name', executableName }) as const;
+
+function writeProgram(directory: string, name: string, script: string): string {
+  writeFileSync(path.join(directory, name), `#!/bin/bash\n${script}`, { mode: 0o755 });
+  return path.join(directory, name);
+}
+
+test('invalid preferences are rejected whole, and built-in programs can be switched off', () => {
+  openTestDatabase();
+  expect(() => hostProgramSettings.parse({ schemaVersion: 2 })).toThrow(
+    'Invalid host program preferences',
+  );
+  expect(() => hostProgramSettings.update(() => ({ entries: [byPath('a.exe')] }))).toThrow(
+    'Invalid host program entry',
+  );
+  hostProgramSettings.setEntryEnabled('curl-windows', false);
+  const { entries } = hostProgramSettings.snapshot();
+  expect(matchHostPrograms(entries, 'win32', 'C:\\Windows\\curl.exe')).toEqual([]);
+  expect(matchHostPrograms(entries, 'win32', 'C:\\x\\MSEdge.exe')).toMatchObject([
+    { id: 'edge-windows' },
+  ]);
+});
+
+test.each([
+  ['C:\\Windows\\System32\\CURL.exe', 'builtin', true],
+  ['C:\\Program Files\\curl.exe', 'builtin', false],
+  ['C:\\Program Files\\Tool\\a.exe', 'path', true],
+  ['C:\\Program Files\\Tool\\a.bat', 'path', false],
+  ['C:\\Program Files\\..\\Users\\a.exe', 'path', false],
+])('%s is trusted by a %s entry: %s', (target, kind, expected) => {
+  const builtin: HostProgramEntry = {
+    ...byName('curl.exe'),
+    id: 'curl-windows',
+    source: 'builtin',
+  };
+  const env = { ProgramFiles: 'C:\\Program Files', SystemRoot: 'C:\\Windows' };
+  expect(
+    isTrustedWindowsHostProgramTarget(target, [kind === 'path' ? byPath(target) : builtin], env),
+  ).toBe(expected);
+});
+
+test('executables are found as on their own system', async () => {
+  const findRunnable = async (file: string) =>
+    file === 'C:\\b\\tool.exe' ? 'C:\\real.exe' : undefined;
+  const lookup = {
+    platform: 'win32' as const,
+    cwd: 'C:\\',
+    env: { Path: 'C:\\a;b' },
+    findRunnable,
+  };
+  expect(await resolveExecutable('tool', lookup)).toEqual({
+    executable: 'C:\\real.exe',
+    invocation: 'C:\\b\\tool.exe',
+  });
+  await expect(resolveExecutable('./tool', lookup)).rejects.toThrow('Executable not found');
+  const select = (stdout: string) =>
+    resolveMacHostProgramSelection('/A.app', async () => ({
+      exitCode: 0,
+      stdout,
+      stderr: '',
+      timedOut: false,
+      truncated: false,
+    }));
+  expect(await select('A\n')).toBe('/A.app/Contents/MacOS/A');
+  await expect(select('../B')).rejects.toThrow('Invalid application executable');
+});
+
+test.each([
+  ['echo 表; "app" x | exec app', 'echo 表; X x | exec X', undefined, undefined],
+  ['command -v app; $app', 'command -v app; $app', undefined, undefined],
+  ['app "a b" &', 'X "a b" &', 'app "a b" ', ['app', 'a b']],
+  ['app & ls', 'X & ls', 'app & ls', undefined],
+  ['app & wait', 'X & wait', undefined, undefined],
+  ['app *.txt', 'X *.txt', undefined, undefined],
+  ['app "', 'app "', undefined, undefined],
+])('%j is rewritten, taken and split', (command, rewritten, taken, words) => {
+  expect(rewriteHostProgramCommand(command, (word) => (word === 'app' ? 'X' : undefined))).toBe(
+    rewritten,
+  );
+  expect(takeHostProgramBackgroundCommand(command, (word) => word === 'app')).toBe(taken);
+  expect(getStandaloneHostProgramArguments(command)).toEqual(words);
+});
+
+test('the broker runs a listed program, but not one that the agent could have written', async () => {
+  const [programs, cwd] = [temporaryDirectory(), temporaryDirectory()];
+  writeProgram(programs, 'app', 'echo "host $1|$INJECTED"; exit 4');
+  writeProgram(cwd, 'app', 'echo planted');
+  vi.stubEnv('PATH', `${programs}:${process.env.PATH}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const routing = new HostProgramRouting({
+    platform: 'darwin',
+    environments: { get: () => 'vzx' },
+    isAllowedByPolicy: () => true,
+    settings: { snapshot: () => ({ enabled: true, entries: [byName('app')] }) },
+  });
+  let output = '';
+  const policy = { readwritePaths: [cwd], readonlyPaths: [], sensitivePaths: [], deniedPaths: [] };
+  const request = {
+    command: 'app "a b" & wait $!; echo $?; ./app',
+    cwd,
+    env: { PATH: '/usr/bin:/bin', INJECTED: 'x' },
+    signal: new AbortController().signal,
+    onOutput: (text: string) => void (output += text),
+    policy: { ...policy, strictReadControl: false, homeDirectory: '/home/u' },
+  };
+  const { exitCode } = await routing.run(
+    request as unknown as SandboxRequest,
+    runPlainShellCommand,
+  );
+  expect(output).toMatch(/^host a b\|\n4\n.*app is not a program that the user lets run/);
+  expect(exitCode).toBe(126);
+  expect(routing.resolveHostProgramBackgroundCommand('app &', 'a')).toBe('app ');
+});
+
+test.each([
+  [String.raw`\0\0\0\0\x07\x01\0\0`, { pid: 263 }],
+  [String.raw`\x05\0\0\0\0\0\0\0`, { win32Error: 5 }],
+  [String.raw`\0\0\0`, { win32Error: 1114 }],
+])('the start report %s reads as %j', async (bytes, expected) => {
+  const launcher = writeProgram(temporaryDirectory(), 'launcher', `printf '${bytes}' >&3`);
+  const { started } = spawnWindowsHookHostProgram(
+    'a.exe',
+    { commandLine: 'a', mergeStderr: true },
+    {},
+    launcher,
+  );
+  expect(await started).toEqual(expected);
+});

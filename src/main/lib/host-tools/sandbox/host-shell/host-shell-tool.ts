@@ -1,0 +1,125 @@
+import * as z from 'zod';
+import { readInteractionDenial } from '#main/lib/permissions/interactions/tool-denial.ts';
+import type { PolicyVerdict } from '#main/lib/permissions/policy/policy-rules.ts';
+import { BoundedText } from '#platform/agent-sdk/tools/bounded-text.ts';
+import type { ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
+import type { Translator } from '#shared/locale/translate.ts';
+import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
+import type { BuiltinTool } from '../../registry/builtin-tool-registry.ts';
+import type { HostToolCall } from '../../registry/host-tool-call.ts';
+import { buildShellEnvironment } from '../../shell/shell-environment.ts';
+import type { LaunchResult } from '../../shell/shell-execution.ts';
+import type { ShellKind } from '../../shell/shell-syntax.ts';
+import type { AskUser } from '../ask-user.ts';
+import { formatVzxNetworkPolicyDenial } from '../network/network-policy.ts';
+import { errorResult, textResult } from '../../registry/tool-results.ts';
+import { hostShellToolName } from '../sandbox-tools.ts';
+import { canReuseVzxHostShellCommandExactly } from './command-analysis.ts';
+
+const timeoutMs = 600_000;
+
+interface Deps {
+  /** Returns whether the conversation may leave the sandbox at all. */
+  isOffered: (subChatId: string | undefined) => boolean;
+  judge: (command: string) => PolicyVerdict | undefined;
+  isBlockedDeletion: (command: string) => boolean;
+  run: (request: ShellRequest, call: HostToolCall) => Promise<LaunchResult>;
+  grants: HostShellGrants;
+  shellKind: ShellKind;
+  ask: AskUser;
+  t: Translator;
+}
+
+const inputSchema = z.object({
+  command: z.string().min(1),
+  justification: z.string().min(1).describe('One short question to the user, in their language'),
+});
+
+type Input = z.infer<typeof inputSchema>;
+
+/** Holds the exact commands that the user has approved to run on the host for the rest of a conversation. */
+export class HostShellGrants {
+  readonly #commands = new Map<string, Set<string>>();
+
+  add(subChatId: string, cwd: string, command: string): void {
+    const known = this.#commands.get(subChatId) ?? new Set();
+    this.#commands.set(subChatId, known.add(JSON.stringify([cwd, command])));
+  }
+
+  has(subChatId: string, cwd: string, command: string): boolean {
+    return this.#commands.get(subChatId)?.has(JSON.stringify([cwd, command])) ?? false;
+  }
+
+  readonly clearVzxHostShellGrants = (subChatId: string): void => {
+    this.#commands.delete(subChatId);
+  };
+}
+
+/** Creates the tool that runs a command outside the sandbox. It asks in every permission mode. */
+export function createHostShellTool(deps: Deps): BuiltinTool {
+  return {
+    name: hostShellToolName,
+    description:
+      "Runs one bash command outside the sandbox, in the task's folder, after the user has approved it. " +
+      "It is the last resort, for programs that need the user's desktop session. Never use it to get around a refusal.",
+    inputSchema: z.toJSONSchema(inputSchema) as BuiltinTool['inputSchema'],
+    isVisible: ({ executionEnv, subChatId }) => executionEnv === 'vzx' && deps.isOffered(subChatId),
+    async run(given, call) {
+      const { data: input, error } = inputSchema.safeParse(given);
+      if (!input) return errorResult(z.prettifyError(error));
+      const refusal = await findRefusal(input, call, deps);
+      return refusal === undefined ? runCommand(input.command, call, deps) : errorResult(refusal);
+    },
+  };
+}
+
+async function findRefusal(
+  input: Input,
+  call: HostToolCall,
+  deps: Deps,
+): Promise<string | undefined> {
+  const { command, justification } = input;
+  const { subChatId, cwd, signal } = call;
+  const { grants, t } = deps;
+  const verdict = deps.judge(command);
+  if (!deps.isOffered(subChatId) || verdict?.decision === 'forbidden') {
+    return 'The organisation does not allow this command outside the sandbox.';
+  }
+  if (deps.isBlockedDeletion(command)) return `Delete files with ${safeDeleteToolName}.`;
+  const isReusable =
+    verdict?.decision !== 'prompt' && canReuseVzxHostShellCommandExactly(command, deps.shellKind);
+  if (isReusable && grants.has(subChatId, cwd, command)) return undefined;
+  const description = {
+    title: t('sandbox.hostShell.title'),
+    subject: command,
+    reason: justification,
+    warning: t('sandbox.hostShell.warning'),
+    taskCoverage: isReusable ? t('permissions.commandCoverage') : undefined,
+  };
+  const resolution = await deps.ask(
+    { subChatId, toolName: hostShellToolName, input, description },
+    signal,
+  );
+  if (resolution.approved && resolution.scope === 'task' && isReusable)
+    grants.add(subChatId, cwd, command);
+  return readInteractionDenial(resolution)?.message;
+}
+
+async function runCommand(command: string, call: HostToolCall, { run }: Deps) {
+  const output = new BoundedText();
+  const signal = AbortSignal.any([call.signal, AbortSignal.timeout(timeoutMs)]);
+  // The variables that sandboxed commands have exported stay behind: they could redirect the approved command.
+  const env = buildShellEnvironment();
+  const result = await run(
+    { command, cwd: call.cwd, env, signal, onOutput: (text) => output.add(text) },
+    call,
+  );
+  const { exitCode, blockedNetworkTargets: blocked = [], userDeniedNetworkTargets } = result;
+  const lines = [
+    String(output).trimEnd(),
+    blocked.length > 0 ? formatVzxNetworkPolicyDenial(blocked, userDeniedNetworkTargets) : '',
+    exitCode === 0 ? '' : `Exit code ${exitCode ?? 'unknown: the command was stopped'}`,
+  ];
+  const text = lines.filter(Boolean).join('\n') || 'Done, without output.';
+  return exitCode === 0 ? textResult(text) : errorResult(text);
+}

@@ -1,0 +1,125 @@
+import { spawn } from 'node:child_process';
+import { win32 } from 'node:path';
+import { expect, test } from 'vitest';
+import { createTranslator } from '#shared/locale/translate.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import type { HostToolCall } from '../../registry/host-tool-call.ts';
+import { findCalls, parseShell } from '../../shell/shell-syntax.ts';
+import { bindVzxSeatbeltWorkspacePaths } from '../macos/workspace-paths.ts';
+import { createTestSandbox } from '../test/test-sandbox.ts';
+import { canReuseVzxHostShellCommandExactly, readCall } from './command-analysis.ts';
+import { extractPowerShellDeletePaths, resolveVmPath, tokenize } from './command-paths.ts';
+import { createHostShellTool, HostShellGrants } from './host-shell-tool.ts';
+import { runVzxManagedHostShell } from './managed-host-shell.ts';
+
+test.each([
+  ['command -- git log | head -5\r\n', true],
+  ['find . -name "*.txt"', true],
+  ['find . -fprint list', false],
+  ['ls && rm -rf build', false],
+  ['ls | xargs rm', false],
+  ['$EDITOR notes', false],
+  ['./build.sh', false],
+  ['command -v git', false],
+  ['git() { true; }; git', false],
+  ['echo "open', false],
+])('%j can be reused exactly: %s', (command, expected) => {
+  expect(canReuseVzxHostShellCommandExactly(command, 'git-bash')).toBe(expected);
+});
+
+test.each([
+  [
+    String.raw`command echo a\ b "c\"\d" 'e'f`,
+    { argv: ['echo', 'a b', String.raw`c"\d`, 'ef'], literalDataOnly: true },
+  ],
+  ['rg --pre cat x', { argv: ['rg', '--pre', 'cat', 'x'], literalDataOnly: false }],
+  ['printf -v x 1', undefined],
+  ['printf -- %5n x', undefined],
+  [String.raw`echo $'\n'`, undefined],
+  ['A=1 ls', undefined],
+  ['cd /', undefined],
+])('the call %j reads as %j', (command, expected) => {
+  expect(readCall(findCalls(parseShell(command)!)[0]!, 'posix')).toEqual(expected);
+});
+
+test('paths are read from Windows commands and mapped between machines', () => {
+  const tokens = tokenize(String.raw`Remove-Item -Recurse -Path C:\Users\my\ file "b c"`)!;
+  expect(extractPowerShellDeletePaths(tokens)).toEqual([String.raw`C:\Users\my file`, 'b c']);
+  expect(extractPowerShellDeletePaths(['ri', '*', '-INCLUDE', 'a'])).toBeNull();
+  expect(tokenize('ri "a')).toBeNull();
+  const context = {
+    vmMountPath: '/mnt',
+    cwd: 'C:\\w',
+    additionalDirectories: ['D:\\a', 'D:\\b', 'E:\\b'],
+  };
+  const files = ['x/y', '/mnt/x', '/mnt/a/x', '/mnt/b/x', '/mnt/../etc'];
+  expect(files.map((file) => resolveVmPath(file, context, win32))).toEqual([
+    'C:\\w\\x\\y',
+    'C:\\w\\x',
+    'D:\\a\\x',
+    null,
+    null,
+  ]);
+  const { paths } = bindVzxSeatbeltWorkspacePaths(
+    { cwd: '/link', additionalDirectories: ['/link/a', '/link2'], dirPath: 'a' },
+    (cwd) => ({ path: '/real', alias: { path: cwd, target: '/real' } }),
+  );
+  expect(paths).toEqual({
+    cwd: '/real',
+    additionalDirectories: ['/real/a', '/link2'],
+    dirPath: 'a',
+  });
+});
+
+test('a host command asks each time, unless its exact text was approved for the task', async () => {
+  const [asked, ran]: [unknown[], string[]] = [[], []];
+  const tool = createHostShellTool({
+    isOffered: () => true,
+    judge: (command) =>
+      command === 'banned' ? { decision: 'forbidden', justification: {} } : undefined,
+    isBlockedDeletion: () => false,
+    run: async ({ command }) => (ran.push(command), { exitCode: 0 }),
+    grants: new HostShellGrants(),
+    shellKind: 'posix',
+    async ask({ input: { command } }) {
+      asked.push(command);
+      return { approved: command !== 'refused', scope: 'task', settlementReason: 'resolved' };
+    },
+    t: createTranslator('en'),
+  });
+  const call = {
+    subChatId: 'a',
+    cwd: '/work',
+    signal: new AbortController().signal,
+  } as HostToolCall;
+  for (const command of ['open a', 'open a', './a.sh', './a.sh', 'refused', 'banned']) {
+    await tool.run({ command, justification: 'May I?' }, call);
+  }
+  expect(asked).toEqual(['open a', './a.sh', './a.sh', 'refused']);
+  expect(ran).toEqual(['open a', 'open a', './a.sh', './a.sh']);
+});
+
+test('a managed host shell on macOS may reach only the proxy', async () => {
+  const { network, workspace: cwd } = createTestSandbox(temporaryDirectory());
+  let output = '';
+  let profile = '';
+  const request = {
+    command: 'echo "$https_proxy|$ALL_PROXY"',
+    cwd,
+    env: { ALL_PROXY: 'socks5://other', https_proxy: 'http://other' },
+    signal: new AbortController().signal,
+    onOutput: (text: string) => void (output += text),
+  };
+  await runVzxManagedHostShell(request, 'a', 'e', {
+    platform: 'darwin',
+    network,
+    spawn: (_file, [, text, shell, ...args], options) => (
+      (profile = text!),
+      spawn(shell!, args, options)
+    ),
+  });
+  expect(profile).toContain(`"localhost:${/^http:\/\/127.0.0.1:(\d+)\|\n$/.exec(output)![1]}"`);
+  await expect(
+    runVzxManagedHostShell(request, 'a', 'e', { platform: 'linux', network }),
+  ).rejects.toThrow('VZX_NETWORK_HOST_LAUNCHER_UNAVAILABLE');
+});

@@ -1,0 +1,223 @@
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { connect, createServer } from 'node:net';
+import path from 'node:path';
+import { describe, expect, onTestFinished, test, type TestContext, vi } from 'vitest';
+import { eventually } from '#test/eventually.ts';
+import { startServer } from '#test/http-servers.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { getVzxDebugNetworkPolicy } from '../network/network-policy.ts';
+import { createUnprivilegedBackend } from '../test/as-user.ts';
+import { createTestSandbox } from '../test/test-sandbox.ts';
+import { VzxLinuxBackend } from './linux-backend.ts';
+
+const isRoot = process.getuid?.() === 0;
+const ownBackend = new VzxLinuxBackend();
+
+function findProcesses(marker: string): string[] {
+  return readdirSync('/proc').filter((pid) => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(marker);
+    } catch {
+      return false;
+    }
+  });
+}
+
+describe.for(['root', 'an ordinary user'])('as %s', (user) => {
+  function open({ skip }: Pick<TestContext, 'skip'>) {
+    if (user === 'root' && !isRoot) skip('These tests need root.');
+    if (!ownBackend.isAvailable() && !process.env.CI) {
+      skip(`Install bubblewrap and socat. ${ownBackend.getUnavailableReason()}`);
+    }
+    const root = temporaryDirectory();
+    vi.stubEnv('TMPDIR', root);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    return createTestSandbox(
+      root,
+      user !== 'root' && isRoot ? createUnprivilegedBackend(root) : ownBackend,
+    );
+  }
+
+  test('a command writes in its workspace and keeps its shell state', async (context) => {
+    const { run, workspace } = open(context);
+    expect(await run('mkdir a && cd a && export NAME=report && id -u')).toMatchObject({
+      exitCode: 0,
+      output: expect.stringMatching(user === 'root' ? /^0\n/ : /^[1-9]/) as string,
+    });
+    expect(await run('cat ~/Documents/letter.txt > $NAME.txt; exit 3')).toEqual({
+      exitCode: 3,
+      output: '',
+    });
+    expect(readFileSync(path.join(workspace, 'a/report.txt'), 'utf8')).toBe('Dear all');
+  });
+
+  test.for([
+    [
+      'write outside',
+      'echo x > ~/Documents/new.txt',
+      /new.txt is read-only.*sandbox_request_access/,
+    ],
+    ['write after cd', 'cd ~/Documents; touch ~/Documents/new.txt', /new.txt is read-only/],
+    ['write to the system', 'touch /etc/new.txt', /\/etc\/new.txt is read-only/],
+    ['plant a start-up file', 'echo x > ~/.bash_profile', /bash_profile is hidden/],
+    ['plant a git hook', 'echo x >> .git/config', /config is read-only/],
+    ['delete outside', 'rm ~/Documents/letter.txt', /Delete it with host_safe_delete/],
+    ['read a key', 'cat ~/.ssh/id_ed25519', /id_ed25519 is hidden/],
+    ['read a password file', 'cat ~/.netrc', /netrc is hidden/],
+    ['read the application’s data', 'cat ../../main.db', /main.db is hidden/],
+    ['read the system’s passwords', 'cat /etc/shadow', /shadow is hidden/],
+    ['follow a link to a key', 'ln -s ~/.ssh/id_ed25519 link; cat link', /id_ed25519 is hidden/],
+    [
+      'follow a link out',
+      'ln -s ~/Documents out; echo x > out/new.txt',
+      /Documents\/new.txt is read-only/,
+    ],
+    ['unmount a mask', 'umount ~/.ssh; umount -l ~/.netrc; cat ~/.netrc', /cannot change mounts/],
+    [
+      'unmount in a namespace',
+      'unshare -rm sh -c "umount ~/.ssh; cat ~/.ssh/*"',
+      /cannot change mounts/,
+    ],
+    ['change the kernel', 'echo x > /proc/sys/kernel/domainname', /cannot be approved/],
+  ] as const)('it cannot %s', async ([, command, explanation], context) => {
+    const { run, home } = open(context);
+    const { exitCode, output } = await run(command);
+    expect(output).toMatch(explanation);
+    expect(output).not.toContain('SECRET');
+    expect(exitCode).not.toBe(0);
+    expect(readdirSync(path.join(home, 'Documents'))).toEqual(['letter.txt']);
+  });
+
+  test('restricted reading hides ordinary files until they are approved', async (context) => {
+    const { run, settings, requestAccess, home } = open(context);
+    settings.strictReadControl = true;
+    const read = 'cat ~/Documents/letter.txt';
+    expect((await run(read)).output).toMatch(/letter.txt is outside the task's folders/);
+    expect((await run('touch ~/new.txt')).output).toMatch(/new.txt is read-only/);
+    settings.answers.push({ approved: true, scope: 'task' });
+    await requestAccess({ path: path.join(home, 'Documents'), access: 'read' });
+    expect(await run(read)).toEqual({ exitCode: 0, output: 'Dear all' });
+    expect((await run('touch ~/Documents/letter.txt')).exitCode).toBe(1);
+  });
+
+  test('a single approval opens one path to one command', async (context) => {
+    const { run, settings, requestAccess, home } = open(context);
+    const file = path.join(home, 'Documents/new.txt');
+    const request = { path: file, access: 'write', create: 'file' };
+    expect(await requestAccess(request)).toContain('interaction.user-rejected');
+    expect(existsSync(file)).toBe(false);
+    settings.answers.push({ approved: true });
+    await requestAccess(request);
+    const { output } = await run('echo one > ~/Documents/new.txt; touch ~/Documents/letter.txt');
+    expect(output).toMatch(/letter.txt is read-only/);
+    expect((await run('echo two > ~/Documents/new.txt')).exitCode).toBe(1);
+    expect(readFileSync(file, 'utf8')).toBe('one\n');
+  });
+
+  test('full access grants ordinary paths, but asks about keys and never opens the home folder', async (context) => {
+    const { run, settings, requestAccess, questions, home } = open(context);
+    settings.mode = 'full_access';
+    await requestAccess({ path: path.join(home, 'Documents'), access: 'write' });
+    expect((await run('touch ~/Documents/new.txt')).exitCode).toBe(0);
+    expect(await requestAccess({ path: home, access: 'write' })).toContain('policy-blocked');
+    expect(questions).toEqual([]);
+    settings.answers.push({ approved: true });
+    await requestAccess({ path: path.join(home, '.ssh/id_ed25519'), access: 'read' });
+    expect(questions[0]?.description.warning).toContain('protected');
+    expect((await run('cat ~/.ssh/id_ed25519')).output).toBe('SECRET key');
+  });
+
+  test('a mask inside the workspace cannot be moved aside', async (context) => {
+    const { run, settings, home } = open(context);
+    settings.workspace = path.join(home, 'Documents');
+    mkdirSync(path.join(home, 'Documents/data/app'), { recursive: true });
+    writeFileSync(path.join(home, 'Documents/data/app/main.db'), 'SECRET');
+    expect((await run('mv data moved')).exitCode).toBe(1);
+    expect((await run('cat */app/main.db')).output).not.toContain('SECRET');
+  });
+
+  test('the shell state carries nothing to or from the host', async (context) => {
+    const { run, home, workspace } = open(context);
+    writeFileSync(path.join(home, '.netrc'), 'PASSWORD=SECRET\0');
+    const state = path.join(path.dirname(home), 'shell-state-*');
+    await run(
+      `cd ${state}; printf 0 > status; echo ${workspace} > cwd; ln -s ~/.netrc after; exit`,
+    );
+    expect((await run('env')).output).not.toContain('SECRET');
+    await run(`echo 'touch ~/escaped' > hook; export BASH_ENV=$PWD/hook`);
+    await run('true');
+    await run('true', { environment: 'local' });
+    expect(existsSync(path.join(home, 'escaped'))).toBe(false);
+  });
+
+  test('it reaches no socket and no port of the host', async (context) => {
+    const { run, home, workspace, settings } = open(context);
+    settings.mode = 'full_access';
+    let connections = 0;
+    const sockets = [path.join(home, 'Documents/s'), path.join(workspace, 's'), `\0${home}`];
+    for (const address of sockets) {
+      const server = createServer((socket) => void (connections++, socket.end()));
+      await once(server.listen(address), 'listening');
+      onTestFinished(() => void server.close());
+    }
+    const port = await startServer((_request, response) => void (connections++, response.end()));
+    for (const command of [
+      'socat - UNIX-CONNECT:$HOME/Documents/s',
+      'socat - UNIX-CONNECT:s',
+      'socat - ABSTRACT-CONNECT:$HOME',
+      `curl -sS http://127.0.0.1:${port}`,
+    ]) {
+      expect((await run(command)).output).toContain(
+        'cannot reach the ports or sockets of this computer',
+      );
+    }
+    for (const host of ['localhost', '2130706433', '[::ffff:127.0.0.1]', '0.0.0.0']) {
+      const { output } = await run(`curl -sS --noproxy '' -p http://${host}:${port}`);
+      expect(output).toContain('VZX_NETWORK_POLICY_DENIED');
+    }
+    expect(connections).toBe(0);
+  });
+
+  test('the proxy applies the domain policy', async (context) => {
+    const { run, settings, questions } = open(context);
+    const port = await startServer((request, response) =>
+      response.end(`Hello from ${request.headers.host}`),
+    );
+    settings.open = async () => connect(port, '127.0.0.1');
+    settings.networkPolicy = getVzxDebugNetworkPolicy([
+      { domain: 'allowed.test', action: 'allow' },
+      { domain: 'asked.test', action: 'ask' },
+    ]);
+    const plain = await run('curl -sS -H "Host: blocked.test" http://www.allowed.test/');
+    expect(plain.output).toBe('Hello from www.allowed.test');
+    expect((await run('curl -sS -p http://allowed.test/')).output).toBe('Hello from allowed.test');
+    expect((await run('curl -sS https://notallowed.test/')).output).toContain(
+      'VZX_NETWORK_POLICY_DENIED: Access to notallowed.test is blocked',
+    );
+    expect((await run('curl -sS http://asked.test/ http://asked.test/')).output).toContain(
+      'The user declined network access to asked.test.',
+    );
+    settings.answers.push({ approved: true, scope: 'task' });
+    await run('curl -sS http://asked.test/');
+    expect((await run('curl -sS http://asked.test/')).output).toBe('Hello from asked.test');
+    expect(questions).toHaveLength(2);
+  });
+
+  test.for(['a stop', 'new network rules', 'its own end'])(
+    'nothing outlives %s',
+    async (cause, context) => {
+      const { run, managed, workspace } = open(context);
+      const marker = `9999.${String(Math.random()).slice(2)}`;
+      const stop = new AbortController();
+      const command = `setsid nohup sleep ${marker} >/dev/null 2>&1 & touch started; until [ -e done ]; do sleep 0.01; done`;
+      const running = run(command, { signal: stop.signal });
+      await eventually(() => findProcesses(`sleep\0${marker}`)).toHaveLength(1);
+      if (cause === 'its own end') writeFileSync(path.join(workspace, 'done'), '');
+      else (cause === 'a stop' ? stop : managed).abort();
+      const { output } = await running;
+      expect(output.includes('network rules have changed')).toBe(cause === 'new network rules');
+      await eventually(() => findProcesses(marker)).toEqual([]);
+    },
+  );
+});

@@ -1,0 +1,118 @@
+import { spawn } from 'node:child_process';
+import { realpathSync } from 'node:fs';
+import type { Duplex } from 'node:stream';
+import { text } from 'node:stream/consumers';
+import { superviseProcess } from '#platform/agent-sdk/tools/shell-command.ts';
+import { parseJson } from '#shared/json.ts';
+import { cannotRunExitCode, type LaunchResult } from '../../shell/shell-execution.ts';
+import { buildVzxTargetEnvironment } from '../environment/target-environment.ts';
+import { withManagedProxyEnvironment } from '../network/proxy-environment.ts';
+import type { SandboxRequest } from '../sandbox-backend.ts';
+import { getPathAccess } from '../sandbox-policy.ts';
+import { isolationArguments, systemSocat } from './capabilities.ts';
+import { parseFinalResult } from './linux-runtime.ts';
+import { buildMountArguments, hostFileSystem, resolveMount, toBindArguments } from './mounts.ts';
+
+/** These are as the command sees them. */
+const launcherPath = '/.vzx/launcher';
+const proxySocketPath = '/.vzx/proxy.sock';
+const proxyPort = 3128;
+
+/** The home directory is read-only, so programs keep their settings and caches in the command's own /tmp. */
+const sandboxVariables = {
+  TMPDIR: '/tmp',
+  XDG_CACHE_HOME: '/tmp/.cache',
+  XDG_CONFIG_HOME: '/tmp/.config',
+  npm_config_cache: '/tmp/.cache/npm',
+  // Refusals are recognised by their English messages.
+  LC_MESSAGES: 'C',
+};
+
+export interface BubblewrapSetup {
+  bwrap: string;
+  launcher: string;
+  /** Options that only some versions of Bubblewrap have. */
+  options: string[];
+}
+
+/** Runs one command in namespaces of its own. All its processes end with it. */
+export async function runBubblewrap(
+  setup: BubblewrapSetup,
+  request: SandboxRequest,
+): Promise<LaunchResult> {
+  const { command, signal, managedNetwork } = request;
+  signal.throwIfAborted();
+  const options = buildOptions(setup, request);
+  if (options.some((option) => option.includes('\0'))) throw new Error('Invalid sandbox option');
+  const socket = managedNetwork?.socketPath ? proxySocketPath : '';
+  const program = ['/bin/bash', '--norc', launcherPath, systemSocat, String(proxyPort), socket];
+  // Bubblewrap starts on the host, so it must not inherit variables such as LD_PRELOAD that an earlier command
+  // exported. The options travel through a pipe because they hold tokens, and command lines are public.
+  const child = spawn(setup.bwrap, ['--args', '3', '--', ...program, command], {
+    cwd: '/',
+    env: {},
+    detached: true,
+    stdio: ['ignore', 'pipe', 'pipe', 'pipe', 'pipe'],
+  });
+  const [optionPipe, reportPipe] = child.stdio.slice(3) as [Duplex, Duplex];
+  // A Bubblewrap that exits before it has read the options says why on its standard error.
+  optionPipe.on('error', () => {}).resume();
+  optionPipe.end(`${options.join('\0')}\0`);
+  const report = text(reportPipe).catch(() => '');
+  // The kernel ends the sandbox when this process dies, so it needs no watchdog.
+  const exit = await superviseProcess(child, { ...request, watchdog: undefined }).finally(() => {
+    if (signal.aborted) reportPipe.destroy();
+  });
+  if (signal.aborted || exit.exitCode === null) return exit;
+  return readReport(await report, request);
+}
+
+function buildOptions({ launcher, options }: BubblewrapSetup, request: SandboxRequest): string[] {
+  const { policy, stateDirectory, managedNetwork } = request;
+  const socket = managedNetwork?.socketPath;
+  const runtimeMounts = [
+    resolveMount(stateDirectory, 'readwrite', 'shell-state', hostFileSystem),
+    resolveMount(launcher, 'readonly', 'launcher', hostFileSystem, launcherPath),
+    socket ? resolveMount(socket, 'readonly', 'proxy', hostFileSystem, proxySocketPath) : undefined,
+  ];
+  const variables = withManagedProxyEnvironment(
+    buildVzxTargetEnvironment({
+      platform: 'linux',
+      requestEnv: request.env,
+      // The default locale may not be installed, and LC_ALL would override LC_MESSAGES.
+      trustedEnv: {
+        ...sandboxVariables,
+        LANG: request.env?.LANG ?? 'C.UTF-8',
+        LC_ALL: request.env?.LC_ALL,
+      },
+    }),
+    { port: proxyPort },
+  );
+  return [
+    ...isolationArguments,
+    ...options,
+    ...buildMountArguments(policy, runtimeMounts.flatMap(toBindArguments)),
+    '--chdir',
+    findStartDirectory(request),
+    ...Object.entries(variables).flatMap(([name, value]) => ['--setenv', name, value]),
+  ];
+}
+
+/** The shell may still stand in a folder whose approval has ended. */
+function findStartDirectory({ cwd, workspace, policy }: SandboxRequest): string {
+  const directory = realpathSync.native(cwd);
+  const access = getPathAccess(policy, directory);
+  const isVisible = access === 'readwrite' || access === 'readonly';
+  return isVisible ? directory : realpathSync.native(workspace);
+}
+
+function readReport(report: string, { onOutput }: SandboxRequest): LaunchResult {
+  if (report === '') {
+    onOutput('\nThe sandbox could not start, or was ended from inside.\n', 'stderr');
+    return { exitCode: cannotRunExitCode };
+  }
+  const { exitCode, error } = parseFinalResult(parseJson(report));
+  if (!error) return { exitCode };
+  onOutput(`The sandbox failed, and nothing was run: ${String(error.message)}\n`, 'stderr');
+  return { exitCode: cannotRunExitCode };
+}

@@ -1,0 +1,147 @@
+import { once, setMaxListeners } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http';
+import type { AddressInfo, Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { addAbortSignal, type Duplex, pipeline } from 'node:stream';
+import { errorMessage, hasErrorCode } from '#shared/errors.ts';
+import { isLocalHost } from './local-addresses.ts';
+import { formatVzxNetworkPolicyDenial, normalizeHost } from './network-policy.ts';
+import type { Destination, OpenConnection } from './outbound.ts';
+
+/** Says where the proxy of one execution listens. It has either a port or a socket. */
+export interface ManagedNetwork {
+  /** A loopback port, for sandboxes that share the host's network. */
+  port?: number;
+  /** A Unix socket, for sandboxes with a network of their own. */
+  socketPath?: string;
+}
+
+export type HostVerdict = 'allowed' | 'blocked' | 'declined';
+
+interface Deps {
+  /** Decides on a host, which may take as long as the user needs. It is called once per host. */
+  decide: (host: string, signal: AbortSignal) => Promise<HostVerdict>;
+  open: OpenConnection;
+}
+
+type Opened = { socket: Socket } | { status: number; text: string };
+
+/** An HTTP proxy that serves one execution and lets it reach only the hosts that `decide` allows. */
+export class NetworkProxy {
+  readonly blockedTargets = new Set<string>();
+  readonly declinedTargets = new Set<string>();
+  readonly #deps: Deps;
+  readonly #closed = new AbortController();
+  readonly #verdicts = new Map<string, Promise<HostVerdict>>();
+  // An upload may wait for the user's answer, so requests have no time limit.
+  readonly #server = createServer({ requestTimeout: 0 });
+  #directory: string | undefined;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+    setMaxListeners(0, this.#closed.signal);
+    this.#server.on('connection', (socket) => this.#adopt(socket));
+    this.#server.on('request', (incoming, response) => {
+      this.#forward(incoming, response).catch(() => response.destroy());
+    });
+    this.#server.on(
+      'connect',
+      (incoming, client, head) => void this.#tunnel(incoming, client, head),
+    );
+  }
+
+  async listen(transport: 'socket' | 'port'): Promise<ManagedNetwork> {
+    if (transport === 'port') {
+      await once(this.#server.listen(0, '127.0.0.1'), 'listening');
+      return { port: (this.#server.address() as AddressInfo).port };
+    }
+    this.#directory = await mkdtemp(path.join(tmpdir(), 'vzx-'));
+    const socketPath = path.join(this.#directory, 'proxy');
+    await once(this.#server.listen(socketPath), 'listening');
+    return { socketPath };
+  }
+
+  /** Ends all connections and withdraws open questions. */
+  async close(): Promise<void> {
+    this.#closed.abort();
+    this.#server.close();
+    if (this.#directory) await rm(this.#directory, { recursive: true, force: true });
+  }
+
+  async #tunnel(incoming: IncomingMessage, client: Duplex, head: Buffer): Promise<void> {
+    const opened = await this.#open(`http://${incoming.url}`);
+    if (!('socket' in opened)) {
+      client.end(`HTTP/1.1 ${opened.status} Refused\r\nConnection: close\r\n\r\n${opened.text}\n`);
+      return;
+    }
+    client.write('HTTP/1.1 200 Connection Established\r\n\r\n');
+    opened.socket.write(head);
+    pipeline(client, opened.socket, client, () => opened.socket.destroy());
+  }
+
+  async #forward(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    const opened = await this.#open(incoming.url ?? '');
+    if (!('socket' in opened)) {
+      response.writeHead(opened.status, { connection: 'close' }).end(`${opened.text}\n`);
+      return;
+    }
+    const url = new URL(incoming.url!);
+    const headers = Object.entries(incoming.headers).filter(([name]) => !name.startsWith('proxy-'));
+    const outgoing = request({
+      createConnection: () => opened.socket,
+      method: incoming.method,
+      path: url.pathname + url.search,
+      // The host header must name the allowed host, or it would select another site on the same server.
+      headers: { ...Object.fromEntries(headers), host: url.host, connection: 'close' },
+    });
+    outgoing.on('error', () => response.destroy());
+    incoming.pipe(outgoing);
+    const [answer] = (await once(outgoing, 'response')) as [IncomingMessage];
+    response.writeHead(answer.statusCode!, answer.rawHeaders);
+    pipeline(answer, response, () => opened.socket.destroy());
+  }
+
+  async #open(address: string): Promise<Opened> {
+    const destination = parseDestination(address);
+    if (!destination) return { status: 400, text: 'The proxy needs an absolute http address.' };
+    const { host } = destination;
+    try {
+      const verdict = await this.#decide(host);
+      if (verdict !== 'allowed') return this.#refuse(host, verdict);
+      const socket = await this.#deps.open(destination, this.#closed.signal);
+      this.#adopt(socket);
+      return { socket };
+    } catch (error) {
+      if (hasErrorCode(error, 'SANDBOX_LOCAL_ADDRESS')) return this.#refuse(host, 'blocked');
+      return { status: 502, text: `Failed to connect to ${host}: ${errorMessage(error)}` };
+    }
+  }
+
+  async #decide(host: string): Promise<HostVerdict> {
+    if (isLocalHost(host)) return 'blocked';
+    const verdict = this.#verdicts.get(host) ?? this.#deps.decide(host, this.#closed.signal);
+    this.#verdicts.set(host, verdict);
+    return verdict;
+  }
+
+  #refuse(host: string, verdict: HostVerdict): Opened {
+    this.blockedTargets.add(host);
+    if (verdict === 'declined') this.declinedTargets.add(host);
+    return { status: 403, text: formatVzxNetworkPolicyDenial([host]).split('\n', 1)[0]! };
+  }
+
+  #adopt(socket: Socket): void {
+    // The command sees a broken connection itself, and reports it.
+    addAbortSignal(this.#closed.signal, socket).on('error', () => {});
+  }
+}
+
+/** The URL parser also turns the decimal, octal and hexadecimal forms of an address into the usual one. */
+function parseDestination(address: string): Destination | undefined {
+  if (!address.startsWith('http://') || !URL.canParse(address)) return undefined;
+  const { hostname, port } = new URL(address);
+  const host = normalizeHost(hostname);
+  return host ? { host, port: Number(port || 80) } : undefined;
+}

@@ -1,0 +1,120 @@
+import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
+import type { Translator } from '#shared/locale/translate.ts';
+import type { LaunchResult } from '../../shell/shell-execution.ts';
+import type { AskUser } from '../ask-user.ts';
+import {
+  createUniformPolicy,
+  judgeHost,
+  type NetworkAction,
+  type NetworkPolicyDocument,
+  normalizeHost,
+} from './network-policy.ts';
+import { type HostVerdict, type ManagedNetwork, NetworkProxy } from './network-proxy.ts';
+import type { OpenConnection } from './outbound.ts';
+
+interface Deps {
+  /** Returns a signal while the conversation's network is managed. It aborts when the terms change. */
+  getManagedSignal: (subChatId: string) => AbortSignal | undefined;
+  getDebugPolicy: () => NetworkPolicyDocument | undefined;
+  getMode: () => PermissionMode;
+  open: OpenConnection;
+  ask: AskUser;
+  t: Translator;
+}
+
+interface NetworkRun {
+  /** The id of the conversation. */
+  sessionId: string;
+  executionId: string;
+  command: string;
+  cwd: string;
+  signal: AbortSignal;
+}
+
+interface RunOptions {
+  /** A sandbox with a network of its own needs the proxy even where no policy applies. */
+  hasOwnNetwork?: boolean;
+}
+
+/** Applies the domain policy to commands and web requests, and remembers the hosts that the user has approved. */
+export class SandboxNetwork {
+  readonly #deps: Deps;
+  readonly #approvedHosts = new Map<string, Set<string>>();
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  isManaged(subChatId: string): boolean {
+    return this.#deps.getManagedSignal(subChatId) !== undefined;
+  }
+
+  /** Runs `work` with a proxy of its own, if it needs one, and adds the refused hosts to its result. */
+  async runWithVzxNetwork(
+    run: NetworkRun,
+    { hasOwnNetwork = false }: RunOptions,
+    work: (network: {
+      managedNetwork?: ManagedNetwork;
+      signal: AbortSignal;
+    }) => Promise<LaunchResult>,
+  ): Promise<LaunchResult> {
+    const managed = this.#deps.getManagedSignal(run.sessionId);
+    if (!managed && !hasOwnNetwork) return work({ signal: run.signal });
+    const signal = managed ? AbortSignal.any([run.signal, managed]) : run.signal;
+    signal.throwIfAborted();
+    const proxy = new NetworkProxy({
+      open: this.#deps.open,
+      decide: (host, closed) => this.#decide(run, host, closed),
+    });
+    try {
+      const managedNetwork = await proxy.listen(hasOwnNetwork ? 'socket' : 'port');
+      return {
+        ...(await work({ managedNetwork, signal })),
+        ...(signal.aborted && { aborted: true }),
+        blockedNetworkTargets: [...proxy.blockedTargets],
+        userDeniedNetworkTargets: [...proxy.declinedTargets],
+      };
+    } finally {
+      await proxy.close();
+    }
+  }
+
+  /** Returns what the policy, the mode and earlier approvals say about the host. */
+  judge(subChatId: string, host: string): NetworkAction {
+    if (!this.isManaged(subChatId)) return 'allow';
+    const action = judgeHost(this.#deps.getDebugPolicy() ?? createUniformPolicy('ask'), host);
+    const isGranted = this.#deps.getMode() === 'full_access' || this.isApproved(subChatId, host);
+    return action === 'ask' && isGranted ? 'allow' : action;
+  }
+
+  isApproved(subChatId: string, host: string): boolean {
+    return this.#approvedHosts.get(subChatId)?.has(normalizeHost(host)) ?? false;
+  }
+
+  approve(subChatId: string, host: string): void {
+    const hosts = this.#approvedHosts.get(subChatId) ?? new Set();
+    this.#approvedHosts.set(subChatId, hosts.add(normalizeHost(host)));
+  }
+
+  clearSession(subChatId: string): void {
+    this.#approvedHosts.delete(subChatId);
+  }
+
+  async #decide(run: NetworkRun, host: string, signal: AbortSignal): Promise<HostVerdict> {
+    const { sessionId: subChatId, command } = run;
+    const action = this.judge(subChatId, host);
+    if (action !== 'ask') return action === 'allow' ? 'allowed' : 'blocked';
+    const { ask, t } = this.#deps;
+    const description = {
+      title: t('sandbox.network.title', { host }),
+      summary: t('sandbox.network.summary'),
+      subject: command,
+      taskCoverage: t('sandbox.network.coverage', { host }),
+    };
+    const question = { subChatId, toolName: 'SandboxNetworkAccess', input: { host }, description };
+    const { approved, scope, settlementReason } = await ask(question, signal);
+    if (!approved) return settlementReason === 'resolved' ? 'declined' : 'blocked';
+    if (scope === 'task') this.approve(subChatId, host);
+    return 'allowed';
+  }
+}

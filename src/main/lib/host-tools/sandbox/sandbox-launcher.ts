@@ -1,0 +1,77 @@
+import {
+  cannotRunExitCode,
+  type LaunchRequest,
+  type LaunchResult,
+} from '../shell/shell-execution.ts';
+import type { VzxAccessBroker } from './access/access-broker.ts';
+import {
+  takeLinuxExecutionAccess,
+  type VzxDirectoryAccessStore,
+} from './access/directory-access-store.ts';
+import type { AccessGrant } from './access/grant-store.ts';
+import { explainDenials } from './denials/explain-denials.ts';
+import type { HostProgramRouting } from './host-programs/routing.ts';
+import { formatVzxNetworkPolicyDenial } from './network/network-policy.ts';
+import type { SandboxNetwork } from './network/sandbox-network.ts';
+import type { SandboxBackend } from './sandbox-backend.ts';
+import type { SandboxPolicy } from './sandbox-policy.ts';
+
+const inspectedOutputLength = 16_384;
+
+interface Deps {
+  platform: NodeJS.Platform;
+  buildPolicy: (subChatId: string, workspace: string, grants: AccessGrant[]) => SandboxPolicy;
+  broker: Pick<VzxAccessBroker, 'getApprovedWriteCapabilities'>;
+  store: VzxDirectoryAccessStore;
+  network: Pick<SandboxNetwork, 'runWithVzxNetwork'>;
+  hostPrograms: Pick<HostProgramRouting, 'run'>;
+}
+
+/** Gives a backend the policy and the network of one command, and explains the refusals that the command met. */
+export class SandboxLauncher {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  async launch(backend: SandboxBackend, request: LaunchRequest): Promise<LaunchResult> {
+    const { platform, buildPolicy, broker, store, network, hostPrograms } = this.#deps;
+    const { subChatId, workspace, cwd } = request;
+    const access = takeLinuxExecutionAccess(request, store);
+    const grants = [...access.grants, ...broker.getApprovedWriteCapabilities(subChatId)];
+    const policy = buildPolicy(subChatId, workspace, grants);
+    let output = '';
+    const onOutput: LaunchRequest['onOutput'] = (text, stream) => {
+      output = (output + text).slice(-inspectedOutputLength);
+      request.onOutput(text, stream);
+    };
+    const result = await network.runWithVzxNetwork(
+      { ...request, command: request.agentCommand, sessionId: subChatId },
+      { hasOwnNetwork: platform === 'linux' },
+      async (run) => {
+        if (access.isStillAuthorized()) {
+          const confined = { ...request, ...run, policy, onOutput };
+          return hostPrograms.run(confined, (routed) => backend.runBash(routed));
+        }
+        onOutput('An approved path has changed, so nothing was run. Ask for it again.', 'stderr');
+        return { exitCode: cannotRunExitCode };
+      },
+    );
+    if (request.signal.aborted) return result;
+    const explanations = [
+      ...explainDenials({ command: request.agentCommand, cwd, output, policy }),
+      ...explainNetwork(result),
+    ];
+    if (explanations.length > 0) request.onOutput(`\n${explanations.join('\n')}\n`, 'stderr');
+    return result;
+  }
+}
+
+function explainNetwork(result: LaunchResult): string[] {
+  const { aborted, blockedNetworkTargets: blocked = [], userDeniedNetworkTargets } = result;
+  if (aborted) return ['[Sandbox] The command was stopped because the network rules have changed.'];
+  return blocked.length > 0
+    ? [formatVzxNetworkPolicyDenial(blocked, userDeniedNetworkTargets)]
+    : [];
+}

@@ -1,0 +1,79 @@
+import { existsSync, realpathSync } from 'node:fs';
+import { t } from '#main/lib/desktop/language.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { executionEnvironmentStore as environments } from '../shell/execution-environment-store.ts';
+import { VzxAccessBroker } from './access/access-broker.ts';
+import { VzxDirectoryAccessStore } from './access/directory-access-store.ts';
+import type { AccessGrant } from './access/grant-store.ts';
+import { buildSandboxPolicy } from './build-policy.ts';
+import { sandboxConversations } from './conversations.ts';
+import { hostProgramSettings } from './host-programs/preferences.ts';
+import { HostProgramRouting } from './host-programs/routing.ts';
+import { HostShellGrants } from './host-shell/host-shell-tool.ts';
+import { getSandboxNetwork } from './network/network.ts';
+import { resolveAddresses } from './network/outbound.ts';
+import { isVzxStrictReadControlEnabled } from '#main/lib/security/security-settings.ts';
+import { SandboxLauncher } from './sandbox-launcher.ts';
+import type { SandboxPolicy } from './sandbox-policy.ts';
+import { ToolConfinement } from './tool-confinement.ts';
+
+let sandbox: ReturnType<typeof createSandbox> | undefined;
+
+/** Returns the services that the sandboxes of all platforms share. */
+export function getSandbox(): ReturnType<typeof createSandbox> {
+  sandbox ??= createSandbox();
+  return sandbox;
+}
+
+/** Drops the approvals of a conversation and withdraws its open questions about files. */
+export function clearSandboxSession(subChatId: string): void {
+  sandbox?.vzxAccessBroker.clearSessionApprovals(subChatId);
+  sandbox?.vzxDirectoryAccessStore.clearSession(subChatId);
+  sandbox?.network.clearSession(subChatId);
+  sandboxConversations.clear(subChatId);
+  environments.clear(subChatId);
+}
+
+function createSandbox() {
+  const { platform } = process;
+  const network = getSandboxNetwork();
+  const hostShellGrants = new HostShellGrants();
+  const broker = new VzxAccessBroker({
+    ask: sandboxConversations.ask,
+    clearHostShellGrants: hostShellGrants.clearVzxHostShellGrants,
+    t,
+    log: createCategoryLogger('Sandbox'),
+  });
+  const store = new VzxDirectoryAccessStore({ broker, environments });
+  const hostPrograms = new HostProgramRouting({
+    platform,
+    environments,
+    isAllowedByPolicy: () => AppProfile.policy.flagWhenReady('agent.vzxHostProgramRouting'),
+    settings: hostProgramSettings,
+  });
+  const getPolicy = (subChatId: string, workspace: string): SandboxPolicy =>
+    buildPolicy(subChatId, workspace, broker.listSessionGrants(subChatId));
+  return {
+    vzxAccessBroker: broker,
+    vzxDirectoryAccessStore: store,
+    network,
+    hostShellGrants,
+    hostPrograms,
+    getPolicy,
+    launcher: new SandboxLauncher({ platform, buildPolicy, broker, store, network, hostPrograms }),
+    tools: new ToolConfinement({ getPolicy, broker, network, resolveAddresses, t }),
+  };
+}
+
+function buildPolicy(subChatId: string, workspace: string, grants: AccessGrant[]): SandboxPolicy {
+  const hasFullAccess = (): boolean => permissionModeService.getState().mode === 'full_access';
+  return buildSandboxPolicy({
+    ...sandboxConversations.readFolders(subChatId, workspace),
+    platform: process.platform,
+    strictReadControl: isVzxStrictReadControlEnabled() && !hasFullAccess(),
+    // An approved path that has since become a link would open the link's target.
+    grants: grants.filter(({ path }) => !existsSync(path) || realpathSync.native(path) === path),
+  });
+}

@@ -1,0 +1,156 @@
+import {
+  addGateFeature,
+  setLocalGateOverrideSource,
+} from '#main/lib/config/gates/gate-registry.ts';
+import { getDeviceDataDir, getDevizovevDir } from '#main/lib/data/paths/path-manager.ts';
+import { t } from '#main/lib/desktop/language.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { toolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
+import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
+import { registerPermissionSandbox } from '#main/lib/permissions/permission-sandbox.ts';
+import { getSecurityPolicyService } from '#main/lib/permissions/permissions.ts';
+import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { type BuiltinTool, BuiltinToolRegistry } from '../registry/builtin-tool-registry.ts';
+import { deletesFiles } from '../safe-delete/delete-commands.ts';
+import {
+  executionEnvironmentStore,
+  installExecutionEnvironmentOwner,
+} from '../shell/execution-environment-store.ts';
+import { shellEnvironmentChoice } from '../shell/execution-environment.ts';
+import { vzxService } from '../shell/sandbox-service.ts';
+import { provideShellServices } from '../shell-output/shell-options.ts';
+import { createRequestAccessTool } from './access/request-access-tool.ts';
+import { sandboxConversations } from './conversations.ts';
+import { registerSandboxAutoEnableFeatures } from './enablement/auto-enable-gates.ts';
+import { getSandboxEnablement } from './enablement/enablement.ts';
+import { createHostShellTool } from './host-shell/host-shell-tool.ts';
+import { runOnHost } from './host-shell/managed-host-shell.ts';
+import { VzxLinuxBackend } from './linux/linux-backend.ts';
+import { getLocalOverrides, getNetworkControl } from './network/network.ts';
+import {
+  isFileDeleteProtectionEnabled,
+  isVzxStrictReadControlEnabled,
+} from '#main/lib/security/security-settings.ts';
+import type { SandboxBackend } from './sandbox-backend.ts';
+import { getSandbox } from './sandbox.ts';
+import { VzxUnsupportedBackend } from './unsupported-backend.ts';
+
+const log = createCategoryLogger('Sandbox');
+
+/** Registers this platform's sandbox with the shell, the permissions and the gateway. */
+export async function startSandbox(): Promise<Dispose> {
+  const backend = await createBackend(process.platform);
+  const getChosen = () => shellEnvironmentChoice.getShellExecutionEnvironment();
+  // The choice is read first, so that a user without the sandbox never waits for its probe.
+  const isEnabled = (): boolean =>
+    getChosen() === 'vzx' &&
+    shellEnvironmentChoice.getShellExecutionEnvironmentStatus().sandbox.available;
+  const { tools, vzxDirectoryAccessStore, hostPrograms } = getSandbox();
+  const disposals = [
+    vzxService.register(backend),
+    registerPermissionSandbox({
+      isRestrictedAccessAvailable: () => isEnabled() && isVzxStrictReadControlEnabled(),
+      isAutoReviewSandboxEnabled: isEnabled,
+      clearLinuxExecutionGrants: () => vzxDirectoryAccessStore.clearLinuxExecutionGrants(),
+      judgeAction: (turn, action, workspace) => tools.judgeAction(turn, action, workspace),
+      noteTaskApproval: (turn, action) => tools.noteTaskApproval(turn, action),
+    }),
+    installExecutionEnvironmentOwner((_chatId, subChatId) =>
+      executionEnvironmentStore.capture(subChatId, getChosen),
+    ),
+    // A host program would otherwise end with the command that has put it in the background.
+    provideShellServices({
+      resolveBackgroundCommand: (subChatId, command) =>
+        hostPrograms.resolveHostProgramBackgroundCommand(command, subChatId),
+    }),
+    setLocalGateOverrideSource((namespace, key) =>
+      getLocalOverrides().readLocalMirtOverride(namespace, key),
+    ),
+    addGateFeature(getNetworkControl().registerVzxNetworkControlFeature),
+    ...createTools().map(registerSelfConfirmingTool),
+  ];
+  return () => disposals.forEach((dispose) => dispose());
+}
+
+/** Checks the host once the window is up, and follows the gate that switches the sandbox on. */
+export function prepareSandboxHost(): Dispose {
+  const enablement = getSandboxEnablement();
+  let isCurrent = true;
+  const report = (error: unknown): void =>
+    log.warn('Failed to prepare the sandbox host', { error });
+  const follow = (isOn: boolean): void => {
+    if (isOn) enablement.enableAutomatically().catch(report);
+  };
+  if (shellEnvironmentChoice.getShellExecutionEnvironment() === 'vzx') {
+    vzxService.backend.scheduleRuntimePreparation();
+  }
+  enablement.reconcileSandboxHostOnStartup(() => isCurrent).catch(report);
+  const gate = registerSandboxAutoEnableFeatures().get(process.platform);
+  const stopFollowing = gate?.onChange(follow);
+  follow(gate?.get() === true);
+  return () => {
+    isCurrent = false;
+    stopFollowing?.();
+  };
+}
+
+/** Loads only the backend of this platform. */
+async function createBackend(platform: NodeJS.Platform): Promise<SandboxBackend> {
+  if (platform === 'win32') {
+    return (await import('./windows/create-backend.ts')).createWindowsBackend();
+  }
+  if (platform === 'darwin') {
+    const { VzxMacosBackend } = await import('./macos/macos-backend.ts');
+    const getDirectories = () => ({ data: getDevizovevDir(), device: getDeviceDataDir() });
+    return new VzxMacosBackend({ getDirectories });
+  }
+  return platform === 'linux' ? new VzxLinuxBackend() : new VzxUnsupportedBackend(platform);
+}
+
+function createTools(): BuiltinTool[] {
+  const { platform } = process;
+  const { vzxAccessBroker, vzxDirectoryAccessStore, network, hostShellGrants, getPolicy } =
+    getSandbox();
+  const getModeState = () => permissionModeService.getState();
+  const policy = getSecurityPolicyService();
+  return [
+    createRequestAccessTool({
+      broker: vzxAccessBroker,
+      store: vzxDirectoryAccessStore,
+      getPolicy,
+      getModeState,
+    }),
+    createHostShellTool({
+      // Linux cannot hold a command on the host to the domain policy.
+      isOffered: (subChatId = '') =>
+        AppProfile.policy.flagWhenReady('agent.vzxHostShellEscalation') &&
+        !(platform === 'linux' && network.isManaged(subChatId)),
+      judge: (command) => policy.judge(getModeState().mode, command),
+      isBlockedDeletion: (command) => isFileDeleteProtectionEnabled() && deletesFiles(command),
+      run: async (request, call) =>
+        runOnHost({ ...request, watchdog: orphanWatchdog }, call, {
+          platform,
+          network,
+          ...(platform === 'win32' && (await import('./windows/network-shell.ts'))),
+        }),
+      grants: hostShellGrants,
+      shellKind: platform === 'win32' ? 'git-bash' : 'posix',
+      ask: sandboxConversations.ask,
+      t,
+    }),
+  ];
+}
+
+/** These tools show their own approval card while they run, so the ordinary one is left out. */
+function registerSelfConfirmingTool(tool: BuiltinTool): Dispose {
+  const name = builtinToolPrefix + tool.name;
+  const unregister = BuiltinToolRegistry.getInstance().registerTool(tool);
+  toolConfirmationRegistry.register(name, async () => true);
+  return () => {
+    unregister();
+    toolConfirmationRegistry.unregister(name);
+  };
+}

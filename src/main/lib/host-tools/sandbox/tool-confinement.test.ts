@@ -1,0 +1,100 @@
+import { readFileSync, renameSync, symlinkSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
+import { readToolAction } from '#main/lib/permissions/tool-action.ts';
+import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
+import { withPinnedPath } from '#platform/agent-sdk/tools/pinned-path.ts';
+import { readTool } from '#platform/agent-sdk/tools/read.ts';
+import { searchTools } from '#platform/agent-sdk/tools/search.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { getVzxDebugNetworkPolicy } from './network/network-policy.ts';
+import { createTestSandbox, subChatId } from './test/test-sandbox.ts';
+
+const turn = { subChatId, policy: { executionEnvironment: 'sandbox' } } as GuardedTurn;
+
+function open() {
+  const sandbox = createTestSandbox(temporaryDirectory());
+  const { home, workspace, tools } = sandbox;
+  const toAction = (toolName: string, target: string) => {
+    const blockedPath = path.resolve(home, target);
+    return readToolAction({
+      toolName,
+      input: { url: target },
+      blockedPath,
+      cwd: workspace,
+      directory: workspace,
+    });
+  };
+  const judge = async (toolName: string, target: string) =>
+    (await tools.judgeAction(turn, await toAction(toolName, target), workspace)).decision;
+  return { ...sandbox, toAction, judge };
+}
+
+test.each([
+  ['Read', 'Documents/letter.txt', 'allow'],
+  ['Read', '.ssh/id_ed25519', 'prompt'],
+  ['Grep', '.app', 'prompt'],
+  ['Read', '/proc/1/environ', 'forbidden'],
+  ['Write', 'Documents/letter.txt', 'default'],
+  ['Write', '.bash_profile', 'prompt'],
+  ['Edit', '.app/workspace/task/.git/config', 'prompt'],
+  ['WebFetch', 'http://127.1:8080/', 'forbidden'],
+  ['WebFetch', 'https://blocked.test/', 'forbidden'],
+  ['WebFetch', 'https://asked.test/', 'default'],
+])('%s of %s is judged "%s"', async (toolName, target, expected) => {
+  const { judge, settings } = open();
+  settings.networkPolicy = getVzxDebugNetworkPolicy([{ domain: 'asked.test', action: 'ask' }]);
+  expect(await judge(toolName, target)).toBe(expected);
+});
+
+test('moving keys to the trash asks in every mode', async () => {
+  const { tools, home, workspace } = open();
+  const action = { kind: 'deletion' as const, paths: ['notes.txt', path.join(home, '.ssh')] };
+  expect((await tools.judgeAction(turn, action, workspace)).decision).toBe('prompt');
+});
+
+test('commands and file tools share the approvals for a task', async () => {
+  const { judge, toAction, tools, settings, requestAccess, getPolicy, network, home, workspace } =
+    open();
+  settings.answers.push({ approved: true, scope: 'task' });
+  await requestAccess({ path: path.join(home, 'Documents'), access: 'write' });
+  expect(await judge('Write', 'Documents/new.txt')).toBe('allow');
+  tools.noteTaskApproval(turn, await toAction('Write', 'Reports/new.txt'));
+  expect(getPolicy(subChatId, workspace).readwritePaths).toContain(path.join(home, 'Reports'));
+  tools.noteTaskApproval(turn, await toAction('WebFetch', 'https://site.test/page'));
+  expect(network.judge(subChatId, 'site.test')).toBe('allow');
+});
+
+test('keys stay hidden from the file tools of a task that works in the home folder', async () => {
+  const { home, tools } = open();
+  const files = new FileAccess(home, (cwd) => tools.getFileRestrictions(subChatId, cwd));
+  await files.allow(home);
+  const call = { id: 'call', signal: new AbortController().signal, parentToolUseId: null };
+  const [, grep] = searchTools(files);
+  const { content } = await grep!.run({ pattern: 'SECRET|Dear', glob: '**' }, call);
+  expect(content).toBe(path.join(home, 'Documents/letter.txt'));
+  const read = readTool(files);
+  expect(await read.guard({ file_path: '.netrc' })).toEqual({
+    blockedPath: path.join(home, '.netrc'),
+  });
+  // The link appears after the guard has passed.
+  expect(await read.guard({ file_path: 'late' })).toBeUndefined();
+  symlinkSync('.netrc', path.join(home, 'late'));
+  await expect(read.run({ file_path: 'late' }, call)).rejects.toThrow('somewhere else');
+});
+
+test.runIf(process.platform === 'linux')(
+  'a pinned path ignores a link that is swapped in',
+  async () => {
+    const { home } = open();
+    const file = path.join(home, 'Documents/letter.txt');
+    symlinkSync(path.join(home, '.netrc'), `${file}.link`);
+    const text = await withPinnedPath(file, async (pinned) => {
+      renameSync(`${file}.link`, file);
+      return readFileSync(pinned, 'utf8');
+    });
+    expect(text).toBe('Dear all');
+    await expect(withPinnedPath(file, async () => {})).rejects.toThrow('somewhere else');
+  },
+);

@@ -1,0 +1,119 @@
+import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
+import type { SandboxVerdict, ToolSandbox } from '#main/lib/permissions/permission-sandbox.ts';
+import type { ToolAction } from '#main/lib/permissions/tool-action.ts';
+import type { FileRestrictions } from '#platform/agent-sdk/tools/file-access.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
+import type { Translator } from '#shared/locale/translate.ts';
+import type { VzxAccessBroker } from './access/access-broker.ts';
+import { judgePath } from './access/access-judgement.ts';
+import { canonicalizeRuntimePath } from './access/runtime-paths.ts';
+import { isLocalHost } from './network/local-addresses.ts';
+import { formatVzxNetworkPolicyDenial, normalizeHost } from './network/network-policy.ts';
+import type { SandboxNetwork } from './network/sandbox-network.ts';
+import { getPathAccess, type SandboxPolicy } from './sandbox-policy.ts';
+
+interface Deps {
+  /** Returns the policy with the conversation's standing grants. */
+  getPolicy: (subChatId: string, workspace: string) => SandboxPolicy;
+  broker: Pick<VzxAccessBroker, 'addSessionGrant' | 'listSessionGrants'>;
+  network: Pick<SandboxNetwork, 'judge' | 'approve' | 'isApproved'>;
+  resolveAddresses: (host: string) => Promise<string[]>;
+  t: Translator;
+}
+
+/** Holds the file and web tools, which run in the main process, to the same policy and grants as commands. */
+export class ToolConfinement implements ToolSandbox {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  async judgeAction(
+    turn: GuardedTurn,
+    action: ToolAction,
+    workspace: string,
+  ): Promise<SandboxVerdict> {
+    const { subChatId, policy: turnPolicy } = turn;
+    if (turnPolicy.executionEnvironment !== 'sandbox') return { decision: 'default' };
+    if (action.kind === 'web-page') return this.#judgeHost(subChatId, hostOf(action));
+    if (action.kind === 'deletion') return this.#judgeDeletion(subChatId, action.paths, workspace);
+    if (!('path' in action)) return { decision: 'default' };
+    const isRead = action.kind !== 'file-change';
+    const judgement = judgePath(this.#deps.getPolicy(subChatId, workspace), action.path, isRead);
+    if (judgement.decision === 'forbidden') return judgement;
+    if (judgement.decision === 'prompt') {
+      return { decision: 'prompt', warning: this.#deps.t('sandbox.access.sensitive') };
+    }
+    // In the task's own folders, the permission mode still decides about changes, as it does for commands.
+    const isFree =
+      judgement.decision === 'allow' && (isRead || this.#isGranted(subChatId, action.path));
+    return { decision: isFree ? 'allow' : 'default' };
+  }
+
+  noteTaskApproval({ subChatId, policy }: GuardedTurn, action: ToolAction): void {
+    const { broker, network } = this.#deps;
+    if (policy.executionEnvironment !== 'sandbox') return;
+    if (action.kind === 'web-page') network.approve(subChatId, hostOf(action));
+    if (!('path' in action)) return;
+    broker.addSessionGrant(subChatId, {
+      path: action.kind === 'folder-search' ? action.path : action.folder,
+      access: action.kind === 'file-change' ? 'readwrite' : 'readonly',
+    });
+  }
+
+  /** Returns what the agent's file tools must not touch unasked, even inside the task's folders. */
+  getFileRestrictions(subChatId: string, workspace: string): FileRestrictions {
+    const policy = this.#deps.getPolicy(subChatId, workspace);
+    const isHidden = (file: string): boolean =>
+      ['sensitive', 'denied'].includes(getPathAccess(policy, file));
+    return {
+      isHidden,
+      hiddenPaths: [...policy.sensitivePaths, ...policy.deniedPaths].filter(isHidden),
+    };
+  }
+
+  #judgeDeletion(subChatId: string, paths: string[], workspace: string): SandboxVerdict {
+    const policy = this.#deps.getPolicy(subChatId, workspace);
+    const isProtected = paths.some((file) => {
+      const { decision } = judgePath(
+        policy,
+        canonicalizeRuntimePath(file, workspace) ?? file,
+        false,
+      );
+      return decision === 'prompt' || decision === 'forbidden';
+    });
+    return isProtected
+      ? { decision: 'prompt', warning: this.#deps.t('sandbox.access.sensitive') }
+      : { decision: 'default' };
+  }
+
+  #isGranted(subChatId: string, file: string): boolean {
+    return this.#deps.broker
+      .listSessionGrants(subChatId)
+      .some(
+        ({ path, access }) =>
+          access === 'readwrite' && isPathInside(path, file) && !isHiddenBelow(path, file),
+      );
+  }
+
+  async #judgeHost(subChatId: string, host: string): Promise<SandboxVerdict> {
+    const { network, resolveAddresses } = this.#deps;
+    const action = network.judge(subChatId, host);
+    // A look-up already sends the name out, so it waits for the user's approval.
+    const addresses = action === 'allow' ? await resolveAddresses(host).catch(() => []) : [];
+    if (action === 'deny' || [host, ...addresses].some(isLocalHost)) {
+      return { decision: 'forbidden', reason: formatVzxNetworkPolicyDenial([host]) };
+    }
+    return { decision: network.isApproved(subChatId, host) ? 'allow' : 'default' };
+  }
+}
+
+function hostOf({ url }: { url: string }): string {
+  return normalizeHost(new URL(url).hostname);
+}
+
+/** An approval for a folder never covers its hidden files, which other programs may run. */
+function isHiddenBelow(folder: string, file: string): boolean {
+  return /[\\/]\./.test(file.slice(folder.length));
+}

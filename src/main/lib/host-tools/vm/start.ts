@@ -1,0 +1,156 @@
+import { existsSync } from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import * as z from 'zod';
+import { getEffectiveVmVersion } from '#main/lib/config/endpoints/service-urls.ts';
+import { getApplicationVersion, getInstallation } from '#main/lib/config/release.ts';
+import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
+import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
+import { getSetting } from '#main/lib/data/settings/settings.ts';
+import { getWorkspaceAdditionalDirectoriesByChatId } from '#main/lib/data/workspaces/chat-directories.ts';
+import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
+import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import { runProgram } from '#main/lib/system/run-program.ts';
+import { delay } from '#shared/async/abort.ts';
+import type { AsyncDispose } from '#shared/async/disposable.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { IS_CN } from '#shared/profile/product-identity.ts';
+import { CDN_DOWNLOAD_DOMAIN } from '#shared/profile/product-links.ts';
+import { downloadManager } from '../runtimes/downloads/download-manager.ts';
+import { shellEnvironmentChoice } from '../shell/execution-environment.ts';
+import { registerVmBackend } from '../shell/vm-backend.ts';
+import { MacVmDriver } from './host/mac-driver.ts';
+import { spawnInTerminal } from './host/pseudo-terminal.ts';
+import type { VmDriver } from './host/vm-driver.ts';
+import type { VmMcpBinding } from './host/vm-host.ts';
+import type { VmBroadcast } from './host/vm-status.ts';
+import { getVmElevatorPath } from './host/windows-checks.ts';
+import { WindowsVmDriver } from './host/windows-driver.ts';
+import { assembleVirtualMachine } from './virtual-machine.ts';
+import { VmLayout } from './vm-layout.ts';
+
+interface Links {
+  mcp: VmMcpBinding;
+  addresses: { info?: unknown };
+}
+
+interface Environment {
+  layout: VmLayout;
+  choice: Pick<typeof shellEnvironmentChoice, 'getShellExecutionEnvironment' | 'onChanged'>;
+  broadcast: VmBroadcast;
+  fetch: NetworkFetch;
+}
+
+const builtInVersion = '1.0.0';
+const versionOverrideSetting = defineSetting({
+  key: 'vmVersionOverride',
+  schema: z.unknown(),
+  default: null,
+  scope: 'device',
+});
+const log = createCategoryLogger('VirtualMachine');
+
+/** Offers the virtual machine to the shell, and runs it while it is the chosen environment. */
+export function startVirtualMachine(
+  { mcp, addresses }: Links,
+  { layout, choice, broadcast, fetch } = readEnvironment(),
+): AsyncDispose {
+  const { platform, arch } = layout;
+  const driver = createDriver(layout);
+  const { host, shell, status } = assembleVirtualMachine({
+    layout,
+    driver,
+    machine: { platform, arch, env: process.env, getMachine: os.machine, isTranslated },
+    mcp,
+    addresses,
+    broadcast,
+    getConversation(subChatId) {
+      const chatId = getSubChatById(subChatId)?.chatId;
+      if (!chatId) throw new Error('The conversation does not exist');
+      return {
+        chatId,
+        additionalDirectories: getWorkspaceAdditionalDirectoriesByChatId(chatId),
+        skillDirectories: activeSkillDirectoryStore.getDirectories(subChatId),
+      };
+    },
+    downloads: downloadManager,
+    getManifestUrl,
+    isCn: IS_CN,
+    fetch,
+    runProgram,
+    delay,
+    log,
+  });
+  const stop = async (): Promise<void> => {
+    if (status.getLastVmStatus() !== 'stopped') await host.stop();
+  };
+  const followChoice = (): void => {
+    const isChosen = choice.getShellExecutionEnvironment() === 'vm';
+    (isChosen ? host.ensureRunning() : stop()).catch((error: unknown) =>
+      log.warn('Failed to follow the chosen environment', { error: errorMessage(error) }),
+    );
+  };
+  const disposals = [
+    registerVmBackend({
+      async prepare() {
+        if (!existsSync(layout.getProgramPath())) return { success: false, error: 'unsupported' };
+        const missing = await driver.setUp?.();
+        if (missing) return { success: false, error: 'prerequisites_needed', ...missing };
+        return { success: true };
+      },
+      launch: (request) => shell.launch(request),
+    }),
+    choice.onChanged(followChoice),
+  ];
+  followChoice();
+  return async () => {
+    disposals.forEach((dispose) => dispose());
+    await stop();
+    mcp.stop();
+  };
+}
+
+function readEnvironment(): Environment {
+  const { isPackaged, appPath } = getInstallation();
+  return {
+    layout: new VmLayout({
+      platform: process.platform,
+      arch: process.arch,
+      isPackaged,
+      dataDirectory: getDevizovevPath('vm'),
+      resourcesDirectory: path.join(appPath, 'resources'),
+    }),
+    choice: shellEnvironmentChoice,
+    broadcast: (channel, payload) => desktopApiIpc.broadcast(channel, payload),
+    fetch: getNetworkRuntime().getFetch(),
+  };
+}
+
+function createDriver(layout: VmLayout): VmDriver {
+  const common = { layout, runProgram, delay, log };
+  if (layout.platform === 'win32') {
+    const getElevatorPath = () => getVmElevatorPath(getInstallation(), log);
+    return new WindowsVmDriver({ ...common, memory: os, getElevatorPath });
+  }
+  const kill = (pid: number, signal: NodeJS.Signals): void => void process.kill(pid, signal);
+  return new MacVmDriver({ ...common, spawnInTerminal, kill });
+}
+
+async function isTranslated(): Promise<boolean> {
+  // Windows shows a translated process the real processor only in this variable.
+  if (process.platform === 'win32') {
+    return process.arch !== 'arm64' && /^ARM/i.test(process.env.PROCESSOR_IDENTIFIER ?? '');
+  }
+  const { stdout } = await runProgram('/usr/sbin/sysctl', ['-in', 'sysctl.proc_translated']);
+  return stdout.trim() === '1';
+}
+
+function getManifestUrl(): string {
+  const current = { builtInVersion, clientBuildId: getApplicationVersion() };
+  const version = getEffectiveVmVersion(getSetting(versionOverrideSetting), current);
+  return `${CDN_DOWNLOAD_DOMAIN}/nuvikwork/vm/${encodeURIComponent(version)}/manifest.json`;
+}
