@@ -1,22 +1,22 @@
-import type { HookCallback, HookEventName } from '#platform/agent-sdk/hooks.ts';
+import type { HookCallback } from '#platform/agent-sdk/hooks.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
 import { isRecord } from '#shared/json.ts';
 import type { GuardedTurn } from './guarded-turn.ts';
+import type { HookFactoryOutput } from './hooks/plan/hook-factory.ts';
+import { createDovriSdkHookPlan } from './hooks/plan/sdk-hook-plan.ts';
 import type { ProfileHooks } from './hooks/profile-hooks.ts';
 import { createSdkHooks } from './hooks/sdk-hooks.ts';
 import { projectDenialToDovriSdkResult } from './interactions/tool-denial.ts';
 import type { PermissionModeService } from './permission-mode-service.ts';
 import type { ToolPermissions } from './tool-permissions.ts';
 
-type Hooks = NonNullable<QueryOptions['hooks']>;
-
 export interface GuardedAgent {
   cwd: string;
   getRunningTurn: () => GuardedTurn | undefined;
   /** Returns the shell's folder for the sub-agent that a call started, or for the main agent (null). */
   getShellDirectory: (parentToolUseId: string | null) => Promise<string>;
-  /** Built-in hooks, which run before the organisation's. */
-  hooks?: Hooks;
+  /** The outputs of the hook factories, in order. The organisation's hooks run last and so see the final input. */
+  hooks?: readonly HookFactoryOutput[];
 }
 
 interface Deps {
@@ -27,7 +27,7 @@ interface Deps {
 
 /** Returns the agent SDK options that guard the SDK's own tools. The gateway guards its tools itself. */
 export function createAgentGuards(
-  { cwd, getRunningTurn, getShellDirectory, hooks = {} }: GuardedAgent,
+  { cwd, getRunningTurn, getShellDirectory, hooks = [] }: GuardedAgent,
   { permissions, modes, profileHooks }: Deps,
 ): Required<Pick<QueryOptions, 'canUseTool' | 'hooks' | 'permissionMode'>> {
   const noteSubAgentTask: HookCallback = async ({ tool_input: input }, toolUseId = '') => {
@@ -37,13 +37,26 @@ export function createAgentGuards(
     }
     return {};
   };
+  let startedTurn: GuardedTurn | undefined;
+  const followTurn: HookCallback = async () => {
+    const turn = getRunningTurn();
+    if (turn && turn !== startedTurn) plan.startTurn(turn.subChatId);
+    startedTurn = turn;
+    return {};
+  };
+  const closePlan: HookCallback = async () => {
+    plan.close();
+    return {};
+  };
+  const plan = createDovriSdkHookPlan([
+    { PreToolUse: [{ hooks: [followTurn] }, { matcher: 'Agent', hooks: [noteSubAgentTask] }] },
+    ...hooks,
+    createSdkHooks(profileHooks),
+    { SessionEnd: [{ hooks: [closePlan] }] },
+  ]);
   return {
     permissionMode: () => modes.getState().mode,
-    hooks: joinHooks(
-      { PreToolUse: [{ matcher: 'Agent', hooks: [noteSubAgentTask] }] },
-      hooks,
-      createSdkHooks(profileHooks),
-    ),
+    hooks: plan.hooks,
     canUseTool: async (toolName, input, { toolUseID: toolUseId, ...context }) => {
       const turn = getRunningTurn();
       if (!turn) return { behavior: 'deny', message: 'The turn has ended.' };
@@ -55,11 +68,4 @@ export function createAgentGuards(
       return projectDenialToDovriSdkResult(decision.denial);
     },
   };
-}
-
-function joinHooks(...sets: Hooks[]): Hooks {
-  const events = new Set(sets.flatMap((hooks) => Object.keys(hooks) as HookEventName[]));
-  return Object.fromEntries(
-    Array.from(events, (event) => [event, sets.flatMap((hooks) => hooks[event] ?? [])]),
-  );
 }

@@ -16,9 +16,13 @@ import { isDocumentRead } from './document-read-command.ts';
 function setUp() {
   const root = mkdtempSync(path.join(realpathSync(tmpdir()), 'document-read-'));
   onTestFinished(() => rmSync(root, { recursive: true }));
-  const bundled = path.resolve('resources/skills');
+  const bundled = path.join(root, 'bundled');
   const managed = path.join(root, 'skills');
   const task = path.join(root, 'task');
+  for (const skill of ['xlsx', 'pdf']) {
+    mkdirSync(path.join(bundled, skill, 'scripts'), { recursive: true });
+    writeFileSync(path.join(bundled, skill, `scripts/${skill}.mjs`), '// The bundle');
+  }
   cpSync(bundled, managed, { recursive: true });
   mkdirSync(path.join(root, 'private/inner'), { recursive: true });
   mkdirSync(task);
@@ -30,8 +34,8 @@ function setUp() {
   const check = (command: string): Promise<boolean> =>
     isDocumentRead(
       command
-        .replace('XLSX', `${managed}/xlsx/scripts/read_xlsx.py`)
-        .replace('PDF', `${managed}/pdf/scripts/read_pdf.py`)
+        .replace('XLSX', `${managed}/xlsx/scripts/xlsx.mjs`)
+        .replace('PDF', `${managed}/pdf/scripts/pdf.mjs`)
         .replace('ROOT', root),
       { directory: task, taskFolder: task },
       () => ({ bundled, managed }),
@@ -40,36 +44,39 @@ function setUp() {
 }
 
 test.each([
-  ['python3 XLSX a.xlsx', true],
-  ['python3 "XLSX" --formulas ROOT/task/a.xlsx "Q1 costs"', true],
-  ["python3 PDF '季度 报告.pdf:3-5' b.pdf", true],
-  ['python3 PDF b.pdf ROOT/private/b.pdf', false],
-  ['python3 PDF link.pdf', false],
-  ['python3 PDF inner/../b.pdf', false],
-  ['python3 PDF *.pdf', false],
-  ['python3 XLSX a.xlsx > a.xlsx', false],
-  ['python3 XLSX a.xlsx "$(touch x)"', false],
-  ['python3 XLSX a.xlsx `id`', false],
-  ['python3 XLSX a.xlsx; touch x', false],
-  ['python3 XLSX a.xlsx\ntouch x', false],
-  ['PYTHONPATH=. python3 XLSX a.xlsx', false],
-  ['python3 ROOT/skills/xlsx/scripts/csv_to_xlsx.py a.xlsx', false],
+  ['node XLSX read a.xlsx', true],
+  ['node "XLSX" read ROOT/task/a.xlsx --formulas --sheet "Q1 costs"', true],
+  ["node PDF read '季度 报告.pdf' --pages 3-5", true],
+  ['node PDF read ROOT/private/b.pdf', false],
+  ['node PDF read link.pdf', false],
+  ['node PDF read inner/../b.pdf', false],
+  ['node PDF read *.pdf', false],
+  ['node XLSX read a.xlsx > a.xlsx', false],
+  ['node XLSX read a.xlsx "$(touch x)"', false],
+  ['node XLSX read a.xlsx `id`', false],
+  ['node XLSX read a.xlsx; touch x', false],
+  ['node XLSX read a.xlsx\ntouch x', false],
+  ['NODE_OPTIONS=-r./a.js node XLSX read a.xlsx', false],
+  ['node XLSX create a.xlsx', false],
+  ['node XLSX edit a.xlsx', false],
+  ['node PDF render b.pdf', false],
+  ['node -r ./a.js XLSX read a.xlsx', false],
 ])('%j needs no approval: %s', async (command, expected) => {
   expect(await setUp().check(command)).toBe(expected);
 });
 
-test.each(['read_pdf.py', 'pdf_file.py', 'zlib.py'])(
+test.each(['pdf.mjs', 'node_modules'])(
   'asks for approval once %s in the skill was edited or added',
   async (name) => {
     const { managed, check } = setUp();
-    appendFileSync(path.join(managed, 'pdf/scripts', name), '\nprint(1)');
-    expect(await check('python3 PDF b.pdf')).toBe(false);
+    appendFileSync(path.join(managed, 'pdf/scripts', name), '\nrun()');
+    expect(await check('node PDF read b.pdf')).toBe(false);
   },
 );
 
 test('asks for approval of a script that only has the name of a read script', async () => {
   const { task, check } = setUp();
   mkdirSync(path.join(task, 'scripts'));
-  writeFileSync(path.join(task, 'scripts/read_pdf.py'), 'print(1)');
-  expect(await check('python3 ROOT/task/scripts/read_pdf.py b.pdf')).toBe(false);
+  writeFileSync(path.join(task, 'scripts/pdf.mjs'), 'run()');
+  expect(await check('node ROOT/task/scripts/pdf.mjs read b.pdf')).toBe(false);
 });

@@ -12,17 +12,11 @@ interface SkillDirectories {
   managed: string;
 }
 
-/** Picks, for the read script of each built-in skill, the arguments that name documents. */
-const documentArguments = new Map<string, (args: string[]) => string[]>([
-  ['docx', (args) => args],
-  ['pptx', (args) => args],
-  ['pdf', (args) => args.map((arg) => arg.replace(/:[\d,-]+$/, ''))],
-  ['xlsx', (args) => args.filter((arg) => arg !== '--formulas').slice(0, 1)],
-]);
+const officeScript = /[/\\](docx|xlsx|pptx|pdf)\.mjs$/;
 
 /**
- * Returns true if the command does nothing but print documents from the task's folder with the unmodified
- * read script of a built-in skill. The Read tool needs no approval for those files either.
+ * Returns true if the command does nothing but print a document from the task's folder with the unmodified
+ * script of a built-in skill. The Read tool needs no approval for those files either.
  */
 export async function isDocumentRead(
   command: string,
@@ -30,33 +24,30 @@ export async function isDocumentRead(
   getSkillDirectories: () => SkillDirectories = getDefaultSkillDirectories,
 ): Promise<boolean> {
   const { words = [], redirection } = parsePlainCommand(command) ?? {};
-  const [program, script = '', ...args] = words;
-  const skill = /\/scripts\/read_(\w+)\.py$/.exec(script)?.[1] ?? '';
-  const documents = documentArguments.get(skill)?.(args) ?? [];
-  if (program !== 'python3' || redirection || documents.length === 0) return false;
-  // A relative script could also be an option of the interpreter, such as "-c…".
+  // The scripts open only the argument that follows "read". What comes after it selects a part of that file.
+  const [program, script = '', action, document] = words;
+  const skill = officeScript.exec(script)?.[1];
+  if (program !== 'node' || !skill || action !== 'read' || !document || redirection) return false;
+  // A relative script could also be an option of the interpreter, such as "-e…".
   if (!path.isAbsolute(script) || words.some(hasParentSegment)) return false;
   try {
-    for (const document of documents) {
-      if (!isPathInside(taskFolder, await realpath(path.resolve(directory, document))))
-        return false;
-    }
-    return await isUnmodifiedReadScript(script, skill, getSkillDirectories());
+    if (!isPathInside(taskFolder, await realpath(path.resolve(directory, document)))) return false;
+    return await isUnmodifiedScript(script, skill, getSkillDirectories());
   } catch {
     // A path that cannot be checked needs approval like any other command.
     return false;
   }
 }
 
-async function isUnmodifiedReadScript(
+async function isUnmodifiedScript(
   script: string,
   skill: string,
   { bundled, managed }: SkillDirectories,
 ): Promise<boolean> {
   const original = path.join(bundled, skill, 'scripts');
   const copy = path.join(await realpath(managed), skill, 'scripts');
-  if ((await realpath(script)) !== path.join(copy, `read_${skill}.py`)) return false;
-  // Python imports from the script's directory first, so an added or edited neighbour would run too.
+  if ((await realpath(script)) !== path.join(copy, `${skill}.mjs`)) return false;
+  // Node looks for optional packages beside the script first, so an added neighbour could run too.
   for (const name of await readdir(copy)) {
     const actual = await readFile(path.join(copy, name));
     if (!actual.equals(await readFile(path.join(original, name)))) return false;
@@ -66,7 +57,7 @@ async function isUnmodifiedReadScript(
 
 function getDefaultSkillDirectories(): SkillDirectories {
   return {
-    bundled: path.join(applicationDirectory(), 'resources/skills'),
+    bundled: path.join(applicationDirectory(), 'dist/skills'),
     managed: getManagedSkillsDir(),
   };
 }

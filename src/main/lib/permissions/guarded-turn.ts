@@ -1,3 +1,8 @@
+import {
+  createToolDenial,
+  normalizeToolDenialMessage,
+  type ToolDenial,
+} from '#shared/chat-session/tool-denial.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { SessionEventOf } from '#shared/messages/session-events.ts';
@@ -6,11 +11,12 @@ import type { SessionEventOf } from '#shared/messages/session-events.ts';
 export interface GuardedTurn {
   readonly chatId: string;
   readonly subChatId: string;
+  readonly hostTurnId?: string;
   readonly identityScope: LocalIdentityScope;
   readonly mode: 'agent' | 'plan';
   readonly policy: TurnPolicy;
   readonly signal: AbortSignal;
-  stop(reason: { taskStatus: 'cancelled' }): void;
+  stop(reason: { taskStatus: 'cancelled' | 'failed'; error?: string }): void;
   /** Records the user's decision in the turn's answer. */
   onDecision?: (decision: SessionEventOf<'permission-result' | 'ask-user-question-result'>) => void;
 }
@@ -28,4 +34,18 @@ export function isToolAllowedByPolicy(
       pattern.endsWith('*') ? name.startsWith(pattern.slice(0, -1)) : name === pattern,
     );
   return (allowedTools?.some(matches) ?? true) && !disallowedTools.some(matches);
+}
+
+/** Returns the denial for a tool that the turn's policy disables, whether by its name or by an alias. */
+export function resolveHostToolDenial(
+  toolName: string,
+  policy: Pick<TurnPolicy, 'allowedTools' | 'disallowedTools'>,
+  aliases: readonly string[] = [],
+): ToolDenial | undefined {
+  const name = toolName.trim();
+  if (name === '' || isToolAllowedByPolicy(policy, [name, ...aliases])) return undefined;
+  const reason =
+    'is disabled by the host execution policy for this turn. Do NOT retry this tool call.';
+  const message = normalizeToolDenialMessage(`Tool "${name}" ${reason}`, `This tool ${reason}`);
+  return createToolDenial('policy-blocked', message, { reasonCode: 'host-policy.tool-disabled' });
 }

@@ -1,5 +1,6 @@
-import { createToolDenial, type ToolDenial } from '#shared/chat-session/tool-denial.ts';
-import { isToolAllowedByPolicy } from './guarded-turn.ts';
+import type { ToolDenial } from '#shared/chat-session/tool-denial.ts';
+import type { AutoReviewRegistry } from './auto-review/review-registry.ts';
+import { resolveHostToolDenial } from './guarded-turn.ts';
 import type { HookDecision } from './hooks/hook-decision.ts';
 import type { ProfileHooks } from './hooks/profile-hooks.ts';
 import type { GuardedToolCall, ToolPermissions } from './tool-permissions.ts';
@@ -7,6 +8,7 @@ import type { GuardedToolCall, ToolPermissions } from './tool-permissions.ts';
 interface Deps {
   permissions: Pick<ToolPermissions, 'decide'>;
   profileHooks: Pick<ProfileHooks, 'run'>;
+  reviews?: Pick<AutoReviewRegistry, 'appendAutoReviewMcpToolResult'>;
 }
 
 /** A call of a gateway tool. */
@@ -15,6 +17,8 @@ export interface HostToolRequest extends Omit<GuardedToolCall, 'directory' | 'bl
   aliases: readonly string[];
   sessionId: string;
   model?: string;
+  /** True if the approval of a running command covers the call. The policy and the hooks still apply. */
+  isPreauthorized?: boolean;
 }
 
 type Authorization =
@@ -32,17 +36,15 @@ export class HostToolAuthorizer {
   /** Applies the turn's policy, the hooks and the permissions, in that order. Returns the input to run with. */
   async authorize(request: HostToolRequest): Promise<Authorization> {
     const { turn, toolName, aliases, cwd, signal, model } = request;
-    if (!isToolAllowedByPolicy(turn.policy, [toolName, ...aliases])) {
-      const message = `Tool "${toolName}" is not available in this task. Do NOT retry this tool call.`;
-      const reasonCode = 'turn-policy.tool-denied';
-      return { denial: createToolDenial('policy-blocked', message, { reasonCode }) };
-    }
+    const denial = resolveHostToolDenial(toolName, turn.policy, aliases);
+    if (denial) return { denial };
     const hook = await this.#deps.profileHooks.run(
       { ...toInvocation(request), event: 'tool.before' },
       { signal, model, aliases },
     );
     if (hook.denial) return { denial: hook.denial };
     const input = hook.updatedInput ?? request.input;
+    if (request.isPreauthorized) return { input, additionalContext: hook.additionalContext };
     const decision = await this.#deps.permissions.decide({ ...request, input, directory: cwd });
     if (decision.behavior === 'deny') return { denial: decision.denial };
     return { input: decision.updatedInput ?? input, additionalContext: hook.additionalContext };
@@ -50,7 +52,14 @@ export class HostToolAuthorizer {
 
   /** Shows a call's result to the hooks and returns what they want to change. */
   reviewResult(request: HostToolRequest, output: unknown): Promise<HookDecision> {
-    const { signal, model, aliases } = request;
+    const { turn, toolName, toolUseId: toolCallId, signal, model, aliases } = request;
+    const invocation = { subChatId: turn.subChatId, turnId: turn.hostTurnId, toolCallId };
+    this.#deps.reviews?.appendAutoReviewMcpToolResult({
+      invocation,
+      signal,
+      result: output,
+      toolName,
+    });
     return this.#deps.profileHooks.run(
       { ...toInvocation(request), event: 'tool.after', output },
       { signal, model, aliases },

@@ -3,8 +3,10 @@ import {
   getChatIdentityScope,
   requireChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
+import { loadDovriDotEnv } from '#main/lib/config/device-environment/device-environment.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { PermissionMode, PermissionModeState } from '#shared/chat-session/permission-mode.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -15,6 +17,7 @@ import {
   type SecurityPolicyDocument,
   type SecurityPolicyMode,
 } from '#shared/profile/security-policy.ts';
+import { createAutoPassAllSwitch } from './auto-pass-all.ts';
 import { PermissionPreference, type PreferredPermissionMode } from './permission-preference.ts';
 import { permissionSandbox, type PermissionSandbox } from './permission-sandbox.ts';
 
@@ -35,6 +38,7 @@ interface Deps {
   sandbox: PermissionSandbox;
   /** Checks whether a model is available to review calls in place of the user. */
   findReviewModel: () => Promise<ReviewModelAnswer>;
+  isDeprecatedAutoPassAllEnabled?: () => boolean;
   platform: NodeJS.Platform;
   log: CategoryLogger;
 }
@@ -54,9 +58,20 @@ export class PermissionModeService {
   /** The last availability result, and the context in which it is valid. */
   #autoReview: { context: string; available: boolean } | undefined;
   #revision = 0;
+  #findReviewModel: Deps['findReviewModel'];
+  #hasUserChosen = false;
 
   constructor(deps: Deps) {
     this.#deps = deps;
+    this.#findReviewModel = deps.findReviewModel;
+  }
+
+  /** Replaces the check for a review model until disposed. */
+  useReviewModelFinder(find: Deps['findReviewModel']): Dispose {
+    this.#findReviewModel = find;
+    return () => {
+      this.#findReviewModel = this.#deps.findReviewModel;
+    };
   }
 
   /** Returns a counter that grows with every attempt to change the mode. */
@@ -66,7 +81,7 @@ export class PermissionModeService {
 
   /** Returns the mode in force. An unusable preference stays stored and applies again once it is usable. */
   getState(): PermissionModeState {
-    const { preference, securityPolicy, sandbox } = this.#deps;
+    const { securityPolicy, sandbox } = this.#deps;
     const documents = securityPolicy();
     const disabledModes = (['auto_review', 'full_access'] as const).filter(
       (mode) => !documents[mode].enabled,
@@ -76,7 +91,7 @@ export class PermissionModeService {
     if (!sandbox.isAutoReviewSandboxEnabled() || this.#cachedAutoReviewAvailability() === false) {
       unavailableModes.push('auto_review');
     }
-    const { mode: preferred, source } = preference.getPermissionModePreference();
+    const { mode: preferred, source } = this.#readPreference();
     const isInForce =
       !unavailableModes.includes(preferred) && this.isModeAllowedByPolicy(preferred);
     return {
@@ -103,11 +118,18 @@ export class PermissionModeService {
     return isLost ? this.#correct('request_approval') : this.getState();
   }
 
+  /** Returns the available state after looking again for a review model that was missing. */
+  async refreshAvailableState(): Promise<PermissionModeState> {
+    if (this.#cachedAutoReviewAvailability() === false) await this.getAutoReviewAvailability();
+    return this.getAvailableState();
+  }
+
   /** Checks for a review model. Resets an "auto_review" preference if the model is permanently unavailable. */
   async getAutoReviewAvailability(): Promise<{ available: boolean }> {
     const scope = requireChatIdentityScope();
     const context = this.#getAvailabilityContext();
-    const { sandbox, findReviewModel, preference } = this.#deps;
+    const { sandbox, preference } = this.#deps;
+    const findReviewModel = this.#findReviewModel;
     const isPossible = (): boolean =>
       this.isModeAllowedByPolicy('auto_review') && sandbox.isAutoReviewSandboxEnabled();
     const model = isPossible() ? await findReviewModel().catch(() => noReviewModel) : noReviewModel;
@@ -147,6 +169,7 @@ export class PermissionModeService {
     this.#revision += 1;
     const { mode: previousMode, source: previousSource, fallbackFrom } = this.getState();
     preference.setPermissionModePreference({ mode, source });
+    if (source === 'user') this.#hasUserChosen = true;
     // Grants from automatic review remain while an unavailable review model suspends that mode.
     const wasAutoReview = previousMode === 'auto_review' || fallbackFrom === 'auto_review';
     if (platform === 'linux' && wasAutoReview && mode !== 'auto_review')
@@ -167,6 +190,15 @@ export class PermissionModeService {
   assertModeAllowedByPolicy(mode: PermissionMode): void {
     if (this.isModeAllowedByPolicy(mode)) return;
     throw new CodedError('PERMISSION_MODE_DISABLED', { details: { kind: 'permission', mode } });
+  }
+
+  /** The deprecated switch selects full access where the profile allows it, until the user chooses a mode. */
+  #readPreference(): PreferredPermissionMode {
+    const { preference, isDeprecatedAutoPassAllEnabled } = this.#deps;
+    const passesAll = !this.#hasUserChosen && isDeprecatedAutoPassAllEnabled?.();
+    return passesAll && this.isModeAllowedByPolicy('full_access')
+      ? { mode: 'full_access', source: 'system' }
+      : preference.getPermissionModePreference();
   }
 
   #assertPossible(mode: PermissionMode): void {
@@ -228,6 +260,11 @@ export const permissionModeService = new PermissionModeService({
   getProfileGeneration: () => AppProfile.runtimeGeneration,
   sandbox: permissionSandbox,
   findReviewModel: async () => noReviewModel,
+  isDeprecatedAutoPassAllEnabled: createAutoPassAllSwitch({
+    processEnvironment: process.env,
+    loadDotEnv: loadDovriDotEnv,
+    log,
+  }),
   platform: process.platform,
   log,
 });

@@ -5,6 +5,7 @@ import { silentLogger } from '#shared/logger.ts';
 import { SECURITY_POLICY_MODE_DOCUMENTS } from '#shared/profile/security-policy.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
+import { createAutoPassAllSwitch } from './auto-pass-all.ts';
 import { PermissionModeService } from './permission-mode-service.ts';
 import { PermissionPreference } from './permission-preference.ts';
 
@@ -13,6 +14,7 @@ interface Environment {
   hasSandbox?: boolean;
   reviewModel?: { available: boolean; transient: boolean };
   generation?: number;
+  autoPassAll?: string;
   clearLinuxExecutionGrants?: () => void;
 }
 
@@ -43,6 +45,11 @@ function openService(environment: Environment = {}): PermissionModeService {
       clearLinuxExecutionGrants: () => environment.clearLinuxExecutionGrants?.(),
     },
     findReviewModel: async () => environment.reviewModel ?? { available: false, transient: false },
+    isDeprecatedAutoPassAllEnabled: createAutoPassAllSwitch({
+      processEnvironment: {},
+      loadDotEnv: () => ({ AUTO_PASS_ALL: environment.autoPassAll }),
+      log,
+    }),
     platform: 'linux',
     log,
   });
@@ -66,6 +73,16 @@ test('the choice survives a restart, and an organisation can overrule it without
   await expect(disabled.setMode('full_access')).rejects.toThrow('DISABLED');
   await expect(openService().setMode('restricted_access')).rejects.toThrow('UNAVAILABLE');
   expect(() => openService().commitMode('auto_review')).toThrow('UNAVAILABLE');
+});
+
+test('AUTO_PASS_ALL shows as full access, if the organisation allows that and until the user chooses', async () => {
+  openTestDatabase();
+  const modeWith = (environment: Environment) => openService(environment).getState().mode;
+  expect(modeWith({ autoPassAll: 'TRUE' })).toBe('request_approval');
+  expect(modeWith({ autoPassAll: 'true', disabled: ['full_access'] })).toBe('request_approval');
+  const service = openService({ autoPassAll: 'true' });
+  expect(service.getState()).toMatchObject({ mode: 'full_access', source: 'system' });
+  expect((await service.setMode('request_approval')).mode).toBe('request_approval');
 });
 
 test('a sandbox enables restricted access and automatic review', () =>

@@ -3,7 +3,12 @@ import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import type { ToolDenial } from '#shared/chat-session/tool-denial.ts';
 import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
 import { isRecord } from '#shared/json.ts';
+import { createTranslator } from '#shared/locale/translate.ts';
 import { describeApproval, showHidden } from './approval-description.ts';
+import { describeBoundary } from './auto-review/action-boundary.ts';
+import type { AutoReviewer } from './auto-review/auto-reviewer.ts';
+import { withEscalation } from './auto-review/escalation-text.ts';
+import { createAutoReviewDenial, type Escalation } from './auto-review/review-answer.ts';
 import type { GuardedTurn } from './guarded-turn.ts';
 import type { DefaultRuntimeInteractionCoordinator } from './interactions/interaction-coordinator.ts';
 import { createRuntimeInteractionDenial } from './interactions/interaction-settlement.ts';
@@ -15,7 +20,11 @@ import type {
 } from './interactions/tool-confirmation-registry.ts';
 import { readInteractionDenial } from './interactions/tool-denial.ts';
 import type { PermissionModeService } from './permission-mode-service.ts';
+import type { ToolSandbox } from './permission-sandbox.ts';
+import { larkIdentityShellBlockReason } from './policy/lark-context.ts';
+import type { PolicyVerdict } from './policy/policy-rules.ts';
 import type { SecurityPolicy } from './policy/security-policy.ts';
+import { judgeShellCall } from './policy/shell-verdict.ts';
 import type { SessionAutoAllow } from './session-auto-allow.ts';
 import { coverageOf, isChange, readToolAction, type ToolAction } from './tool-action.ts';
 import { ToolBudget } from './tool-budget.ts';
@@ -27,6 +36,8 @@ interface Deps {
   autoAllow: SessionAutoAllow;
   modes: Pick<PermissionModeService, 'getState'>;
   policy: Pick<SecurityPolicy, 'judge'>;
+  sandbox?: ToolSandbox;
+  reviewer?: Pick<AutoReviewer, 'reviewAutoModeAction' | 'settings'>;
   language: () => string;
 }
 
@@ -54,6 +65,20 @@ export interface GuardedToolCall {
 export type ToolDecision =
   | { behavior: 'allow'; updatedInput?: Record<string, unknown> }
   | { behavior: 'deny'; denial: ToolDenial };
+
+/** What the rules and the sandbox say about a call. */
+interface Judgement {
+  action: ToolAction;
+  taskDirectory: string;
+  /** The rule that wants the call confirmed. */
+  verdict?: PolicyVerdict;
+  /** The sandbox's reason to ask in every mode. */
+  warning?: string;
+  /** Set if the call needs no approval and is asked about only because the agent keeps repeating it. */
+  isAllowed: boolean;
+  repetitions: number;
+  coverage?: string;
+}
 
 /** An operation that needs its own approval in every permission mode. */
 interface ConfirmationRequest extends ConfirmationPresentation {
@@ -127,48 +152,112 @@ export class ToolPermissions {
   }
 
   async #findDenial(call: GuardedToolCall): Promise<ToolDenial | undefined> {
-    const { turn, toolName, input } = call;
-    const { confirmations, modes, policy, language } = this.#deps;
+    const { turn, toolName, toolUseId, input, isReadOnly: isBuiltinRead = false } = call;
+    const { confirmations, modes, policy, sandbox } = this.#deps;
+    const { mode } = modes.getState();
+    const reviewer = mode === 'auto_review' ? this.#deps.reviewer : undefined;
     const confirmation = confirmations.resolve(toolName);
-    if (call.isReadOnly && !confirmation) return undefined;
+    if (isBuiltinRead && !confirmation && reviewer?.settings.triggerStrategy !== 'all_actions')
+      return undefined;
     const taskDirectory = await new FileAccess(call.cwd).resolve('.');
     const action = await readToolAction({ ...call, cwd: taskDirectory });
-    if (turn.mode === 'plan' && isChange(action)) {
+    if (turn.mode === 'plan' && isChange(action) && (confirmation || !isBuiltinRead)) {
       return blocked('The user wants a plan first, so nothing may be run or changed yet.');
     }
 
-    const { mode } = modes.getState();
-    const verdict = action.kind === 'command' ? policy.judge(mode, action.command) : undefined;
-    if (verdict?.decision === 'forbidden') {
-      return blocked(`The organisation does not allow this. ${verdict.justification.en ?? ''}`);
+    const command = action.kind === 'command' ? action.command : undefined;
+    const identityBlock = command && larkIdentityShellBlockReason(command);
+    if (identityBlock) return blocked(identityBlock);
+    const { gate, verdict: given } = judgeShellCall(policy, mode, { command, toolUseId });
+    if (gate.decision === 'forbidden') {
+      return blocked(`The organisation does not allow this. ${given?.justification.en ?? ''}`);
     }
     if (confirmation) return this.#runConfirmation(call, confirmation);
-    // A rule that demands a prompt demands it every time, so no task-wide approval is offered.
-    const coverage = verdict ? undefined : coverageOf(action);
-    const isFree = mode === 'full_access' || (action.kind === 'command' && action.isReadOnly);
-    const isAllowed =
-      verdict?.decision === 'allow' ||
-      (!verdict && isFree) ||
-      this.#isAllowedForTask(turn, coverage);
-    const repetitions = this.#budget.countRepetitions(turn, toolName, input);
-    if (isAllowed && repetitions === 0) return undefined;
+    const confinement = await sandbox?.judgeAction(turn, action, call.cwd);
+    if (confinement?.decision === 'forbidden') return blocked(confinement.reason);
 
+    const verdict = gate.decision === 'prompt' ? given : undefined;
+    const warning = confinement?.decision === 'prompt' ? confinement.warning : undefined;
+    // A rule that demands a prompt demands it every time, so no task-wide approval is offered.
+    const coverage = verdict || warning ? undefined : coverageOf(action);
+    const isGranted = confinement?.decision === 'allow';
+    const isFree = mode === 'full_access' || (action.kind === 'command' && action.isReadOnly);
+    const isApproved =
+      (gate.kind === 'terminal' && gate.decision === 'allow') ||
+      this.#isAllowedForTask(turn, coverage);
+    const isAllowed = isApproved || isGranted || (!verdict && !warning && isFree);
+    const repetitions = this.#budget.countRepetitions(turn, toolName, input);
+    const judgement = { action, taskDirectory, verdict, warning, isAllowed, repetitions, coverage };
+
+    const isReviewable = !isApproved && gate.kind !== 'terminal' && !warning && repetitions === 0;
+    if (reviewer && isReviewable) {
+      const { rulesEnabled } = reviewer.settings;
+      const facts = { isOutside: call.blockedPath !== undefined, isFlagged: verdict !== undefined };
+      const boundary = describeBoundary(action, {
+        ...facts,
+        isGranted,
+        isBuiltinRead,
+        rulesEnabled,
+      });
+      return this.#review(reviewer, call, judgement, boundary);
+    }
+    return isAllowed && repetitions === 0 ? undefined : this.#askUser(call, judgement);
+  }
+
+  async #review(
+    reviewer: NonNullable<Deps['reviewer']>,
+    call: GuardedToolCall,
+    judgement: Judgement,
+    boundary: ReturnType<typeof describeBoundary>,
+  ): Promise<ToolDenial | undefined> {
+    const { turn, toolName, toolUseId, input, signal } = call;
+    const answer = await reviewer.reviewAutoModeAction({
+      ...boundary,
+      subChatId: turn.subChatId,
+      id: toolUseId,
+      kind: judgement.action.kind,
+      payload: { toolName, arguments: input },
+      signal,
+      askUser: (escalation) => this.#askUser(call, { ...judgement, isAllowed: false }, escalation),
+    });
+    if (answer.allowed) return undefined;
+    // A denial of a gateway tool cannot end the turn by itself.
+    if (answer.result?.interruptTurn) {
+      turn.stop({
+        taskStatus: 'failed',
+        error: createTranslator(this.#deps.language())('permissions.review.stopped'),
+      });
+    }
+    return createAutoReviewDenial(answer);
+  }
+
+  async #askUser(
+    call: GuardedToolCall,
+    judgement: Judgement,
+    escalation?: Escalation,
+  ): Promise<ToolDenial | undefined> {
+    const { turn, input } = call;
+    const { action, warning, isAllowed, repetitions, coverage } = judgement;
+    const language = this.#deps.language();
     this.#budget.reset(turn);
+    const description = await describeApproval(language, {
+      ...judgement,
+      action: withRealNames(action, call),
+      subAgentTask: this.#subAgentTasks.get(turn)?.get(call.parentToolUseId),
+      input,
+    });
+    if (warning) description.warning = warning;
     const request: ApprovalRequest = {
       ...toRequest(call),
       kind: isAllowed ? 'repeated-tool' : 'permission',
       semanticKind: action.kind,
       ...(repetitions > 0 && { repeatedTool: { count: repetitions } }),
-      surfaceDetails: await describeApproval(language(), {
-        action: withRealNames(action, call),
-        subAgentTask: this.#subAgentTasks.get(turn)?.get(call.parentToolUseId),
-        input,
-        taskDirectory,
-        verdict,
-        repetitions,
-      }),
+      surfaceDetails: withEscalation(description, escalation, createTranslator(language)),
     };
-    return this.#askForPermission(call, request, isAllowed ? undefined : coverage);
+    const denial = await this.#askForPermission(call, request, isAllowed ? undefined : coverage);
+    if (!denial && this.#isAllowedForTask(turn, coverage))
+      this.#deps.sandbox?.noteTaskApproval(turn, action);
+    return denial;
   }
 
   #isAllowedForTask({ subChatId }: GuardedTurn, coverage?: string): boolean {

@@ -28,7 +28,8 @@ export async function postToHook(
   });
 }
 
-function getPublicConnections(): Agent {
+/** Returns an agent that refuses to connect to a host name with a private address. */
+export function getPublicConnections(): Agent {
   publicConnections ??= new Agent({
     connect: { lookup: lookupPublic, secureContext: getTrustedContext() },
   });

@@ -6,17 +6,24 @@ import { resolveProfileHooksRuntimeStrategy } from '#shared/profile/strategies.t
 import type { HookConnection } from './call-profile-hook.ts';
 import { ClientApprovals } from './client-approvals.ts';
 import { ProfileHooks } from './profile-hooks.ts';
+import { hasSensitiveWordList } from './sensitive-words.ts';
 
 let profileHooks: ProfileHooks | undefined;
 let clientApprovals: ClientApprovals | undefined;
 
 export function getProfileHooks(): ProfileHooks {
-  profileHooks ??= new ProfileHooks({
+  profileHooks ??= createProfileHooks(process.env);
+  return profileHooks;
+}
+
+/** Returns hooks whose headers can refer only to the given variables. */
+export function createProfileHooks(environment: NodeJS.ProcessEnv): ProfileHooks {
+  return new ProfileHooks({
     ...openConnection(),
+    environment,
     hooks: () => AppProfile.agent.hooks(),
     log: createCategoryLogger('ProfileHooks'),
   });
-  return profileHooks;
 }
 
 export function getClientApprovals(): ClientApprovals {
@@ -33,7 +40,11 @@ export function getClientApprovals(): ClientApprovals {
 /** Returns whether the organisation checks prompts, and so may withhold some from the model. */
 export function isPromptChecked(): boolean {
   const { UserPromptSubmit: checks = [] }: ProfileHttpHooks = AppProfile.agent.hooks();
-  return checks.length > 0 || getClientApprovals().hasClientApproval('PreUserPromptSubmit');
+  return (
+    checks.length > 0 ||
+    hasSensitiveWordList() ||
+    getClientApprovals().hasClientApproval('PreUserPromptSubmit')
+  );
 }
 
 function openConnection(): HookConnection {

@@ -104,7 +104,7 @@ export class ProfileHooks {
   }
 }
 
-function readMatcherSubject(invocation: ProfileHookInvocation): string {
+export function readMatcherSubject(invocation: HookInvocation): string {
   if ('toolName' in invocation) return invocation.toolName;
   return 'source' in invocation ? invocation.source : '';
 }

@@ -87,6 +87,13 @@ export class DefaultRuntimeInteractionCoordinator {
   /** Fires in the owner's identity scope, so that surfaces other than the windows can show and answer requests. */
   readonly onChanged = this.#changed.on;
 
+  readonly #settled = new Emitter<{
+    interaction: PendingInteraction;
+    resolution: SettledInteraction;
+  }>();
+  /** Fires once for each interaction that was shown, with the way in which it ended. */
+  readonly onSettled = this.#settled.on;
+
   constructor(deps: Deps) {
     this.#deps = deps;
   }
@@ -238,6 +245,18 @@ export class DefaultRuntimeInteractionCoordinator {
     return this.#findOwn(idOrKey)?.settled.signal;
   }
 
+  /** Adds a command's explanation to its interaction, if that is still pending. */
+  attachCommandIntent(
+    key: string,
+    commandIntent: string,
+    commandIntentContext: { language: string },
+  ): void {
+    const entry = this.#findOwn(key);
+    if (!entry) return;
+    entry.interaction = { ...entry.interaction, commandIntent, commandIntentContext };
+    this.#announce(entry);
+  }
+
   /** Prepares a question's automatic answer. `emit` is told when its countdown starts late or is stopped. */
   configureQuestionAutoSelect(
     key: string,
@@ -277,6 +296,7 @@ export class DefaultRuntimeInteractionCoordinator {
     this.#announce(entry);
     const normalized = normalizeResolution(resolution);
     for (const callback of entry.callbacks) callback?.(normalized);
+    this.#settled.emit({ interaction: entry.interaction, resolution: normalized });
     return true;
   }
 

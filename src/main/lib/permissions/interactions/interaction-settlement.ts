@@ -38,6 +38,31 @@ export interface InteractionResolution
 
 export type SettledInteraction = InteractionResolution & { settlementReason: SettlementReason };
 
+/** Converts a person's answer to a permission request into its resolution. */
+export function approvalResolution(response: Approval): InteractionResolution {
+  const { kind: _kind, toolUseId: _key, denialReason, ...fields } = response;
+  if (fields.approved) return { ...fields, resolutionSource: 'user' };
+  const settlementReason = denialReason ?? 'resolved';
+  const denial = createRuntimeInteractionDenial({
+    settlementReason,
+    message: denialReason ? undefined : fields.message,
+    userMessage: 'User rejected the permission request.',
+    unresolvedMessage:
+      denialReason === 'timed-out'
+        ? 'Permission request timed out.'
+        : 'Permission request was cancelled before completion.',
+  });
+  const auditSource = denialReason === 'timed-out' ? 'timeout' : (denialReason ?? 'user');
+  return {
+    ...fields,
+    resolutionSource: 'user',
+    settlementReason,
+    denial,
+    message: denial.message,
+    auditSource,
+  };
+}
+
 /** Fills in the defaults of a resolution. An invalid one becomes a refusal. */
 export function normalizeResolution(resolution: InteractionResolution): SettledInteraction {
   const { approved, denial, settlementReason = 'resolved' } = resolution;

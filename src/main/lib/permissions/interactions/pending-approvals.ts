@@ -1,7 +1,7 @@
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { InteractionResponse, PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { SettledInteraction } from './interaction-settlement.ts';
+import { approvalResolution, type SettledInteraction } from './interaction-settlement.ts';
 import {
   type DefaultRuntimeInteractionCoordinator,
   type LegacyInteractionRequest,
@@ -48,9 +48,14 @@ export class PendingApprovals {
   /** Applies a person's answer. Returns false if the interaction is no longer pending. */
   respond(response: InteractionResponse, decisionSurface = 'desktop'): boolean {
     if (response.kind === 'budget') {
-      return this.resolvePendingBudgetApproval(response.toolUseId, response.choice);
+      return this.resolvePendingBudgetApproval(
+        response.toolUseId,
+        response.choice,
+        decisionSurface,
+      );
     }
-    const { kind: _, toolUseId: interactionId, ...resolution } = response;
+    const { toolUseId: interactionId } = response;
+    const resolution = approvalResolution(response);
     return this.#deps.interactions.respond({ interactionId, decisionSurface, ...resolution });
   }
 
@@ -94,7 +99,11 @@ export class PendingApprovals {
   }
 
   /** Answers a pending budget interaction. Returns false if there is none with that id. */
-  resolvePendingBudgetApproval(toolUseId: string, choice: BudgetChoice): boolean {
+  resolvePendingBudgetApproval(
+    toolUseId: string,
+    choice: BudgetChoice,
+    decisionSurface = 'desktop',
+  ): boolean {
     const { interactions, log } = this.#deps;
     const open = interactions.snapshot().filter(({ kind }) => kind === 'budget');
     const budget = open.find(
@@ -108,7 +117,7 @@ export class PendingApprovals {
     }
     const { interactionKey: interactionId, subChatId, registeredAt } = budget;
     const approved = choice !== 'abort';
-    if (!interactions.respond({ interactionId, approved, choice })) return false;
+    if (!interactions.respond({ interactionId, approved, choice, decisionSurface })) return false;
     const waitedMs = Date.now() - registeredAt;
     log.info('resolvePendingBudgetApproval hit', {
       ...fields,

@@ -12,6 +12,12 @@ const unresolvedMessages: Partial<Record<SettlementReason, string>> = {
     'This task runs unattended and nobody can answer, so the call was not made. Continue without it.',
 };
 
+const sdkDenialKinds = {
+  'user-rejected': 'user-rejected',
+  'policy-blocked': 'permission-rule',
+  'interaction-unresolved': 'cancelled',
+} as const;
+
 /** Returns the denial that the agent gets in place of a result, or undefined if the call was approved. */
 export function readInteractionDenial(resolution: SettledInteraction): ToolDenial | undefined {
   const { approved, denial, interrupt, reasonCode, settlementReason, message = '' } = resolution;
@@ -37,6 +43,12 @@ export function formatToolDenial({ reasonCode, message }: ToolDenial): string {
 }
 
 export function projectDenialToDovriSdkResult(denial: ToolDenial): SdkPermissionResult {
-  const { interrupt } = denial;
-  return { behavior: 'deny', message: formatToolDenial(denial), ...(interrupt && { interrupt }) };
+  const { kind, interrupt } = denial;
+  return {
+    behavior: 'deny',
+    message: formatToolDenial(denial),
+    toolDenialKind: interrupt ? 'interrupted' : sdkDenialKinds[kind],
+    ...(interrupt && { interrupt }),
+    ...(kind === 'user-rejected' && { decisionClassification: 'user_reject' }),
+  };
 }

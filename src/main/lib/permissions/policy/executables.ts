@@ -1,17 +1,29 @@
 import { isKnownWord, ShellReader, UnreadableCommand } from './shell-reader.ts';
 
 /** These programs start another program that is named in their arguments. */
-const launchers = new Set(
+export const launchers = new Set(
   (
     'builtin busybox chroot command doas env exec find flock ionice nice nohup parallel pkexec runas ' +
     'setsid ssh stdbuf strace su sudo time timeout unshare watch xargs'
   ).split(' '),
 );
-const shells = new Set(['ash', 'bash', 'csh', 'dash', 'fish', 'ksh', 'sh', 'su', 'tcsh', 'zsh']);
+export const shells = new Set([
+  'ash',
+  'bash',
+  'csh',
+  'dash',
+  'fish',
+  'ksh',
+  'sh',
+  'su',
+  'tcsh',
+  'zsh',
+]);
 /** These programs accept a whole command line as a single argument. */
 const textTakers = new Set(['env', 'flock', 'parallel', 'ssh', 'watch']);
 const elevators = new Set(['doas', 'gsudo', 'kdesu', 'pkexec', 'runas', 'su', 'sudo']);
 
+export const shellCommandFlag = /^-[a-z]*c/i;
 const maxDepth = 4;
 
 /**
@@ -49,7 +61,7 @@ function textsToRun(names: readonly string[], words: readonly string[]): string[
     texts.push(...words.filter((word) => word.includes(' ')));
   }
   if (names.some((name) => shells.has(name))) {
-    const option = words.findIndex((word) => /^-[a-z]*c/i.test(word));
+    const option = words.findIndex((word) => shellCommandFlag.test(word));
     // Options may follow "-c", so every later word that is not an option is treated as a command line.
     if (option >= 0) texts.push(...words.slice(option + 1).filter((word) => !word.startsWith('-')));
     // A shell without a script reads its commands from standard input, which cannot be analysed.
@@ -60,7 +72,7 @@ function textsToRun(names: readonly string[], words: readonly string[]): string[
   return texts;
 }
 
-function programName(word: string): string {
+export function programName(word: string): string {
   const name = word.slice(Math.max(word.lastIndexOf('/'), word.lastIndexOf('\\')) + 1);
   return name.toLowerCase().replace(/\.(?:exe|cmd|bat|com)$/, '');
 }

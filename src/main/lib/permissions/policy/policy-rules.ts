@@ -9,16 +9,25 @@ const ruleSchema = z.strictObject({
   decision: z.enum(['forbidden', 'allow', 'prompt']),
   justification: z.record(z.string(), z.string()).default({}),
   id: z.string(),
-  /** An "allow" rule takes effect only if this is set. */
+  /** The rule's decision stands alone, instead of being combined with the permission mode. */
   fast_pattern: z.boolean().default(false),
 });
 
 type PolicyRule = z.output<typeof ruleSchema>;
 
 export interface PolicyVerdict {
-  decision: PolicyRule['decision'];
+  /** Absent if no rule matches. */
+  decision?: PolicyRule['decision'];
+  ruleId?: string;
+  fastPattern?: boolean;
   /** The reason to show, by language. */
   justification: Record<string, string>;
+}
+
+export interface PolicyRequest {
+  phase: 'action';
+  action: { id: string; input: { command: string } };
+  execution?: { shellDialect: string };
 }
 
 /** Thrown when a rule needs the programs of a command that cannot be analysed. */
@@ -49,29 +58,27 @@ const stages = {
 };
 
 /** Parses the rules of a policy document. Throws on unknown syntax or fields. */
-export function readPolicyRules(source: string): PolicyRule[] {
-  return new RuleReader(source, stages).read().map((rule) => ruleSchema.parse(rule));
+export function readPolicyRules(source: string, deadline: number): PolicyRule[] {
+  return new RuleReader(source, stages).read(deadline).map((rule) => ruleSchema.parse(rule));
 }
 
-/**
- * Returns the strictest matching verdict for a shell command, or undefined to leave it to the permission mode. A
- * command that cannot be analysed needs a prompt.
- */
-export function judgeCommand(
-  rules: readonly PolicyRule[],
-  command: string,
-): PolicyVerdict | undefined {
-  const request = { phase: 'action', action: { input: { command } } };
+/** Returns the verdict of the strictest matching rule. A command that cannot be analysed needs a prompt. */
+export function judgeRequest(rules: readonly PolicyRule[], request: PolicyRequest): PolicyVerdict {
   try {
     const matches = rules.filter(({ when }) => when(request) === true);
-    return (
+    const rule =
       matches.find(({ decision }) => decision === 'forbidden') ??
+      matches.find(({ decision, fast_pattern }) => decision === 'prompt' && fast_pattern) ??
       matches.find(({ decision }) => decision === 'prompt') ??
-      matches.find((rule) => rule.fast_pattern)
-    );
+      matches.find(({ fast_pattern }) => fast_pattern) ??
+      matches[0];
+    const { decision, id: ruleId, fast_pattern: fastPattern, justification = {} } = rule ?? {};
+    return { decision, ruleId, fastPattern, justification };
   } catch (error) {
-    if (error instanceof Undecidable) return { decision: 'prompt', justification: {} };
-    throw error;
+    if (!(error instanceof Undecidable)) throw error;
+    // The command may be a forbidden one in disguise, and then only a person may let it run.
+    const fastPattern = rules.some(({ decision }) => decision === 'forbidden');
+    return { decision: 'prompt', fastPattern, justification: {} };
   }
 }
 

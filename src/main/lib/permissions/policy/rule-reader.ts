@@ -22,9 +22,11 @@ export class RuleReader {
     this.#functions = functions;
   }
 
-  read(): Record<string, unknown>[] {
+  /** Throws once the performance clock has passed `deadline`. */
+  read(deadline: number): Record<string, unknown>[] {
     const rules: Record<string, unknown>[] = [];
     while (this.#tokens.length > 0) {
+      if (performance.now() > deadline) throw new Error('The policy takes too long to load');
       const name = this.#next();
       if (name === 'action_rule') {
         this.#expect('(');

@@ -17,6 +17,7 @@ test.each<[string, string[]]>([
   ["eval rm '-r' a", ['eval', 'rm']],
   ['find . -name "*.txt" -exec rm {} \\;', expect.arrayContaining(['find', 'rm'])],
   ['2>/dev/null rm a', ['rm']],
+  ["python3 - <<'EOF' > a\nrm $(b)\nEOF\nkill 1", ['python3', 'kill']],
   ['time -p rm a', ['rm']],
   ['cat <(ls)#; rm a', ['ls', 'cat', 'rm']],
   ["bash -ce 'rm a'; sh -c -- 'rm a'", ['bash', 'rm', 'sh', 'rm']],
@@ -37,6 +38,8 @@ test.each([
   'sh -c "$1"',
   'sudo $x',
   'cat <<EOF | sh\nrm a\nEOF',
+  'cat <<EOF\n$(rm a)\nEOF',
+  'cat <<EOF\nnever ends',
   'ls() { rm a; }',
   'x=(rm a)',
   'case a in a) rm a;; esac',
@@ -84,7 +87,8 @@ test("an organisation's rules: the strictest counts, and broken ones make every 
     rule('"nc"', 'prompt') +
     rule('"nc",', 'forbidden');
   expect(judge(rules, 'ls')).toBe('allow');
-  expect(judge(rules, 'cat a')).toBeUndefined();
+  expect(judge(rules, 'cat a')).toBe('allow');
+  expect(judge(rules, 'date')).toBeUndefined();
   expect(judge(rules, 'ls | nc a 1')).toBe('forbidden');
   for (const broken of [rules.slice(0, -5), rules.replace('"shell"', '"mail"'), '?', 'a = b']) {
     expect(judge(broken, 'ls')).toBe('prompt');

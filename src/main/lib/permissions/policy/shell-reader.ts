@@ -27,6 +27,9 @@ export class ShellReader {
   readonly #text: string;
   #position = 0;
   readonly #calls: string[][] = [];
+  /** The here-documents whose text starts after the current line. */
+  readonly #heredocs: { delimiter: string; isQuoted: boolean; stripsTabs: boolean }[] = [];
+  readonly heredocBodies: { start: number; end: number }[] = [];
 
   constructor(text: string) {
     this.#text = text;
@@ -34,6 +37,7 @@ export class ShellReader {
 
   read(): string[][] {
     this.#readList('');
+    if (this.#heredocs.length > 0) throw new UnreadableCommand();
     return this.#calls;
   }
 
@@ -54,6 +58,7 @@ export class ShellReader {
       else if (/[;&|\n]/.test(next)) {
         this.#position++;
         finish();
+        if (next === '\n') this.#skipHeredocBodies(end);
       } else if (next === '#') this.#skip(/[^\n]*/y);
       else if (next === '(') {
         // A parenthesis after a word starts a function or an array.
@@ -82,10 +87,31 @@ export class ShellReader {
 
   #readRedirection(): void {
     const operator = this.#skip(/<<<?|[<>]\(?/y);
-    if (operator === '<<') throw new UnreadableCommand();
+    if (operator === '<<') return this.#readHeredocDelimiter();
     if (operator.endsWith('(')) this.#readList(')');
     else this.#skip(/[<>&|]?[ \t]*/y);
     this.#readWord();
+  }
+
+  #readHeredocDelimiter(): void {
+    const stripsTabs = this.#skip(/-?[ \t]*/y).startsWith('-');
+    const word = this.#skip(/(['"]?)\w+\1(?=[ \t\n;&|<>])/y);
+    if (word === '') throw new UnreadableCommand();
+    const delimiter = word.replaceAll(/['"]/g, '');
+    this.#heredocs.push({ delimiter, isQuoted: delimiter !== word, stripsTabs });
+  }
+
+  #skipHeredocBodies(listEnd: '' | ')'): void {
+    for (const { delimiter, isQuoted, stripsTabs } of this.#heredocs.splice(0)) {
+      const start = this.#position;
+      const body = this.#skip(
+        new RegExp(`(?:[^\\n]*\\n)*?${stripsTabs ? '\\t*' : ''}${delimiter}(?=\\n|$)`, 'y'),
+      );
+      // An unquoted body is expanded, so it can run commands. Shells disagree about bodies inside brackets.
+      if (body === '' || listEnd === ')' || (!isQuoted && /[$`\\]/.test(body)))
+        throw new UnreadableCommand();
+      this.heredocBodies.push({ start, end: this.#position - delimiter.length });
+    }
   }
 
   #readWord(): string {

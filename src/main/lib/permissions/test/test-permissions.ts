@@ -8,6 +8,7 @@ import { silentLogger } from '#shared/logger.ts';
 import type { ProfileHttpHooks } from '#shared/profile/schema/hooks.ts';
 import { SECURITY_POLICY_MODE_DOCUMENTS } from '#shared/profile/security-policy.ts';
 import { eventually } from '#test/eventually.ts';
+import type { AutoReviewer } from '../auto-review/auto-reviewer.ts';
 import type { GuardedTurn } from '../guarded-turn.ts';
 import { ClientApprovals } from '../hooks/client-approvals.ts';
 import { ProfileHooks } from '../hooks/profile-hooks.ts';
@@ -37,7 +38,10 @@ export function createTestTurn(overrides: Partial<GuardedTurn> = {}) {
 }
 
 /** Wires up the real permission classes, with a mode and profile hooks that the test controls. */
-export function createTestPermissions(initialMode: PermissionMode = 'request_approval') {
+export function createTestPermissions(
+  initialMode: PermissionMode = 'request_approval',
+  reviewer?: AutoReviewer,
+) {
   const log = silentLogger;
   let mode = initialMode;
   let hooks: ProfileHttpHooks = {};
@@ -58,7 +62,7 @@ export function createTestPermissions(initialMode: PermissionMode = 'request_app
   const pending = (): PendingInteraction[] => asUser(() => interactions.snapshot());
   return {
     ...services,
-    permissions: new ToolPermissions({ ...services, policy, language: () => 'en' }),
+    permissions: new ToolPermissions({ ...services, policy, reviewer, language: () => 'en' }),
     profileHooks: new ProfileHooks(hookDeps),
     clientApprovals: new ClientApprovals({
       ...hookDeps,

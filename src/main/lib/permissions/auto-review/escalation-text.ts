@@ -1,0 +1,21 @@
+import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
+import type { Translator } from '#shared/locale/translate.ts';
+import { showHidden } from '../approval-description.ts';
+import type { Escalation } from './review-answer.ts';
+
+/** Adds to an approval card why automatic review has left the decision to the user. */
+export function withEscalation(
+  description: ApprovalDescription,
+  escalation: Escalation | undefined,
+  t: Translator,
+): ApprovalDescription {
+  if (!escalation) return description;
+  const note =
+    escalation.kind === 'doubt'
+      ? t('permissions.review.doubt', { rationale: escalation.rationale })
+      : t('permissions.review.unreviewed');
+  return showHidden({
+    ...description,
+    warning: [note.trim(), description.warning].filter(Boolean).join(' '),
+  });
+}

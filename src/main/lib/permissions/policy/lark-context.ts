@@ -1,0 +1,24 @@
+import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
+import { matchesInDialect, stripHeredocBodies } from './command-matching.ts';
+
+const coreProgram = /^lark-cli-core(?:-[\w.-]+)?$/i;
+const contextOverride =
+  /LARKSUITE_CLI_|NKWORK_SHIM_|DEVIZOVEV_SOURCE_|\benv\s+(?:-i|--ignore-environment)\b/i;
+
+/** Returns why a command must not run because it would take the managed Lark CLI out of its identity, or null. */
+export function larkIdentityShellBlockReason(
+  command: string,
+  isIdentityIsolated: boolean = IS_LOCAL_IDENTITY_PHASE1A,
+): string | null {
+  if (!isIdentityIsolated) return null;
+  if (matchesInDialect(stripHeredocBodies(command), 'posix', (name) => coreProgram.test(name))) {
+    return 'Direct lark-cli-core execution is blocked. Use the managed lark-cli command.';
+  }
+  if (
+    contextOverride.test(command) &&
+    matchesInDialect(command, 'posix', (name) => name === 'lark-cli')
+  ) {
+    return 'Feishu execution context cannot be overridden. Use the managed lark-cli command.';
+  }
+  return null;
+}
