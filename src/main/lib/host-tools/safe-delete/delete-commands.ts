@@ -17,7 +17,7 @@ export function deletesFiles(command: string): boolean {
 }
 
 /** Removes here-documents, whose text is data even if it looks like a command. */
-function withoutHereDocuments(command: string): string {
+export function withoutHereDocuments(command: string): string {
   const lines: string[] = [];
   let end: string | undefined;
   for (const line of command.split('\n')) {

@@ -1,4 +1,4 @@
-import { lstat, opendir, realpath } from 'node:fs/promises';
+import { lstat, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
@@ -87,26 +87,4 @@ async function readIdentity(target: string): Promise<ObjectIdentity> {
     ctimeNs: String(stats.ctimeNs),
     objectType: stats.isDirectory() ? 'directory' : 'file',
   };
-}
-
-/** Counts the files and folders in the targets, up to the limit. */
-export async function countDeleteImpact(
-  targets: readonly string[],
-  limit: number,
-  signal: AbortSignal,
-): Promise<number> {
-  let count = 0;
-  const visit = async (target: string): Promise<void> => {
-    signal.throwIfAborted();
-    count += 1;
-    if (count >= limit || !(await lstat(target)).isDirectory()) return;
-    for await (const entry of await opendir(target)) {
-      await visit(path.join(target, entry.name));
-      if (count >= limit) return;
-    }
-  };
-  for (const target of targets) {
-    if (count < limit) await visit(target);
-  }
-  return count;
 }

@@ -7,27 +7,21 @@ import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import {
   assertExpectedIdentity,
-  countDeleteImpact,
   type DeleteTarget,
   HostSafeDeleteError,
   resolveDeleteTarget,
 } from './delete-targets.ts';
 import type { MoveToTrash } from './trash.ts';
 
-/** Describes a deletion so large that it needs confirmation in every permission mode. */
-export interface BulkDeletion {
-  call: HostToolCall;
-  paths: string[];
-  /** This is a lower bound, because counting stops soon after the threshold. */
-  count: number;
+export interface DeletionVerdict {
+  isAllowed: boolean;
+  /** Receives the paths that have reached the trash. */
+  onDeleted?: (paths: string[]) => void;
 }
 
 interface Deps {
   moveToTrash: MoveToTrash;
-  /** Resolves to false if the user declines or cannot be asked. */
-  confirmBulkDeletion: (deletion: BulkDeletion) => Promise<boolean>;
-  /** Returns undefined if no confirmation is needed. */
-  getBulkThreshold: () => number | undefined;
+  authorize: (paths: string[], call: HostToolCall) => Promise<DeletionVerdict>;
 }
 
 const inputSchema = z.object({
@@ -68,7 +62,11 @@ export function createSafeDeleteTool(deps: Deps): BuiltinTool {
 async function deleteAll(paths: string[], call: HostToolCall, deps: Deps) {
   const resolved = await Promise.all(paths.map((file) => resolveDeleteTarget(file)));
   const targets = withoutInner(resolved);
-  if (!(await isAuthorized(targets, call, deps))) {
+  const verdict = await deps.authorize(
+    targets.map((target) => target.path),
+    call,
+  );
+  if (!verdict.isAllowed) {
     return answer('Nothing was deleted: the user does not want it. Do not try another way.', true);
   }
   for (const target of targets) await assertExpectedIdentity(target);
@@ -89,6 +87,7 @@ async function deleteAll(paths: string[], call: HostToolCall, deps: Deps) {
       failures.push(`${target.path}: ${reason}`);
     }
   }
+  if (deleted.length > 0) verdict.onDeleted?.(deleted);
   const lines = [
     ...(deleted.length > 0 ? ['Moved to the trash:', ...deleted] : []),
     ...(failures.length > 0 ? ['Not deleted:', ...failures] : []),
@@ -104,19 +103,6 @@ function withoutInner(targets: DeleteTarget[]): DeleteTarget[] {
         other.path === target.path ? position < index : isPathInside(other.path, target.path),
       ),
   );
-}
-
-async function isAuthorized(
-  targets: DeleteTarget[],
-  call: HostToolCall,
-  { getBulkThreshold, confirmBulkDeletion }: Deps,
-): Promise<boolean> {
-  const threshold = getBulkThreshold();
-  if (threshold === undefined) return true;
-  const paths = targets.map((target) => target.path);
-  // Counting continues well past the threshold, so that the confirmation shows the scale.
-  const count = await countDeleteImpact(paths, threshold * 20 + 1, call.signal);
-  return count <= threshold || confirmBulkDeletion({ call, paths, count });
 }
 
 function answer(text: string, isError = false) {

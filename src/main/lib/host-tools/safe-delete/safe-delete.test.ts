@@ -10,9 +10,11 @@ import { homedir } from 'node:os';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { createDeleteSecurityEvent } from '#main/lib/security/deletes/delete-events.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import { deletesFiles } from './delete-commands.ts';
-import { type BulkDeletion, createSafeDeleteTool } from './safe-delete-tool.ts';
+import { authorizeBulkDelete, type BulkDeletion } from './authorize-deletion.ts';
+import { createSafeDeleteTool } from './safe-delete-tool.ts';
 import { createFreedesktopTrash } from './freedesktop-trash.ts';
 import { createMacTrash, createRecycleBin } from './trash.ts';
 
@@ -22,10 +24,20 @@ function createDeletion(confirm: (deletion: BulkDeletion) => boolean = () => fal
   const asked: BulkDeletion[] = [];
   const tool = createSafeDeleteTool({
     moveToTrash: createFreedesktopTrash(path.join(folder, 'data')),
-    getBulkThreshold: () => 3,
-    async confirmBulkDeletion(deletion) {
-      asked.push(deletion);
-      return confirm(deletion);
+    async authorize(paths, call) {
+      const targets = paths.map((file) => ({ path: file, recursive: true }));
+      const securityEvent = await createDeleteSecurityEvent(paths, true, 'conversation');
+      const answer = await authorizeBulkDelete(
+        { call, targets, securityEvent },
+        {
+          getBulkThreshold: () => 3,
+          async confirmBulkDeletion(deletion) {
+            asked.push(deletion);
+            return confirm(deletion);
+          },
+        },
+      );
+      return { isAllowed: answer !== 'declined' };
     },
   });
   const { signal } = new AbortController();

@@ -1,5 +1,7 @@
+import path from 'node:path';
 import * as z from 'zod';
-import type { RunProgram } from '#main/lib/system/run-program.ts';
+import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { type RunProgram, runProgram } from '#main/lib/system/run-program.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { ObjectIdentity } from './delete-targets.ts';
 
@@ -59,4 +61,13 @@ export class WindowsRecycleProvider {
     if (result.exitCode === 0) return JSON.parse(result.stdout);
     throw new Error(`Failed to ${operation} Recycle Bin items: ${result.stderr.trim()}`);
   }
+}
+
+/** Creates the provider over the shipped program, which runs on the application's own Node. */
+export function createWindowsRecycleProvider(platform = process.platform): WindowsRecycleProvider {
+  return new WindowsRecycleProvider({
+    platform,
+    programPath: path.join(applicationDirectory(), 'resources/windows/recycle-bin.mjs'),
+    runProgram: (file, args, options) => runProgram(process.execPath, [file, ...args], options),
+  });
 }

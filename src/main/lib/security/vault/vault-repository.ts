@@ -1,0 +1,50 @@
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import * as z from 'zod';
+import { sha256Hex } from '#main/lib/system/digest.ts';
+import type { Secrets } from '#platform/shell/api.ts';
+import { errorCode } from '#shared/errors.ts';
+
+const rowsSchema = z.array(
+  z.object({ token: z.string(), secret: z.string(), ruleId: z.string().optional() }),
+);
+
+type VaultRows = z.infer<typeof rowsSchema>;
+
+export interface VaultRepository {
+  read(identity: string, scope: string): VaultRows;
+  /** Replaces the rows of the scope. */
+  write(identity: string, scope: string, rows: VaultRows): void;
+  erase(scope: string): void;
+}
+
+interface Deps {
+  directory: () => string;
+  secrets: () => Pick<Secrets, 'encrypt' | 'decrypt'>;
+}
+
+/** Keeps each conversation's secrets in one encrypted file. It is synchronous, so the vault needs no lock. */
+export function createVaultRepository({ directory, secrets }: Deps): VaultRepository {
+  const folderOf = (scope: string) => path.join(directory(), sha256Hex(scope));
+  const fileOf = (identity: string, scope: string) =>
+    path.join(folderOf(scope), sha256Hex(identity));
+  return {
+    read(identity, scope) {
+      try {
+        const bytes = readFileSync(fileOf(identity, scope));
+        return rowsSchema.parse(JSON.parse(secrets().decrypt(bytes)));
+      } catch (error) {
+        if (errorCode(error) === 'ENOENT') return [];
+        throw error;
+      }
+    },
+    write(identity, scope, rows) {
+      const bytes = secrets().encrypt(JSON.stringify(rows));
+      const file = fileOf(identity, scope);
+      mkdirSync(folderOf(scope), { recursive: true, mode: 0o700 });
+      writeFileSync(`${file}.new`, bytes, { mode: 0o600, flush: true });
+      renameSync(`${file}.new`, file);
+    },
+    erase: (scope) => rmSync(folderOf(scope), { recursive: true, force: true }),
+  };
+}

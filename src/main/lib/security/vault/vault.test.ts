@@ -1,0 +1,114 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { toScanText } from '../checks/findings.ts';
+import { assertInertSecrets } from '../checks/shell-secrets.ts';
+import { SensitiveCredentialVault } from './credential-vault.ts';
+import { extractSensitiveTargets } from './protect-value.ts';
+import { mapSensitiveStrings } from './replace-strings.ts';
+import { createVaultRepository } from './vault-repository.ts';
+
+const secret = 'p"ss\\wörd 1';
+const flip = (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 0xff));
+
+function openVault(directory = temporaryDirectory()) {
+  const secrets = {
+    encrypt: (text: string) => flip(Buffer.from(text)),
+    decrypt: (bytes: Uint8Array) => flip(bytes).toString(),
+  };
+  const repository = createVaultRepository({ directory: () => directory, secrets: () => secrets });
+  return { directory, vault: new SensitiveCredentialVault({ repository }) };
+}
+
+test('a secret is redacted in all its encodings, but not inside a token', () => {
+  const { vault } = openVault();
+  const token = vault.seal(secret, 'ann', 'chat', 'password');
+  vault.seal('password', 'ann', 'chat', 'word');
+  const value: Record<string, unknown[]> = {
+    [secret]: [JSON.stringify(secret), `?p=${encodeURIComponent(secret)}`, token, 5],
+  };
+  const redacted = vault.redact(value);
+  expect(redacted).toEqual({
+    [token]: [`"${token}"`, `?p=${encodeURIComponent(token)}`, token, 5],
+  });
+  expect(vault.restore(redacted[token]!.slice(1, 3), 'chat', 'ann')).toEqual([
+    value[secret]![1],
+    secret,
+  ]);
+});
+
+test("another conversation's token stays, and an unknown, damaged or foreign one fails", () => {
+  const { vault } = openVault();
+  const token = vault.seal(secret, 'ann', 'chat', 'password');
+  expect(vault.restore(token, 'other', 'ann')).toBe(token);
+  for (const [text, identity] of [
+    [token, 'bob'],
+    [token.slice(0, -1), 'ann'],
+    [`${token.slice(0, -24)}${'0'.repeat(24)}`, 'ann'],
+  ] as const) {
+    expect(() => vault.restore(text, 'chat', identity)).toThrow('invalid or expired');
+  }
+});
+
+test('bound secrets survive a restart, move to a fork, and end with their conversation', () => {
+  const first = openVault();
+  const token = first.vault.seal('made-up-secret', 'ann', 'provisional', 'key');
+  first.vault.bind('provisional', 'chat', 'ann');
+  const [, file] = readdirSync(first.directory, { recursive: true, encoding: 'utf8' });
+  expect(readFileSync(path.join(first.directory, file!)).includes('made-up-secret')).toBe(false);
+
+  const { vault } = openVault(first.directory);
+  const forked = vault.fork(token, 'chat', 'fork', 'ann');
+  expect(forked).not.toBe(token);
+  vault.deleteScope('chat');
+  expect(() => vault.load('chat', 'ann')).toThrow('Conversation deleted');
+  expect(readdirSync(first.directory)).toHaveLength(1);
+  expect(openVault(first.directory).vault.restoreTextForDisplay(forked, 'fork', 'ann').text).toBe(
+    'made-up-secret',
+  );
+});
+
+test('too many secrets, too deep a value and a split character are refused', () => {
+  const { vault, directory } = openVault();
+  for (let count = 0; count < 2049; count++) vault.seal(`secret ${count}`, 'ann', 'chat', 'key');
+  expect(() => vault.bind('chat', 'chat', 'ann')).toThrow('SENSITIVE_STORAGE_UNAVAILABLE');
+  expect(readdirSync(directory)).toEqual([]);
+
+  const nest = (depth: number): unknown => (depth === 0 ? 'text' : [nest(depth - 1)]);
+  expect(mapSensitiveStrings(nest(100), String)).toEqual(nest(100));
+  expect(() => mapSensitiveStrings(nest(101), String)).toThrow('nesting exceeded');
+
+  const findings = [{ partId: 'body', ruleId: 'key', startByte: 1, endByte: 3, related: [] }];
+  expect(() =>
+    extractSensitiveTargets([toScanText('body', 'éa')], { complete: true, findings }, String),
+  ).toThrow('splits a character');
+});
+
+test('output is redacted wherever it is cut into pieces', () => {
+  const { vault } = openVault();
+  const token = vault.seal('abab1ab', 'ann', 'chat', 'key');
+  const output = 'x abab1ababab1ab abab1aba y';
+  for (let cut = 0; cut <= output.length; cut++) {
+    const end = vault.findUnfinishedSecret(output.slice(0, cut), 'chat', 'ann');
+    expect(vault.redact([output.slice(0, end), output.slice(end)]).join('')).toBe(
+      `x ${token}${token} ${token}a y`,
+    );
+  }
+});
+
+test.for([
+  ['curl -u me:TOKEN x', 'abc.123', true],
+  [`curl -H "A: $B" -u 'me:TOKEN' x`, 'a$(id)', true],
+  ['echo TOKEN', 'a;id', false],
+  ['ls TOKEN', '--delete', false],
+  [`echo "'TOKEN'"`, 'a$(id)', false],
+  [`ls # it's\necho TOKEN`, 'a$(id)', false],
+  [`echo 'TOKEN'`, `a';id;'`, false],
+] as const)('%s with the secret %s may run: %s', async ([command, value, mayRun]) => {
+  const token = openVault().vault.seal(value, 'ann', 'chat', 'key');
+  const verdict = await Promise.resolve()
+    .then(() => assertInertSecrets(command.replace('TOKEN', token), () => value))
+    .catch(String);
+  expect(verdict ?? 'runs').toContain(mayRun ? 'runs' : 'shell syntax');
+});

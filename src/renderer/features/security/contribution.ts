@@ -1,0 +1,38 @@
+import { LockKeyhole } from 'lucide-react';
+import { lazy } from 'react';
+import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
+import { SensitiveDialogs } from './sensitive-dialogs.tsx';
+
+/** The page holds only its introduction. Each protection adds itself as a section of the page "security". */
+export const securityContribution: WorkbenchContribution = {
+  id: 'workbench.contrib.security',
+  render: { 'global-dialogs': SensitiveDialogs },
+  settingsPages: [
+    {
+      id: 'security',
+      group: 'agent',
+      title: 'securityCenter.title',
+      icon: LockKeyhole,
+      component: lazy(() => import('./security-page.tsx')),
+    },
+  ],
+  settingsSections: [
+    { id: 'sandbox', page: 'security', component: lazy(() => import('./sandbox-section.tsx')) },
+    {
+      id: 'protections',
+      page: 'security',
+      component: lazy(() => import('./protections-section.tsx')),
+    },
+    { id: 'records', page: 'security', component: lazy(() => import('./records-section.tsx')) },
+    {
+      id: 'host-runtimes',
+      page: 'security',
+      component: lazy(() => import('./host-runtimes-section.tsx')),
+    },
+    {
+      id: 'legacy-sandbox',
+      page: 'security',
+      component: lazy(() => import('./legacy-sandbox-section.tsx')),
+    },
+  ],
+};
