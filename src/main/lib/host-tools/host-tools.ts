@@ -2,37 +2,30 @@ import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/i
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
 import { getFileService } from '#main/lib/files/access/file-service.ts';
+import { createActiveSkillHook } from './active-skill-hook.ts';
 import { createPresentFilesTool } from './present-files/present-files-tool.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { confirmBulkDeletion } from '#main/lib/permissions/permissions.ts';
-import { registerPermissionSandbox } from '#main/lib/permissions/permission-sandbox.ts';
+import { isFileDeleteProtectionEnabled } from '#main/lib/security/security-settings.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { HookCallback } from '#platform/agent-sdk/hooks.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import { isRecord } from '#shared/json.ts';
 import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import { BuiltinToolRegistry } from './registry/builtin-tool-registry.ts';
-import {
-  getBulkThreshold,
-  isFileDeleteProtectionEnabled,
-} from './safe-delete/delete-protection.ts';
-import { createHostSafeDeleteHook } from './safe-delete/safe-delete-hook.ts';
+import { authorizeSafeDelete, getBulkProtection } from './safe-delete/delete-protection.ts';
+import { createBulkDeleteHook } from './safe-delete/safe-delete-hook.ts';
 import { createSafeDeleteTool } from './safe-delete/safe-delete-tool.ts';
 import { createTrash } from './safe-delete/trash.ts';
-import { shellEnvironmentChoice } from './shell/execution-environment.ts';
+import { sandboxConversations } from './sandbox/conversations.ts';
+import { getSandbox } from './sandbox/sandbox.ts';
 import { cleanupShellOutputStore, collectToolOutputFiles } from './shell/output-clean-up.ts';
-import { vzxService } from './shell/sandbox-service.ts';
 import { shellExecutionService } from './shell/shell-execution-service.ts';
 
 /** Registers the host tools and starts the output clean-up. The returned function unregisters them. */
 export function startHostTools(): Dispose {
-  const isSandboxChosen = (): boolean =>
-    shellEnvironmentChoice.getShellExecutionEnvironmentStatus().environment === 'vzx';
   const disposals = [
-    registerPermissionSandbox(vzxService.toPermissionSandbox(isSandboxChosen)),
     BuiltinToolRegistry.getInstance().registerTool(
-      createSafeDeleteTool({ moveToTrash: createTrash(), confirmBulkDeletion, getBulkThreshold }),
+      createSafeDeleteTool({ moveToTrash: createTrash(), authorize: authorizeSafeDelete }),
     ),
     BuiltinToolRegistry.getInstance().registerTool(
       createPresentFilesTool({ authorize: (file) => getFileService().authorize(file) }),
@@ -49,27 +42,43 @@ export function startHostTools(): Dispose {
 }
 
 /** Shell deletions are blocked only while the safe delete tool is available as the alternative. */
-function isDeletionGuarded(): boolean {
+export function isDeletionGuarded(): boolean {
   return (
     isFileDeleteProtectionEnabled() && BuiltinToolRegistry.getInstance().hasTool(safeDeleteToolName)
   );
 }
 
-/** Returns an agent's shell, skills and deletion guard. `getEnvironment` reads the running turn's policy. */
+/** Returns an agent's shell and skills. `getPolicy` returns the running turn's policy. */
 export function getAgentToolOptions(
-  subChatId: string,
-  getEnvironment: () => TurnPolicy['executionEnvironment'],
-): Required<Pick<QueryOptions, 'runShellCommand' | 'loadPlugins' | 'hooks'>> {
+  { subChatId, cwd: taskFolder }: { subChatId: string; cwd: string },
+  getPolicy: () => TurnPolicy,
+): Required<Pick<QueryOptions, 'runShellCommand' | 'fileRestrictions' | 'loadPlugins' | 'hooks'>> {
   const scope = requireChatIdentityScope();
+  const getEnvironment = () => getPolicy().executionEnvironment;
   const skills = getSkillService();
   // An agent that creates a skill reads the destination from this variable.
   const env = { NUVIKWORK_SKILLS_DIRECTORY: skills.getUserSkillsDir() };
-  const noteLoadedSkill: HookCallback = async ({ tool_input: input }) => {
-    const name = isRecord(input) ? String(input.skill) : '';
-    await runWithChatIdentityScope(scope, () => skills.activate(subChatId, name));
+  const noteLoadedSkill = createActiveSkillHook(subChatId, (name) =>
+    runWithChatIdentityScope(scope, () => skills.activate(subChatId, name)),
+  );
+  const noteEngineSession: HookCallback = async ({ session_id: sessionId }) => {
+    sandboxConversations.noteEngineSession(subChatId, sessionId);
     return {};
   };
+  const bulkDeleteGuard = createBulkDeleteHook({
+    isProtected: isDeletionGuarded,
+    getBulkProtection: () => getBulkProtection(getEnvironment() === 'sandbox'),
+    getCall: async () => ({
+      subChatId,
+      cwd: await shellExecutionService.findStartDirectory(subChatId, taskFolder, null),
+      approvals: getPolicy().approvals,
+    }),
+  });
   return {
+    fileRestrictions: (cwd) =>
+      getEnvironment() === 'sandbox'
+        ? getSandbox().tools.getFileRestrictions(subChatId, cwd)
+        : undefined,
     runShellCommand: (request) => {
       const environment = getEnvironment();
       return shellExecutionService.executeTracked(subChatId, {
@@ -80,7 +89,7 @@ export function getAgentToolOptions(
     },
     loadPlugins: () => runWithChatIdentityScope(scope, () => skills.loadPlugins()),
     hooks: {
-      PreToolUse: [createHostSafeDeleteHook(isDeletionGuarded)],
+      PreToolUse: [{ hooks: [noteEngineSession] }, bulkDeleteGuard],
       PostToolUse: [{ matcher: 'Skill', hooks: [noteLoadedSkill] }],
     },
   };

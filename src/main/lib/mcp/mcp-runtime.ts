@@ -2,6 +2,7 @@ import path from 'node:path';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { toolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
+import { isMcpToolRegistryDedupEnabled } from '#main/lib/config/gates/catalogue.ts';
 import { MCP_ADAPTOR_PORT } from '#main/lib/config/release.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { mcpLazyLoadSetting } from './mcp-settings.ts';
@@ -44,6 +45,7 @@ import { DevizOvevMcpAdaptor } from './gateway/host-gateway.ts';
 import type { IdentityConnectorRuntimeService } from './gateway/identity-connector-runtime.ts';
 import { getDefaultSocketPath, type IpcOptions } from './gateway/ipc-endpoint.ts';
 import { type ToolAgent, McpRuntimeCapabilities } from './gateway/runtime-capabilities.ts';
+import type { PostVmInfo } from './gateway/vm-tool-call.ts';
 import { McpService } from './mcp-service.ts';
 import { McpClientPool } from './servers/client-pool.ts';
 import { type AgentTools, openAgentTools } from './turn-tools.ts';
@@ -76,6 +78,7 @@ export class McpRuntime {
   readonly #sessions = new McpRuntimeCapabilities();
   readonly #tools: IdentityConnectorRuntimeService;
   readonly #gateway: DevizOvevMcpAdaptor;
+  readonly #ipc: IpcOptions;
   readonly #toolsChanged = new Emitter();
   #scope: LocalIdentityScope | undefined;
   #toolDigest = '';
@@ -105,6 +108,7 @@ export class McpRuntime {
       log,
     });
     this.#deps = deps;
+    this.#ipc = { ...deps.ipc };
     this.identityConnectorConfigOwner = store;
     this.pool = pool;
     this.#generations = new ConnectorGenerations({
@@ -127,6 +131,11 @@ export class McpRuntime {
       gateway: this.#gateway,
       toolListVersion: () => this.#toolListVersion,
     });
+  }
+
+  /** Returns the connector tools that a conversation's engine can reach only through the search tools. */
+  getDeferredToolNames(subChatId: string): readonly string[] {
+    return this.#sessions.findBySubChat(subChatId)?.deferredToolNames ?? [];
   }
 
   getStatus(): McpAdaptorStatus {
@@ -180,8 +189,24 @@ export class McpRuntime {
     await this.#gateway.stop();
   }
 
+  /** Answers the virtual machine's tool calls until `stopVmBinding`. Returns the socket that takes them. */
+  async startVmBinding(postInfo: PostVmInfo): Promise<string> {
+    const { createIdentityVmToolCall } = await import('./gateway/vm-tool-call.ts');
+    await this.#gateway.ensureMcpAdaptorReady();
+    const { socketPath } = this.getStatus();
+    if (!socketPath) throw new Error('The IPC endpoint is not running');
+    const deps = { sessions: this.#sessions, tools: this.#tools };
+    this.#ipc.handleVmToolCall = createIdentityVmToolCall(postInfo, deps);
+    return socketPath;
+  }
+
+  stopVmBinding(): void {
+    this.#ipc.handleVmToolCall = undefined;
+  }
+
   #createGateway(): DevizOvevMcpAdaptor {
-    const { gatewayPort: port, configFile, ipc, isIdentityMode, log } = this.#deps;
+    const { gatewayPort: port, configFile, isIdentityMode, log } = this.#deps;
+    const ipc = this.#ipc;
     const serverDeps = { sessions: this.#sessions, tools: this.#tools };
     // The MCP server library is large, so it is loaded at first use.
     const loadHandlers = () => import('./gateway/session-handler.ts');
@@ -286,6 +311,7 @@ export function getMcpRuntime(): McpRuntime {
       platform: process.platform,
     },
     isLazyLoadEnabled: () => getSetting(mcpLazyLoadSetting),
+    isRegistryDedupEnabled: isMcpToolRegistryDedupEnabled,
     gatewayPort: MCP_ADAPTOR_PORT,
     configFile: () => getDevizovevPath('mcp-adaptor.config'),
     log: createCategoryLogger('Mcp'),

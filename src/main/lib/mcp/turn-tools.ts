@@ -1,6 +1,7 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { PluginContribution } from '#platform/agent-sdk/options.ts';
 import { builtinServerName } from '#shared/mcp/tool-names.ts';
+import { buildMcpAdaptorHeaders } from './gateway/adaptor-headers.ts';
 import type { DevizOvevMcpAdaptor } from './gateway/host-gateway.ts';
 import { formatSessionUrl } from './gateway/request-scope.ts';
 import {
@@ -39,7 +40,7 @@ export function openAgentTools(
       executionScopeId: agent.catalogContext?.executionScope?.id,
     });
     const headers = {
-      'x-api-key': httpAuthToken,
+      ...buildMcpAdaptorHeaders({ httpAuthToken }),
       [capabilityHeader]: context.token,
       // A changed entry makes the engine reconnect and list the tools again.
       'x-internal-tool-list': String(toolListVersion()),

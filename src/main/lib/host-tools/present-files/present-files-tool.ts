@@ -1,72 +1,108 @@
 import { stat } from 'node:fs/promises';
+import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
-import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { getWorkspaceAdditionalDirectoriesByChatId } from '#main/lib/data/workspaces/chat-directories.ts';
 import { ARTIFACT_PUBLICATION_META_KEY } from '#shared/artifacts/publications.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
+import { isRecord } from '#shared/json.ts';
+import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import type { HostToolCall } from '../registry/host-tool-call.ts';
+import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
+import { translateHostToVm, translateVmToHost } from '../vm/vm-paths.ts';
 
-interface Deps {
+export interface PresentDeps {
   /** Returns the real path of a file that belongs to the conversation. Throws for any other file. */
   authorize: (file: ConversationFile) => Promise<string>;
+  /** Starts a tracking record. The returned function ends it with whether each file was presented. */
+  beginTracking?: (call: HostToolCall) => (files: ReadonlyMap<string, boolean>) => void;
 }
 
-const inputSchema = z.object({
-  files: z
-    .array(z.object({ path: z.string().min(1).describe('Absolute path') }))
-    .min(1)
-    .max(50),
-});
+interface PresentedFile {
+  host_path: string;
+  /** The file's path where the agent's commands run. */
+  vm_path: string;
+  /** The path as the agent gave it. */
+  original_vm_path: string;
+}
 
-/** Creates the tool that presents files to the user, including files that the agent did not create. */
-export function createPresentFilesTool({ authorize }: Deps): BuiltinTool {
-  return {
-    name: 'nuvikwork_file_present_files',
-    description:
-      'Shows files to the user as cards that open them. Files that you write are shown anyway: use it for ' +
-      'those that you have found, and to put the result first when you have written many.',
-    inputSchema: z.toJSONSchema(inputSchema) as BuiltinTool['inputSchema'],
-    annotations: { readOnlyHint: true },
-    async run(input, { subChatId }) {
-      const parsed = inputSchema.safeParse(input);
-      if (!parsed.success) return answer(z.prettifyError(parsed.error), true);
-      const presented: string[] = [];
-      const rejected: { path: string; reason: string }[] = [];
-      for (const { path } of parsed.data.files) {
-        try {
-          presented.push(await findFile(await authorize({ subChatId, path })));
-        } catch (error) {
-          rejected.push({ path, reason: reasons[errorCode(error) ?? ''] ?? 'It cannot be read.' });
-        }
-      }
-      const artifacts = presented.map((uri) => ({ uri }));
-      return {
-        ...answer(
-          [
-            ...presented.map((path) => `Shown: ${path}`),
-            ...rejected.map(({ path, reason }) => `Not shown: ${path}. ${reason}`),
-          ].join('\n'),
-          presented.length === 0,
-        ),
-        structuredContent: {
-          presentedFiles: presented.map((path) => ({ host_path: path })),
-          rejectedFiles: rejected,
-        },
-        _meta: { [ARTIFACT_PUBLICATION_META_KEY]: { version: 1, artifacts } },
-      };
-    },
+export type PresentResult = CallToolResult & {
+  structuredContent?: {
+    presentedFiles: PresentedFile[];
+    rejectedFiles: { path: string; reason: string }[];
   };
-}
+};
+
+const fileSchema = z.preprocess(
+  // Older conversations call the member "path", and models imitate their history.
+  (file) => (isRecord(file) ? { file_path: file.path, ...file } : file),
+  z.object({ file_path: z.string().min(1).describe('Absolute path') }),
+);
+const inputSchema = z.object({ files: z.array(fileSchema).min(1).max(50) });
 
 const reasons: Readonly<Record<string, string>> = {
   FILE_NOT_FOUND: 'There is no such file.',
   FILE_ACCESS_DENIED: "It is not in this task's folders.",
 };
 
-async function findFile(path: string): Promise<string> {
-  if ((await stat(path)).isFile()) return path;
-  throw new CodedError('FILE_NOT_FOUND');
+/** Creates the tool that presents files to the user, including files that the agent did not create. */
+export function createPresentFilesTool(deps: PresentDeps): BuiltinTool {
+  return {
+    name: 'nuvikwork_file_present_files',
+    description:
+      'Shows files to the user as cards that open them. Files that you write are shown anyway: use it for ' +
+      'those that you have found, and to put the result first when you have written many.',
+    inputSchema: toInputSchema(inputSchema),
+    annotations: { readOnlyHint: true },
+    run: (input, call) => handlePresent(input, call, deps),
+  };
 }
 
-function answer(text: string, isError: boolean) {
-  return { content: [{ type: 'text' as const, text }], isError };
+/** Presents each file that belongs to the conversation. The result is an error only if none does. */
+export async function handlePresent(
+  input: Record<string, unknown>,
+  call: HostToolCall,
+  { authorize, beginTracking }: PresentDeps,
+): Promise<PresentResult> {
+  const { data, error: invalid } = inputSchema.safeParse(input);
+  if (invalid) return { ...errorResult(z.prettifyError(invalid)), structuredContent: undefined };
+  const endTracking = beginTracking?.(call);
+  const presentedFiles: PresentedFile[] = [];
+  const rejectedFiles: { path: string; reason: string }[] = [];
+  const marks = new Map<string, boolean>();
+  for (const { file_path: path } of data.files) {
+    try {
+      presentedFiles.push(await findFile(path, call, authorize));
+      marks.set(path, true);
+    } catch (error) {
+      rejectedFiles.push({ path, reason: reasons[errorCode(error) ?? ''] ?? 'It cannot be read.' });
+      marks.set(path, false);
+    }
+  }
+  endTracking?.(marks);
+  const lines = [
+    ...presentedFiles.map((file) => `Shown: ${file.vm_path}`),
+    ...rejectedFiles.map(({ path, reason }) => `Not shown: ${path}. ${reason}`),
+  ];
+  const artifacts = presentedFiles.map((file) => ({ uri: file.host_path }));
+  return {
+    ...textResult(lines.join('\n')),
+    isError: presentedFiles.length === 0,
+    structuredContent: { presentedFiles, rejectedFiles },
+    _meta: { [ARTIFACT_PUBLICATION_META_KEY]: { version: 1, artifacts } },
+  };
+}
+
+async function findFile(
+  given: string,
+  { chatId, subChatId, cwd, visibility }: HostToolCall,
+  authorize: PresentDeps['authorize'],
+): Promise<PresentedFile> {
+  const mounts =
+    visibility.executionEnv === 'vm' && getWorkspaceAdditionalDirectoriesByChatId(chatId);
+  const path = (mounts && translateVmToHost(given, cwd, mounts)) || given;
+  const file = await authorize({ subChatId, path });
+  if (!(await stat(file)).isFile()) throw new CodedError('FILE_NOT_FOUND');
+  const vmPath = (mounts && translateHostToVm(file, cwd, mounts)) || file;
+  return { host_path: file, vm_path: vmPath, original_vm_path: given };
 }

@@ -2,6 +2,7 @@ import type { CallToolResult, Tool } from '@modelcontextprotocol/server';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
+import { HOST_CLI_RELAY_RESULT_TOOLS } from '../sandbox/cli-relay/protocol.ts';
 import {
   type HostToolCall,
   runWithHostMcpToolContext,
@@ -38,7 +39,7 @@ const plainTask: ToolVisibilityContext = { chatType: null, boundToIm: false, exe
 /** Holds the agent's built-in tools. Each subsystem registers its own. */
 export class BuiltinToolRegistry {
   static #instance: BuiltinToolRegistry | undefined;
-  readonly #tools = new Map<string, BuiltinTool>();
+  readonly #tools = new Map<string, BuiltinTool & { isExternal?: true }>();
   readonly #changes = new Emitter();
   #modelDescription: ModelDescriptionCache | undefined;
 
@@ -64,7 +65,7 @@ export class BuiltinToolRegistry {
     definition: Omit<BuiltinTool, 'name' | 'run'>,
     handler: BuiltinTool['run'],
   ): Dispose {
-    return this.#put({ ...definition, name, run: handler });
+    return this.#put({ ...definition, name, run: handler, isExternal: true });
   }
 
   /** Sets where the models come from that definitions may quote. */
@@ -74,6 +75,11 @@ export class BuiltinToolRegistry {
 
   prefetchModelDescription(): void {
     this.#modelDescription?.prefetch();
+  }
+
+  /** Makes open agents list their tools again, after an `isVisible` has changed its answer. */
+  announceVisibilityChange(): void {
+    this.#changes.emit();
   }
 
   hasTool(name: string): boolean {
@@ -103,6 +109,28 @@ export class BuiltinToolRegistry {
     return runWithHostMcpToolContext(call, () => tool.run(input, call));
   }
 
+  /** Returns whether the tool's result may go to the sandboxed command that has relayed the call. */
+  isVzxHostCliRelayResult(
+    toolName: string,
+    sourceChatId: string,
+    subChatId: string,
+    { visibility, vzxCliRelay: relay }: Pick<HostToolCall, 'visibility' | 'vzxCliRelay'>,
+  ): boolean {
+    const tool = this.#tools.get(toolName);
+    const isRelayTool =
+      HOST_CLI_RELAY_RESULT_TOOLS.includes(toolName) &&
+      tool?.isExternal &&
+      tool.visibility === 'internal';
+    if (!isRelayTool || visibility.executionEnv !== 'vzx' || !relay) return false;
+    return (
+      relay.sourceChatId === sourceChatId &&
+      relay.sessionId === subChatId &&
+      relay.executionId !== '' &&
+      relay.allowedToolNames.includes(toolName) &&
+      !relay.signal.aborted
+    );
+  }
+
   /** Returns the definitions that are visible in `context`, in registration order. */
   async getTools(context = plainTask, options: DefinitionOptions = {}): Promise<Tool[]> {
     const modelText = this.#modelDescription?.getText() ?? '';
@@ -120,7 +148,7 @@ export class BuiltinToolRegistry {
     return definitions.flat();
   }
 
-  #put(tool: BuiltinTool): Dispose {
+  #put(tool: BuiltinTool & { isExternal?: true }): Dispose {
     this.#tools.set(tool.name, tool);
     this.#changes.emit();
     return () => {

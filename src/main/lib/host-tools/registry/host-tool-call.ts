@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
+import type { RelayCapability } from '../sandbox/cli-relay/relay-capability.ts';
 import type { ShellExecutionEnvironment } from '../shell/execution-environment.ts';
 
 /** Describes the task for which tools are listed or called. */
@@ -31,10 +32,14 @@ export interface HostToolCall {
   executionScope?: { id: string; signal: AbortSignal };
   /** True when one of the host's own relay shims makes the call. */
   isRelayCall?: boolean;
+  /** The sandboxed command on whose behalf the shim makes the call, if any. */
+  vzxCliRelay?: RelayCapability;
   /** Aborts when the turn ends or the call is cancelled. */
   signal: AbortSignal;
-  /** The forwarded request headers, by lower-case name. */
+  /** The host's own "x-internal-" request headers, by lower-case name. */
   headers: ReadonlyMap<string, string>;
+  /** The values of each "x-dovri-" header that the engine has sent, by lower-case name. */
+  forwardedHeaders?: ReadonlyMap<string, readonly string[]>;
   /** Sends a progress notification, if the caller has asked for them. */
   reportProgress: (progress: { progress: number; total?: number; message?: string }) => void;
 }

@@ -1,4 +1,5 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { isTorvaneOrganization } from '#main/auth/staff-organization.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import {
   type ConnectorAccessPolicySnapshot,
@@ -11,9 +12,6 @@ interface Account {
   /** Returns null until the server has confirmed the identity. */
   getConnectorPolicyIdentitySnapshot(): { organizationId: string | null } | null;
 }
-
-/** The id of the vendor's own organisation. */
-const staffOrganizationId = 'torvane';
 
 /** Returns what the user may do with connectors according to their account and the product profile. */
 export function getConnectorManagementAccessPolicySnapshot(
@@ -31,5 +29,5 @@ export function getConnectorManagementAccessPolicySnapshot(
 export function resolveConnectorAccessPolicyMode(account: Account): LegacyAccessMode {
   const identity = account.isAuthenticated() && account.getConnectorPolicyIdentitySnapshot();
   if (!identity) return 'restricted';
-  return identity.organizationId === staffOrganizationId ? 'torvane_restricted' : 'unrestricted';
+  return isTorvaneOrganization(identity.organizationId) ? 'torvane_restricted' : 'unrestricted';
 }

@@ -8,7 +8,7 @@ type Operation = () => Promise<void>;
 
 interface PolicySnapshot {
   items: readonly unknown[];
-  revision: string | number;
+  revision?: string | number;
 }
 
 interface ReconcilerDeps {

@@ -32,7 +32,7 @@ export function renderMcpConfig<Template extends { [name: string]: JsonValue }>(
     const filled = text.replaceAll(placeholder, (name, key: string) =>
       Object.hasOwn(values, key) ? values[key]! : name,
     );
-    return filled.replace(/^~(?=$|\/)/, homedir());
+    return filled.replace(/^~(?=$|[/\\])/, () => homedir());
   };
   const renderRecord = (record: { [name: string]: JsonValue }): { [name: string]: JsonValue } =>
     Object.fromEntries(

@@ -47,6 +47,8 @@ export type ConnectorErrorCode =
   | 'IDENTITY_APP_RUNTIME_OWNER_CONFLICT'
   /** The caller lacks the capability, or it was revoked. */
   | 'MCP_CAPABILITY_DENIED'
+  /** The caller names another conversation than the one its capability belongs to. */
+  | 'MCP_RUNTIME_BINDING_MISMATCH'
   /** The resource was never listed to this session. */
   | 'IDENTITY_CONNECTOR_RESOURCE_NOT_OWNED'
   /** The connector was changed or removed, or its identity signed out, during the operation. */

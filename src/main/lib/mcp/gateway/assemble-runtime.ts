@@ -17,6 +17,7 @@ export interface ToolRuntimeDeps {
   confirmations: Pick<ToolConfirmationRegistry, 'resolveWithKey'>;
   accessPolicy: () => ConnectorAccessPolicySnapshot;
   isLazyLoadEnabled: () => boolean;
+  isRegistryDedupEnabled: () => boolean;
   log: CategoryLogger;
 }
 

@@ -82,8 +82,8 @@ test('a plain MCP client cannot run a destructive tool until the user approves',
 
 test.each<[string, Partial<GuardedTurn>, string]>([
   ['plan mode', { mode: 'plan' }, 'wants a plan first'],
-  ['a denied tool', withPolicy({ disallowedTools: ['mcp__nk-builtin__pur*'] }), 'tool-denied'],
-  ['an allow list', withPolicy({ allowedTools: ['look'] }), 'tool-denied'],
+  ['a denied tool', withPolicy({ disallowedTools: ['mcp__nk-builtin__pur*'] }), 'tool-disabled'],
+  ['an allow list', withPolicy({ allowedTools: ['look'] }), 'tool-disabled'],
   ['an unattended turn', withPolicy({ approvals: { answeredBy: 'none' } }), 'undeliverable'],
   ['a deadline', withPolicy({ approvals: { answeredBy: 'source', timeoutMs: 1 } }), 'timed-out'],
 ])('%s refuses the call without an answer from the user', async (_name, turn, reason) => {
@@ -91,7 +91,7 @@ test.each<[string, Partial<GuardedTurn>, string]>([
   const { call, list } = await connectClient(open(turn));
   expect(await call('purge')).toContain(reason);
   expect(await call('look')).toContain('Seen');
-  expect((await list()).includes('purge')).toBe(reason !== 'tool-denied');
+  expect((await list()).includes('purge')).toBe(reason !== 'tool-disabled');
   expect(purge).not.toHaveBeenCalled();
   expect(guards.pending()).toEqual([]);
 });

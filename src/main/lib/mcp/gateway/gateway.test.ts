@@ -5,6 +5,7 @@ import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
+import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { ConnectorPreferences } from '#shared/mcp/connector.ts';
@@ -25,9 +26,14 @@ import {
   resolveAgentMcpDiscoveryCatalog,
   resolveAgentMcpToolCatalog,
 } from './tool-catalog.ts';
-import { generateAdaptorToolName, parseAdaptorToolName, ToolRegistry } from './tool-registry.ts';
+import {
+  generateAdaptorToolName,
+  parseAdaptorToolName,
+  ToolRegistry,
+  ToolRegistryDedup,
+} from './tool-registry.ts';
 import { searchTools } from './tool-search.ts';
-import { isToolVisibleToMcpApp } from './tool-visibility.ts';
+import { getVisibleToolsForMcpBindingSync, isToolVisibleToMcpApp } from './tool-visibility.ts';
 
 async function openGateway() {
   const running = await startTestRuntime();
@@ -44,7 +50,7 @@ async function openGateway() {
 /** Node's `fetch` would refuse to send some of these headers. */
 async function send(
   url: string,
-  headers: Record<string, string>,
+  headers: Record<string, string | string[]>,
   body: unknown,
   method = 'POST',
 ): Promise<{ status?: number; text: string }> {
@@ -146,6 +152,22 @@ test('a large tool list is replaced by the lookup tools', async () => {
   expect(await use('call', greeting)).toContain('[connector.tool-disabled]');
   service.removeServer(scope!, 'much');
   expect(await ask(list)).not.toContain('nuvikwork_mcp_tool');
+});
+
+test('a tool gets each value of a forwarded header, and never the capability token', async () => {
+  const { url, headers, builtinTools } = await openGateway();
+  const calls: HostToolCall[] = [];
+  builtinTools.registerTool({
+    name: 'look',
+    inputSchema: { type: 'object' },
+    async run(_input, context) {
+      calls.push(context);
+      return { content: [] };
+    },
+  });
+  await send(url, { ...headers, 'x-dovri-model': ['one', 'two'] }, call('look'));
+  expect(calls[0]?.forwardedHeaders?.get('x-dovri-model')).toEqual(['one', 'two']);
+  expect(calls[0]?.headers.has('x-internal-capability')).toBe(false);
 });
 
 test('a call is aborted on disconnect and on cancellation', async () => {
@@ -330,6 +352,35 @@ test('the catalogue applies the visibility rules and survives a failing upstream
   ]);
   running.abort(new Error('Over'));
   await expect(resolveAgentMcpToolCatalog(scoped)).rejects.toThrow('Over');
+});
+
+test('the registry is rebuilt only when the names on offer change', () => {
+  const dedup = new ToolRegistryDedup();
+  const hidden = { name: 'read', inputSchema, _meta: { ui: { visibility: ['app'] } } };
+  const states = [
+    upstream('mail', ['read', 'send']),
+    upstream('mail', ['read', 'send'], { displayName: 'mail' }),
+    upstream('mail', ['send', 'read']),
+    upstream('mail', ['send', 'read'], { displayName: 'post' }),
+    upstream('mail', ['read']),
+    upstream('mail', [], { tools: [hidden] }),
+  ];
+  const sizes = states.map((state) => dedup.rebuild([state])?.getAll().length);
+  expect(sizes).toEqual([2, undefined, 2, 2, 1, 0]);
+});
+
+test('an application can keep its tools to its own sessions', () => {
+  const app = upstream('nkapp.x', ['draw'], { appRuntimeToolExposure: 'own-sessions' });
+  const counts = [undefined, 'nkapp.y', 'nkapp.x'].map(
+    (session) => getVisibleToolsForMcpBindingSync(app, new Map(), session).length,
+  );
+  expect(counts).toEqual([0, 0, 1]);
+});
+
+test('reading tools without waiting leaves no rejection unhandled', () => {
+  const getAllowedTools = () => Promise.reject(new Error('Gone'));
+  const failing = upstream('gone', ['x'], { getAllowedTools });
+  expect(getVisibleToolsForMcpBindingSync(failing, new Map())).toHaveLength(1);
 });
 
 test('connectors are omitted when the switches cannot be read', () => {

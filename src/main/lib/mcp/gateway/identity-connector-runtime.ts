@@ -69,7 +69,11 @@ export class IdentityConnectorRuntimeService {
         this.#deps.catalog.listAll(context),
       ]);
       const deferrable = entries.filter(({ lazyLoadable }) => lazyLoadable);
-      if (!this.#shouldDefer(deferrable, mode)) return [...builtin, ...entries.map(toListedTool)];
+      const isDeferred = this.#shouldDefer(deferrable, mode);
+      context.deferredToolNames = isDeferred
+        ? deferrable.map((entry) => entry.adaptorToolName)
+        : [];
+      if (!isDeferred) return [...builtin, ...entries.map(toListedTool)];
       const pinned = entries.filter(({ lazyLoadable }) => !lazyLoadable);
       return [...builtin, ...describeLazyTools(deferrable), ...pinned.map(toListedTool)];
     });

@@ -15,7 +15,7 @@ export interface IpcOptions {
   /** Set in shared mode only. In identity mode the socket serves nothing but the virtual machine. */
   createSharedServer?: () => Promise<Server>;
   /** Serves the `tools/call` requests of the local virtual machine in identity mode. */
-  handleVmToolCall?: (params: unknown) => Promise<CallToolResult>;
+  handleVmToolCall?: (params: unknown, signal: AbortSignal) => Promise<CallToolResult>;
   watchIntervalMs?: number;
 }
 
@@ -39,6 +39,8 @@ export class IpcEndpoint {
   socketPath: string | undefined;
   readonly #options: IpcOptions;
   readonly #log: CategoryLogger;
+  /** The virtual machine's running calls, by request id. */
+  readonly #vmCalls = new Map<unknown, AbortController>();
   #transport: SocketTransport | undefined;
   #server: Server | undefined;
   #watcher: NodeJS.Timeout | undefined;
@@ -132,16 +134,25 @@ export class IpcEndpoint {
   }
 
   async #serveVirtualMachine(transport: SocketTransport, message: JSONRPCMessage): Promise<void> {
-    if (!('method' in message && 'id' in message)) return;
+    if (!('method' in message)) return;
+    if (message.method === 'notifications/cancelled') {
+      this.#vmCalls.get(message.params?.requestId)?.abort();
+    }
+    if (!('id' in message)) return;
     const { handleVmToolCall } = this.#options;
     const reply = { jsonrpc: '2.0', id: message.id } as const;
     if (message.method !== 'tools/call' || !handleVmToolCall) {
       return transport.send({ ...reply, error: { code: -32601, message: 'Method not found' } });
     }
+    const call = new AbortController();
+    this.#vmCalls.set(message.id, call);
     try {
-      await transport.send({ ...reply, result: await handleVmToolCall(message.params) });
+      const result = await handleVmToolCall(message.params, call.signal);
+      await transport.send({ ...reply, result });
     } catch (error) {
       await transport.send({ ...reply, error: { code: -32603, message: errorMessage(error) } });
+    } finally {
+      this.#vmCalls.delete(message.id);
     }
   }
 

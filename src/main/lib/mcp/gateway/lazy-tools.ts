@@ -1,17 +1,23 @@
 import type { CallToolResult, Tool } from '@modelcontextprotocol/server';
 import * as z from 'zod';
+import { toInputSchema } from '#main/lib/host-tools/registry/tool-results.ts';
+import type { McpToolDiscoveryBudget } from '#shared/mcp/discovery-budget.ts';
 import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
 import { refuseToolCall } from './call-control.ts';
+import { finalizeLazyMcpBatch } from './discovery-limits.ts';
 import { appendToolDescriptions } from './model-texts.ts';
+import { LazyMcpSearchError, type SearchedServer, searchPage } from './paged-search.ts';
 import type { CatalogEntry } from './tool-catalog.ts';
 import { searchTools } from './tool-search.ts';
 
 type LookupHandler = (
   input: Record<string, unknown>,
-  entries: readonly CatalogEntry[],
+  catalog: { entries: readonly CatalogEntry[]; servers: readonly SearchedServer[] },
+  budget: McpToolDiscoveryBudget | undefined,
 ) => CallToolResult;
 
 const listToolName = 'nuvikwork_mcp_tool_list';
+const searchToolName = 'nuvikwork_mcp_tool_search';
 const getToolName = 'nuvikwork_mcp_tool_get';
 
 const listSchema = z.object({
@@ -21,13 +27,23 @@ const listSchema = z.object({
     .describe('Words to look for in the names and descriptions, such as "send mail"'),
   includeDescription: z.boolean().optional(),
 });
-const getSchema = z.object({ toolName: z.string() });
+const searchSchema = z.object({
+  query: z.string().describe('Words for the task, such as "send mail"'),
+  limit: z.int().optional(),
+  cursor: z.string().optional().describe('The nextCursor of the previous page'),
+});
+const getSchema = z
+  .object({
+    toolName: z.string().optional(),
+    toolNames: z.array(z.string()).max(20).optional().describe('Reads several tools at once'),
+  })
+  .refine(({ toolName, toolNames }) => toolName ?? toolNames, 'Give "toolName" or "toolNames"');
 const callSchema = z.object({
   toolName: z.string(),
   arguments: z.record(z.string(), z.unknown()).default({}),
 });
 
-/** Returns the three tools through which a model finds, reads and calls the deferred connector tools. */
+/** Returns the tools through which a model finds, reads and calls the deferred connector tools. */
 export function describeLazyTools(deferred: readonly CatalogEntry[]): Tool[] {
   const names = deferred.map(({ adaptorToolName }) => adaptorToolName);
   return [
@@ -35,6 +51,14 @@ export function describeLazyTools(deferred: readonly CatalogEntry[]): Tool[] {
       name: listToolName,
       description: appendToolDescriptions('Searches the tools of the connected services.', names),
       inputSchema: toInputSchema(listSchema),
+      annotations: { readOnlyHint: true },
+    },
+    {
+      name: searchToolName,
+      description:
+        'Returns the best matching connector tools with their descriptions, page by page. Without a match, the ' +
+        'status says whether a fitting connector is "not_ready" or "unavailable".',
+      inputSchema: toInputSchema(searchSchema),
       annotations: { readOnlyHint: true },
     },
     {
@@ -51,13 +75,14 @@ export function describeLazyTools(deferred: readonly CatalogEntry[]): Tool[] {
   ];
 }
 
-/** Returns the handler of the list or get tool. They only read the catalogue, so they need no authorisation. */
+/** Returns the handler of the list, search or get tool. They only read the catalogue, so they need no authorisation. */
 export function findLookupHandler(name: string): LookupHandler | undefined {
   if (name === listToolName) return handleLazyMcpList;
+  if (name === searchToolName) return handleLazyMcpSearch;
   return name === getToolName ? handleLazyMcpGet : undefined;
 }
 
-const handleLazyMcpList: LookupHandler = (input, entries) => {
+const handleLazyMcpList: LookupHandler = (input, { entries }) => {
   const { data, error } = listSchema.safeParse(input);
   if (error) return refuseToolCall(z.prettifyError(error));
   const tools = searchTools(entries, data.keyword ?? '').map(({ adaptorToolName, tool }) => ({
@@ -67,18 +92,35 @@ const handleLazyMcpList: LookupHandler = (input, entries) => {
   return toJsonResult({ tools, total: tools.length });
 };
 
-const handleLazyMcpGet: LookupHandler = (input, entries) => {
-  const { data, error } = getSchema.safeParse(input);
-  if (error) return refuseToolCall(z.prettifyError(error));
-  const { toolName: name } = data;
-  const tool = entries.find(({ adaptorToolName }) => adaptorToolName === name)?.tool;
-  if (!tool) return refuseToolCall(`There is no tool "${name}".`);
-  return toJsonResult({ name, description: tool.description, inputSchema: tool.inputSchema });
+const handleLazyMcpSearch: LookupHandler = (input, catalog, budget) => {
+  try {
+    return toJsonResult(searchPage(input, catalog, budget));
+  } catch (error) {
+    if (error instanceof LazyMcpSearchError) return refuseToolCall(error.code);
+    throw error;
+  }
 };
 
-function toInputSchema(schema: z.ZodType): Tool['inputSchema'] {
-  return z.toJSONSchema(schema, { io: 'input' }) as Tool['inputSchema'];
-}
+const handleLazyMcpGet: LookupHandler = (input, { entries }) => {
+  const { data, error } = getSchema.safeParse(input);
+  if (error) return refuseToolCall(z.prettifyError(error));
+  const findDetails = (name: string) => {
+    const tool = entries.find(({ adaptorToolName }) => adaptorToolName === name)?.tool;
+    return tool && { description: tool.description, inputSchema: tool.inputSchema };
+  };
+  const { toolName: name = '', toolNames = [] } = data;
+  if (toolNames.length > 0) {
+    const batch = [...new Set([name, ...toolNames].filter(Boolean))].map((toolName) => {
+      const details = findDetails(toolName);
+      return { toolName, status: details ? 'ok' : 'not_found', ...details };
+    });
+    return finalizeLazyMcpBatch(batch);
+  }
+  const details = findDetails(name);
+  return details
+    ? toJsonResult({ name, ...details })
+    : refuseToolCall(`There is no tool "${name}".`);
+};
 
 function toJsonResult(value: object): CallToolResult {
   return { content: [{ type: 'text', text: JSON.stringify(value) }] };

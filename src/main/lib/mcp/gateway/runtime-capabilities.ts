@@ -51,6 +51,10 @@ export class CapabilityContext {
     string,
     Pick<ConnectorRecord, 'name' | 'connectorId' | 'configRevision'>
   >();
+  /** The connector tools that the latest listing left to the search tools. */
+  deferredToolNames: readonly string[] = [];
+  /** Is set while the workspace CLI may call back from the virtual machine. */
+  kpwVmInvocation?: { hostTurnGeneration: string; toolCallId: string; invocation: unknown };
   readonly #revocation = new AbortController();
 
   constructor(scope: LocalIdentityScope, agent: ToolAgent) {

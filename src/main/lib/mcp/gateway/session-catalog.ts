@@ -19,13 +19,19 @@ import {
   resolveAgentMcpToolSelection,
   type ToolCatalog,
 } from './tool-catalog.ts';
-import { generateAdaptorToolName, getToolNames, ToolRegistry } from './tool-registry.ts';
+import {
+  generateAdaptorToolName,
+  getToolNames,
+  ToolRegistry,
+  ToolRegistryDedup,
+} from './tool-registry.ts';
 import { getVisibleToolsForMcpBindingSync } from './tool-visibility.ts';
 
 interface Deps {
   pool: Pick<McpClientPool, 'getAll'>;
   store: Pick<IdentityConnectorConfigStore, 'catalog' | 'preference'>;
   accessPolicy: () => ConnectorAccessPolicySnapshot;
+  isRegistryDedupEnabled: () => boolean;
   log: CategoryLogger;
 }
 
@@ -39,6 +45,8 @@ interface ConnectorToolCatalog extends ConnectorToolPolicy {
 /** Resolves which connector and application tools an engine session may use. */
 export class SessionCatalog {
   readonly #deps: Deps;
+  #toolRegistry = new ToolRegistry([]);
+  readonly #toolRegistryDedup = new ToolRegistryDedup();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -95,7 +103,7 @@ export class SessionCatalog {
   createRequest(context: CapabilityContext): CatalogRequest {
     const policy = this.readPolicy(context.scope);
     const upstreams = context.capabilities.includes('connectors') ? policy.upstreams : [];
-    const toolRegistry = new ToolRegistry(upstreams);
+    const toolRegistry = this.#rebuildToolRegistry(upstreams);
     return { ...policy, upstreams, toolRegistry, context: context.agent.catalogContext };
   }
 
@@ -146,6 +154,18 @@ export class SessionCatalog {
     const upstreams = request.upstreams.filter((upstream) => upstream === client);
     const { selections } = await resolveAgentMcpToolSelection({ ...request, upstreams });
     return selections.some(({ tool }) => tool.name === toolName);
+  }
+
+  #rebuildToolRegistry(upstreams: readonly PoolClient[]): ToolRegistry {
+    const { isRegistryDedupEnabled, log } = this.#deps;
+    if (!isRegistryDedupEnabled()) return new ToolRegistry(upstreams);
+    const rebuilt = this.#toolRegistryDedup.rebuild(upstreams);
+    if (rebuilt) {
+      this.#toolRegistry = rebuilt;
+      const count = upstreams.reduce((sum, { tools }) => sum + tools.length, 0);
+      log.info(`Registered ${count} tools from ${upstreams.length} upstreams`);
+    }
+    return this.#toolRegistry;
   }
 
   async #list(

@@ -6,6 +6,10 @@ import {
 } from '@modelcontextprotocol/server';
 import * as z from 'zod';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
+import {
+  type RelayCapability,
+  vzxCliRelayCapabilities,
+} from '#main/lib/host-tools/sandbox/cli-relay/relay-capability.ts';
 import { callOriginKey, callOriginSchema } from '#shared/mcp/call-origin.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
 import { refuseToolCall } from './call-control.ts';
@@ -27,21 +31,26 @@ interface Deps {
 interface Endpoint {
   findSession: (meta: unknown) => CapabilityContext | undefined;
   headers: ReadonlyMap<string, string>;
+  forwardedHeaders?: ReadonlyMap<string, readonly string[]>;
   isRelay: boolean;
 }
 
-/** Matches the headers that tell a tool about the calling session, model and turn. */
-const forwardedHeader = /^x-(internal|dovri)-/;
 const discoveryModeHeader = 'x-internal-tool-discovery-mode';
 const progressSchema = z.object({ progressToken: z.union([z.string(), z.number()]) });
 
-/** Serves MCP over HTTP. Every request is stateless and carries its session's capability token. */
+/** Serves MCP over HTTP. Every request is stateless and carries the token of its session or its relay. */
 export function createSessionHandler({ sessions, tools }: Deps): McpHttpHandler {
   return createMcpHandler(
     ({ requestInfo }) => {
+      const relay = vzxCliRelayCapabilities.get(requestInfo!.headers.get(capabilityHeader) ?? '');
+      if (relay) return createRelayServer({ sessions, tools }, relay);
       const session = findHttpSession(requestInfo!, sessions);
-      const headers = readForwardedHeaders(requestInfo!.headers);
-      const server = createServer(tools, { findSession: () => session, headers, isRelay: false });
+      const headers = readToolHeaders(requestInfo!.headers);
+      const server = createServer(tools, {
+        findSession: () => session,
+        ...headers,
+        isRelay: false,
+      });
       // The call to cancel arrived with an earlier request, on another server object.
       server.setNotificationHandler('notifications/cancelled', ({ params }) => {
         if (params.requestId !== undefined) session?.calls.get(params.requestId)?.abort();
@@ -63,6 +72,30 @@ export function createSharedIpcServer({ sessions, tools }: Deps): Server {
   return createServer(tools, { findSession, headers: new Map(), isRelay: true });
 }
 
+/** Creates the server for a sandboxed command's shim, which may only call tools. Its headers are not trusted. */
+function createRelayServer({ sessions, tools }: Deps, relay: RelayCapability): Server {
+  const server = new Server(
+    { name: 'NuvikWork', version: getApplicationVersion() },
+    { capabilities: { tools: {} } },
+  );
+  server.setRequestHandler('tools/call', async ({ params }, { mcpReq }) => {
+    const session = sessions.findBySubChat(relay.sessionId);
+    if (!session) return refuseToolCall('MCP_CAPABILITY_DENIED');
+    return tools.callTool(session, {
+      name: params.name,
+      input: params.arguments ?? {},
+      callId: String(mcpReq.id),
+      origin: { sessionId: relay.commonCliSessionId },
+      signal: mcpReq.signal,
+      headers: new Map(),
+      isRelayCall: true,
+      vzxCliRelay: relay,
+      reportProgress: (progress) => reportProgress(mcpReq, progress),
+    });
+  });
+  return server;
+}
+
 function createServer(tools: Deps['tools'], endpoint: Endpoint): Server {
   const server = new Server(
     { name: 'NuvikWork', version: getApplicationVersion() },
@@ -74,7 +107,7 @@ function createServer(tools: Deps['tools'], endpoint: Endpoint): Server {
 }
 
 function registerToolHandlers(server: Server, tools: Deps['tools'], endpoint: Endpoint): void {
-  const { findSession, headers, isRelay } = endpoint;
+  const { findSession, headers, forwardedHeaders, isRelay } = endpoint;
   server.setRequestHandler('tools/list', async (_request, { mcpReq: { _meta: meta, signal } }) => {
     const session = findSession(meta);
     const mode = headers.get(discoveryModeHeader);
@@ -93,6 +126,7 @@ function registerToolHandlers(server: Server, tools: Deps['tools'], endpoint: En
         origin: origin ?? { sessionId: readIpcCaller(meta).sessionId },
         signal: AbortSignal.any([signal, cancelled]),
         headers,
+        forwardedHeaders,
         isRelayCall: isRelay,
         reportProgress: (progress) => reportProgress(mcpReq, progress),
       }),
@@ -153,8 +187,15 @@ function reportProgress(request: ServerContext['mcpReq'], progress: { progress: 
   request.notify({ method: 'notifications/progress', params }).catch(() => {});
 }
 
-function readForwardedHeaders(headers: Headers): Map<string, string> {
-  return new Map(
-    Array.from(headers).filter(([name]) => forwardedHeader.test(name) && name !== capabilityHeader),
-  );
+/** Returns the headers that tell a tool about the calling session, model and turn. */
+function readToolHeaders(all: Headers): Pick<Endpoint, 'headers' | 'forwardedHeaders'> {
+  const headers = new Map<string, string>();
+  const forwardedHeaders = new Map<string, string[]>();
+  for (const [name, value] of all) {
+    if (name === capabilityHeader) continue;
+    if (name.startsWith('x-internal-')) headers.set(name, value);
+    // The HTTP server has joined the values of a repeated header.
+    if (name.startsWith('x-dovri-')) forwardedHeaders.set(name, value.split(', '));
+  }
+  return { headers, forwardedHeaders };
 }

@@ -1,18 +1,31 @@
 import { randomUUID } from 'node:crypto';
 import type { CallToolResult } from '@modelcontextprotocol/server';
+import type { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import { normalizeVzxCliRelayInvocation } from '#main/lib/host-tools/sandbox/cli-relay/invocations.ts';
+import { HOST_CLI_RELAY_RESULT_TOOLS } from '#main/lib/host-tools/sandbox/cli-relay/protocol.ts';
+import type { RelayCapability } from '#main/lib/host-tools/sandbox/cli-relay/relay-capability.ts';
 import { joinContext } from '#main/lib/permissions/hooks/hook-decision.ts';
 import type {
   HostToolAuthorizer,
   HostToolRequest,
 } from '#main/lib/permissions/host-tool-authorizer.ts';
+import type { ToolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
+import { runProtectedToolCall } from '#main/lib/security/sensitive-data.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { parseJson } from '#shared/json.ts';
+import {
+  discoveryBudgetHeader,
+  normalizeMcpToolDiscoveryBudget,
+} from '#shared/mcp/discovery-budget.ts';
 import type { CallOrigin } from '#shared/mcp/call-origin.ts';
 import {
   lazyCallToolName,
   resolveHostMcpPermissionInvocation,
 } from '#shared/mcp/permission-invocation.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import type { McpClientPool } from '../servers/client-pool.ts';
 import { runWithUpstreamRequestContext } from '../upstream/request-context.ts';
 import { acquireHostMcpExecutionAbortScope } from './abort-scope.ts';
 import {
@@ -23,14 +36,18 @@ import {
   refuseToolCall,
 } from './call-control.ts';
 import { findLookupHandler } from './lazy-tools.ts';
+import { describeForReview, relayAuthorization } from './relayed-calls.ts';
 import type { CapabilityContext, ToolTurn } from './runtime-capabilities.ts';
 import type { SessionCatalog } from './session-catalog.ts';
 import type { ToolRouter, ToolTarget } from './tool-router.ts';
 
 interface Deps {
   router: ToolRouter;
-  catalog: Pick<SessionCatalog, 'listDiscoverable'>;
+  catalog: Pick<SessionCatalog, 'listDiscoverable' | 'createRequest'>;
+  pool: Pick<McpClientPool, 'preparePublicExternalConnectors'>;
   authorizer: Pick<HostToolAuthorizer, 'authorize' | 'reviewResult'>;
+  builtinTools: Pick<BuiltinToolRegistry, 'isVzxHostCliRelayResult'>;
+  confirmations: Pick<ToolConfirmationRegistry, 'resolveWithKey'>;
   confirmationLeases: HostMcpConfirmationLeaseRegistry;
   log: CategoryLogger;
 }
@@ -38,11 +55,19 @@ interface Deps {
 /** A `tools/call` request, from either endpoint. */
 export interface ToolRequest extends Pick<
   HostToolCall,
-  'callId' | 'signal' | 'headers' | 'isRelayCall' | 'reportProgress'
+  | 'callId'
+  | 'signal'
+  | 'headers'
+  | 'forwardedHeaders'
+  | 'isRelayCall'
+  | 'vzxCliRelay'
+  | 'reportProgress'
 > {
   name: string;
   input: Record<string, unknown>;
   origin: CallOrigin;
+  /** The run of the workspace CLI that a call from the virtual machine belongs to. */
+  invocation?: unknown;
 }
 
 /** Takes a tool call through routing, the confirmation lease, authorisation, the tool and the hooks. */
@@ -58,11 +83,14 @@ export class ToolCalls {
     const turn = context.agent.getRunningTurn();
     if (!turn) return refuseToolCall('MCP_CAPABILITY_DENIED');
     const scope = acquireHostMcpExecutionAbortScope(context, turn.signal, request.signal);
-    const { signal } = scope;
+    const { vzxCliRelay: relay } = request;
+    const signal = relay ? AbortSignal.any([scope.signal, relay.signal]) : scope.signal;
     try {
       return await context.runWithContext(signal, () =>
         runWithUpstreamRequestContext(toUpstreamContext(turn, request), () =>
-          this.#route(context, turn, { ...request, signal }),
+          relay
+            ? this.#routeRelayed(context, turn, { ...request, signal }, relay)
+            : this.#route(context, turn, { ...request, signal }),
         ),
       );
     } catch (error) {
@@ -83,10 +111,19 @@ export class ToolCalls {
     turn: ToolTurn,
     request: ToolRequest,
   ): Promise<CallToolResult> {
-    const { router, catalog } = this.#deps;
-    const { name, input, origin, signal } = request;
+    const { router } = this.#deps;
+    const { name, input, signal } = request;
     const lookUp = findLookupHandler(name);
-    if (lookUp) return lookUp(input, await catalog.listDiscoverable(context));
+    if (lookUp) {
+      const budget = parseJson(request.headers.get(discoveryBudgetHeader) ?? '');
+      try {
+        const catalog = await this.#getDiscoveryCatalog(context, signal);
+        return lookUp(input, catalog, normalizeMcpToolDiscoveryBudget(budget));
+      } catch (error) {
+        this.#deps.log.warn(`${name} failed`, { code: errorCode(error) });
+        return refuseToolCall(`Error: ${errorMessage(error)}`);
+      }
+    }
 
     const call = toHostToolCall(context, turn, request);
     const isLazy = name === lazyCallToolName;
@@ -97,15 +134,54 @@ export class ToolCalls {
     if ('refusal' in target) return target.refusal;
     return this.#runWithLease(target, {
       ...target.subject,
-      turn,
-      signal,
-      cwd: call.cwd,
+      ...describeCaller(turn, request, call),
       input: invocation?.toolInput ?? input,
-      toolUseId: origin.toolUseId ?? randomUUID(),
-      parentToolUseId: origin.parentToolUseId ?? null,
-      sessionId: call.sessionId ?? turn.subChatId,
-      model: readModel(request),
     });
+  }
+
+  /** Serves the shim of a sandboxed command, which reaches only what its relay names. */
+  async #routeRelayed(
+    context: CapabilityContext,
+    turn: ToolTurn,
+    request: ToolRequest,
+    relay: RelayCapability,
+  ): Promise<CallToolResult> {
+    const { router, confirmations, builtinTools } = this.#deps;
+    const { toolName: name, input } = normalizeVzxCliRelayInvocation(
+      request.name,
+      request.input,
+      relay,
+    );
+    const review = describeForReview(relay, { name, input });
+    const gatedName = [review.name, name].find((each) =>
+      confirmations.resolveWithKey(builtinToolPrefix + each),
+    );
+    const approval = relayAuthorization(context, relay, { name, input }, gatedName !== undefined);
+    const call = toHostToolCall(context, turn, request);
+    const target = await router.resolve(context, name, call);
+    if ('refusal' in target) return target.refusal;
+    const result = await this.#runWithLease(
+      { ...target, toToolInput: review.toToolInput },
+      {
+        ...describeCaller(turn, request, call),
+        toolName: builtinToolPrefix + (gatedName ?? review.name),
+        aliases: [review.name, name],
+        input: review.input,
+        isPreauthorized: approval !== undefined,
+      },
+    );
+    const current = { visibility: context.getVisibilityContext(), vzxCliRelay: relay };
+    const isDeliverable =
+      !HOST_CLI_RELAY_RESULT_TOOLS.includes(name) ||
+      builtinTools.isVzxHostCliRelayResult(name, call.chatId, call.subChatId, current);
+    return isDeliverable ? result : refuseToolCall('MCP_CAPABILITY_DENIED');
+  }
+
+  async #getDiscoveryCatalog(context: CapabilityContext, signal: AbortSignal) {
+    const { pool, catalog } = this.#deps;
+    await pool.preparePublicExternalConnectors(context.scope, signal);
+    const entries = await catalog.listDiscoverable(context);
+    return { entries, servers: catalog.createRequest(context).upstreams };
   }
 
   async #runWithLease(target: ToolTarget, request: HostToolRequest): Promise<CallToolResult> {
@@ -128,9 +204,15 @@ export class ToolCalls {
       return projectHostToolDenialToCallToolResult(authorization.denial);
     }
     request.signal.throwIfAborted();
-    const { input } = authorization;
-    const result = await target.run(input);
-    const review = await authorizer.reviewResult({ ...request, input }, result);
+    const input = target.toToolInput?.(authorization.input) ?? authorization.input;
+    const result = await runProtectedToolCall(
+      { turn: request.turn, input, signal: request.signal, restoresInput: needsSecrets(target) },
+      target.run,
+    );
+    const review = await authorizer.reviewResult(
+      { ...request, input: authorization.input },
+      result,
+    );
     if (review.terminate) request.turn.stop({ taskStatus: 'cancelled' });
     return applyHostMcpHookDecision(result, {
       updatedOutput: review.updatedOutput,
@@ -143,10 +225,37 @@ export class ToolCalls {
   }
 }
 
+/** The other host tools store their input or pass it to a model, so they keep the surrogates. */
+function needsSecrets({ subject }: ToolTarget): boolean {
+  return subject.connectorTool !== undefined || subject.aliases.includes('host_shell');
+}
+
+function describeCaller(turn: ToolTurn, request: ToolRequest, call: HostToolCall) {
+  const { origin, signal } = request;
+  return {
+    turn,
+    signal,
+    cwd: call.cwd,
+    toolUseId: origin.toolUseId ?? randomUUID(),
+    parentToolUseId: origin.parentToolUseId ?? null,
+    sessionId: call.sessionId ?? turn.subChatId,
+    model: readModel(request),
+  };
+}
+
 function toHostToolCall(
   context: CapabilityContext,
   turn: ToolTurn,
-  { callId, signal, headers, isRelayCall, reportProgress, origin }: ToolRequest,
+  {
+    callId,
+    signal,
+    headers,
+    forwardedHeaders,
+    isRelayCall,
+    vzxCliRelay,
+    reportProgress,
+    origin,
+  }: ToolRequest,
 ): HostToolCall {
   const { chatId, subChatId, cwd, catalogContext } = context.agent;
   return {
@@ -160,20 +269,22 @@ function toHostToolCall(
     approvals: turn.policy.approvals,
     ...catalogContext,
     isRelayCall,
+    vzxCliRelay,
     signal,
     headers,
+    forwardedHeaders,
     reportProgress,
   };
 }
 
 function toUpstreamContext({ hostTurnId, chatId }: ToolTurn, request: ToolRequest) {
-  const safetyTag = request.headers.get('x-dovri-model-safety-tag');
+  const safetyTag = request.forwardedHeaders?.get('x-dovri-model-safety-tag')?.[0];
   const modelAttribution = { model: readModel(request), safetyTag };
   return { correlationSource: hostTurnId, taskCorrelationSource: chatId, modelAttribution };
 }
 
-function readModel({ origin, headers }: ToolRequest): string | undefined {
-  return origin.model ?? headers.get('x-dovri-model');
+function readModel({ origin, forwardedHeaders }: ToolRequest): string | undefined {
+  return origin.model ?? forwardedHeaders?.get('x-dovri-model')?.[0];
 }
 
 function describeFailure(error: unknown): string {

@@ -16,14 +16,15 @@ const maxNameLength = 64 - builtinToolPrefix.length;
 const minServerLength = 12;
 const separator = '__';
 
+type Upstream = Pick<PoolClient, 'name' | 'displayName' | 'tools'>;
+
 /** Maps adaptor tool names to their upstreams. */
 export class ToolRegistry {
   readonly #routes = new Map<string, ToolRoute>();
 
-  constructor(upstreams: readonly Pick<PoolClient, 'name' | 'displayName' | 'tools'>[]) {
+  constructor(upstreams: readonly Upstream[]) {
     for (const upstream of upstreams) {
-      const offered = upstream.tools.filter((tool) => isToolVisibleToAudience(tool, 'model'));
-      for (const { name: originalToolName } of offered) {
+      for (const originalToolName of offeredToolNames(upstream)) {
         const adaptorToolName = generateAdaptorToolName(upstream, originalToolName);
         // If two tools get the same name, the first one keeps it.
         if (this.#routes.has(adaptorToolName)) continue;
@@ -40,6 +41,29 @@ export class ToolRegistry {
   getAll(): ToolRoute[] {
     return [...this.#routes.values()];
   }
+}
+
+/** Skips rebuilds of the registry that would give the same routes. */
+export class ToolRegistryDedup {
+  #routes: string | undefined;
+
+  /** Returns a new registry, or undefined if the upstreams offer the same tools as at the last rebuild. */
+  rebuild(upstreams: readonly Upstream[]): ToolRegistry | undefined {
+    const routes = JSON.stringify(
+      upstreams.map((upstream) => [
+        upstream.name,
+        upstream.displayName ?? upstream.name,
+        offeredToolNames(upstream),
+      ]),
+    );
+    if (routes === this.#routes) return undefined;
+    this.#routes = routes;
+    return new ToolRegistry(upstreams);
+  }
+}
+
+function offeredToolNames({ tools }: Upstream): string[] {
+  return tools.filter((tool) => isToolVisibleToAudience(tool, 'model')).map(({ name }) => name);
 }
 
 /** Returns a name that every model API accepts. An altered name ends in a digest, which keeps it unique. */

@@ -26,6 +26,8 @@ export interface ToolTarget {
   /** Describes the tool to the authoriser. */
   subject: Pick<HostToolRequest, 'toolName' | 'aliases' | 'isReadOnly' | 'connectorTool'>;
   run: (input: Record<string, unknown>) => Promise<CallToolResult>;
+  /** Is set if the call is authorised in another form than the tool takes. */
+  toToolInput?: (approved: Record<string, unknown>) => Record<string, unknown>;
 }
 
 type Refusal = { refusal: CallToolResult };

@@ -22,6 +22,10 @@ export function searchTools(entries: readonly CatalogEntry[], query: string): Ca
   return (complete.length > 0 ? complete : partial).map(({ entry }) => entry);
 }
 
+export function matchesAnyWord(query: string, text: string): boolean {
+  return countMatches(splitWords(query), text) > 0;
+}
+
 function countMatches(words: readonly string[], text: string): number {
   const textWords = splitWords(text);
   const lowerCase = text.toLowerCase();

@@ -57,16 +57,19 @@ export function getVisibleToolsForMcpBindingSync(
 ): Tool[] {
   if (!isReachable(upstream, appUpstreamName)) return [];
   const allowed = upstream.getAllowedTools?.() ?? upstream.tools;
-  const unknown = upstream.identityBinding ? [] : upstream.tools;
-  return selectVisible(upstream, allowed instanceof Promise ? unknown : allowed, disabled);
+  if (!(allowed instanceof Promise)) return selectVisible(upstream, allowed, disabled);
+  // The catalogue, which waits for the list, reports a failure as an unavailable source.
+  allowed.catch(() => {});
+  return selectVisible(upstream, upstream.identityBinding ? [] : upstream.tools, disabled);
 }
 
 function isReachable(
-  { runtimePolicy = {} }: PoolClient,
+  { name, appRuntimeToolExposure, runtimePolicy = {} }: PoolClient,
   appUpstreamName: string | undefined,
 ): boolean {
   const { isAvailable, toolExposure, configurationOwner } = runtimePolicy;
   if (isAvailable?.() === false) return false;
+  if (appRuntimeToolExposure === 'own-sessions' && name !== appUpstreamName) return false;
   if (toolExposure !== 'scoped') return true;
   return (
     appUpstreamName !== undefined && (configurationOwner ?? appUpstreamName) === appUpstreamName

@@ -160,6 +160,7 @@ test('the tool catalogue separates connected connectors from inactive ones', asy
     pool,
     store,
     accessPolicy: executionPolicy.getSnapshot,
+    isRegistryDedupEnabled: () => false,
     log: silentLogger,
   });
   expect(catalog.getConnectorToolCatalog(scope!, true)).toMatchObject({

@@ -30,6 +30,8 @@ interface PoolDeps extends ServerEnvironment {
 interface CallContext extends ToolCallOptions {
   signal: AbortSignal;
   executionScope?: ToolExecutionScope;
+  /** Who makes the call: an agent (the default) or a server's view. */
+  source?: 'agent' | 'mcp_app';
 }
 
 /** Holds every server whose tools engines can get: the identity's connectors and the clients of applications. */
@@ -109,10 +111,11 @@ export class McpClientPool {
     scope: LocalIdentityScope,
     { upstreamName, originalToolName }: { upstreamName: string; originalToolName: string },
     input: Record<string, unknown>,
-    { signal, executionScope, ...options }: CallContext,
+    { signal, executionScope, source = 'agent', ...options }: CallContext,
   ): Promise<CallToolResult> {
     const client = this.#require(scope, upstreamName);
     assertMcpExecutionRequest(client, executionScope, { toolName: originalToolName });
+    this.#deps.log.debug('Calling an upstream tool', { upstreamName, originalToolName, source });
     return client.callTool(originalToolName, input, signal, options);
   }
 

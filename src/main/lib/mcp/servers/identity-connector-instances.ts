@@ -101,6 +101,12 @@ export class IdentityConnectorInstances {
     this.#externalClients.set(connectorId, client);
   }
 
+  /** Forgets the connector's in-process backend, closes its instance and aborts its calls. */
+  removeExternalClient(connectorId: string): Promise<void> {
+    this.#externalClients.delete(connectorId);
+    return this.revokeConnectionLeases(({ record }) => record.connectorId === connectorId);
+  }
+
   /** Replaces the tools of an in-process connector. Returns false unless `client` is its current backend. */
   updateExternalTools(
     scope: LocalIdentityScope,

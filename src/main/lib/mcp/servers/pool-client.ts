@@ -68,6 +68,8 @@ export interface PoolClient {
   readonly runtimeOwner?: 'app-runtime';
   /** Identifies the running application that owns the client. */
   readonly appRuntimeIdentity?: { appId: string };
+  /** Says whether every agent gets a running application's tools (the default), or only its own sessions. */
+  readonly appRuntimeToolExposure?: 'global-model' | 'own-sessions';
   /** The pool sets this when an application's client is registered. */
   appRuntimeIdentityScope?: LocalIdentityScope;
   /** Set for a client of the component kit. */

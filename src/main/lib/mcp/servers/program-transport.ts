@@ -8,7 +8,9 @@ import {
   type Transport,
 } from '@modelcontextprotocol/client';
 import { getDefaultEnvironment } from '@modelcontextprotocol/client/stdio';
+import { getProxyEnvironment } from '#main/lib/network/proxy/proxy-environment.ts';
 import { resolveTlsRuntimeEnvironment } from '#main/lib/network/tls-environment.ts';
+import { registerTaskChildProcess } from '#main/lib/system/platform/task-process-roles.ts';
 import { forceKillProcessTree } from '#main/lib/system/lifecycle/force-kill.ts';
 import type { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { killProcessTree } from '#platform/system/process-tree.ts';
@@ -57,11 +59,17 @@ export class ProgramTransport implements Transport {
     const marker = this.#watchdog.prepare();
     const program = spawn(command, args, {
       cwd: this.#workingDirectory,
-      env: resolveTlsRuntimeEnvironment({ ...getDefaultEnvironment(), ...env, ...marker }),
+      env: resolveTlsRuntimeEnvironment({
+        ...getDefaultEnvironment(),
+        ...getProxyEnvironment(),
+        ...env,
+        ...marker,
+      }),
       detached: process.platform !== 'win32',
       windowsHide: true,
       stdio: ['pipe', 'pipe', 'pipe'],
     });
+    registerTaskChildProcess(program, { role: 'connector' });
     if (program.pid) this.#watchdog.add(program.pid);
     program.stdout.on('data', (chunk: Buffer) => this.#receive(chunk, program));
     program.stderr.setEncoding('utf8').on('data', (text: string) => {

@@ -37,6 +37,7 @@ const calls = {
 };
 
 if (mode === 'writer') {
+  calls.measure = ({ text: said }) => text(`${said.length} characters`);
   calls.save = () => {
     writeFileSync('page 1.txt', 'Saved text');
     writeFileSync('shot.png', '');

@@ -85,6 +85,7 @@ export async function startTestRuntime({ isIdentityMode = true } = {}) {
     isIdentityMode,
     ipc: { socketPath: () => socketPath, platform: process.platform, watchIntervalMs: 10 },
     isLazyLoadEnabled: () => true,
+    isRegistryDedupEnabled: () => true,
     gatewayPort: 0,
     configFile: () => configFile,
     log: silentLogger,

@@ -1,0 +1,42 @@
+import { renameSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { silentLogger } from '#shared/logger.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { type MediaModel, MediaReadService } from './media-read-service.ts';
+import { prepareLocalMedia } from './prepare-media.ts';
+
+test('images and audio go to their models, and nothing outside the workspace does', async () => {
+  const root = temporaryDirectory();
+  const outside = path.join(temporaryDirectory(), 'a.png');
+  for (const name of [outside, 'a.png', 'a.mp3', 'a.gif'])
+    writeFileSync(path.resolve(root, name), 'abc');
+  const echo = (apiProtocol: 'anthropic' | 'openai'): MediaModel => ({
+    route: { apiProtocol, modelId: 'm' },
+    ask: async ({ body }) => ({ text: JSON.stringify(body), truncated: false }),
+  });
+  const service = new MediaReadService({
+    getWorkspaceRoots: () => [root],
+    resolveImageModel: async () => echo('anthropic'),
+    resolveAudioVideoModel: () => Promise.reject(new Error('No route')),
+    getDefaultOmniModel: () => echo('openai'),
+    log: silentLogger,
+  });
+  const call = { chatId: 'c', subChatId: 's', turnId: 't', signal: new AbortController().signal };
+  const read = (file: string) =>
+    service.read({ files: [file], prompt: 'What?', maxTokens: 9 }, call);
+  expect(await read(`${root}/a.png`)).toContain('"media_type":"image/png","data":"YWJj"');
+  expect(await read(`${root}/a.mp3`)).toContain('"input_audio":{"data":"YWJj","format":"mp3"}');
+  await expect(read(outside)).rejects.toThrow('outside');
+  await expect(read(`${root}/a.gif`)).rejects.toThrow('no picture');
+  await expect(read('https://ann:pw@host/a.png')).rejects.toThrow('without embedded credentials');
+
+  let checks = 0;
+  const swapOnRecheck = async (file: string): Promise<string> => {
+    if (++checks === 2) renameSync(outside, file);
+    return file;
+  };
+  await expect(prepareLocalMedia(`${root}/a.png`, [root], swapOnRecheck)).rejects.toThrow(
+    'changed',
+  );
+});

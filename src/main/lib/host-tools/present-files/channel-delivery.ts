@@ -1,0 +1,61 @@
+import type { CallToolResult } from '@modelcontextprotocol/server';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { HostToolCall } from '../registry/host-tool-call.ts';
+import { firstText, textResult } from '../registry/tool-results.ts';
+import { handlePresent, type PresentDeps } from './present-files-tool.ts';
+
+interface NotificationContext {
+  subChatId: string;
+  channelId: string;
+  conversationId: string;
+  replyContext: unknown;
+}
+
+interface DeliveryDeps extends PresentDeps {
+  /** Sends the files to the turn's conversation on a chat platform, and returns a status for each. */
+  deliver: (files: { hostPath: string; fileName?: string }[]) => Promise<unknown>;
+}
+
+const instruction =
+  'Local artifact cards are available. Only claim IM delivery for files with status=sent. Do not regenerate files if delivery fails; retry delivery only when requested. Pending or unconfirmed delivery must not be retried automatically.';
+
+/** Makes the answers of a conversation go back to the chat platform that its turn came from. */
+export function prepareDefaultNotificationContext(
+  context: NotificationContext,
+  deps: { replyDispatcher: { watch(context: NotificationContext): void }; log: CategoryLogger },
+): void {
+  const { subChatId, channelId, conversationId, replyContext } = context;
+  deps.replyDispatcher.watch({ subChatId, channelId, conversationId, replyContext });
+  // A reply context may hold a signed address, so its content stays out of the log.
+  const fields = {
+    subChatId: subChatId.slice(-8),
+    channelId,
+    hasReplyContext: Boolean(replyContext),
+  };
+  deps.log.info('ReplyDispatcher watch registered for IM notification', fields);
+}
+
+/** Presents files as cards and then delivers them. `fileNames` maps the agent's paths to names in the channel. */
+export async function presentAndDeliver(
+  input: Record<string, unknown>,
+  call: HostToolCall,
+  deps: DeliveryDeps,
+  fileNames: ReadonlyMap<string, string> = new Map(),
+): Promise<CallToolResult> {
+  const result = await handlePresent(input, call, deps);
+  if (result.isError || !result.structuredContent) return result;
+  const { presentedFiles, rejectedFiles } = result.structuredContent;
+  const channel = await deps.deliver(
+    presentedFiles.map((file) => ({
+      hostPath: file.host_path,
+      fileName: fileNames.get(file.original_vm_path),
+    })),
+  );
+  const paths = presentedFiles.map((file) => file.vm_path);
+  const delivery = { local: { status: 'presented', paths, rejectedFiles }, channel, instruction };
+  return {
+    ...result,
+    ...textResult(`${firstText(result)}\n\nDelivery: ${JSON.stringify(delivery)}`),
+    structuredContent: { presentedFiles, rejectedFiles, delivery },
+  };
+}

@@ -1,0 +1,32 @@
+import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { CommandOutput, ShellReporting } from '#platform/agent-sdk/tools/bash.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+
+/** What the shell tool needs from the areas above: a model for summaries, the turn queue and the sandbox. */
+interface ShellServices {
+  condenseOutput: (subChatId: string, output: CommandOutput) => Promise<string | undefined>;
+  findNoticeReceiver: (subChatId: string) => ((notice: string) => void) | undefined;
+  resolveBackgroundCommand: (subChatId: string, command: string) => string | undefined;
+}
+
+const services: Partial<ShellServices> = {};
+
+export function provideShellServices(provided: Partial<ShellServices>): Dispose {
+  Object.assign(services, provided);
+  return () => {
+    for (const name of Object.keys(provided)) delete services[name as keyof ShellServices];
+  };
+}
+
+export function getShellReporting(subChatId: string): ShellReporting {
+  const scope = requireChatIdentityScope();
+  return {
+    condenseOutput: async (output) =>
+      runWithChatIdentityScope(scope, () => services.condenseOutput?.(subChatId, output)),
+    findNoticeReceiver: () => services.findNoticeReceiver?.(subChatId),
+    resolveBackgroundCommand: (command) =>
+      runWithChatIdentityScope(scope, () =>
+        services.resolveBackgroundCommand?.(subChatId, command),
+      ),
+  };
+}

@@ -1,0 +1,75 @@
+import { readdirSync, readFileSync, symlinkSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { installLocalIdentitySource, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { UserSkillFiles } from '#main/lib/extensions/skill-management/user-skill-files.ts';
+import { scanSkillsRoot } from '#main/lib/extensions/skills/scan-skills-root.ts';
+import { updateSkillMd } from '#main/lib/extensions/skills/skill-document.ts';
+import { silentLogger as log } from '#shared/logger.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import type { HostToolCall } from '../registry/host-tool-call.ts';
+import { firstText } from '../registry/tool-results.ts';
+import { createSkillManageTool } from './skill-manage-tool.ts';
+
+const scope = { identityKey: 'user', identityVersion: 1, activationId: 'first' };
+
+function setUp() {
+  onTestFinished(
+    installLocalIdentitySource({
+      activeScope: scope,
+      pausedScope: undefined,
+      requireScope: () => scope,
+      waitForScope: async () => {},
+    }),
+  );
+  const root = temporaryDirectory();
+  const skills = {
+    getUserSkillsDir: () => root,
+    list: async () =>
+      (await scanSkillsRoot(root, { log })).map((skill) => ({ ...skill, source: 'user' as const })),
+    announceChange() {},
+  };
+  const moveToSystemTrash = () => Promise.reject(new Error('No trash'));
+  const files = new UserSkillFiles({ skills, moveToSystemTrash, now: () => 5, log });
+  const tool = createSkillManageTool({ files, skills, log });
+  const call = { signal: new AbortController().signal } as HostToolCall;
+  const run = async (action: string, name: unknown, instructions = 'Old') =>
+    firstText(
+      await runWithChatIdentityScope(scope, () =>
+        tool.run({ action, name, description: 'Reports', instructions }, call),
+      ),
+    );
+  return { root, files, run };
+}
+
+it('creates, updates and deletes a skill, even without a system trash', async () => {
+  const { root, files, run } = setUp();
+  expect(await run('create', 'weekly')).toContain('has been saved');
+  expect(await run('create', 'weekly')).toBe('Skill "weekly" already exists.');
+  expect(await files.recognizeCreatedSkill('weekly', 'Other text')).toBe(false);
+
+  await updateSkillMd(path.join(root, 'weekly'), { disabled: true });
+  await run('update', 'weekly', 'New');
+  expect(readFileSync(path.join(root, 'weekly/SKILL.md'), 'utf8')).toMatch(/disabled: true.*New/s);
+
+  expect(await run('delete', 'weekly')).toContain('has been moved to Trash.');
+  expect(readdirSync(path.join(root, '.trash'))).toEqual(['devizovev-skill-weekly-5']);
+  expect(await run('delete', 'weekly')).toBe('Skill "weekly" not found.');
+});
+
+it('writes nothing through a folder that links elsewhere', async () => {
+  const { root, run } = setUp();
+  const outside = temporaryDirectory();
+  symlinkSync(outside, path.join(root, 'linked'));
+  await expect(run('update', 'linked')).rejects.toThrow('Skill path escapes');
+  expect(readdirSync(outside)).toEqual([]);
+});
+
+it.each([
+  [undefined, 'Missing required parameter: name'],
+  ['a'.repeat(65), 'too long'],
+  ['../a', 'invalid characters'],
+  ['Weekly', 'only lowercase letters'],
+])('refuses the name %s', async (name, message) => {
+  expect(await setUp().run('delete', name)).toContain(message);
+});

@@ -1,0 +1,98 @@
+import type { CallToolResult } from '@modelcontextprotocol/server';
+import * as z from 'zod';
+import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import {
+  type UserSkillFiles,
+  validateSkillName,
+} from '#main/lib/extensions/skill-management/user-skill-files.ts';
+import { stringifyFrontmatter } from '#main/lib/extensions/skills/skill-document.ts';
+import type { SkillService } from '#main/lib/extensions/skills/skill-service.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { skillManageToolName } from '#shared/mcp/tool-names.ts';
+import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
+
+interface Deps {
+  files: UserSkillFiles;
+  skills: Pick<SkillService, 'announceChange'>;
+  log: CategoryLogger;
+}
+
+const inputSchema = z.object({
+  action: z.enum(['create', 'update', 'delete']),
+  name: z.string().describe('Lowercase letters, digits and hyphens, such as "weekly-report".'),
+  description: z
+    .string()
+    .max(1024)
+    .optional()
+    .describe('For create and update: what the skill does and when to use it.'),
+  instructions: z
+    .string()
+    .max(200_000)
+    .optional()
+    .describe('For create and update: the whole Markdown body, without frontmatter.'),
+});
+
+type Input = z.infer<typeof inputSchema>;
+
+export function createSkillManageTool(deps: Deps): BuiltinTool {
+  return {
+    name: skillManageToolName,
+    description:
+      "Create, update or delete one of the user's own skills, when the user asks for it. A skill is a set of reusable instructions. A deleted skill goes to the trash.",
+    inputSchema: toInputSchema(inputSchema),
+    annotations: { destructiveHint: true },
+    async run(given, { signal }) {
+      const nameFault = validateSkillName(given.name);
+      if (nameFault) return errorResult(nameFault);
+      const { data: input, error } = inputSchema.safeParse(given);
+      if (!input) return errorResult(z.prettifyError(error));
+      const scope = requireChatIdentityScope();
+      const check = (): void => {
+        signal.throwIfAborted();
+        assertLocalIdentityScope(scope);
+      };
+      return input.action === 'delete'
+        ? handleDelete(input.name, check, deps)
+        : handleWrite(input, check, deps);
+    },
+  };
+}
+
+async function handleDelete(
+  name: string,
+  check: () => void,
+  { files, skills, log }: Deps,
+): Promise<CallToolResult> {
+  const directory = await files.find(name);
+  if (!directory) return errorResult(`Skill "${name}" not found.`);
+  await files.assertSkillPath(directory);
+  await files.moveToTrash(directory, name, check);
+  log.info('deleted skill (moved to trash)', { name });
+  skills.announceChange();
+  return succeeded({ action: 'delete', name, message: `Skill "${name}" has been moved to Trash.` });
+}
+
+async function handleWrite(
+  { action, name, description, instructions }: Input,
+  check: () => void,
+  { files, skills }: Deps,
+): Promise<CallToolResult> {
+  if (!description?.trim()) return errorResult('Missing required parameter: description');
+  if (!instructions?.trim()) return errorResult('Missing required parameter: instructions');
+  const existing = await files.find(name);
+  if (action === 'create' && existing) return errorResult(`Skill "${name}" already exists.`);
+  if (action === 'update' && !existing) return errorResult(`Skill "${name}" not found.`);
+  const frontmatter = { ...(await files.readFrontmatter(name)), name, description };
+  const content = stringifyFrontmatter(`\n${instructions.trim()}\n`, frontmatter);
+  const path = await files.write(name, content, check);
+  skills.announceChange();
+  if (action === 'create' && !(await files.recognizeCreatedSkill(name, content))) {
+    return errorResult(`Skill "${name}" was written to ${path}, but could not be loaded.`);
+  }
+  return succeeded({ action, name, path, message: `Skill "${name}" has been saved.` });
+}
+
+function succeeded(result: Record<string, string>): CallToolResult {
+  return textResult(JSON.stringify({ success: true, ...result }));
+}

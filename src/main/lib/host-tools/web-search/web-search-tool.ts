@@ -1,0 +1,95 @@
+import type { CallToolResult } from '@modelcontextprotocol/server';
+import * as z from 'zod';
+import { searchTimeRangeSchema } from '#shared/agent-services.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { webSearchToolName } from '#shared/mcp/tool-names.ts';
+import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import type { HostToolCall } from '../registry/host-tool-call.ts';
+import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
+import { formatWebSearchResult, type WebSearchResult } from './search-results.ts';
+
+export interface SearchRequest {
+  query: string;
+  maxResults: number;
+  timeRange?: z.infer<typeof searchTimeRangeSchema>;
+}
+
+export interface SearchContext {
+  sessionId: string;
+  runtimeScopeId: string;
+  signal: AbortSignal;
+  invocation: { turnId: string };
+}
+
+interface Deps {
+  isEnabled: () => Promise<boolean>;
+  search: (request: SearchRequest, context: SearchContext) => Promise<WebSearchResult>;
+}
+
+const inputSchema = z.object({
+  query: z
+    .string('query must be a string')
+    .min(1)
+    .describe(
+      'One focused search query. Keep it within 70 characters; longer queries are truncated to the first 70 characters before searching.',
+    ),
+  max_results: z
+    .int('max_results must be a number')
+    .min(1, 'max_results must be at least 1')
+    .max(50, 'max_results must be at most 50')
+    .default(5)
+    .describe('Maximum number of results to return.'),
+  time_range: z
+    .enum(searchTimeRangeSchema.options, 'time_range must be one of: day, week, month')
+    .optional()
+    .describe('Optional recency filter.'),
+});
+
+export function buildWebSearchToolDefinitions(deps: Deps): BuiltinTool[] {
+  return [
+    {
+      name: webSearchToolName,
+      description:
+        'Search the web through the NuvikWork managed search service. Returns structured titles, URLs, source text, dates, and ranks. Use one focused topic per call and preserve returned URLs exactly.',
+      inputSchema: toInputSchema(inputSchema),
+      annotations: { readOnlyHint: true },
+      isVisible: deps.isEnabled,
+      run: (input, call) => handleWebSearch(input, call, deps),
+    },
+  ];
+}
+
+/** Never throws. The sources in `structuredContent` are for the conversation view. */
+async function handleWebSearch(
+  input: Record<string, unknown>,
+  { sessionId, subChatId, turnId, signal }: HostToolCall,
+  { isEnabled, search }: Deps,
+): Promise<CallToolResult> {
+  try {
+    if (!(await isEnabled())) return errorResult('当前 Agent 服务策略不支持此宿主工具。');
+    const { data, error } = inputSchema.safeParse(input);
+    if (error) return errorResult(error.issues.map(({ message }) => message).join('\n'));
+    const result = await search(
+      { query: data.query, maxResults: data.max_results, timeRange: data.time_range },
+      {
+        sessionId: sessionId ?? subChatId,
+        runtimeScopeId: subChatId,
+        signal,
+        invocation: { turnId },
+      },
+    );
+    const results = result.results.map(({ title, url, siteName, publishedAt, rank }) => ({
+      title,
+      url,
+      siteName,
+      publishedAt,
+      rank,
+    }));
+    return {
+      ...textResult(formatWebSearchResult(result)),
+      structuredContent: { ...result, results },
+    };
+  } catch (error) {
+    return errorResult(`Web search failed: ${errorMessage(error)}`);
+  }
+}

@@ -1,0 +1,50 @@
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { replaceDirectory } from '#main/lib/extensions/skills/skill-directories.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { copyDirRecursive } from './archives.ts';
+
+/** Marks a skill that this module has installed. A folder without it is the user's own. */
+const markerName = '.computer-use-managed';
+
+/** Copies the runtime's skills to the user's. Each is swapped in whole, so a scan never sees half of one. */
+export async function syncComputerUseSkills(
+  stageDirectory: string,
+  skillsDirectory: string,
+  log: CategoryLogger,
+): Promise<{ synced: string[]; skipped?: 'no-stage' }> {
+  const entries = await readdir(stageDirectory, { withFileTypes: true }).catch(() => undefined);
+  if (!entries) return { synced: [], skipped: 'no-stage' };
+  await mkdir(skillsDirectory, { recursive: true });
+  const synced: string[] = [];
+  for (const entry of entries) {
+    const { name } = entry;
+    if (!entry.isDirectory() || name.startsWith('.')) continue;
+    try {
+      await installSkill(path.join(stageDirectory, name), path.join(skillsDirectory, name));
+      synced.push(name);
+    } catch (error) {
+      const fields = { name, error: errorMessage(error) };
+      log.warn('computer-use skill sync failed for one skill', fields);
+    }
+  }
+  if (synced.length > 0) log.info('computer-use skills synced to user skills dir', { synced });
+  return { synced };
+}
+
+async function installSkill(source: string, target: string): Promise<void> {
+  if (existsSync(target) && !existsSync(path.join(target, markerName))) {
+    throw new Error('The user has a skill of this name');
+  }
+  const copy = await mkdtemp(path.join(tmpdir(), 'computer-use-skill-'));
+  try {
+    await copyDirRecursive(source, copy);
+    await writeFile(path.join(copy, markerName), '');
+    await replaceDirectory(copy, target);
+  } finally {
+    await rm(copy, { recursive: true, force: true });
+  }
+}

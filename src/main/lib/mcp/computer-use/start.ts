@@ -1,0 +1,144 @@
+import os from 'node:os';
+import path from 'node:path';
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { getInstallation } from '#main/lib/config/release.ts';
+import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
+import { t } from '#main/lib/desktop/language.ts';
+import { getShell } from '#main/lib/desktop/shell.ts';
+import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import { trackResourceDownloadFailure } from '#main/lib/observability/resource-download-failure.ts';
+import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
+import { runProgram } from '#main/lib/system/run-program.ts';
+import { delay } from '#shared/async/abort.ts';
+import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
+import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
+import type { ComputerUseStatus } from '#shared/mcp/computer-use.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { OFFICIAL_COMPUTER_USE_RELEASES } from '#shared/profile/manifest/computer-use-release.ts';
+import { CDN_DOWNLOAD_DOMAIN } from '#shared/profile/product-links.ts';
+import { isOfficialNuvikworkProfileId } from '#shared/profile/profile-distribution.ts';
+import { getMcpRuntime } from '../mcp-runtime.ts';
+import { ComputerUseActivity } from './activity.ts';
+import { ComputerUseConnector } from './connector.ts';
+import { ProviderEntry } from './provider-entry.ts';
+import { ArchiveLoader } from './runtime/archives.ts';
+import { MacPlugin } from './runtime/mac-plugin.ts';
+import { ComputerUseRuntime } from './runtime/runtime-installer.ts';
+import { RuntimePaths } from './runtime/runtime-paths.ts';
+import { syncComputerUseSkills } from './runtime/skills-sync.ts';
+
+interface Deps {
+  identity: {
+    getLocalIdentityStatus: () => { scope?: LocalIdentityScope; pausedScope?: LocalIdentityScope };
+    onLocalIdentityStatusChanged: (listener: () => void) => Dispose;
+  };
+  computerUse: Pick<
+    ComputerUseConnector,
+    | 'initComputerUseConnectorOnStartup'
+    | 'prefetchComputerUseRuntime'
+    | 'teardownComputerUseConnector'
+  > & {
+    getComputerUseConnectorStatus: () => Promise<Pick<ComputerUseStatus, 'windowsInstallState'>>;
+  };
+}
+
+const appleTeamIdentifier = 'NUVIKWORK0';
+const log = createCategoryLogger('ComputerUse');
+
+let connector: ComputerUseConnector | undefined;
+
+export function getComputerUseConnector(): ComputerUseConnector {
+  connector ??= createConnector();
+  return connector;
+}
+
+/** Restores the connector for each identity that signs in, and ends its runtime when the identity leaves. */
+export function initComputerUseConnector(
+  { identity, computerUse }: Deps = {
+    identity: getAuthManagerV2(),
+    computerUse: getComputerUseConnector(),
+  },
+): AsyncDispose {
+  let teardown: Promise<unknown> = Promise.resolve();
+  let followed: LocalIdentityScope | undefined;
+  const restore = async (): Promise<void> => {
+    await computerUse.initComputerUseConnectorOnStartup();
+    const { windowsInstallState } = await computerUse.getComputerUseConnectorStatus();
+    if (windowsInstallState === 'installed') await computerUse.prefetchComputerUseRuntime();
+  };
+  const switchIdentity = async (): Promise<void> => {
+    const { scope, pausedScope } = identity.getLocalIdentityStatus();
+    const next = scope ?? pausedScope;
+    if (next && followed && isSameIdentityScope(next, followed)) return;
+    const before = followed;
+    followed = scope;
+    if (before) teardown = computerUse.teardownComputerUseConnector().catch(logTeardownFailure);
+    // A quick sign-in must not be undone by the teardown of the sign-out before it.
+    await teardown;
+    if (scope && followed === scope) await runWithChatIdentityScope(scope, restore);
+  };
+  const follow = (): void => {
+    switchIdentity().catch((error: unknown) =>
+      log.error('Failed to restore the Computer Use Connector', { error: errorMessage(error) }),
+    );
+  };
+  const unsubscribe = identity.onLocalIdentityStatusChanged(follow);
+  follow();
+  return async () => {
+    unsubscribe();
+    await computerUse.teardownComputerUseConnector();
+  };
+}
+
+function logTeardownFailure(error: unknown): void {
+  log.error('Failed to tear down the Computer Use Connector', { error: errorMessage(error) });
+}
+
+function createConnector(): ComputerUseConnector {
+  const machine = { platform: process.platform, arch: process.arch, release: os.release() };
+  const fetch = getNetworkRuntime().getFetch();
+  const { pool, identityConnectorConfigOwner: store, executionPolicy } = getMcpRuntime();
+  const paths = createPaths();
+  const trackFailure = trackResourceDownloadFailure;
+  const runtime = new ComputerUseRuntime({
+    paths,
+    archives: new ArchiveLoader({ machine, fetch, delay, trackFailure, log }),
+    mac: new MacPlugin({ runProgram, teamIdentifier: appleTeamIdentifier, log }),
+    log,
+  });
+  return new ComputerUseConnector({
+    machine,
+    isIdentityMode: IS_LOCAL_IDENTITY_PHASE1A,
+    runtime,
+    entry: new ProviderEntry({ store, pool, accessPolicy: executionPolicy.getSnapshot }),
+    activity: new ComputerUseActivity({ notifications: () => getShell().notifications, t }),
+    environment: { fetch, watchdog: orphanWatchdog, workingDirectory: () => paths.inHome('work') },
+    syncSkills: () =>
+      syncComputerUseSkills(paths.skillsStageDir, getSkillService().getUserSkillsDir(), log),
+    log,
+  });
+}
+
+function createPaths(): RuntimePaths {
+  const { isPackaged, appPath } = getInstallation();
+  return new RuntimePaths({
+    platform: process.platform,
+    arch: process.arch,
+    env: process.env,
+    home: getDevizovevPath('computer-use'),
+    resourcesDirectory: path.join(appPath, 'resources'),
+    isPackaged,
+    mayBundleRuntime: AppProfile.isCustomerProfile,
+    source: {
+      releases: AppProfile.packaging.computerUseReleases ?? OFFICIAL_COMPUTER_USE_RELEASES,
+      productKey: isOfficialNuvikworkProfileId(AppProfile.id) ? 'nuvikwork' : 'zevudazevud',
+      cdnOrigin: CDN_DOWNLOAD_DOMAIN,
+    },
+    log,
+  });
+}

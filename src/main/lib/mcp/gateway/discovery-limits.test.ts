@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import {
+  finalizeLazyMcpBatch,
+  matchesLazyMcpOwner,
+  MAX_LAZY_MCP_BATCH_RESULT_BYTES,
+} from './discovery-limits.ts';
+
+const entry = (status: string, share: number) => ({
+  toolName: 'tool',
+  status,
+  description: 'x'.repeat(MAX_LAZY_MCP_BATCH_RESULT_BYTES * share),
+});
+
+test('a batch gives up its largest details first, and fails if that is not enough', () => {
+  const tools = [
+    entry('ok', 0.25),
+    { toolName: 'tool', status: 'budget_exceeded', message: 'Request separately.' },
+    entry('ok', 0.5),
+  ];
+  expect(finalizeLazyMcpBatch([entry('ok', 0.25), entry('ok', 0.75), entry('ok', 0.5)])).toEqual({
+    content: [{ type: 'text', text: JSON.stringify({ tools }) }],
+  });
+  expect(finalizeLazyMcpBatch([entry('failed', 2)]).isError).toBe(true);
+});
+
+test('an owner matches only the same connection of the same server', () => {
+  const server = { name: 'mail', tools: [], client: {}, transport: {} };
+  const owner = { ...server, upstream: server };
+  const bound = { identityBinding: { user: 'a' } };
+  expect(matchesLazyMcpOwner(owner, server)).toBe(true);
+  expect(matchesLazyMcpOwner(owner, { ...server })).toBe(false);
+  expect(
+    matchesLazyMcpOwner({ ...owner, ...bound }, { ...server, ...structuredClone(bound) }),
+  ).toBe(true);
+  expect(matchesLazyMcpOwner({ ...owner, ...bound }, { ...server, ...bound, client: {} })).toBe(
+    false,
+  );
+});

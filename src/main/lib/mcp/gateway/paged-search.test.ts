@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { searchPage } from './paged-search.ts';
+import type { CatalogEntry } from './tool-catalog.ts';
+
+const entries = Array.from({ length: 7 }, (_, index) => ({
+  adaptorToolName: `mail__send_${index}`,
+  upstreamName: 'mail',
+  tool: { name: `send_${index}`, description: 'Delivers a letter' },
+})) as CatalogEntry[];
+const servers = [
+  { name: 'calendar', status: 'failed', tools: [] },
+  { name: 'team-calendar', status: 'authenticating', tools: [] },
+  { name: 'wiki', status: 'needs-auth', tools: [] },
+] as const;
+const search = (input: Record<string, unknown>) => searchPage(input, { entries, servers });
+
+test('pages through the matches with a cursor that cannot be forged', () => {
+  const { tools, nextCursor: cursor } = search({ query: 'letter' });
+  expect(tools).toHaveLength(5);
+  const last = search({ query: 'letter', cursor });
+  expect(last.tools.map(({ toolName }) => toolName)).toEqual(['mail__send_5', 'mail__send_6']);
+  expect(last.nextCursor).toBeUndefined();
+  for (const forged of [`${cursor}.x`, `A${cursor}`, cursor!.slice(0, -1)]) {
+    expect(() => search({ query: 'letter', cursor: forged })).toThrow('INVALID_CURSOR');
+  }
+  expect(() => search({ query: ' ' })).toThrow('INVALID_QUERY');
+  expect(() => search({ query: 'letter', limit: 11 })).toThrow('INVALID_LIMIT');
+});
+
+test.each([
+  ['calendar', 'not_ready'],
+  ['wiki', 'unavailable'],
+  ['weather', 'no_match'],
+])('says why "%s" finds nothing', (query, status) => expect(search({ query }).status).toBe(status));

@@ -1,0 +1,87 @@
+import { stat } from 'node:fs/promises';
+import * as z from 'zod';
+import type { TurnPolicyContributor } from '#main/lib/chat-sessions/turn-extensions.ts';
+import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
+import { parseExt } from '#main/lib/data/chats/ext.ts';
+import type { ChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
+import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
+import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
+import type { TaskCaller } from './task-caller.ts';
+
+/** Ends a chain of tasks that start, or write to, each other. */
+const maxDepth = 3;
+
+/** Travels with each turn that one task submits to another. */
+const delegationSchema = z.object({
+  senderChatId: z.string(),
+  depth: z.int(),
+  allowedTools: z.array(z.string()).readonly().optional(),
+  disallowedTools: z.array(z.string()).readonly(),
+  skills: z.array(z.string()).readonly().optional(),
+  mayAsk: z.boolean(),
+});
+
+type Delegation = z.infer<typeof delegationSchema>;
+
+/** Returns the restrictions that the turn passes on. Throws if the chain of tasks is too long. */
+export function delegate({ chatId, policy, callerContext }: RunningTurn): Delegation {
+  const depth = (delegationSchema.safeParse(callerContext?.delegation).data?.depth ?? 0) + 1;
+  if (depth > maxDepth) throw new Error('Tasks are nested too deeply. Do this work yourself');
+  const { allowedTools, disallowedTools, skills, approvals } = policy;
+  return {
+    senderChatId: chatId,
+    depth,
+    disallowedTools,
+    mayAsk: approvals.answeredBy !== 'none',
+    ...(allowedTools && { allowedTools }),
+    ...(skills && { skills }),
+  };
+}
+
+/** Limits a delegated turn to what its sender may do. */
+export const applyDelegation: TurnPolicyContributor = (policy, { callerContext }) => {
+  if (callerContext?.delegation === undefined) return policy;
+  const { allowedTools, disallowedTools, skills, mayAsk } = delegationSchema.parse(
+    callerContext.delegation,
+  );
+  return {
+    ...policy,
+    disallowedTools: [...policy.disallowedTools, ...disallowedTools],
+    ...(allowedTools && { allowedTools: intersect(allowedTools, policy.allowedTools) }),
+    ...(skills && { skills: intersect(skills, policy.skills) }),
+    ...(!mayAsk && { approvals: { answeredBy: 'none' } }),
+  };
+};
+
+function intersect(inherited: readonly string[], own: readonly string[] | undefined): string[] {
+  return inherited.filter((name) => own?.includes(name) ?? true);
+}
+
+/** A fork also has a source chat, so a started task carries a mark of its own. */
+export function isStartedBy({ ext }: ChatRow, chatId: string): boolean {
+  return parseExt(ext).startedByChatId === chatId;
+}
+
+/** Returns the real paths of the directories. Throws unless each lies inside the caller's own folders. */
+export async function authorizeWorkDirectories(
+  caller: TaskCaller,
+  requested: readonly string[],
+): Promise<{ directories: string[]; roots: string[] }> {
+  if (requested.length === 0) return { directories: [], roots: [] };
+  const own = readChatDirectories(caller.chatId);
+  const roots = [
+    own?.worktreePath,
+    own?.outputDirectory,
+    ...(own?.additionalDirectories ?? []),
+  ].filter((root) => typeof root === 'string');
+  const directories = new Set<string>();
+  for (const directory of requested) {
+    const real = await authorizeExistingPath(directory, roots);
+    caller.assertCurrent();
+    assertIdentityFileAccess(real);
+    if (!(await stat(real)).isDirectory()) throw new Error('Work directory must be a directory');
+    directories.add(real);
+  }
+  return { directories: [...directories], roots };
+}

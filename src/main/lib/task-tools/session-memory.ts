@@ -1,0 +1,83 @@
+import { constants } from 'node:fs';
+import { open, realpath } from 'node:fs/promises';
+import path from 'node:path';
+import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { prepared } from '#main/lib/data/db/database.ts';
+import { getDeviceUserDataDir, getDevizovevDir } from '#main/lib/data/paths/path-manager.ts';
+import { getWorkspaceCwdByChatId } from '#main/lib/data/workspaces/chat-directories.ts';
+import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
+import { listTranscriptProjectDirectoryCandidates } from '#platform/agent-sdk/session/transcript-paths.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
+import type { Task } from './task-caller.ts';
+
+export const SESSION_MEMORY_MAX_BYTES = 32 * 1024;
+
+interface DataRoots {
+  userData: string;
+  agentHome: string;
+}
+
+interface SessionMemoryLocation {
+  root: string;
+  relativePath: string;
+  inHostSession: boolean;
+}
+
+/** Returns the summary that an engine keeps of a conversation, if there is a safe one. Never throws. */
+export async function readSessionMemory(
+  task: Task,
+  isCurrent: () => boolean,
+  roots?: DataRoots,
+): Promise<string | undefined> {
+  const file = parseExt(task.subChat.ext).sessionMemoryPath;
+  if (typeof file !== 'string') return undefined;
+  try {
+    const dataRoots = roots ?? { userData: getDeviceUserDataDir(), agentHome: getDevizovevDir() };
+    const location = resolveSessionMemoryLocation(task, file, dataRoots);
+    if (!location) return undefined;
+    const [root, target] = await Promise.all([realpath(location.root), realpath(file)]);
+    if (path.relative(root, target) !== location.relativePath || !isCurrent()) return undefined;
+    if (location.inHostSession) assertIdentityFileAccess(target, 'local-artifact');
+    return await readSmallFile(target);
+  } catch {
+    // The summary is an extra: the task's details are complete without it.
+    return undefined;
+  }
+}
+
+/** An engine reports the path, so it counts only where this conversation's own summary belongs. */
+function resolveSessionMemoryLocation(
+  { chat, subChat }: Task,
+  file: string,
+  { userData, agentHome }: DataRoots,
+): SessionMemoryLocation | undefined {
+  if (!path.isAbsolute(file) || path.basename(file) !== 'summary.md') return undefined;
+  const { id, sessionId } = subChat;
+  const isPlainName = path.basename(id) === id && id !== '.' && id !== '..';
+  if (isPlainName && isPathInside(path.join(userData, 'devizovev-sessions', id), file)) {
+    return { root: userData, relativePath: path.relative(userData, file), inHostSession: true };
+  }
+  const workspace = getWorkspaceCwdByChatId(chat.id);
+  if (!workspace || !sessionId || !/^[a-zA-Z0-9-]+$/.test(sessionId)) return undefined;
+  const relativePath = path.relative(agentHome, file);
+  const isOwn = listTranscriptProjectDirectoryCandidates(workspace).some(
+    (project) =>
+      relativePath === path.join('projects', project, sessionId, 'session-memory', 'summary.md'),
+  );
+  const other = prepared('SELECT 1 FROM sub_chats WHERE session_id = $sessionId AND id <> $id');
+  if (!isOwn || other.get({ sessionId, id })) return undefined;
+  return { root: agentHome, relativePath, inHostSession: false };
+}
+
+async function readSmallFile(file: string): Promise<string | undefined> {
+  const handle = await open(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  try {
+    const stats = await handle.stat();
+    if (!stats.isFile() || stats.size > SESSION_MEMORY_MAX_BYTES) return undefined;
+    // The extra byte shows whether the file has grown since.
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(SESSION_MEMORY_MAX_BYTES + 1));
+    return bytesRead > SESSION_MEMORY_MAX_BYTES ? undefined : buffer.toString('utf8', 0, bytesRead);
+  } finally {
+    await handle.close();
+  }
+}

@@ -1,0 +1,39 @@
+import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
+import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecycle.ts';
+import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { provideShellServices } from '#main/lib/host-tools/shell-output/shell-options.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import { pendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
+import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { BackgroundNotices, keepWindowPolicy } from './background-notices.ts';
+import { applyDelegation } from './delegation.ts';
+import { McpTaskManager } from './task-manager.ts';
+import { createTaskTools } from './task-tools.ts';
+
+/** Offers the task tools and reports finished background commands until disposed. */
+export function startTaskTools(): Dispose {
+  const { submitter, sessions, extensions } = getChatSessions();
+  const mcpTaskManager = new McpTaskManager({
+    creation: getChatLifecycle().creation,
+    submitter,
+    sessions,
+    interactions: runtimeInteractionCoordinator,
+    approvals: pendingApprovals,
+    getPermissionMode: () => permissionModeService.getState().mode,
+  });
+  const notices = new BackgroundNotices({
+    submitter,
+    getRunningTurn: (subChatId) => sessions.getRunningTurn(subChatId),
+    log: createCategoryLogger('BackgroundNotices'),
+  });
+  const registry = BuiltinToolRegistry.getInstance();
+  const disposals = [
+    ...createTaskTools(mcpTaskManager).map((tool) => registry.registerTool(tool)),
+    extensions.policies.register(applyDelegation),
+    extensions.policies.register(keepWindowPolicy),
+    provideShellServices({ findNoticeReceiver: notices.findReceiver }),
+  ];
+  return () => disposals.forEach((dispose) => dispose());
+}

@@ -1,0 +1,220 @@
+import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
+import type { ChatSessionService } from '#main/lib/chat-sessions/turns/chat-session-service.ts';
+import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
+import type { TurnSubmitter } from '#main/lib/chat-sessions/turns/turn-submitter.ts';
+import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import { getMessageSequenceEntries } from '#main/lib/data/messages/message-lookups.ts';
+import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import type { PendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
+import { delay } from '#shared/async/abort.ts';
+import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { authorizeWorkDirectories, delegate, isStartedBy } from './delegation.ts';
+import { shorten, summarizeMessage, textOf } from './message-summaries.ts';
+import { readSessionMemory } from './session-memory.ts';
+import {
+  findIdentityMcpTask,
+  listTasksOfSource,
+  type Task,
+  type TaskCaller,
+} from './task-caller.ts';
+import { type TaskReply, toInteractionResponse } from './task-responses.ts';
+
+interface Deps {
+  creation: Pick<ChatCreation, 'createChat'>;
+  submitter: TurnSubmitter;
+  sessions: Pick<ChatSessionService, 'getRunningTurn' | 'hasPendingExecution' | 'stopByUser'>;
+  interactions: Pick<DefaultRuntimeInteractionCoordinator, 'snapshot'>;
+  approvals: Pick<PendingApprovals, 'respond'>;
+  getPermissionMode: () => PermissionMode;
+}
+
+export type TaskOutcome = Record<string, unknown> &
+  ({ success: true } | { success: false; error: string });
+
+interface DetailOptions {
+  limit?: number;
+  /** The number of newest messages to skip. */
+  offset?: number;
+  waitSeconds?: number;
+}
+
+const maxRunningChildren = 8;
+const maxNameLength = 60;
+const maxAnswerLength = 20_000;
+const maxWaitSeconds = 600;
+const pollIntervalMs = 200;
+
+/** Starts, reads and controls tasks for an agent. A method throws if the caller may not do what it asks. */
+export class McpTaskManager {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  async startTask(
+    caller: TaskCaller,
+    prompt: string,
+    folders: readonly string[],
+  ): Promise<TaskOutcome> {
+    const { chatId: sourceChatId, sessionNamespace, assertCurrent } = caller;
+    const turn = this.#requireTurn(caller);
+    const callerContext = { delegation: delegate(turn) };
+    const running = listTasksOfSource(caller, sourceChatId).filter((task) => this.#isBusy(task));
+    if (running.length >= maxRunningChildren) {
+      throw new Error('Too many tasks are running. Wait until one of them has finished');
+    }
+    const [cwd, ...others] = (await authorizeWorkDirectories(caller, folders)).directories;
+    const name = shorten(prompt.replaceAll(/\s+/g, ' '), maxNameLength);
+    const { mode } = turn;
+    // The same model, so that a conversation on the user's own server does not leak to another one.
+    const modelLevel = getSubChatById(caller.subChatId)?.modelLevel ?? undefined;
+    const ext = { startedByChatId: sourceChatId };
+    const { chatId, subChatId } = await this.#deps.creation.createChat(
+      { name, prompt, mode, modelLevel, cwd, sourceChatId, ext },
+      { sessionNamespace, checkBeforeInsert: assertCurrent },
+    );
+    const request = {
+      chatId,
+      subChatId,
+      prompt,
+      mode,
+      callerContext,
+      userSelectedDirectories: others,
+    };
+    await this.#deps.submitter.submit({ ...request, source: 'mcp' });
+    return { success: true, chatId, name };
+  }
+
+  listTasks(caller: TaskCaller, sourceChatId: string): TaskOutcome {
+    const tasks = listTasksOfSource(caller, sourceChatId).map((task) => this.#describe(task));
+    return { success: true, tasks };
+  }
+
+  async getTaskDetail(
+    caller: TaskCaller,
+    chatId: string,
+    options: DetailOptions,
+  ): Promise<TaskOutcome> {
+    const { limit = 10, offset = 0, waitSeconds = 0 } = options;
+    if (chatId !== caller.chatId) await this.#waitWhileRunning(caller, chatId, waitSeconds);
+    const task = requireTask(caller, chatId);
+    const subChatId = task.subChat.id;
+    const sessionMemory = await readSessionMemory(task, () => !caller.signal.aborted);
+    caller.assertCurrent();
+    const entries = getMessageSequenceEntries(subChatId);
+    const skipped = Math.max(0, Math.floor(offset));
+    const beforeSequence = (entries[entries.length - 1 - skipped]?.sequence ?? -1) + 1;
+    const page = listMessagesBySubChat({ subChatId, limit: Math.floor(limit), beforeSequence });
+    const last = skipped === 0 ? page.messages.at(-1) : undefined;
+    const hasAnswer = last?.role === 'assistant' && !this.#isBusy(task);
+    return {
+      success: true,
+      ...this.#describe(task),
+      ...(hasAnswer && { answer: shorten(textOf(last.parts), maxAnswerLength) }),
+      pending: this.#deps.interactions
+        .snapshot(subChatId)
+        .map(({ kind, toolName, surfaceDetails, questions }) => ({
+          kind,
+          toolName,
+          subject: surfaceDetails?.subject,
+          questions,
+        })),
+      sessionMemory,
+      totalMessages: entries.length,
+      messages: page.messages.map(summarizeMessage),
+    };
+  }
+
+  async sendMessage(caller: TaskCaller, chatId: string, prompt: string): Promise<TaskOutcome> {
+    const { chat, subChat } = requireOtherTask(caller, chatId);
+    const turn = this.#requireTurn(caller);
+    const { queued } = await this.#deps.submitter.submit({
+      chatId,
+      subChatId: subChat.id,
+      source: 'mcp',
+      prompt,
+      mode: subChat.mode === 'plan' ? 'plan' : turn.mode,
+      callerContext: { delegation: delegate(turn) },
+    });
+    return { success: true, chatId, name: chat.name, queued };
+  }
+
+  respondTask(caller: TaskCaller, chatId: string, reply: TaskReply): TaskOutcome {
+    const { interactions, approvals, getPermissionMode } = this.#deps;
+    const { chat, subChat } = requireOtherTask(caller, chatId);
+    if (!isStartedBy(chat, caller.chatId)) {
+      throw new Error('You can respond only to tasks that you have started');
+    }
+    const { mode, policy } = this.#requireTurn(caller);
+    const authority = { mode, policy, permissionMode: getPermissionMode() };
+    const response = toInteractionResponse(reply, interactions.snapshot(subChat.id), authority);
+    if (!approvals.respond(response, 'agent')) throw new Error('The request is no longer pending');
+    return { success: true, chatId, name: chat.name };
+  }
+
+  /** Stops the turn that is running now, and never a later one. Reports every failure in its result. */
+  async cancelIdentityMcpTask(caller: TaskCaller, chatId: string): Promise<TaskOutcome> {
+    const { sessions } = this.#deps;
+    try {
+      const { chat, subChat } = requireOtherTask(caller, chatId);
+      const hostTurnId = sessions.getRunningTurn(subChat.id)?.hostTurnId;
+      const check = (): void => {
+        if (requireTask(caller, chatId).subChat.id !== subChat.id)
+          throw new Error('Task session changed');
+        if (sessions.getRunningTurn(subChat.id)?.hostTurnId !== hostTurnId) {
+          throw new Error('Task turn changed');
+        }
+      };
+      return hostTurnId && (await sessions.stopByUser(subChat.id, { hostTurnId, check }))
+        ? { success: true, chatId, name: chat.name, message: 'Task cancelled successfully' }
+        : { success: false, chatId, error: 'Task is not running' };
+    } catch (error) {
+      return { success: false, error: errorMessage(error) };
+    }
+  }
+
+  async #waitWhileRunning(caller: TaskCaller, chatId: string, seconds: number): Promise<void> {
+    const task = requireTask(caller, chatId);
+    const deadline = Date.now() + Math.min(seconds, maxWaitSeconds) * 1000;
+    while (Date.now() < deadline && this.#statusOf(task) === 'running') {
+      await delay(pollIntervalMs, caller.signal);
+    }
+  }
+
+  #describe(task: Task) {
+    const { id, name, createdAt } = task.chat;
+    return { chatId: id, name, status: this.#statusOf(task), createdAt };
+  }
+
+  #statusOf(task: Task): string {
+    const subChatId = task.subChat.id;
+    if (this.#deps.interactions.snapshot(subChatId).length > 0) return 'waiting';
+    if (this.#isBusy(task)) return 'running';
+    const [last] = listMessagesBySubChat({ subChatId, limit: 1 }).messages;
+    return last?.metadata.taskStatus ?? 'idle';
+  }
+
+  #isBusy({ subChat }: Task): boolean {
+    return this.#deps.sessions.hasPendingExecution(subChat.id);
+  }
+
+  #requireTurn({ subChatId }: TaskCaller): RunningTurn {
+    const turn = this.#deps.sessions.getRunningTurn(subChatId);
+    if (!turn) throw new Error('The calling turn has ended');
+    return turn;
+  }
+}
+
+function requireTask(caller: TaskCaller, chatId: string): Task {
+  const task = findIdentityMcpTask(caller, chatId);
+  if (!task) throw new Error('Task not found');
+  return task;
+}
+
+function requireOtherTask(caller: TaskCaller, chatId: string): Task {
+  if (chatId === caller.chatId) throw new Error('This is your own task');
+  return requireTask(caller, chatId);
+}

@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
+import { readQuestions } from '#main/lib/permissions/interactions/questions.ts';
+import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
+import { testIdentityScope } from '#test/identity.ts';
+import { applyDelegation, delegate } from './delegation.ts';
+import { questionAnswers, toInteractionResponse } from './task-responses.ts';
+
+const surfaceDetails = { title: 'Run', subject: 'make' };
+const request: PendingInteraction = {
+  interactionKey: 'key',
+  interactionId: 'call',
+  subChatId: 'child',
+  kind: 'permission',
+  toolName: 'Bash',
+  toolInput: {},
+  registeredAt: 0,
+  surfaceDetails: { ...surfaceDetails, taskCoverage: 'Commands' },
+};
+const free = { permissionMode: 'full_access', mode: 'agent', policy: DEFAULT_TURN_POLICY } as const;
+const restricted = { ...DEFAULT_TURN_POLICY, disallowedTools: ['Bash'] };
+
+test.each([
+  ['its mode asks the user', { permissionMode: 'request_approval' }, {}],
+  ['it only plans', { mode: 'plan' }, {}],
+  ['it may not use the tool', { policy: restricted }, {}],
+  ['a rule asks in every mode', {}, { surfaceDetails }],
+  ['the call needs a confirmation', {}, { kind: 'confirmation' }],
+] as const)('an agent can deny but not approve if %s', (_name, authority, change) => {
+  const respond = (action: 'approve' | 'bypass' | 'deny') =>
+    toInteractionResponse({ action }, [{ ...request, ...change }], { ...free, ...authority });
+  expect(() => respond('approve')).toThrow('Only the user');
+  expect(() => respond('bypass')).toThrow('Only the user');
+  expect(respond('deny')).toMatchObject({ approved: false });
+});
+
+test('an agent approves what it could do itself', () => {
+  expect(toInteractionResponse({ action: 'approve' }, [request], free)).toMatchObject({
+    approved: true,
+    scope: 'once',
+  });
+});
+
+test('restrictions travel down a chain of tasks, and the chain ends', async () => {
+  const ids = { chatId: 'c', subChatId: 's', identityScope: testIdentityScope() };
+  let turn = new RunningTurn({ ...ids, policy: restricted });
+  for (let depth = 0; depth < 3; depth++) {
+    turn = new RunningTurn({
+      ...ids,
+      callerContext: { source: 'mcp', delegation: delegate(turn) },
+    });
+    turn.policy = await applyDelegation(DEFAULT_TURN_POLICY, turn);
+  }
+  expect(turn.policy.disallowedTools).toEqual(['Bash']);
+  expect(() => delegate(turn)).toThrow('nested too deeply');
+});
+
+test.each([
+  [{ Size: 'Large' }, { 'Which size?': 'Large' }],
+  [{ questions: [{ selectedOptions: ['Small'] }] }, { 'Which size?': 'Small' }],
+  [{ Size: { selectedOptions: ['Small', 'Large'] } }, undefined],
+  [{ Size: 'Large', 'Which size?': 'Small' }, undefined],
+  [{ Colour: 'Red' }, undefined],
+])('reads the answers %j', (response, expected) => {
+  const questions = readQuestions('q', {
+    questions: [{ question: 'Which size?', header: 'Size' }],
+  });
+  expect(questionAnswers(response, questions)).toEqual(expected);
+});
