@@ -64,7 +64,7 @@ export class AgentSession {
     this.#emit = events.emit;
     // The path is resolved now, because it depends on the caller's async context.
     this.#file = mainSessionTranscriptPath(cwd, sessionId);
-    this.#files = new FileAccess(cwd);
+    this.#files = new FileAccess(cwd, options.fileRestrictions);
     this.#outputs = new OutputStore(toolOutputDirectory(temporaryDirectory, cwd, sessionId));
     this.#tasks = new BackgroundTasks({
       outputs: this.#outputs,
@@ -105,6 +105,7 @@ export class AgentSession {
         hooks: this.#hooks,
         outputs: this.#outputs,
         canUseTool: options.canUseTool,
+        aroundToolRun: options.aroundToolRun,
       }),
       hooks: this.#hooks,
       emit: events.emit,

@@ -1,9 +1,12 @@
+import type { AroundToolRun } from './tools/tool.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ModelApiFormat } from '#shared/model-api/model-api-format.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 import type { HookCallbackMatcher, HookEventName } from './hooks.ts';
 import type { McpServerConfig } from './mcp/mcp-config.ts';
 import type { ModelFailure } from './model/model-failure.ts';
+import type { FileRestrictions } from './tools/file-access.ts';
+import type { ShellReporting } from './tools/bash.ts';
 import type { RunShellCommand } from './tools/shell-command.ts';
 
 /** A message of the prompt stream. */
@@ -77,6 +80,8 @@ export interface AgentDefinition {
   tools?: string[];
   disallowedTools?: string[];
   model?: string;
+  /** Is kept for other engines. Here a sub-agent always ends within the turn that started it. */
+  background?: boolean;
   maxTurns?: number;
 }
 
@@ -118,6 +123,8 @@ export type SdkPermissionResult =
       message: string;
       /** Ends the turn as well. */
       interrupt?: boolean;
+      toolDenialKind?: 'interrupted' | 'user-rejected' | 'permission-rule' | 'cancelled';
+      decisionClassification?: 'user_reject';
     };
 
 export type CanUseTool = (
@@ -186,6 +193,13 @@ export interface QueryOptions {
   /** The environment of shell commands and of stdio MCP servers. */
   env?: Record<string, string>;
   runShellCommand?: RunShellCommand;
+  shellReporting?: ShellReporting;
+  /** Wraps each allowed tool call. The input that it passes to `run` reaches only the tool. */
+  aroundToolRun?: AroundToolRun;
+  /** Returns what the file tools must not read unasked. It is called for each use of such a tool. */
+  fileRestrictions?: (cwd: string) => FileRestrictions | undefined;
   abortController?: AbortController;
   log?: CategoryLogger;
+  /** The session's log entries are also appended to this file. */
+  debugFile?: string;
 }

@@ -6,6 +6,7 @@ import { type CategoryLogger, silentLogger } from '#shared/logger.ts';
 import type { SdkMessage } from '#shared/model-api/sdk-messages.ts';
 import { AgentSession, type InitializationResult } from './agent-session.ts';
 import type { ContextUsage } from './context-usage.ts';
+import { withDebugFile } from './debug-file.ts';
 import type { PromptMessage, QueryOptions } from './options.ts';
 import type { PluginReload } from './session-tools.ts';
 import type { BackgroundTask } from './tools/background-tasks.ts';
@@ -32,7 +33,11 @@ export function query(request: {
   prompt: AsyncIterable<PromptMessage>;
   options: QueryOptions;
 }): Query {
-  return new Query(request.prompt, request.options);
+  const { debugFile, log = silentLogger } = request.options;
+  const options = debugFile
+    ? { ...request.options, log: withDebugFile(log, debugFile) }
+    : request.options;
+  return new Query(request.prompt, options);
 }
 
 /**
@@ -42,6 +47,7 @@ export function query(request: {
 export class Query implements AsyncIterable<SdkMessage> {
   readonly #prompt: AsyncIterator<PromptMessage>;
   readonly #sessionId: string;
+  readonly #options: QueryOptions;
   readonly #log: CategoryLogger;
   readonly #session: AgentSession;
   readonly #output = new AsyncInputQueue<SdkMessage>();
@@ -56,6 +62,7 @@ export class Query implements AsyncIterable<SdkMessage> {
   constructor(prompt: AsyncIterable<PromptMessage>, options: QueryOptions) {
     this.#prompt = prompt[Symbol.asyncIterator]();
     this.#sessionId = options.sessionId;
+    this.#options = options;
     this.#log = options.log ?? silentLogger;
     this.#session = new AgentSession(options, {
       emit: (message) => this.#emit(message),
@@ -109,6 +116,17 @@ export class Query implements AsyncIterable<SdkMessage> {
   async reloadPlugins(): Promise<PluginReload> {
     await this.#opened;
     return this.#session.reloadPlugins();
+  }
+
+  /** Returns the gateway's catalogue for the scene that `DOVRI_SCENE` names, as the gateway sent it. */
+  async getModelCatalog(signal?: AbortSignal): Promise<unknown> {
+    const { transport, auth, env, sessionId } = this.#options;
+    const url = new URL('/models/v2/chat-modes', transport.baseUrl);
+    url.searchParams.set('scene', env?.DOVRI_SCENE ?? '');
+    const response = await transport.fetch(url, { headers: await auth?.({ sessionId }), signal });
+    if (response.ok) return response.json();
+    await response.body?.cancel();
+    throw new Error(`The model catalog request failed with ${response.status}`);
   }
 
   /** Stops the turn, background tasks and connections, and resolves when they have ended. */
@@ -195,7 +213,7 @@ export class Query implements AsyncIterable<SdkMessage> {
    * Reports a finished background task. The model learns of it in the running turn, or in a new turn if none is
    * running.
    */
-  #notifyOfTask({ id, toolUseId, command, status, outputFile }: BackgroundTask): void {
+  #notifyOfTask({ id, toolUseId, command, status, outputFile, report }: BackgroundTask): void {
     if (status === 'running') return;
     const summary = `Background task ${id} (${command.slice(0, 200)}) has ${
       status === 'stopped' ? 'been stopped' : status
@@ -211,6 +229,7 @@ export class Query implements AsyncIterable<SdkMessage> {
     });
     // The agent or the user stopped the task, so the model needs no notification.
     if (status === 'stopped' || this.#closing.signal.aborted) return;
+    if (report) return;
     const notification: PromptMessage = {
       type: 'user',
       parent_tool_use_id: null,

@@ -110,13 +110,13 @@ export class SessionTools {
   }
 
   #nativeTools(files: FileAccess): Tool[] {
-    const { options, tasks } = this.#session;
+    const { options, tasks, outputs } = this.#session;
     const { cwd, env, runShellCommand = runPlainShellCommand, transport } = options;
     return [
       readTool(files),
       ...writeTools(files),
       ...searchTools(files),
-      ...shellTools({ cwd, env, runShellCommand, tasks }),
+      ...shellTools({ cwd, env, runShellCommand, tasks, outputs, ...options.shellReporting }),
       webFetchTool(transport.fetch),
       askUserQuestionTool(),
       todoWriteTool(),

@@ -6,7 +6,14 @@ import type { HookRunner } from './hooks.ts';
 import type { CanUseTool } from './options.ts';
 import { asReminder, escapeReminderTags } from './reminder.ts';
 import type { OutputStore } from './session/output-store.ts';
-import { type Tool, ToolError, type ToolOutput, TurnStopped } from './tools/tool.ts';
+import { movedPathMessage } from './tools/pinned-path.ts';
+import {
+  type AroundToolRun,
+  type Tool,
+  ToolError,
+  type ToolOutput,
+  TurnStopped,
+} from './tools/tool.ts';
 
 const maxParallel = 8;
 
@@ -34,8 +41,15 @@ export class ToolRunner {
   readonly #hooks: HookRunner;
   readonly #outputs: OutputStore;
   readonly #canUseTool: CanUseTool | undefined;
+  readonly #aroundToolRun: AroundToolRun;
 
-  constructor(options: { hooks: HookRunner; outputs: OutputStore; canUseTool?: CanUseTool }) {
+  constructor(options: {
+    hooks: HookRunner;
+    outputs: OutputStore;
+    canUseTool?: CanUseTool;
+    aroundToolRun?: AroundToolRun;
+  }) {
+    this.#aroundToolRun = options.aroundToolRun ?? (({ input }, run) => run(input));
     this.#hooks = options.hooks;
     this.#outputs = options.outputs;
     this.#canUseTool = options.canUseTool;
@@ -103,11 +117,19 @@ export class ToolRunner {
       if (before.stopped !== undefined) throw new TurnStopped(before.stopped);
       if (before.blocked !== undefined) throw new ToolError(before.blocked);
       if (before.updatedInput) hookFields.tool_input = tool.parse(before.updatedInput);
-      hookFields.tool_input = await this.#allow(tool, hookFields.tool_input, call.id, scope);
+      const { input, approvedPath } = await this.#allow(
+        tool,
+        hookFields.tool_input,
+        call.id,
+        scope,
+      );
+      hookFields.tool_input = input;
 
       const { parentToolUseId, resultLimit } = scope;
-      const toolCall = { id: call.id, signal, parentToolUseId, resultLimit };
-      const output = await tool.run(hookFields.tool_input, toolCall);
+      const toolCall = { id: call.id, signal, parentToolUseId, resultLimit, approvedPath };
+      const output = await this.#aroundToolRun({ name: tool.name, input, signal }, (actual) =>
+        tool.run(actual, toolCall),
+      );
       const response = output.detail ?? output.content;
       output.content = escapeReminderTags(output.content);
       const after = await this.#hooks.run(
@@ -151,9 +173,9 @@ export class ToolRunner {
     input: Record<string, unknown>,
     callId: string,
     { signal, parentToolUseId }: CallScope,
-  ): Promise<Record<string, unknown>> {
+  ): Promise<{ input: Record<string, unknown>; approvedPath?: string }> {
     const guard = await tool.guard(input);
-    if (!guard) return input;
+    if (!guard) return { input };
     if (!this.#canUseTool) throw new ToolError('Nobody is there to allow this call');
     const context = { signal, toolUseID: callId, parentToolUseId, ...guard };
     const answer = await untilAborted(this.#canUseTool(tool.name, input, context), signal);
@@ -161,8 +183,9 @@ export class ToolRunner {
       const approved = tool.parseApproved(answer.updatedInput ?? input);
       // A symbolic link may have been put into the path while the user was deciding.
       const now = await tool.guard(approved);
-      if (now?.blockedPath === guard.blockedPath) return approved;
-      throw new ToolError('The path leads somewhere else by now, so nothing was done. Look again');
+      if (now?.blockedPath === guard.blockedPath)
+        return { input: approved, approvedPath: guard.blockedPath };
+      throw new ToolError(movedPathMessage);
     }
     if (answer.interrupt) throw new TurnStopped(answer.message);
     throw new ToolError(answer.message);

@@ -1,3 +1,4 @@
+import type { Annotation } from '../messages/annotations/records.ts';
 import type { ForkCheckpoint } from '../chats/fork-checkpoint.ts';
 import type { TextContentBlock } from '../messages/inline-parts.ts';
 
@@ -51,6 +52,8 @@ export type AnnotationLocation =
 
 /** An annotation of a user message, reduced to what a consumer outside the windows can show. */
 export interface TurnAnnotation {
+  /** The annotation in its stored format, for consumers that pass it on. */
+  data: Annotation;
   annotationId: string;
   source: {
     type?: string;

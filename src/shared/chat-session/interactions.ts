@@ -67,6 +67,9 @@ export interface PendingInteraction {
   toolInput: Record<string, unknown>;
   /** Present on every interaction that is approved or denied. */
   surfaceDetails?: ApprovalDescription;
+  /** A model's explanation of the command, as lines that begin with a bullet. It arrives later, on request. */
+  commandIntent?: string;
+  commandIntentContext?: { language: string };
   questions?: InteractionQuestion[];
   /** "harness-native" when an engine's own permission request is behind it. */
   origin?: 'harness-native';
@@ -76,6 +79,8 @@ export interface PendingInteraction {
   deadline?: { expiresAt: number };
   /** A confirmation's details for a tool-specific view. */
   payload?: Record<string, unknown>;
+  /** The part of the turn that asks, such as a sub-agent, as its engine describes it. */
+  scope?: Readonly<Record<string, unknown>>;
   /** The number of unprompted calls that the turn has reached. */
   budget?: { limit: number };
   /** The number of identical calls in a row. */
@@ -97,6 +102,8 @@ export const interactionResponseSchema = z.discriminatedUnion('kind', [
     approved: z.boolean(),
     /** "task" also approves what `taskCoverage` describes. By default only this call is approved. */
     scope: z.enum(['once', 'task']).optional(),
+    /** Set if the surface that asked gave up without a decision. */
+    denialReason: z.enum(['cancelled', 'timed-out']).optional().catch(undefined),
     /** Is passed to the agent with a denial. */
     message: z.string().optional(),
     /** For questions: the tool's input with `answers`, from `responseKey` to the chosen labels or a text. */

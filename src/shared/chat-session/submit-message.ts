@@ -8,6 +8,11 @@ const mcpAppModelContextSchema = z.object({
   structuredContent: z.record(z.string(), z.unknown()).optional(),
 });
 
+export const restoredFirstTurnSchema = z.object({
+  inputId: z.string().min(1),
+  expectedVersion: z.int(),
+});
+
 /** A message that a person sends to a conversation. */
 export const submitMessageSchema = z
   .object({
@@ -28,6 +33,8 @@ export const submitMessageSchema = z
     /** The directory for the files that the user keeps. */
     outputDirectory: z.string().optional(),
     mcpAppModelContext: mcpAppModelContextSchema.optional(),
+    /** Set if the message takes the place of the task's stopped first message. */
+    restoredFirstTurn: restoredFirstTurnSchema.optional(),
   })
   .refine(({ prompt, userMessageParts }) => prompt.trim() !== '' || userMessageParts?.length);
 

@@ -9,8 +9,10 @@ export interface ApprovalPolicy {
 export interface SubAgentDefinition {
   description: string;
   prompt: string;
-  tools?: readonly string[];
+  tools?: string[];
+  disallowedTools?: string[];
   model?: string;
+  maxTurns?: number;
 }
 
 /**
@@ -29,6 +31,8 @@ export interface TurnPolicy {
   /** Undefined offers every enabled skill. */
   skills?: readonly string[];
   subAgents: Readonly<Record<string, SubAgentDefinition>>;
+  /** True if the agent may start no other sub-agents than `subAgents`. */
+  exclusiveSubAgents?: boolean;
   /** Identifies the hooks in force. It changes whenever one of them does. */
   hooksRevision: string;
   /** Where shell commands run. */

@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import type { Media } from '../messages/media-parts.ts';
 import { userMessagePartsSchema } from '../messages/user-message-parts.ts';
 import type { UserMessagePart } from '../messages/parts.ts';
 import type { TurnInputSource, TurnInputState } from '../turn-inputs.ts';
@@ -18,6 +19,8 @@ export interface TurnInputQueueItem {
   /** The text that can be edited. */
   prompt: string;
   userMessageParts?: UserMessagePart[];
+  /** The attached images, for clients that do not read parts. */
+  images?: Media[];
   promptPreview: string;
   attachmentCount: number;
   queuedAt: string;

@@ -19,9 +19,16 @@ export const MODEL_PROVIDER_FAILED_ERROR_CODE = 10424;
 /** The user's own model server is not fully configured. */
 export const MODEL_SERVER_SETUP_ERROR_CODE = 428;
 
+export const CREDIT_EXHAUSTION_ERROR_CODE = 402;
+export const REQUEST_RATE_LIMIT_ERROR_CODE = 429;
+export const SDK_USAGE_LIMIT_EXCEEDED_ERROR_CODE = 10429;
+export const SDK_REQUEST_ERROR_CODE = 10503;
+
 /** The source namespace of a failure of an own-key model's server. */
 export const OWN_MODEL_FAILURE_NAMESPACE = 'own-model-server';
 
+export const SERVICE_UNAVAILABLE_ERROR_KEY = '10500';
+export const REQUEST_RATE_LIMIT_ERROR_KEY = '429';
 export const HARNESS_HOST_CAPABILITY_MISSING_ERROR_KEY = 'host-capability-missing';
 export const SESSION_CONTEXT_IRREDUCIBLE_OVERFLOW_ERROR_KEY = 'session-context-overflow';
 export const SESSION_HISTORY_RECOVERY_OVERFLOW_ERROR_KEY = 'session-history-overflow';

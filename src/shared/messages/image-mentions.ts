@@ -1,27 +1,24 @@
 import { isRecord, parseJson } from '#shared/json.ts';
 import { isLocalPath } from './local-paths.ts';
+import type { Media } from './media-parts.ts';
 
 /** A local image and its position among the message's images. */
 export interface LocalImageReference {
-  path: string;
+  source: NonNullable<Media['source']>;
   ordinal: number;
 }
 
 const LOCAL_IMAGE_SOURCE_PREFIX = 'local-source:';
 const ENCODED_IMAGE_PATH_PREFIX = 'path:';
 
-/**
- * Returns the token for an attached image. It has an ordinal when the image is the user's own file rather than a
- * copy.
- */
-export function buildImageAttachmentMention(path: string, ordinal?: number): string {
-  if (ordinal !== undefined && !asReference(path, ordinal)) {
+/** Returns the token for an attached image. Pass `local` when the image is the user's own file rather than a copy. */
+export function buildImageAttachmentMention(path: string, local?: LocalImageReference): string {
+  if (local && (local.source.path !== path || !asReference(path, local.ordinal))) {
     throw new TypeError('Invalid local image source');
   }
-  const body =
-    ordinal === undefined
-      ? ENCODED_IMAGE_PATH_PREFIX + encodeBase64Url(path)
-      : LOCAL_IMAGE_SOURCE_PREFIX + encodeBase64Url(JSON.stringify({ path, ordinal }));
+  const body = local
+    ? LOCAL_IMAGE_SOURCE_PREFIX + encodeBase64Url(JSON.stringify({ path, ordinal: local.ordinal }))
+    : ENCODED_IMAGE_PATH_PREFIX + encodeBase64Url(path);
   return `@[image:${body}]`;
 }
 
@@ -36,7 +33,7 @@ export function decodeLocalImageAttachmentMention(body: string): LocalImageRefer
 /** Returns the path in the body of an "image" token. The oldest tokens hold it unencoded. */
 export function decodeImageAttachmentMentionPath(body: string): string | undefined {
   if (body.startsWith(LOCAL_IMAGE_SOURCE_PREFIX)) {
-    return decodeLocalImageAttachmentMention(body)?.path;
+    return decodeLocalImageAttachmentMention(body)?.source.path;
   }
   return body.startsWith(ENCODED_IMAGE_PATH_PREFIX)
     ? decodeBase64Url(body.slice(ENCODED_IMAGE_PATH_PREFIX.length))
@@ -46,7 +43,7 @@ export function decodeImageAttachmentMentionPath(body: string): string | undefin
 /** Returns the tag that the model reads in place of an "image" token, and that transcripts keep. */
 export function renderImageAttachmentMention(body: string): string {
   const local = decodeLocalImageAttachmentMention(body);
-  const path = local?.path ?? decodeImageAttachmentMentionPath(body) ?? '';
+  const path = decodeImageAttachmentMentionPath(body) ?? '';
   const source = local ? ` source="local-path" source-version="1" ordinal="${local.ordinal}"` : '';
   return `<user-pasted-image file="${escapeXml(path)}"${source}/>`;
 }
@@ -94,7 +91,7 @@ function asReference(path: unknown, ordinal: unknown): LocalImageReference | und
   if (typeof ordinal !== 'number' || !Number.isSafeInteger(ordinal) || ordinal < 0) {
     return undefined;
   }
-  return { path, ordinal };
+  return { source: { kind: 'local-path', path }, ordinal };
 }
 
 const entities: Record<string, string> = {

@@ -37,6 +37,7 @@ function walk(value: unknown, budget: JsonBudget, ancestors: Set<object>): JsonF
     const size = isList ? value.length : Object.keys(value).length;
     budget.bytes -= 2 + Math.max(0, size - 1);
     if (ancestors.size >= MAX_DEPTH || size > budget.nodes) return { kind: 'oversized', path: '' };
+    if (!hasOnlyDataMembers(value)) return { kind: 'foreign', path: '' };
     ancestors.add(value);
     for (const [key, member] of isList ? value.entries() : Object.entries(value)) {
       // JSON omits undefined fields of an object, but cannot represent them, or holes, in an array.
@@ -69,6 +70,17 @@ function isPlainContainer(value: object): boolean {
   const prototype: unknown = Object.getPrototypeOf(value);
   if (Array.isArray(value)) return prototype === null || prototype === Array.prototype;
   return prototype === null || prototype === Object.prototype;
+}
+
+/** Returns false for holes, getters, symbol keys and hidden members, which JSON would drop or read anew. */
+export function hasOnlyDataMembers(value: object): boolean {
+  const isList = Array.isArray(value);
+  const keys = Reflect.ownKeys(value).filter((key) => !isList || key !== 'length');
+  if (isList && keys.length !== value.length) return false;
+  return keys.every((key) => {
+    const member = Object.getOwnPropertyDescriptor(value, key)!;
+    return typeof key === 'string' && member.enumerable && 'value' in member;
+  });
 }
 
 function scalarBytes(value: null | string | boolean | number, left: number): number {

@@ -8,7 +8,7 @@ const localPathSourceSchema = z.object({
   path: z.string().refine(isLocalPath),
 });
 
-const mediaSchema = z
+export const mediaSchema = z
   .object({
     /** The id by which annotations refer to the attachment. It is unique within its message. */
     clientAttachmentId: z.string().min(1).max(512).optional(),

@@ -6,6 +6,7 @@ import {
   readLocalImageAttachmentTags,
   renderImageAttachmentMention,
 } from './image-mentions.ts';
+import { rewriteMentionPaths } from './mention-paths.ts';
 import {
   findMentionTokens,
   parseSkillMentionReference,
@@ -14,14 +15,13 @@ import {
 
 test('an image keeps its path and its place from the composer to the transcript', () => {
   const path = '/home/“me” & you/图 <1>.png';
-  const token = buildImageAttachmentMention(path, 2);
+  const local = { source: { kind: 'local-path', path }, ordinal: 2 } as const;
+  const token = buildImageAttachmentMention(path, local);
   const [mention] = findMentionTokens(`Look at ${token} here`);
   const body = mention?.body ?? '';
-  expect(decodeLocalImageAttachmentMention(body)).toEqual({ path, ordinal: 2 });
+  expect(decodeLocalImageAttachmentMention(body)).toEqual(local);
   const rawTag = renderImageAttachmentMention(body);
-  expect(readLocalImageAttachmentTags(`Look at ${rawTag} here`)).toEqual([
-    { path, ordinal: 2, rawTag },
-  ]);
+  expect(readLocalImageAttachmentTags(`Look at ${rawTag} here`)).toEqual([{ ...local, rawTag }]);
   const copy = findMentionTokens(buildImageAttachmentMention(path))[0]?.body ?? '';
   expect(decodeImageAttachmentMentionPath(copy)).toBe(path);
   expect(readLocalImageAttachmentTags(renderImageAttachmentMention(copy))).toEqual([]);
@@ -55,4 +55,19 @@ test.each([
 ])('the skill %s', (body, reference) => {
   expect(findMentionTokens(`@[skill:${body}]`)[0]?.body).toBe(body);
   expect(parseSkillMentionReference(body)).toEqual(reference);
+});
+
+test('follows moved files in tokens, and leaves every other token and text as it is', () => {
+  const tokensIn = (folder: string) => {
+    const path = `${folder}/a.png`;
+    return [
+      buildImageAttachmentMention(path),
+      buildImageAttachmentMention(path, { source: { kind: 'local-path', path }, ordinal: 3 }),
+      `@[file:external:${folder}/b.txt]`,
+      `@[pasted:9:see /old|${folder}/c.txt]`,
+      '/old/plain @[file:local:old/d.txt] @[image:/elsewhere/e.png] @[folder:local:/old]',
+    ].join(' and ');
+  };
+  const move = (path: string) => path.replace('old', 'new');
+  expect(rewriteMentionPaths(tokensIn('/old'), move)).toBe(tokensIn('/new'));
 });

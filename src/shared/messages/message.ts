@@ -1,3 +1,4 @@
+import { isRecord } from '../json.ts';
 import type { MessagePart } from './parts.ts';
 
 /** The progress of a message or of a chat's task. */
@@ -20,4 +21,9 @@ export interface Message {
   role: 'user' | 'assistant' | 'system';
   parts: readonly MessagePart[];
   metadata: MessageMetadata;
+}
+
+/** Returns true for a user message that was sent into a running turn instead of starting one. */
+export function isSteeredMessage({ delivery }: MessageMetadata): boolean {
+  return isRecord(delivery) && delivery.kind === 'steer';
 }

@@ -1,6 +1,6 @@
 import * as z from 'zod';
-import { AnnotationInputError } from './annotations/error.ts';
 import { extractAnnotationSubmission } from './annotations/submission.ts';
+import { reportAsIssue } from './annotations/validate-part.ts';
 import { userMessagePartSchema } from './parts.ts';
 
 /** The parts of a message that a page submits. An annotation issue carries its error as `annotationInputError`. */
@@ -13,17 +13,5 @@ export const userMessagePartsSchema = z
         : [],
     );
     if (new Set(ids).size < ids.length) context.addIssue('media_identity');
-    try {
-      extractAnnotationSubmission(parts);
-    } catch (error) {
-      const annotationInputError =
-        error instanceof AnnotationInputError
-          ? error
-          : new AnnotationInputError('invalid_annotation', 'part');
-      context.addIssue({
-        code: 'custom',
-        message: annotationInputError.message,
-        params: { annotationInputError },
-      });
-    }
+    reportAsIssue(context, () => extractAnnotationSubmission(parts));
   });

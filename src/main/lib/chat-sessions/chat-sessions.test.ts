@@ -13,12 +13,19 @@ import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { eventually } from '#test/eventually.ts';
 import { holdCommand } from '#test/held-command.ts';
 import { isRunning } from '#test/processes.ts';
-import { replayTurn } from './submission/replay-turn.ts';
 import { arrangeLongTurn } from './test/long-turn.ts';
 import { createTestChat, type TestChat } from './test/test-chat.ts';
 
 const textsOf = (chat: TestChat) =>
   chat.messages().map(({ role, parts }) => `${role}: ${getUserMessageText(parts)}`);
+
+test('the first message tells the agent which connector tools load on demand', async () => {
+  const chat = await createTestChat({ getDeferredToolNames: (id) => [`mcp__${id}__send`] });
+  chat.account.backend.models.arrange([{ text: 'Hello.' }]);
+  await chat.submit('hello');
+  await chat.idle();
+  expect(chat.lastModelRequest()).toMatch(/nuvikwork_mcp_tool_search.*mcp__sub-chat__send.*hello/);
+});
 
 test('a message is answered in a stream and kept', async () => {
   const chat = await createTestChat();
@@ -275,10 +282,12 @@ test('a failed question can be asked again, and the agent reads it once', async 
   await chat.idle();
   const replay = () =>
     chat.asUser(() =>
-      replayTurn(
-        { chatId: 'chat', subChatId: 'sub-chat', userMessageId, mode: 'agent' },
-        chat.dispatcher,
-      ),
+      chat.replays.replayTurn({
+        chatId: 'chat',
+        subChatId: 'sub-chat',
+        userMessageId,
+        mode: 'agent',
+      }),
     );
   await replay();
   await expect(replay()).rejects.toThrow('SESSION_BUSY');

@@ -10,6 +10,8 @@ import type { AsyncDispose } from '#shared/async/disposable.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { SessionContextBudgetService } from './context-budget/session-context-budget-service.ts';
+import { followTurns } from './debug-recorder/follow-turns.ts';
+import type { AgentLoopDebugObserver } from './debug-recorder/observer.ts';
 import type { AgentOptions, AgentSession } from './executor/agent-options.ts';
 import { type AgentWorkspaces, EngineSessions } from './executor/engine-sessions.ts';
 import { MainSessionEngine } from './executor/main-session-engine.ts';
@@ -25,6 +27,9 @@ import type { RuntimeMediaAssetStore } from './media/runtime-media-asset-store.t
 import type { TurnProjectorDependencies } from './projection/projector-dependencies.ts';
 import type { ManagedUploads } from './prompt/managed-image.ts';
 import { TurnQueueService } from './queue/turn-queue-service.ts';
+import { SessionTranscripts } from './replay/session-transcripts.ts';
+import type { TranscriptReader } from './replay/transcript-reader.ts';
+import { TurnReplays } from './replay/turn-replays.ts';
 import type { ApiErrorOptions } from './sdk-events/api-error-projection.ts';
 import { SteerPresentation } from './steering/steer-presentation.ts';
 import { TurnSteering } from './steering/turn-steering.ts';
@@ -59,9 +64,13 @@ export interface ChatSessionsDeps {
   mediaStore: Pick<RuntimeMediaAssetStore, 'persist'>;
   workspaces: AgentWorkspaces & ManagedUploads;
   buildAgentOptions: (session: AgentSession) => AgentOptions;
+  getDeferredToolNames?: (subChatId: string) => readonly string[];
   approvePrompt: ClientApprovals['approvePrompt'];
   checkPrompt: ProfileHooks['checkPrompt'];
   apiErrors: ApiErrorOptions;
+  transcriptReader: TranscriptReader;
+  getAgentHome: () => string;
+  debug: AgentLoopDebugObserver;
   tracking: Pick<TrackingService, 'track'>;
   isSteeringEnabled: () => boolean;
   isPremiumEdition: () => boolean;
@@ -78,6 +87,7 @@ export interface ChatSessions {
   executor: UnifiedChatExecutor;
   dispatcher: TurnDispatcher;
   controlTurns: ControlTurns;
+  replays: TurnReplays;
   applicationTurns: ApplicationTurns;
   startFailures: StartFailures;
   /** Recovers from the last shutdown and follows identity changes. The returned function stops every turn. */
@@ -93,7 +103,8 @@ export function createChatSessions(deps: ChatSessionsDeps): ChatSessions {
   const intake = createIntake(deps);
   const { extensions, turns, outcomes, volatileAgentTurns, dispatcher, sessions } = intake;
   extensions.consumers.register(createTurnEventFeed(deps.turnEvents));
-  const { engines, executor } = createExecution(deps, intake);
+  followTurns(deps.turnEvents, deps.debug);
+  const { engines, executor, replays } = createExecution(deps, intake);
   const steering = new TurnSteering({
     isEnabled: deps.isSteeringEnabled,
     inputs,
@@ -130,6 +141,7 @@ export function createChatSessions(deps: ChatSessionsDeps): ChatSessions {
     executor,
     dispatcher,
     controlTurns: new ControlTurns({ turns, dispatcher, extensions }),
+    replays,
     applicationTurns: new ApplicationTurns({
       sessions,
       turns,
@@ -138,7 +150,7 @@ export function createChatSessions(deps: ChatSessionsDeps): ChatSessions {
       log,
     }),
     startFailures: intake.startFailures,
-    start: (accounts) => start(accounts, { sessions, queue, engines }),
+    start: (accounts) => start(accounts, { sessions, queue, engines }, deps.debug),
   };
 }
 
@@ -156,6 +168,7 @@ function createIntake(deps: ChatSessionsDeps) {
     turns,
     volatileAgentTurns,
     startFailures,
+    extensions,
     outcomes,
     latency,
     events: deps.turnEvents,
@@ -180,22 +193,27 @@ function createIntake(deps: ChatSessionsDeps) {
 function createExecution(
   deps: ChatSessionsDeps,
   { extensions, turns, dispatcher, sessions }: ReturnType<typeof createIntake>,
-): Pick<ChatSessions, 'engines' | 'executor'> {
+): Pick<ChatSessions, 'engines' | 'executor' | 'replays'> {
   const { windows, workspaces, approvePrompt, checkPrompt, apiErrors, log } = deps;
-  const { routes, tracking, projection, prechecks, completions } = deps;
+  const { routes, tracking, projection, prechecks, completions, debug } = deps;
   const { consumers, plugins } = extensions;
   const engines = new TurnEngines();
+  const { transcriptReader: reader, getAgentHome, runtimes } = deps;
+  const transcripts = new SessionTranscripts({ reader, getAgentHome, runtimes, log });
   const mainSession = new MainSessionEngine({
     runtimes: deps.runtimes,
     buildAgentOptions: deps.buildAgentOptions,
     plugins,
     getRunningTurn: (subChatId) => sessions.getRunningTurn(subChatId),
+    getDeferredToolNames: deps.getDeferredToolNames,
     apiErrors,
+    debug,
     log,
   });
   engines.register('dovri-cli', mainSession);
   const executor = new UnifiedChatExecutor({
     sessions,
+    tracking,
     turns,
     dispatcher,
     inputs: deps.inputs,
@@ -205,11 +223,18 @@ function createExecution(
       routes,
       workspaces,
       tracking,
+      transcripts,
       contextBudget: new SessionContextBudgetService({ log }),
     }),
-    prompts: new TurnPrompts({ approvePrompt, checkPrompt, workspaces, windows }),
+    prompts: new TurnPrompts({
+      prepareHooks: extensions.prepareHooks,
+      approvePrompt,
+      checkPrompt,
+      workspaces,
+      windows,
+    }),
     createAnswer: (turn) =>
-      new TurnAnswer(turn, { projection, windows, prechecks, consumers, completions, log }),
+      new TurnAnswer(turn, { projection, windows, prechecks, consumers, completions, debug, log }),
     extensions,
     approvals: deps.approvals,
     mediaStore: deps.mediaStore,
@@ -219,12 +244,14 @@ function createExecution(
     windows,
     log,
   });
-  return { engines, executor };
+  const replays = new TurnReplays({ dispatcher, turns, routes, transcripts, workspaces });
+  return { engines, executor, replays };
 }
 
 function start(
   accounts: Accounts,
   { sessions, queue, engines }: Pick<ChatSessions, 'sessions' | 'queue' | 'engines'>,
+  debug: Pick<AgentLoopDebugObserver, 'flushWrites'>,
 ): AsyncDispose {
   const recover = (): void => {
     const { scope } = accounts.getLocalIdentityStatus();
@@ -246,5 +273,6 @@ function start(
     unsubscribe();
     await sessions.dispose();
     await engines.releaseAll('shutdown');
+    await debug.flushWrites();
   };
 }

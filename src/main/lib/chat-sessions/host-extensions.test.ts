@@ -4,23 +4,27 @@ import { expect, test, vi } from 'vitest';
 import { getDevizovevDir } from '#main/lib/data/paths/path-manager.ts';
 import { installIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { getAgentToolOptions } from '#main/lib/host-tools/host-tools.ts';
+import { createTestBackend } from '#main/lib/host-tools/sandbox/test/test-backend.ts';
 import { shellEnvironmentChoice } from '#main/lib/host-tools/shell/execution-environment.ts';
 import { vzxService } from '#main/lib/host-tools/shell/sandbox-service.ts';
 import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { registerHostExtensions } from './host-extensions.ts';
 import { createTestChat } from './test/test-chat.ts';
 import { TurnExtensions } from './turn-extensions.ts';
 
 test("a turn's commands keep the environment that it began with", async ({ onTestFinished }) => {
+  AppProfile.bootstrap(profileDefinition);
   const home = temporaryDirectory();
   vi.stubEnv('HOME', home);
   const roots = { userData: path.join(home, 'data'), sdkRoot: getDevizovevDir() };
   installIdentityStartupRoots(roots, roots);
   const chat = await createTestChat({
-    agentOptions({ subChatId, policy, getRunningTurn }) {
-      const getEnvironment = () => (getRunningTurn()?.policy ?? policy).executionEnvironment;
-      return { runShellCommand: getAgentToolOptions(subChatId, getEnvironment).runShellCommand };
+    agentOptions(session) {
+      const getPolicy = () => session.getRunningTurn()?.policy ?? session.policy;
+      return { runShellCommand: getAgentToolOptions(session, getPolicy).runShellCommand };
     },
   });
   // The tool gateway is not running, so its plugin is left out.
@@ -28,15 +32,13 @@ test("a turn's commands keep the environment that it began with", async ({ onTes
   registerHostExtensions(Object.assign(new TurnExtensions(), { policies, scopes }));
   const directory = temporaryDirectory();
   const sandboxed: string[] = [];
-  const unregister = vzxService.register({
-    getState: () => ({ supported: true, available: true, unavailableReason: null }),
-    restrictsHostTools: false,
-    launch(request) {
+  const unregister = vzxService.register(
+    createTestBackend((request) => {
       sandboxed.push(/marker-(\w+)/.exec(request.command)?.[1] ?? '');
       shellEnvironmentChoice.setShellExecutionEnvironment('local', 'user');
       return runPlainShellCommand(request);
-    },
-  });
+    }),
+  );
   onTestFinished(unregister);
   const touch = (name: string) => ({
     toolCalls: [{ name: 'Bash', input: { command: `touch ${directory}/marker-${name}` } }],

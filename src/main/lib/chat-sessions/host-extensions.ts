@@ -1,28 +1,44 @@
+import { sandboxConversations } from '#main/lib/host-tools/sandbox/conversations.ts';
+import { sandboxPrompt } from '#main/lib/host-tools/sandbox/sandbox-tools.ts';
+import { executionEnvironmentStore } from '#main/lib/host-tools/shell/execution-environment-store.ts';
 import { shellEnvironmentChoice } from '#main/lib/host-tools/shell/execution-environment.ts';
 import { buildShellEnvironment } from '#main/lib/host-tools/shell/shell-environment.ts';
 import { registerTurnExecutionEnvironment } from '#main/lib/host-tools/shell/turn-environments.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { connectorsPromptSentence } from '#shared/mcp/connectors-prompt.ts';
-import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
+import { bindProfileExtensions } from './profile-turns.ts';
 import type { TurnExtensions } from './turn-extensions.ts';
 
-/** Adds what the lower areas bring to every turn: hooks, the shell's environment and the gateway's tools. */
+/** Adds what the lower areas bring to every turn: the shell's environment and the gateway's tools. */
 export function registerHostExtensions({ policies, scopes, plugins }: TurnExtensions): void {
   policies.register((policy) => {
     const environment = shellEnvironmentChoice.getShellExecutionEnvironment();
     return {
       ...policy,
-      systemPromptAppend: [...policy.systemPromptAppend, connectorsPromptSentence],
-      hooksRevision: canonicalJsonDigest(AppProfile.agent.hooks()),
+      systemPromptAppend: [
+        ...policy.systemPromptAppend,
+        connectorsPromptSentence,
+        ...(environment === 'vzx' ? [sandboxPrompt] : []),
+      ],
       executionEnvironment: environment === 'vzx' ? 'sandbox' : environment,
     };
   });
-  scopes.register(({ hostTurnId, signal, policy: { executionEnvironment } }) => {
+  scopes.register((turn) => {
+    const {
+      subChatId,
+      hostTurnId,
+      signal,
+      policy: { executionEnvironment },
+    } = turn;
     const environment = executionEnvironment === 'sandbox' ? 'vzx' : executionEnvironment;
+    executionEnvironmentStore.beginTurn(subChatId, hostTurnId, environment);
+    sandboxConversations.noteTurn(turn);
     const processEnv = buildShellEnvironment();
     return registerTurnExecutionEnvironment(hostTurnId, { environment, signal, processEnv });
   });
+  scopes.register((turn) =>
+    bindProfileExtensions(turn, executionEnvironmentStore.get(turn.subChatId) ?? 'local'),
+  );
   plugins.register((session) => {
     const tools = getMcpRuntime().openAgentTools(session);
     return async () => ({ plugins: [await tools.loadPlugin()], errorCount: 0 });

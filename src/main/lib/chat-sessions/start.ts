@@ -1,8 +1,15 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { sessionTitleChanges } from '#main/lib/data/chats/session-changes.ts';
+import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
+import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
 import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
 import { getChatSessions } from './chat-sessions.ts';
 import { chatWindowBroadcast } from './fan-out/window-broadcast.ts';
+import { createOriginalFilesHook } from './input-files/original-files-reminder.ts';
+import {
+  isSessionInputsRuleEnabled,
+  registerSessionInputsRuleFeature,
+} from './input-files/session-inputs-rule.ts';
 import { removeIncompleteChats } from './lifecycle/chat-lifecycle.ts';
 
 /** Runs the turns of the signed-in identity until disposed. */
@@ -11,7 +18,13 @@ export async function startChatSessions(): Promise<AsyncDispose> {
   const stopTitles = sessionTitleChanges.on(({ chatId, subChatId, name }) =>
     chatWindowBroadcast.broadcastTitleUpdated(chatId, subChatId, name),
   );
+  const stopInputsRule = addGateFeature(registerSessionInputsRuleFeature);
+  const stopOriginalFiles = getChatSessions().extensions.prepareHooks.register(
+    createOriginalFilesHook({ isEnabled: isSessionInputsRuleEnabled, workspaces: chatWorkspaces }),
+  );
   return async () => {
+    stopOriginalFiles();
+    stopInputsRule();
     stopTitles();
     await stopTurns();
   };

@@ -1,9 +1,15 @@
+import type { StartGate } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { StreamStartUserMessage } from '#shared/chat-session/window-events.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
+import type { ArtifactMetricsTurn } from './projection/projector-dependencies.ts';
 import { Contributions } from './contributions.ts';
+import { ManagedConversationPolicies } from './environment/managed-policies.ts';
+import type { WorkbenchPackages } from './environment/policy-environment.ts';
+import type { DeskSessionHost } from './environment/session-reminders.ts';
+import type { TurnPrepareHook } from './environment/turn-prepare.ts';
 import type { PluginContributor } from './executor/agent-plugins.ts';
 import type { RunningTurn } from './turns/running-turn.ts';
 
@@ -36,10 +42,27 @@ export class TurnExtensions {
   readonly guards = new Contributions<TurnOperationGuard>();
   /** Each acceptor sees every accepted input and returns the input to run. */
   readonly inputAcceptors = new Contributions<(params: TurnInputParams) => TurnInputParams>();
+  /** A gate holds a queued input, and those behind it. Call `operationControlChanged` when it opens. */
+  readonly startGates = new Contributions<StartGate>();
   readonly policies = new Contributions<TurnPolicyContributor>();
   readonly scopes = new Contributions<TurnScope>();
+  /** Each observer learns of the link cards that turns store. It must not throw. */
+  readonly artifactCardObservers = new Contributions<
+    (
+      subChatId: string,
+      ...card: Parameters<ArtifactMetricsTurn['observeOnlineArtifactCard']>
+    ) => void
+  >();
+  readonly prepareHooks = new Contributions<TurnPrepareHook>();
+  readonly managedPolicies = new ManagedConversationPolicies();
+  /** Only the first registration of each of these two counts. */
+  readonly workbenchPackages = new Contributions<WorkbenchPackages>();
+  readonly deskSessionHosts = new Contributions<DeskSessionHost>();
   readonly plugins = new Contributions<PluginContributor>();
   readonly consumers = new Contributions<TurnConsumer>();
+
+  readonly canStartQueuedSessionTurn: StartGate = (params) =>
+    this.startGates.all.every((canStart) => canStart(params));
 
   assertAllowed(operation: TurnOperation, subChatId: string): void {
     for (const guard of this.guards.all) guard(operation, subChatId);

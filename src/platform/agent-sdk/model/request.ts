@@ -13,10 +13,12 @@ export interface ConversationMessage {
 
 type SentMessage = { role: 'user' | 'assistant'; content: ContentBlock[] };
 
+export type ToolDeclaration = Pick<Tool, 'name' | 'description' | 'inputSchema'>;
+
 interface RequestOptions {
   model: ModelSettings;
   system: string | undefined;
-  tools: Tool[];
+  tools: readonly ToolDeclaration[];
   messages: readonly ConversationMessage[];
 }
 

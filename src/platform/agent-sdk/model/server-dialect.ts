@@ -56,7 +56,7 @@ export class ServerDialect {
   readonly #refusals = new Set<string>();
   #usesBearer: boolean;
 
-  constructor({ format, apiKey }: ModelServer) {
+  constructor({ format, apiKey }: Pick<ModelServer, 'format' | 'apiKey'>) {
     this.#format = format;
     this.#isDirect = apiKey !== undefined;
     this.#usesBearer = format !== 'anthropic';
@@ -82,16 +82,21 @@ export class ServerDialect {
     return [...this.#workarounds].reduce((adapted, { apply }) => apply(adapted), body as Body);
   }
 
-  /** Learns from a rejection. Returns the request to send next, or undefined if no workaround is left. */
-  learn(request: MessagesRequest, { kind, reason }: ModelFailure): MessagesRequest | undefined {
-    if (kind !== 'invalid-request') return undefined;
+  /** Returns true if the rejection has taught `adaptBody` something new. */
+  learnWorkaround({ kind, reason }: ModelFailure): boolean {
+    if (kind !== 'invalid-request') return false;
     const workaround = workarounds[this.#format].find(
       (known) => !this.#workarounds.has(known) && known.pattern.test(reason),
     );
-    if (workaround) {
-      this.#workarounds.add(workaround);
-      return request;
-    }
+    if (workaround) this.#workarounds.add(workaround);
+    return workaround !== undefined;
+  }
+
+  /** Learns from a rejection. Returns the request to send next, or undefined if no workaround is left. */
+  learn(request: MessagesRequest, failure: ModelFailure): MessagesRequest | undefined {
+    const { kind, reason } = failure;
+    if (kind !== 'invalid-request') return undefined;
+    if (this.learnWorkaround(failure)) return request;
     // The gateway makes these concessions itself.
     if (!this.#isDirect) return undefined;
     const next = concede(request, reason);

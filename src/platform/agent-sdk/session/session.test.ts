@@ -3,6 +3,7 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { deleteSession, forkSession, readSession } from './session-files.ts';
+import { getSessionMessages, importSessionToStore, InMemorySessionStore } from './session-store.ts';
 import {
   encodeTranscriptProjectDirectory,
   listTranscriptProjectDirectoryCandidates,
@@ -54,6 +55,15 @@ test('a fork ends where it was asked to, and lives on without its source', async
       { uuid: 'one', sessionId: 'fork' },
       { uuid: 'two' },
     ]);
+
+    const observed: string[] = [];
+    const sessionStore = new InMemorySessionStore((_id, batch) =>
+      observed.push(...batch.map(({ uuid }) => uuid)),
+    );
+    await importSessionToStore('fork', sessionStore, { dir });
+    await deleteSession('fork', { dir, temporaryDirectory: directory });
+    expect(getSessionMessages('fork', { sessionStore, view: 'historical' })).toHaveLength(2);
+    expect(observed).toEqual(['one', 'two']);
   });
 });
 

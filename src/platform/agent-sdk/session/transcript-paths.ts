@@ -42,12 +42,17 @@ export function listTranscriptProjectDirectoryCandidates(projectPath: string): s
   return plain === current || plain.length > maxFileNameLength ? [current] : [current, plain];
 }
 
+/** Returns false for an id that is not safe as part of a file name. */
+export function isValidSessionId(sessionId: string): boolean {
+  return /^[A-Za-z0-9-]+$/.test(sessionId);
+}
+
 export function mainSessionTranscriptPath(
   cwd: string,
   sessionId: string,
   configDirectory = sdkConfigDirectory(),
 ): string {
-  if (!/^[A-Za-z0-9-]+$/.test(sessionId)) throw new CodedError('SESSION_ID_INVALID');
+  if (!isValidSessionId(sessionId)) throw new CodedError('SESSION_ID_INVALID');
   const project = encodeTranscriptProjectDirectory(cwd);
   return path.join(configDirectory, 'projects', project, `${sessionId}.jsonl`);
 }

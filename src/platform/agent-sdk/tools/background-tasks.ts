@@ -9,7 +9,12 @@ export interface BackgroundTask {
   command: string;
   status: 'running' | 'completed' | 'failed' | 'stopped';
   exitCode: number | null;
+  signal?: string;
   output: BoundedText;
+  /** Set if the host tells the agent of the task's end, so that the session need not. */
+  report?: (task: BackgroundTask) => void;
+  /** The number of tool calls that are waiting for the end, and so learn of it anyway. */
+  waiters: number;
   outputFile?: string;
   /** Resolves when the task has ended, whatever the outcome. */
   ended: Promise<void>;
@@ -18,7 +23,7 @@ export interface BackgroundTask {
 type Work = (
   signal: AbortSignal,
   onOutput: (text: string) => void,
-) => Promise<{ exitCode: number | null }>;
+) => Promise<{ exitCode: number | null; signal?: string }>;
 
 /** Tracks the commands that run in the background, also across turns. */
 export class BackgroundTasks {
@@ -45,6 +50,7 @@ export class BackgroundTasks {
       command,
       status: 'running',
       exitCode: null,
+      waiters: 0,
       output: new BoundedText(),
       ended: Promise.resolve(),
     };
@@ -70,7 +76,9 @@ export class BackgroundTasks {
 
   async #follow(task: BackgroundTask, signal: AbortSignal, work: Work): Promise<void> {
     try {
-      task.exitCode = (await work(signal, (text) => task.output.add(text))).exitCode;
+      const result = await work(signal, (text) => task.output.add(text));
+      task.exitCode = result.exitCode;
+      task.signal = result.signal;
       task.status = task.exitCode === 0 ? 'completed' : 'failed';
     } catch (error) {
       task.output.add(errorMessage(error));
@@ -83,5 +91,6 @@ export class BackgroundTasks {
       task.output.add(`\nThe output could not be stored: ${errorMessage(error)}`);
     }
     this.#onEnd(task);
+    if (task.status !== 'stopped' && task.waiters === 0) task.report?.(task);
   }
 }

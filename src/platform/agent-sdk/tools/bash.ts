@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { delay, linkedAbort } from '#shared/async/abort.ts';
-import { maxResultLength } from '../session/output-store.ts';
+import { buildCompletionMessage, portsSchema } from '#shared/chat-session/shell-notice.ts';
+import { maxResultLength, type OutputStore } from '../session/output-store.ts';
 import type { BackgroundTasks } from './background-tasks.ts';
 import { BoundedText } from './bounded-text.ts';
 import type { RunShellCommand } from './shell-command.ts';
@@ -9,14 +10,34 @@ import { type Tool, ToolError, defineTool } from './tool.ts';
 const defaultTimeout = 120_000;
 const maxTimeout = 600_000;
 
-export interface ShellTools {
+export interface CommandOutput {
+  command: string;
+  output: string;
+  exitCode: number | null;
+  toolUseId: string;
+  signal: AbortSignal;
+}
+
+/** Lets the host decide what the model reads of commands. */
+export interface ShellReporting {
+  /** Returns a text that stands for the output, or undefined to pass it on. The whole output is then stored. */
+  condenseOutput?: (output: CommandOutput) => Promise<string | undefined>;
+  /** Is called when a background command starts. A returned callback gets its end instead of the session. */
+  findNoticeReceiver?: () => ((notice: string) => void) | undefined;
+  /** Returns the command to start as a background task in place of this one, or undefined to leave it as it is. */
+  resolveBackgroundCommand?: (command: string) => string | undefined;
+}
+
+interface ShellTools extends ShellReporting {
+  outputs: OutputStore;
   cwd: string;
   env: Record<string, string> | undefined;
   runShellCommand: RunShellCommand;
   tasks: BackgroundTasks;
 }
 
-export function shellTools({ cwd, env, runShellCommand, tasks }: ShellTools): Tool[] {
+export function shellTools(options: ShellTools): Tool[] {
+  const { cwd, env, runShellCommand, tasks, outputs, condenseOutput, findNoticeReceiver } = options;
   const bash = defineTool({
     name: 'Bash',
     description:
@@ -34,14 +55,25 @@ export function shellTools({ cwd, env, runShellCommand, tasks }: ShellTools): To
         ),
       timeout: z.number().int().positive().max(maxTimeout).optional().describe('Milliseconds'),
       run_in_background: z.boolean().optional(),
+      ports: portsSchema.optional().describe('The ports on which a background command serves'),
     }),
     guard: () => ({}),
-    run: async ({ command, timeout = defaultTimeout, run_in_background: inBackground }, call) => {
+    run: async (input, call) => {
+      const { description, timeout = defaultTimeout } = input;
+      const moved = options.resolveBackgroundCommand?.(input.command);
+      const command = moved ?? input.command;
+      const inBackground = input.run_in_background === true || moved !== undefined;
       const { parentToolUseId } = call;
       if (inBackground) {
         const task = tasks.start(call.id, command, (signal, onOutput) =>
           runShellCommand({ command, cwd, env, parentToolUseId, inBackground, signal, onOutput }),
         );
+        const receive = findNoticeReceiver?.();
+        const name = description ?? command.slice(0, 200);
+        if (receive) {
+          task.report = (ended) =>
+            receive(buildCompletionMessage({ ...ended, name, output: String(ended.output) }));
+        }
         return { content: `The command runs in the background as task ${task.id}.` };
       }
       const output = new BoundedText();
@@ -61,10 +93,25 @@ export function shellTools({ cwd, env, runShellCommand, tasks }: ShellTools): To
         : exitCode === 0
           ? ''
           : `Exit code ${exitCode ?? 'unknown: the command was killed'}`;
+      const { id: toolUseId, signal } = call;
+      const summary = await condenseOutput?.({
+        command,
+        output: text,
+        exitCode,
+        toolUseId,
+        signal,
+      });
+      const outputFile = summary && (await outputs.save(`${call.id}-output`, '.txt', text));
+      const shown = summary ? `${summary}\n[The whole output is in ${outputFile}]` : text.trimEnd();
       return {
-        content: [text.trimEnd(), end].filter(Boolean).join('\n') || 'Done, without output.',
+        content: [shown, end].filter(Boolean).join('\n') || 'Done, without output.',
         isError: end !== '',
-        detail: { stdout: text.slice(-maxResultLength), exitCode, timedOut: deadline.aborted },
+        detail: {
+          stdout: text.slice(-maxResultLength),
+          exitCode,
+          timedOut: deadline.aborted,
+          ...(outputFile && { outputFile }),
+        },
       };
     },
   });
@@ -86,7 +133,11 @@ export function shellTools({ cwd, env, runShellCommand, tasks }: ShellTools): To
     run: async ({ task_id: id, wait = 0 }, call) => {
       const task = find(id);
       const { signal, abort } = linkedAbort(call.signal);
-      await Promise.race([task.ended, delay(wait * 1000, signal)]).finally(abort);
+      task.waiters++;
+      await Promise.race([task.ended, delay(wait * 1000, signal)]).finally(() => {
+        task.waiters--;
+        abort();
+      });
       const end = task.status === 'running' ? '' : `, exit code ${task.exitCode ?? 'unknown'}`;
       return { content: `Status: ${task.status}${end}\n${String(task.output)}` };
     },

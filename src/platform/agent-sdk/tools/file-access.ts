@@ -3,26 +3,42 @@ import { homedir } from 'node:os';
 import path from 'node:path';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { errorCode } from '#shared/errors.ts';
-import { type ToolGuard, ToolError } from './tool.ts';
+import { movedPathMessage } from './pinned-path.ts';
+import { type ToolCall, type ToolGuard, ToolError } from './tool.ts';
+
+/** Names what the host keeps from the file tools, even inside the session's directories. */
+export interface FileRestrictions {
+  /** Returns whether touching the real path needs permission. */
+  isHidden: (file: string) => boolean;
+  /** Searches skip these real paths. */
+  hiddenPaths: readonly string[];
+}
 
 /** Tracks the directories that an agent's file tools may use, and the files that it has read. */
 export class FileAccess {
   readonly #cwd: string;
+  readonly #getRestrictions: ((cwd: string) => FileRestrictions | undefined) | undefined;
   /** These are real paths, so that a symbolic link cannot lead outside them. */
   readonly #directories: Set<string>;
   readonly #readOnly: Set<string>;
   /** Maps each file that the agent has seen to its modification time at that point. */
   readonly #known = new Map<string, number>();
 
-  constructor(cwd: string, directories = new Set<string>(), readOnly = new Set<string>()) {
+  constructor(
+    cwd: string,
+    getRestrictions?: (cwd: string) => FileRestrictions | undefined,
+    directories = new Set<string>(),
+    readOnly = new Set<string>(),
+  ) {
     this.#cwd = cwd;
+    this.#getRestrictions = getRestrictions;
     this.#directories = directories;
     this.#readOnly = readOnly;
   }
 
   /** Returns the access of a sub-agent, which shares the directories but has read no files yet. */
   forAnotherAgent(): FileAccess {
-    return new FileAccess(this.#cwd, this.#directories, this.#readOnly);
+    return new FileAccess(this.#cwd, this.#getRestrictions, this.#directories, this.#readOnly);
   }
 
   get directories(): string[] {
@@ -58,13 +74,31 @@ export class FileAccess {
 
   async guardReading(file: string): Promise<ToolGuard | undefined> {
     const target = await this.resolve(file);
-    const isAllowed = isBelowOne(this.#directories, target) || isBelowOne(this.#readOnly, target);
-    return isAllowed ? undefined : { blockedPath: target };
+    return this.#isAllowed(target, 'read') ? undefined : { blockedPath: target };
+  }
+
+  /** Returns the real path of a call that has passed its guard. Throws if it now leads to a path that would not. */
+  async resolveGuarded(
+    file: string,
+    access: 'read' | 'write',
+    { approvedPath }: ToolCall,
+  ): Promise<string> {
+    const target = await this.resolve(file);
+    if (target === approvedPath || this.#isAllowed(target, access)) return target;
+    throw new ToolError(movedPathMessage);
+  }
+
+  /** Returns the paths that a search of the real directory must skip, relative to it. */
+  listHiddenBelow(directory: string): string[] {
+    const { hiddenPaths = [] } = this.#getRestrictions?.(this.#cwd) ?? {};
+    return hiddenPaths
+      .filter((hidden) => hidden !== directory && isPathInside(directory, hidden))
+      .map((hidden) => path.relative(directory, hidden));
   }
 
   async guardWriting(file: string): Promise<ToolGuard> {
     const target = await this.resolve(file);
-    return isBelowOne(this.#directories, target) ? {} : { blockedPath: target };
+    return this.#isAllowed(target, 'write') ? {} : { blockedPath: target };
   }
 
   async remember(target: string): Promise<void> {
@@ -78,6 +112,13 @@ export class FileAccess {
     if ((await stat(target)).mtimeMs !== known) {
       throw new ToolError('The file has changed since you read it. Read it again');
     }
+  }
+
+  #isAllowed(target: string, access: 'read' | 'write'): boolean {
+    const isListed =
+      isBelowOne(this.#directories, target) ||
+      (access === 'read' && isBelowOne(this.#readOnly, target));
+    return isListed && !this.#getRestrictions?.(this.#cwd)?.isHidden(target);
   }
 }
 

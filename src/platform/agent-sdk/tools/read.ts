@@ -5,6 +5,8 @@ import * as z from 'zod';
 import { isImageTooLarge, toModelImage } from '../model/model-image.ts';
 import { maxResultLength } from '../session/output-store.ts';
 import type { FileAccess } from './file-access.ts';
+import { withPinnedPath } from './pinned-path.ts';
+import { readPdf } from './read-pdf.ts';
 import { type Tool, type ToolCall, ToolError, type ToolOutput, defineTool } from './tool.ts';
 
 const defaultLines = 2000;
@@ -14,26 +16,35 @@ export function readTool(files: FileAccess): Tool {
   return defineTool({
     name: 'Read',
     description:
-      'Reads a text file, with line numbers, or shows an image. Long files come in parts: go on with offset.',
+      'Reads a text file, with line numbers, or a PDF, or shows an image or a scan. Long files come in parts: go on with offset.',
     input: z.object({
       file_path: z.string().min(1),
-      offset: z.number().int().positive().optional().describe('The first line, counted from 1'),
-      limit: z.number().int().positive().optional().describe('How many lines'),
+      offset: z
+        .number()
+        .int()
+        .positive()
+        .optional()
+        .describe('The first line or PDF page, counted from 1'),
+      limit: z.number().int().positive().optional().describe('How many lines or pages'),
     }),
     isParallel: true,
     guard: ({ file_path: file }) => files.guardReading(file),
     run: async ({ file_path: file, offset = 1, limit = defaultLines }, call) => {
-      const target = await files.resolve(file);
+      const target = await files.resolveGuarded(file, 'read', call);
       const stats = await stat(target);
       if (stats.isDirectory()) throw new ToolError('This is a directory. List it with Glob');
       if (!stats.isFile()) throw new ToolError('This is not a regular file');
-      const start = await readStart(target);
-      if (isImage(start)) return readImage(target, stats.size);
-      if (start.includes(0))
-        throw new ToolError('This is a binary file. Use the skill or a program for its kind');
-      const content = await readLines(target, offset, limit, call);
-      await files.remember(target);
-      return { content: isUtf8(start) ? content : `${content}\n${otherEncoding}` };
+      return withPinnedPath(target, async (pinned) => {
+        const start = await readStart(pinned);
+        if (isImage(start)) return readImage(pinned, stats.size);
+        if (start.toString('latin1', 0, 5) === '%PDF-')
+          return readPdf(pinned, stats.size, { offset, limit }, call);
+        if (start.includes(0))
+          throw new ToolError('This is a binary file. Use the skill or a program for its kind');
+        const content = await readLines(pinned, offset, limit, call);
+        await files.remember(target);
+        return { content: isUtf8(start) ? content : `${content}\n${otherEncoding}` };
+      });
     },
   });
 }

@@ -4,7 +4,7 @@ import * as z from 'zod';
 import { BoundedText } from './bounded-text.ts';
 import type { FileAccess } from './file-access.ts';
 import { runProcess } from './shell-command.ts';
-import { type Tool, ToolError, defineTool } from './tool.ts';
+import { type Tool, type ToolCall, ToolError, defineTool } from './tool.ts';
 
 const maxFiles = 200;
 const defaultLines = 250;
@@ -22,7 +22,7 @@ export function searchTools(files: FileAccess): Tool[] {
     input: z.object({ pattern: z.string().min(1), path: directory }),
     isParallel: true,
     guard,
-    run: async ({ pattern, path: place = '.' }, { signal }) => {
+    run: async ({ pattern, path: place = '.' }, call) => {
       const args = [
         '--files',
         '--hidden',
@@ -33,7 +33,7 @@ export function searchTools(files: FileAccess): Tool[] {
         '--sortr',
         'modified',
       ];
-      const found = await search(args, await files.resolve(place), signal);
+      const found = await search(args, place, files, call);
       return { content: firstOf(found, maxFiles) || 'No files found.' };
     },
   });
@@ -56,7 +56,7 @@ export function searchTools(files: FileAccess): Tool[] {
     }),
     isParallel: true,
     guard,
-    run: async (input, { signal }) => {
+    run: async (input, call) => {
       const { pattern, path: place = '.', output_mode: mode = 'files_with_matches' } = input;
       const args = ['--hidden', '--glob', '!.git', '--max-columns', '500', '--max-columns-preview'];
       if (mode === 'files_with_matches') args.push('--files-with-matches', '--sortr', 'modified');
@@ -68,7 +68,7 @@ export function searchTools(files: FileAccess): Tool[] {
       if (input.multiline) args.push('--multiline', '--multiline-dotall');
       if (input.glob) args.push('--glob', input.glob);
       args.push('--regexp', pattern);
-      const found = await search(args, await files.resolve(place), signal);
+      const found = await search(args, place, files, call);
       return { content: firstOf(found, input.head_limit ?? defaultLines) || 'No matches.' };
     },
   });
@@ -76,7 +76,16 @@ export function searchTools(files: FileAccess): Tool[] {
 }
 
 /** Runs ripgrep inside the searched directory, because glob patterns are relative to it. */
-async function search(args: string[], target: string, signal: AbortSignal): Promise<string> {
+async function search(
+  options: string[],
+  place: string,
+  files: FileAccess,
+  call: ToolCall,
+): Promise<string> {
+  const { signal } = call;
+  const target = await files.resolveGuarded(place, 'read', call);
+  // The last glob that matches decides, so the agent's own cannot bring a hidden path back.
+  const args = [...options, ...files.listHiddenBelow(target).flatMap(toExclusion)];
   // The package throws on import if its binary is missing, so it is imported at first use.
   const { rgPath } = await import('@vscode/ripgrep');
   const isDirectory = (await stat(target)).isDirectory();
@@ -92,6 +101,11 @@ async function search(args: string[], target: string, signal: AbortSignal): Prom
   // Exit code 1 means no match. Code 2 means an error, which may concern only one of many files.
   if (exitCode === 2 && text.startsWith('rg: ')) throw new ToolError(text);
   return text.replaceAll(/^(?:\.\/)?(?=.)(?!--$)/gm, () => cwd + path.sep);
+}
+
+function toExclusion(relativePath: string): string[] {
+  const literal = relativePath.replaceAll(path.sep, '/').replaceAll(/[\\*?[\]{}\s]/g, '\\$&');
+  return ['--glob', `!/${literal}`];
 }
 
 function firstOf(text: string, limit: number): string {

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { StringDecoder } from 'node:string_decoder';
 import { killProcessTree } from '#platform/system/process-tree.ts';
 
@@ -40,44 +40,59 @@ export type RunShellCommand = (request: ShellRequest) => Promise<ProcessExit>;
 /** Output is collected for this many milliseconds after exit, from children that the command left running. */
 const outputGrace = 200;
 
-export const runPlainShellCommand: RunShellCommand = ({ command, ...request }) =>
-  runProcess(process.platform === 'win32' ? 'bash.exe' : '/bin/bash', ['-c', command], request);
+const defaultShell = process.platform === 'win32' ? 'bash.exe' : '/bin/bash';
+
+export function runPlainShellCommand(
+  { command, ...request }: ShellRequest,
+  shell = defaultShell,
+): Promise<ProcessExit> {
+  return runProcess(shell, ['-c', command], request);
+}
 
 /** Runs a program in a process group of its own, so that its children end with it. */
-export function runProcess(
+export async function runProcess(
   file: string,
   args: string[],
-  { cwd, env, signal, onOutput, onRawOutput, watchdog }: Omit<ShellRequest, 'command'>,
+  request: Omit<ShellRequest, 'command'>,
+): Promise<ProcessExit> {
+  const { cwd, env, signal, watchdog } = request;
+  signal.throwIfAborted();
+  const marker = watchdog?.prepare();
+  const child = spawn(file, args, {
+    cwd,
+    env: { ...(env ?? process.env), ...marker },
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  return superviseProcess(child, request);
+}
+
+/** Forwards the output of a child that leads its own process group, and kills the group on abort. */
+export function superviseProcess(
+  child: ChildProcess,
+  { signal, onOutput, onRawOutput, watchdog }: Omit<ShellRequest, 'command' | 'cwd' | 'env'>,
 ): Promise<ProcessExit> {
   return new Promise((resolve, reject) => {
-    signal.throwIfAborted();
-    const marker = watchdog?.prepare();
-    const child = spawn(file, args, {
-      cwd,
-      env: { ...(env ?? process.env), ...marker },
-      detached: process.platform !== 'win32',
-      windowsHide: true,
-      stdio: ['ignore', 'pipe', 'pipe'],
-    });
     if (child.pid) watchdog?.add(child.pid);
     for (const stream of ['stdout', 'stderr'] as const) {
       const decoder = new StringDecoder('utf8');
       const emit = (text: string): void => {
         if (text) onOutput(text, stream);
       };
-      child[stream].on('data', (bytes: Buffer) => {
+      child[stream]?.on('data', (bytes: Buffer) => {
         onRawOutput?.(bytes, stream);
         emit(decoder.write(bytes));
       });
-      child[stream].once('end', () => emit(decoder.end()));
+      child[stream]?.once('end', () => emit(decoder.end()));
     }
     const kill = (): void => killProcessTree(child.pid);
     signal.addEventListener('abort', kill, { once: true });
     const finish = (exitCode: number | null): void => {
       signal.removeEventListener('abort', kill);
       if (child.pid) watchdog?.drop(child.pid);
-      child.stdout.destroy();
-      child.stderr.destroy();
+      child.stdout?.destroy();
+      child.stderr?.destroy();
       resolve({ exitCode, ...(child.signalCode && { signal: child.signalCode }) });
     };
     child.once('error', (error) => {

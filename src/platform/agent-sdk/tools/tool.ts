@@ -18,6 +18,8 @@ export interface ToolCall {
   parentToolUseId: string | null;
   /** The number of characters that the model reads of the result. A longer result is stored in a file. */
   resultLimit?: number;
+  /** The real path outside the session's directories for which the call was approved. */
+  approvedPath?: string;
 }
 
 /** Marks a call as needing permission, and names any path outside the session's directories. */
@@ -26,6 +28,11 @@ export interface ToolGuard {
 }
 
 type ToolInput = Record<string, unknown>;
+
+export type AroundToolRun = (
+  call: { name: string; input: ToolInput; signal: AbortSignal },
+  run: (input: ToolInput) => Promise<ToolOutput>,
+) => Promise<ToolOutput>;
 
 export interface Tool {
   name: string;

@@ -113,8 +113,17 @@ test('commands end in time, and background ones can be watched and stopped', asy
   const outputs = new OutputStore(path.join(cwd, 'outputs'));
   const tasks = new BackgroundTasks({ outputs, onStart() {}, onEnd() {} });
   const run = useTools(
-    shellTools({ cwd, env: undefined, runShellCommand: runPlainShellCommand, tasks }),
+    shellTools({
+      cwd,
+      env: undefined,
+      runShellCommand: runPlainShellCommand,
+      tasks,
+      outputs,
+      resolveBackgroundCommand: (command) => (command === 'browser &' ? 'echo opened' : undefined),
+    }),
   );
+  const moved = /task (\w+)/.exec(await run('Bash', { command: 'browser &' }))?.[1];
+  expect(await run('TaskOutput', { task_id: moved, wait: 30 })).toContain('opened');
   expect(await run('Bash', { command: 'echo out; echo err >&2; exit 3' })).toBe(
     'out\nerr\nExit code 3',
   );

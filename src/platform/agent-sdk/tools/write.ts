@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { chmod, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, open, readFile, rename, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import type { FileAccess } from './file-access.ts';
+import { withPinnedPath } from './pinned-path.ts';
 import { type Tool, ToolError, defineTool } from './tool.ts';
 
 export function writeTools(files: FileAccess): Tool[] {
@@ -13,8 +14,8 @@ export function writeTools(files: FileAccess): Tool[] {
       'have been read before. Prefer Edit for changes.',
     input: z.object({ file_path: z.string().min(1), content: z.string() }),
     guard: ({ file_path: file }) => files.guardWriting(file),
-    run: async ({ file_path: file, content }) => {
-      const target = await files.resolve(file);
+    run: async ({ file_path: file, content }, call) => {
+      const target = await files.resolveGuarded(file, 'write', call);
       const exists = (await stat(target).catch(() => undefined)) !== undefined;
       if (exists) await files.assertKnown(target);
       await replaceFile(target, content);
@@ -38,11 +39,14 @@ export function writeTools(files: FileAccess): Tool[] {
       replace_all: z.boolean().optional(),
     }),
     guard: ({ file_path: file }) => files.guardWriting(file),
-    run: async ({ file_path: file, old_string: before, new_string: after, replace_all: all }) => {
+    run: async (
+      { file_path: file, old_string: before, new_string: after, replace_all: all },
+      call,
+    ) => {
       if (before === after) throw new ToolError('old_string and new_string are the same');
-      const target = await files.resolve(file);
+      const target = await files.resolveGuarded(file, 'write', call);
       await files.assertKnown(target);
-      const text = decode(await readFile(target));
+      const text = decode(await withPinnedPath(target, (pinned) => readFile(pinned)));
       // The agent reads lines with LF endings, whatever the file uses.
       const fit = (passage: string): string =>
         text.includes('\r\n') ? passage.replaceAll(/\r?\n/g, '\r\n') : passage;
@@ -83,11 +87,21 @@ function decode(bytes: Buffer): string {
 async function replaceFile(target: string, content: string): Promise<void> {
   const directory = path.dirname(target);
   await mkdir(directory, { recursive: true });
+  await withPinnedPath(directory, (pinned) => replaceEntry(pinned, path.basename(target), content));
+}
+
+async function replaceEntry(directory: string, name: string, content: string): Promise<void> {
+  const target = path.join(directory, name);
   const temporary = path.join(directory, `.${randomUUID()}.tmp`);
   try {
-    await writeFile(temporary, content, { flag: 'wx' });
     const mode = (await stat(target).catch(() => undefined))?.mode;
-    if (mode !== undefined) await chmod(temporary, mode);
+    const handle = await open(temporary, 'wx');
+    try {
+      await handle.writeFile(content);
+      if (mode !== undefined) await handle.chmod(mode);
+    } finally {
+      await handle.close();
+    }
     await rename(temporary, target);
   } finally {
     await rm(temporary, { force: true });

@@ -1,5 +1,8 @@
+import { File } from 'lucide-react';
 import { act, screen, waitFor, within } from '@testing-library/react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import type { PanelTabType } from '#renderer/platform/workbench/panel/panel-types.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -84,6 +87,7 @@ it('approves by button or key, but never by key while the message box holds text
     interactionKey: 'k',
     kind: 'permission' as const,
     toolName: 'Bash',
+    toolInput: {},
     surfaceDetails,
   };
   const { user, tell } = await openChat({
@@ -155,7 +159,12 @@ it('answers questions with options or free text', async () => {
 
 it('sends a typed reply as a normal message when the approval was settled meanwhile', async () => {
   const submit = vi.fn<(input: object) => object>(() => ({}));
-  const interaction = { interactionKey: 'k', kind: 'permission' as const, toolName: 'Bash' };
+  const interaction = {
+    interactionKey: 'k',
+    kind: 'permission' as const,
+    toolName: 'Bash',
+    toolInput: {},
+  };
   const { user } = await openChat({
     'agent.getSnapshot': () => ({ ...running, pendingInteractions: [interaction] }),
     'agent.respond': () => false,
@@ -298,19 +307,23 @@ it('shows the files that an answer names, and the rest when a part is damaged', 
   ];
   const answer = { ...question, id: 'answer', role: 'assistant' as const, parts };
   vi.spyOn(console, 'error').mockReturnValue();
-  const loadPreview = vi.fn<(input: { path: string }) => object>(() => ({
-    state: 'ready',
-    content: 'Sow in May',
-    isComplete: true,
-  }));
+  const fileTab: PanelTabType = {
+    kind: 'file',
+    title: 'viewer.file',
+    icon: File,
+    component: ({ tab }) => tab.id,
+  };
+  onTestFinished(
+    contributionRegistry.register({ id: 'workbench.contrib.test', panelTabs: [fileTab] }),
+  );
   const { user } = await openChat({
     'chats.listMessages': () => ({ messages: [question, answer], hasMoreBefore: false }),
-    'files.loadPreview': loadPreview,
   });
   await user.click(await screen.findByRole('button', { name: 'plans/a.md' }));
-  await within(await screen.findByRole('dialog', { name: 'a.md' })).findByText('Sow in May');
-  expect(loadPreview.mock.lastCall?.[0]).toMatchObject({ path: '/desk/plans/a.md' });
-  await user.click(screen.getByRole('button', { name: 'Close' }));
+  expect((await screen.findByRole('tabpanel', { name: 'a.md' })).textContent).toBe(
+    '/desk/plans/a.md',
+  );
+  await user.click(screen.getByRole('button', { name: 'Hide the panel' }));
   screen.getByRole('button', { name: 'b' });
   screen.getByText('/etc/hosts');
   screen.getByText('This part could not be shown. Its content is safe.');
@@ -336,7 +349,27 @@ it('marks a file that no longer exists', async () => {
     },
   });
   const files = within(await screen.findByRole('list', { name: 'Files' }));
-  const [newest, oldest] = files.getAllByRole('listitem');
+  const [oldest, newest] = files.getAllByRole('listitem');
   await within(oldest!).findByText('This file was moved or deleted.');
   expect(newest!.textContent).toContain('desk');
+});
+
+it('puts a first message that was stopped before it was sent back into the composer', async () => {
+  const item = { id: 'first', version: 3, prompt: 'Tidy up', userMessageParts: question.parts };
+  const acknowledge = vi.fn<(stopped: object) => boolean>(() => true);
+  const { user } = await openChat({
+    'chats.listMessages': () => ({ messages: [], hasMoreBefore: false, oldestSequence: null }),
+    'chats.getStoppedFirstTurn': () =>
+      acknowledge.mock.lastCall ? null : { item, isBlocked: false },
+    'chats.acknowledgeStoppedFirstTurn': acknowledge,
+  });
+  const offer = await screen.findByRole('region', { name: 'Stopped before it was sent' });
+  await user.click(within(offer).getByRole('button', { name: 'Edit' }));
+  screen.getByDisplayValue('Tidy up');
+  await waitFor(() => expect(offer.isConnected).toBe(false));
+  expect(acknowledge.mock.lastCall?.[0]).toEqual({
+    ...place,
+    inputId: 'first',
+    expectedVersion: 3,
+  });
 });

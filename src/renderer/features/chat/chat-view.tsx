@@ -8,6 +8,7 @@ import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
+import { PanelLayout, PanelToggle } from '#renderer/platform/workbench/panel/panel-layout.tsx';
 import { usePageSession, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import { ConversationView } from './conversation/conversation-view.tsx';
@@ -66,18 +67,21 @@ export default function ChatView({ view }: { view: MainView<'chat'> }) {
   }
   return (
     <div key={chat.id} inert={query.isPlaceholderData} className="flex min-h-0 flex-1 flex-col">
-      <ErrorBoundary subject={chat} fallback={() => <MainHeader title={chat.name} />}>
-        <TaskHeader chat={chat}>
-          <TaskFolderButton chat={chat} subChatId={subChat.id} />
-        </TaskHeader>
-      </ErrorBoundary>
-      <ConversationView
-        key={subChat.id}
-        chat={chat}
-        subChat={subChat}
-        messageId={view.messageId}
-        match={view.match}
-      />
+      <PanelLayout chat={chat} subChatId={subChat.id}>
+        <ErrorBoundary subject={chat} fallback={() => <MainHeader title={chat.name} />}>
+          <TaskHeader chat={chat}>
+            <TaskFolderButton chat={chat} subChatId={subChat.id} />
+            <PanelToggle chatId={chat.id} />
+          </TaskHeader>
+        </ErrorBoundary>
+        <ConversationView
+          key={subChat.id}
+          chat={chat}
+          subChat={subChat}
+          messageId={view.messageId}
+          match={view.match}
+        />
+      </PanelLayout>
     </div>
   );
 }

@@ -3,7 +3,7 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { folderName } from './files/task-paths.ts';
-import { useFileActions } from './files/use-file-actions.ts';
+import { useFileActions } from '#renderer/platform/viewers/use-file-actions.ts';
 
 /** Shows the name of the task's folder and opens it on click. */
 export function TaskFolderButton({ chat, subChatId }: { chat: ChatRecord; subChatId: string }) {
@@ -19,7 +19,7 @@ export function TaskFolderButton({ chat, subChatId }: { chat: ChatRecord; subCha
       className="max-w-60"
       onClick={() => open(path)}
     >
-      <span className="truncate max-sm:hidden">{folderName(path, chat)}</span>
+      <span className="truncate max-sm:hidden @max-xl/task:hidden">{folderName(path, chat)}</span>
     </Button>
   );
 }

@@ -6,8 +6,10 @@ import {
   type OutgoingMessage,
 } from '#renderer/platform/composer/message-parts.ts';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { isSteeredMessage } from '#shared/messages/message.ts';
 import type { ShownMessage } from './conversation/shown-message.ts';
 import { useConversationContext } from './conversation/use-conversation.ts';
 import { findChanges } from './steps/changes.ts';
@@ -32,14 +34,20 @@ export function useReplay(): () => void {
   const { chat, subChat, conversation, draftName } = useConversationContext();
   const [{ mode = subChat.mode }] = useDraft(draftName);
   const { agent } = useRpc();
-  const replay = useMutation(agent.replayTurn.mutationOptions());
+  const replay = useMutation({
+    ...agent.replayTurn.mutationOptions(),
+    meta: { showsFailure: true },
+    onError: (error) => showErrorToast(error, { TURN_REPLAY_UNAVAILABLE: 'chat.retryUnavailable' }),
+  });
   const resend = useMutation({ mutationFn: useSend() });
   const replayLastTurn = async (): Promise<void> => {
     const question = conversation.lastQuestion;
     if (!question || replay.isPending || resend.isPending) return;
-    if (!conversation.lastAnswers.some(mayHaveChanges)) {
+    const hasChanges = conversation.lastAnswers.some(mayHaveChanges);
+    // A steered message started no turn of its own, so it can only be sent again.
+    if (!hasChanges && !isSteeredMessage(question.metadata)) {
       replay.mutate({ chatId: chat.id, subChatId: subChat.id, userMessageId: question.id, mode });
-    } else if (await confirmRepeat()) {
+    } else if (!hasChanges || (await confirmRepeat())) {
       const draft = draftOfMessage(question.parts);
       const userMessageParts = buildMessageParts(draft);
       resend.mutate({

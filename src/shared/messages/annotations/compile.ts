@@ -1,3 +1,4 @@
+import { wrapAgentContentText } from '#shared/messages/agent-content.ts';
 import { utf8Length } from '#shared/messages/json-limits.ts';
 import { hasCarrier, mediaParts } from '#shared/messages/message-media.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
@@ -36,6 +37,14 @@ export function annotationAgentInputContext(
   return `<nuvikwork-annotation-context>\n${json}\n</nuvikwork-annotation-context>`;
 }
 
+/** Returns an annotation as a block of host context, for a prompt that is a single text. */
+export function annotationPromptContext(
+  part: AnnotationPart,
+  parts: readonly MessagePart[],
+): string {
+  return wrapAgentContentText(annotationAgentInputContext(part, parts));
+}
+
 export function parseCurrentAnnotation({ data }: AnnotationPart): Annotation {
   return withinSize(annotationSchema.safeParse(data).data);
 }
@@ -47,10 +56,12 @@ export function parseAnnotation({ data }: AnnotationPart): LegacyAnnotation {
 
 function withinSize<Data>(annotation: Data | undefined): Data {
   if (!annotation) throw new UserMessageAnnotationError('annotation_shape');
-  if (utf8Length(JSON.stringify(annotation)) > MAX_ANNOTATION_BYTES) {
+  const json = JSON.stringify(annotation);
+  if (utf8Length(json) > MAX_ANNOTATION_BYTES) {
     throw new UserMessageAnnotationError('annotation_size');
   }
-  return annotation;
+  // The schemas pass free JSON through, so the result would still share it with the input.
+  return JSON.parse(json) as Data;
 }
 
 function compileAnnotation(annotation: Annotation, parts: readonly MessagePart[]): string {

@@ -2,11 +2,13 @@ import { isRecord } from '#shared/json.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import {
   annotationResourceId,
+  annotationSchema,
   isCurrentAnnotation,
   type Annotation,
   type LegacyAnnotation,
 } from './records.ts';
 import { annotationResources } from './resources.ts';
+import { isSafeLegacyAnnotation } from './validate-part.ts';
 
 export interface DesktopAnnotationAnchor {
   source: { id?: string; name?: string; type?: string };
@@ -33,27 +35,34 @@ export function readDesktopAnnotationDisplayAnchor(
 export interface AnnotationDisplayEntry {
   /** The index of the annotation's part in the message. */
   partIndex: number;
+  /** The annotation's one-based position among those that can be shown. */
+  number: number;
   annotationId: string;
   label: string;
   text: string;
 }
 
-/** Returns a message's annotations, numbered as the user sees them. */
+/** Returns a message's annotations, numbered as the user sees them. Malformed ones are skipped. */
 export function collectAnnotationDisplayEntries(
   parts: readonly MessagePart[],
 ): AnnotationDisplayEntry[] {
-  const resources = annotationResources(parts, false);
+  const resources = annotationResources(parts, false, true);
   const entries: AnnotationDisplayEntry[] = [];
   parts.forEach((part, partIndex) => {
     if (part.type !== 'data-annotation') return;
-    const { data } = part;
+    const data = isSafeLegacyAnnotation(part)
+      ? part.data
+      : annotationSchema.safeParse(part.data).data;
+    if (!data) return;
+    const number = entries.length + 1;
     const { name, texts } = isCurrentAnnotation(data)
       ? describe(data, resources.get(annotationResourceId(data.source.ref) ?? '')?.filename)
       : describeLegacy(data);
     entries.push({
       partIndex,
+      number,
       annotationId: data.annotationId,
-      label: `${entries.length + 1}. ${name}`,
+      label: `${number}. ${name}`,
       text: texts.filter(Boolean).join('\n\n'),
     });
   });

@@ -1,3 +1,4 @@
+import { isRecord } from '#shared/json.ts';
 import {
   inlinePartsToText,
   isUserMessageInlinePart,
@@ -24,12 +25,13 @@ interface AnnotationHistoryProjection {
 
 const historyNotice = '历史批注快照（材料可访问性未验证；不新增资源读取权限）：';
 
-/** Projects an annotated message for the history. Returns null if it has no annotations. */
+/** Projects an annotated message for the history. Returns null if it has no annotations or was blocked. */
 export function getAnnotationHistoryProjection(
   message: Pick<Message, 'role' | 'parts' | 'metadata'>,
 ): AnnotationHistoryProjection | null {
   const { role, parts, metadata } = message;
-  if (role !== 'user') return null;
+  const isBlocked = isRecord(metadata.promptApproval) && metadata.promptApproval.blocked === true;
+  if (role !== 'user' || isBlocked) return null;
   const approved = annotationInputSchema.safeParse(metadata.annotationInput).data;
   if (approved) return projectApproved(message, approved);
   const annotations = parts.filter((part) => part.type === 'data-annotation');

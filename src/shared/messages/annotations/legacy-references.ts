@@ -48,6 +48,6 @@ function assertImageMappings({ target, evidenceRefs = [] }: LegacyAnnotation): v
   if (!isCovered) throw new UserMessageAnnotationError('image_mapping_reference');
 }
 
-function hasRepeats(ids: readonly string[]): boolean {
+export function hasRepeats(ids: readonly string[]): boolean {
   return new Set(ids).size < ids.length;
 }

@@ -214,6 +214,14 @@ export const annotationResourceSchema = z
     }
   });
 
+/** What a stored resource needs in order to be shown. Its file may come from another system or an older version. */
+export const displayAnnotationResourceSchema = z.object({
+  ...annotationResourceSchema.shape,
+  ref: z.string().optional(),
+  filePath: z.string().optional(),
+  base64Data: z.string().optional(),
+});
+
 export type Annotation = z.infer<typeof annotationSchema>;
 export type LegacyAnnotation = z.infer<typeof legacyAnnotationSchema>;
 export type AnnotationResource = z.infer<typeof annotationResourceSchema>;

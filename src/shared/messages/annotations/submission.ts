@@ -1,5 +1,4 @@
-import type { z } from 'zod';
-import { createJsonBudget, findJsonFault, type JsonBudget } from '#shared/messages/json-limits.ts';
+import { createJsonBudget } from '#shared/messages/json-limits.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { compileLegacyAnnotation } from './compile.ts';
 import { AnnotationInputError, UserMessageAnnotationError } from './error.ts';
@@ -9,12 +8,15 @@ import {
   type AnnotationInputErrorCode,
   type AnnotationResource,
   annotationResourceId,
-  annotationResourceSchema,
-  annotationSchema,
+  isCurrentAnnotation,
   type LegacyAnnotation,
-  legacyAnnotationSchema,
   MAX_ANNOTATION_BYTES,
 } from './records.ts';
+import {
+  validateAnnotationRecord,
+  validateAnnotationResource,
+  walkAnnotationJsonBudget,
+} from './validate-part.ts';
 
 const legacyNotice =
   '旧版批注的发送时捕获信息；附件身份及图片序号关联本轮普通附件。捕获路径不作为稳定执行定位，实际可读路径以本轮附件说明为准。';
@@ -28,6 +30,13 @@ interface AnnotationSubmission {
 
 type Places = ReadonlyMap<Annotation | AnnotationResource, number>;
 
+/** Returns whether a message has parts that only the checked submission workflow may pass on. */
+export function containsCheckedAnnotationParts(parts: readonly MessagePart[]): boolean {
+  return parts.some(
+    ({ type }) => type === 'data-annotation' || type === 'data-annotation-resource',
+  );
+}
+
 /** Validates a message's annotations and their references, and returns them in the current format. */
 export function extractAnnotationSubmission(parts: readonly MessagePart[]): AnnotationSubmission {
   const annotations: Annotation[] = [];
@@ -38,70 +47,28 @@ export function extractAnnotationSubmission(parts: readonly MessagePart[]): Anno
     if (part.type !== 'data-annotation' && part.type !== 'data-annotation-resource') return;
     const path = `parts[${index}].data`;
     if (part.type === 'data-annotation-resource') {
-      // Image data has its own size limit.
-      walkAnnotationJsonBudget({ ...part.data, base64Data: undefined }, path, index, budget);
-      const resource = validateAnnotationResource(part.data, path, index);
+      const resource = validateAnnotationResource(part.data, path, index, budget);
       resources.push(resource);
       places.set(resource, index);
     } else {
-      walkAnnotationJsonBudget(part.data, path, index, budget);
-      const annotation = part.data.source
-        ? validateAnnotationRecord(part.data, path, index)
-        : modernise(part.data, parts, path, index);
+      const data = validateAnnotationRecord(part.data, path, index, budget);
+      const annotation = isCurrentAnnotation(data) ? data : modernise(data, parts);
       annotations.push(annotation);
       places.set(annotation, index);
     }
   });
   const referencedResourceIds = assertReferences(annotations, resources, places);
-  return { annotations, resources, referencedResourceIds };
-}
-
-const validateAnnotationRecord = validatorOf(annotationSchema);
-const validateAnnotationResource = validatorOf(annotationResourceSchema);
-
-function validatorOf<Schema extends z.ZodType>(schema: Schema) {
-  return (data: unknown, path: string, partIndex: number): z.infer<Schema> => {
-    const parsed = schema.safeParse(data);
-    if (parsed.success) return parsed.data;
-    const [issue] = parsed.error.issues;
-    const place = issue?.path.map((key) =>
-      typeof key === 'number' ? `[${key}]` : `.${String(key)}`,
-    );
-    throw new AnnotationInputError(
-      issue?.message as AnnotationInputErrorCode,
-      path + (place ?? []).join(''),
-      partIndex,
-    );
-  };
-}
-
-/** Charges a value to the budget that all annotations of a message share. */
-function walkAnnotationJsonBudget(
-  data: unknown,
-  path: string,
-  partIndex: number,
-  budget: JsonBudget,
-): void {
-  const fault = findJsonFault(data, budget);
-  if (!fault) return;
-  const code =
-    fault.kind === 'foreign' ? 'invalid_annotation_json' : 'annotation_json_budget_exceeded';
-  throw new AnnotationInputError(code, path + fault.path, partIndex);
+  // A legacy annotation grows when it is converted.
+  walkAnnotationJsonBudget(annotations, 'parts', undefined, createJsonBudget(MAX_ANNOTATION_BYTES));
+  return structuredClone({ annotations, resources, referencedResourceIds });
 }
 
 /** Converts a legacy annotation to one with a description source. */
-function modernise(
-  data: unknown,
-  parts: readonly MessagePart[],
-  path: string,
-  index: number,
-): Annotation {
-  const legacy = legacyAnnotationSchema.safeParse(data);
-  if (!legacy.success) throw new AnnotationInputError('invalid_annotation', path, index);
-  const description = `${legacyNotice}\n${describeLegacy(legacy.data, parts)}`;
+function modernise(legacy: LegacyAnnotation, parts: readonly MessagePart[]): Annotation {
+  const description = `${legacyNotice}\n${describeLegacy(legacy, parts)}`;
   return {
     schemaVersion: 1,
-    annotationId: legacy.data.annotationId,
+    annotationId: legacy.annotationId,
     source: { type: 'description', description },
   };
 }

@@ -2,6 +2,7 @@ import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
 import type { AgentContentInput } from '#shared/messages/agent-content-records.ts';
 import { blockEnd, blockStart, wrapAgentContentText } from '#shared/messages/agent-content.ts';
 import { annotationAgentInputContext } from '#shared/messages/annotations/compile.ts';
+import { normalizeUserMessageAnnotationParts } from '#shared/messages/annotations/normalize.ts';
 import { getUserMessageText, isUserMessageInlinePart } from '#shared/messages/inline-parts.ts';
 import type { ContentImage, Media } from '#shared/messages/media-parts.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
@@ -20,7 +21,9 @@ export interface AgentInputMessage {
 export function messagePartsToAgentResponseInput(
   parts: readonly (UserMessagePart | AgentAttachmentInput)[],
 ): AgentInputMessage[] {
-  const messageParts = parts.filter((part): part is UserMessagePart => !isAttachmentInput(part));
+  const messageParts = normalizeUserMessageAnnotationParts(
+    parts.filter((part): part is UserMessagePart => !isAttachmentInput(part)),
+  );
   const items: InputItem[] = [];
   let run: UserMessagePart[] = [];
   const closeRun = (): void => {

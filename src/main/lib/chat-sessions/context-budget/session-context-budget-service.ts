@@ -42,7 +42,12 @@ interface BudgetDecision extends Reduction {
 }
 
 /** The share of the input limit that an engine keeps for its own prompt, its tools and the turn's work. */
-const nativeContextReserves: Partial<Record<ModelExecutionHarness, number>> = { 'dovri-cli': 0.5 };
+const nativeContextReserves: Partial<Record<ModelExecutionHarness, number>> = {
+  'dovri-cli': 0.5,
+  opencode: 0.5,
+  codex: 0.5,
+  vudivadaz: 0.5,
+};
 
 /** Decides how much of a conversation's history fits into the input of a turn. */
 export class SessionContextBudgetService {

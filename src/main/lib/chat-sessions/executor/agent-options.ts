@@ -1,15 +1,19 @@
 import { homedir } from 'node:os';
-import { getGatewayEnvironment } from '#main/lib/agent-engines/engines.ts';
+import { getCommandEnvironment } from '#main/lib/agent-engines/environment/runtime-environment.ts';
 import { withGatewayEnvironment } from '#main/lib/agent-engines/gateway-environment.ts';
 import type { MainSessionStart } from '#main/lib/agent-engines/main-session/open-runtime.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getAgentToolOptions } from '#main/lib/host-tools/host-tools.ts';
-import { isFileDeleteProtectionEnabled } from '#main/lib/host-tools/safe-delete/delete-protection.ts';
+import { isFileDeleteProtectionEnabled } from '#main/lib/security/security-settings.ts';
+import { getShellReporting } from '#main/lib/host-tools/shell-output/shell-options.ts';
 import { shellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
+import { protectAgentSecrets } from '#main/lib/security/agent-secrets.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { runtimeServicesExtension } from '#shared/profile/strategies.ts';
 import { guardAgent } from '#main/lib/permissions/permissions.ts';
+import { openProfileHookRuntime, openSessionHooks } from '../hooks/turn-hooks.ts';
+import { createProfileExtensionHooks } from '../profile-turns.ts';
 import { buildMainSessionSystemPrompt, toSystemPromptPolicy } from '../prompt/system-prompt.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 
@@ -31,9 +35,9 @@ export interface AgentSession {
 export function buildAgentOptions(session: AgentSession): AgentOptions {
   const { subChatId, cwd, policy, getRunningTurn } = session;
   const language = getLanguage();
-  const { runShellCommand, loadPlugins, hooks } = getAgentToolOptions(
-    subChatId,
-    () => (getRunningTurn()?.policy ?? policy).executionEnvironment,
+  const { runShellCommand, fileRestrictions, loadPlugins, hooks } = getAgentToolOptions(
+    { subChatId, cwd },
+    () => getRunningTurn()?.policy ?? policy,
   );
   return {
     systemPrompt: buildMainSessionSystemPrompt({
@@ -46,14 +50,21 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
       platform: process.platform,
       fileDeleteProtectionEnabled: isFileDeleteProtectionEnabled(),
     }),
-    ...guardAgent({
-      cwd,
-      getRunningTurn,
-      getShellDirectory: (parentToolUseId) =>
-        shellExecutionService.findStartDirectory(subChatId, cwd, parentToolUseId),
-      hooks,
+    ...guardAgent(
+      {
+        cwd,
+        getRunningTurn,
+        getShellDirectory: (parentToolUseId) =>
+          shellExecutionService.findStartDirectory(subChatId, cwd, parentToolUseId),
+        hooks: [hooks, createProfileExtensionHooks(getRunningTurn), ...openSessionHooks(session)],
+      },
+      openProfileHookRuntime().registrations.open(),
+    ),
+    ...protectAgentSecrets(session, {
+      runShellCommand: withGatewayEnvironment(runShellCommand, getCommandEnvironment),
+      shellReporting: getShellReporting(subChatId),
     }),
-    runShellCommand: withGatewayEnvironment(runShellCommand, getGatewayEnvironment),
+    fileRestrictions,
     loadPlugins,
   };
 }

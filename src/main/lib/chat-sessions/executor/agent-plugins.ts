@@ -1,7 +1,11 @@
+import { beginStartupResourcePreparation } from '#main/lib/agent-engines/engine-startup/startup-resources.ts';
 import type { PluginSet } from '#platform/agent-sdk/options.ts';
-import type { BoundLogger } from '#shared/bound-logger.ts';
+import { type BoundLogger, conversationLogger } from '#shared/bound-logger.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { Contributions } from '../contributions.ts';
+import { buildMainSessionSubagentOptions } from '../sub-agents/subagent-options.ts';
 import type { AgentOptions, AgentSession } from './agent-options.ts';
 
 export type PluginLoader = () => Promise<PluginSet>;
@@ -9,8 +13,32 @@ export type PluginLoader = () => Promise<PluginSet>;
 /** Is called once per agent session. The loader that it returns runs at the start and on every plugin reload. */
 export type PluginContributor = (session: AgentSession) => PluginLoader;
 
+export interface AgentOptionsDeps {
+  buildAgentOptions: (session: AgentSession) => AgentOptions;
+  plugins: Pick<Contributions<PluginContributor>, 'all'>;
+  log: CategoryLogger;
+}
+
+/** Returns the options of a session's agent, with the contributed plugins and the session's policy applied. */
+export function resolveAgentOptions(session: AgentSession, deps: AgentOptionsDeps): AgentOptions {
+  const options = deps.buildAgentOptions(session);
+  const contributed = deps.plugins.all.map((contribute) => contribute(session));
+  const loaders = options.loadPlugins ? [options.loadPlugins, ...contributed] : contributed;
+  const log = conversationLogger(deps.log, session.subChatId);
+  const load = () => loadAgentPlugins(loaders, log);
+  // The first load runs while the engine starts. Later ones pick up changes.
+  const resources = beginStartupResourcePreparation({
+    signal: session.closed,
+    needsRuntimeDiscovery: true,
+    buildPluginRuntime: load,
+  });
+  session.closed.addEventListener('abort', () => resources.release());
+  const prepared = [resources.pluginRuntime];
+  return applyTurnPolicy(options, session.policy, () => prepared.pop() ?? load());
+}
+
 /** Merges the plugins of all loaders. One that fails is counted in `errorCount` and does not affect the others. */
-export async function loadAgentPlugins(
+async function loadAgentPlugins(
   loaders: readonly PluginLoader[],
   log: BoundLogger,
 ): Promise<PluginSet> {
@@ -31,19 +59,27 @@ export async function loadAgentPlugins(
 }
 
 /** Applies the policy's tool lists, sub-agents and skill selection to the agent's options. */
-export function applyTurnPolicy(
+function applyTurnPolicy(
   options: AgentOptions,
   policy: TurnPolicy,
   loadPlugins: PluginLoader,
 ): AgentOptions {
-  const subAgents = Object.entries(policy.subAgents).map(
-    ([name, { tools, ...agent }]) => [name, { ...agent, tools: tools && [...tools] }] as const,
-  );
+  const subAgents = buildMainSessionSubagentOptions({
+    agents: { ...options.agents, ...policy.subAgents },
+    exclusive: policy.exclusiveSubAgents ?? false,
+    executionEnv: policy.executionEnvironment,
+    workspaceBashToolNames: [],
+    systemPrompt: options.systemPrompt ?? '',
+  });
   return {
     ...options,
+    ...subAgents,
     ...(policy.allowedTools && { tools: [...policy.allowedTools] }),
-    disallowedTools: [...(options.disallowedTools ?? []), ...policy.disallowedTools],
-    agents: { ...options.agents, ...Object.fromEntries(subAgents) },
+    disallowedTools: [
+      ...(options.disallowedTools ?? []),
+      ...policy.disallowedTools,
+      ...(subAgents.disallowedTools ?? []),
+    ],
     async loadPlugins() {
       const { plugins, errorCount } = await loadPlugins();
       const selected = plugins.map((plugin) => ({

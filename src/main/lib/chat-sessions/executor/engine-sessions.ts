@@ -14,6 +14,9 @@ import { untilAborted } from '#shared/async/abort.ts';
 import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
 import { CHAT_EVENTS } from '#shared/tracking-events/chat.ts';
 import type { SessionContextBudgetService } from '../context-budget/session-context-budget-service.ts';
+import { prepareWorkspace } from '../environment/workspace-context.ts';
+import type { SessionTranscripts } from '../replay/session-transcripts.ts';
+import { resolveProfileDirectories } from '../profile-turns.ts';
 import { resolveManualCompactionTurn } from '../sdk-events/manual-compaction.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 import { buildHistoryReminder } from './history-reminder.ts';
@@ -32,6 +35,7 @@ interface Deps {
   routes: Pick<SessionModelRouteService, 'resolveSessionRoute'>;
   workspaces: AgentWorkspaces;
   contextBudget: Pick<SessionContextBudgetService, 'evaluate'>;
+  transcripts: Pick<SessionTranscripts, 'buildMissingHistory'>;
   tracking: Pick<TrackingService, 'track'>;
 }
 
@@ -54,7 +58,7 @@ export class EngineSessions {
     turn: RunningTurn,
     { params, answer, questionSequence, onPassiveTurn }: OpenRequest,
   ): Promise<{ session: EngineSession; cwd: string; route: ModelExecutionRouteV2 }> {
-    const { engines, routes, workspaces } = this.#deps;
+    const { engines, routes, workspaces, transcripts } = this.#deps;
     const { chatId, subChatId, signal } = turn;
     const { sessionId, ...record } = readSessionRecord(subChatId);
     const cwd = params.cwd || (record.cwd ?? (await this.#createChatDirectory(chatId)));
@@ -64,6 +68,7 @@ export class EngineSessions {
       ...(params.userSelectedDirectories ?? []),
       ...(params.outputDirectory ? [params.outputDirectory] : []),
       ...(existsSync(uploads) ? [uploads] : []),
+      ...(await resolveProfileDirectories(turn)),
     ];
     const route = await retryInitialization(
       () => untilAborted(routes.resolveSessionRoute(subChatId), signal),
@@ -77,10 +82,23 @@ export class EngineSessions {
       route: route.route,
       currentUserMessage: params.prompt,
     };
-    const buildHistory = (): string => buildHistoryReminder(history, this.#deps.contextBudget);
-    const session = await engines
-      .forHarness(route.route.harness)
-      .open({ turn, route, sessionId, cwd, directories, buildHistory, onPassiveTurn });
+    const buildHistory = (reader = turn.engineSessionId): string =>
+      buildHistoryReminder({ ...history, sessionId: reader }, this.#deps.contextBudget);
+    const buildMissingHistory = async (): Promise<string> => {
+      if (!sessionId) return '';
+      const range = { subChatId, beforeSequence: questionSequence };
+      return params.replay?.history ?? transcripts.buildMissingHistory({ sessionId, cwd }, range);
+    };
+    const session = await engines.forHarness(route.route.harness).open({
+      turn,
+      route,
+      sessionId,
+      cwd,
+      directories,
+      buildHistory,
+      buildMissingHistory,
+      onPassiveTurn,
+    });
     turn.engineSessionId = session.sessionId;
     if (session.sessionId !== sessionId) {
       updateSessionRecord(subChatId, { sessionId: session.sessionId });
@@ -107,7 +125,7 @@ export class EngineSessions {
 
   async #createChatDirectory(chatId: string): Promise<string> {
     const directory = this.#deps.workspaces.getChatDirectory(chatId);
-    await mkdir(directory, { recursive: true });
+    await prepareWorkspace(directory, false, (folder) => mkdir(folder, { recursive: true }));
     return directory;
   }
 }

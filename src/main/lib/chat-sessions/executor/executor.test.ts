@@ -5,7 +5,6 @@ import { AsyncInputQueue } from '#shared/async/async-input-queue.ts';
 import { CodedError } from '#shared/errors.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { eventually } from '#test/eventually.ts';
-import { replayTurn } from '../submission/replay-turn.ts';
 import { createTestChat, type TestChat } from '../test/test-chat.ts';
 import type { AgentSession } from './agent-options.ts';
 import { PromptSubmissionCoordinator } from './prompt-submission-coordinator.ts';
@@ -21,7 +20,7 @@ async function ask(chat: TestChat, ...message: Parameters<TestChat['submit']>): 
 
 async function replay(chat: TestChat, userMessageId: string): Promise<void> {
   const input = { ...conversation, userMessageId, mode: 'agent' } as const;
-  await chat.asUser(() => replayTurn(input, chat.dispatcher));
+  await chat.asUser(() => chat.replays.replayTurn(input));
   await chat.idle();
 }
 
@@ -118,7 +117,7 @@ test("a replay keeps the history, the session's reminders and the input's output
   await loseTranscript(chat);
   const id = await ask(chat, 'Which word?', { outputDirectory: chat.directory });
   await replay(chat, id);
-  for (const text of ['ZEBRA', 'Timezone', 'Additional authorized', 'Save files that']) {
+  for (const text of ['ZEBRA', 'Timezone', 'Additional authorized', 'Workspace folder for']) {
     expect(chat.lastModelRequest()).toContain(text);
   }
   expect(chat.lastModelRequest().match(/Which word/g)).toHaveLength(1);

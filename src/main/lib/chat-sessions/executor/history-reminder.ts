@@ -1,10 +1,19 @@
+import { offerHistoryEvidence } from '#main/lib/host-tools/history/history-evidence.ts';
 import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
 import type { SessionContextBudgetService } from '../context-budget/session-context-budget-service.ts';
+import {
+  createHostContextCheckpoint,
+  renderHostContextCheckpoint,
+} from '../prompt/context-checkpoint.ts';
 import { type HistoryRange, listModelHistory } from './checkpoint-messages.ts';
+
+export const historyReminderOpening = 'This conversation began earlier. What was said so far:';
 
 interface HistoryRequest extends HistoryRange {
   route: ModelExecutionRouteV2;
   currentUserMessage: string;
+  /** The engine session that reads the history. It may look up the earlier tool results. */
+  sessionId?: string;
 }
 
 /**
@@ -12,14 +21,26 @@ interface HistoryRequest extends HistoryRange {
  * there is none.
  */
 export function buildHistoryReminder(
-  { beforeSequence, ...request }: HistoryRequest,
+  { beforeSequence, sessionId, ...request }: HistoryRequest,
   budget: Pick<SessionContextBudgetService, 'evaluate'>,
 ): string {
   const messages = listModelHistory({ subChatId: request.subChatId, beforeSequence });
   if (messages.length === 0) return '';
   const history = messages.map(({ role, text }) => ({ role, content: text }));
-  const lines = budget
-    .evaluate({ ...request, history })
-    .history.map(({ role, content }) => `${role === 'user' ? 'User' : 'You'}: ${content}`);
-  return `This conversation began earlier. What was said so far:\n\n${lines.join('\n\n')}`;
+  const fitting = budget.evaluate({ ...request, history }).history;
+  const checkpoint = createHostContextCheckpoint({
+    messages: fitting.map(({ role, content }) => ({ role, text: content })),
+    // The budget has already cut the history to the model's size.
+    messageCharLimit: Number.MAX_SAFE_INTEGER,
+    recentMessageLimit: fitting.length,
+    reason: 'session-rebuild',
+  });
+  const omittedMessageCount = Math.max(0, history.length - fitting.length);
+  const lines = [renderHostContextCheckpoint(checkpoint && { ...checkpoint, omittedMessageCount })];
+  const evidence =
+    sessionId &&
+    beforeSequence &&
+    offerHistoryEvidence(request.subChatId, sessionId, beforeSequence);
+  if (evidence) lines.push(evidence);
+  return `${historyReminderOpening}\n\n${lines.join('\n\n')}`;
 }

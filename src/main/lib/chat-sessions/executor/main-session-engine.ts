@@ -7,26 +7,27 @@ import type {
 import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
 import type { RuntimeTurn } from '#main/lib/agent-engines/main-session/runtime-turn.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
-import { conversationLogger } from '#shared/bound-logger.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
-import type { Contributions } from '../contributions.ts';
+import type { AgentLoopDebugObserver } from '../debug-recorder/observer.ts';
+import { describeLazyTools } from '../prompt/lazy-tool-list.ts';
+import { rewindHotSessionWhenReady } from '../replay/hot-rewind.ts';
 import type { ApiErrorOptions } from '../sdk-events/api-error-projection.ts';
-import type { RunningTurn, RunningTurnInput } from '../turns/running-turn.ts';
-import type { AgentOptions, AgentSession } from './agent-options.ts';
-import { applyTurnPolicy, loadAgentPlugins, type PluginContributor } from './agent-plugins.ts';
+import { originOf, type RunningTurn, type RunningTurnInput } from '../turns/running-turn.ts';
+import { type AgentOptionsDeps, resolveAgentOptions } from './agent-plugins.ts';
 import { BackgroundSourceTurns } from './background-source-turns.ts';
 import { createMainSessionTurn, toRuntimeListener } from './main-session-turn.ts';
 import type { EngineSession, EngineSessionRequest, EngineTurn, TurnEngine } from './turn-engine.ts';
 
-interface Deps {
+const rewindTimeoutMs = 5000;
+
+interface Deps extends AgentOptionsDeps {
   runtimes: MainSessionRuntimes;
-  buildAgentOptions: (session: AgentSession) => AgentOptions;
-  plugins: Pick<Contributions<PluginContributor>, 'all'>;
   getRunningTurn: (subChatId: string) => RunningTurn | undefined;
+  /** Returns the names of the conversation's connector tools that load on demand. */
+  getDeferredToolNames?: (subChatId: string) => readonly string[];
   apiErrors: ApiErrorOptions;
-  log: CategoryLogger;
+  debug: Pick<AgentLoopDebugObserver, 'observeSdkMessage'>;
 }
 
 interface LastUse {
@@ -62,6 +63,10 @@ export class MainSessionEngine implements TurnEngine {
     };
   }
 
+  async addDirectories(subChatId: string, directories: readonly string[]): Promise<boolean> {
+    return (await this.#deps.runtimes.addMainSessionDirectories(subChatId, directories)) !== null;
+  }
+
   release(subChatId: string, reason: CloseReason): Promise<CloseStatus> {
     return this.#deps.runtimes.closeMainSessionQueryRuntime(subChatId, reason);
   }
@@ -88,7 +93,12 @@ export class MainSessionEngine implements TurnEngine {
   async #resumeOrStart(request: EngineSessionRequest): Promise<QueryRuntime> {
     if (request.sessionId) {
       try {
-        return await this.#start(request, { sessionId: request.sessionId, resume: true });
+        const [runtime, missing] = await Promise.all([
+          this.#start(request, { sessionId: request.sessionId, resume: true }),
+          request.buildMissingHistory(),
+        ]);
+        if (missing) runtime.addReminder(missing);
+        return runtime;
       } catch (error) {
         if (!hasErrorCode(error, 'AGENT_SESSION_EXPIRED')) throw error;
       }
@@ -113,9 +123,14 @@ export class MainSessionEngine implements TurnEngine {
         cwd,
         additionalDirectories: directories,
         model: route,
-        agent: this.#buildOptions({ chatId, subChatId, cwd, policy, getRunningTurn, closed }),
+        agent: resolveAgentOptions(
+          { chatId, subChatId, cwd, policy, getRunningTurn, closed },
+          this.#deps,
+        ),
         policySignature: canonicalJsonDigest(policy),
         isVmMode: policy.executionEnvironment === 'vm',
+        buildToolListReminder: () =>
+          describeLazyTools(this.#deps.getDeferredToolNames?.(subChatId) ?? []),
         signal,
         onClose: () => lifetime.abort(),
       });
@@ -125,26 +140,24 @@ export class MainSessionEngine implements TurnEngine {
     }
   }
 
-  #buildOptions(session: AgentSession): AgentOptions {
-    const { buildAgentOptions, plugins } = this.#deps;
-    const options = buildAgentOptions(session);
-    const contributed = plugins.all.map((contribute) => contribute(session));
-    const loaders = options.loadPlugins ? [options.loadPlugins, ...contributed] : contributed;
-    const log = conversationLogger(this.#deps.log, session.subChatId);
-    return applyTurnPolicy(options, session.policy, () => loadAgentPlugins(loaders, log));
-  }
-
   async #rewind(
     runtime: QueryRuntime,
     userMessageId: string,
     request: EngineSessionRequest,
   ): Promise<void> {
-    const { runtimes } = this.#deps;
-    const { subChatId, sessionId } = runtime;
+    const rewind = {
+      runtime,
+      engineUserId: userMessageId,
+      check: () => request.turn.signal.throwIfAborted(),
+      deadline: Date.now() + rewindTimeoutMs,
+    };
     try {
-      const result = await runtimes.rewindMainSessionUserTurn(subChatId, sessionId, userMessageId);
-      // The earlier history travels with a session's first message, which has just been removed.
-      if (result?.historyEmpty) addHistory(runtime, request);
+      const result = await rewindHotSessionWhenReady(rewind, this.#deps.runtimes);
+      // Earlier history may have travelled with the message that has just been removed.
+      const history = result?.historyEmpty
+        ? request.buildHistory()
+        : await request.buildMissingHistory();
+      if (history) runtime.addReminder(history);
     } catch (error) {
       // The message never reached the agent, so there is nothing to remove.
       if (!hasErrorCode(error, 'TURN_REPLAY_UNAVAILABLE')) throw error;
@@ -170,18 +183,15 @@ export class MainSessionEngine implements TurnEngine {
     return createMainSessionTurn(runtime, turn, {
       runtimes: this.#deps.runtimes,
       apiErrors: this.#deps.apiErrors,
-      onMessage: (message) =>
-        this.#backgroundSources.rememberBackgroundSourceTurn(runtime.subChatId, message, origin),
+      onMessage: (message) => {
+        this.#deps.debug.observeSdkMessage(runtime.subChatId, message);
+        this.#backgroundSources.rememberBackgroundSourceTurn(runtime.subChatId, message, origin);
+      },
     });
   }
 }
 
-function originOf(turn: RunningTurn): RunningTurnInput {
-  const { chatId, subChatId, identityScope, mode, source, policy, callerContext } = turn;
-  return { chatId, subChatId, identityScope, mode, source, policy, callerContext };
-}
-
 function addHistory(runtime: QueryRuntime, { buildHistory }: EngineSessionRequest): void {
-  const history = buildHistory();
+  const history = buildHistory(runtime.sessionId);
   if (history) runtime.addReminder(history);
 }

@@ -6,6 +6,7 @@ import type {
   TurnListener,
 } from '#main/lib/agent-engines/main-session/runtime-turn.ts';
 import { AgentRuntimeExitedError } from '#main/lib/agent-engines/main-session/runtime-errors.ts';
+import { registerMainSessionTransportTurn } from '#main/lib/agent-engines/main-session/transport-turn.ts';
 import type { SdkMessage } from '#shared/model-api/sdk-messages.ts';
 import type { ApiErrorOptions } from '../sdk-events/api-error-projection.ts';
 import { SdkMessageToSessionEventAdapter } from '../sdk-events/sdk-message-adapter.ts';
@@ -38,11 +39,21 @@ export function createMainSessionTurn(
   deps: Deps,
 ): EngineTurn {
   const { runtimes } = deps;
+  const ended = new AbortController();
+  registerMainSessionTransportTurn({
+    runtimeScopeId: runtime.subChatId,
+    turnId: turn.hostTurnId,
+    headers: {},
+    signal: ended.signal,
+  });
   return {
     output: readOutput(runtime, turn, deps),
     steering: createSteering(runtime, turn, runtimes),
     stop: async () => turn.resultReceived || terminate(runtime, runtimes),
-    close: () => runtime.completeTurn(turn),
+    close: () => {
+      ended.abort();
+      runtime.completeTurn(turn);
+    },
     contextUsage: {
       getRuntimeScope: () => runtimes.getMainSessionRuntimeScope(runtime.subChatId),
       read: () => runtimes.getMainSessionContextUsage(runtime.subChatId),

@@ -28,7 +28,8 @@ export async function readAnswer(
   if (turn.stopped) stop();
   else turn.signal.addEventListener('abort', stop, { once: true });
   if (engineTurn.steering) turn.markSteerReady(engineTurn.steering);
-  turn.onDecision = (decision) => answer.write([decision]);
+  turn.emit = (event) => answer.write([event]);
+  turn.onDecision = turn.emit;
   try {
     for await (const output of engineTurn.output) {
       answer.trace.firstEventAt ??= Date.now();
@@ -39,6 +40,7 @@ export async function readAnswer(
         const steered = getMessageById(turn.subChatId, output.messageId);
         if (steered) answer.continueAfter(toStreamStartUserMessage(steered));
       } else {
+        for (const event of output.events) answer.debug.observeSessionEvent(turn.subChatId, event);
         const stored = await persistSdkToolImages(output.events, turn.chatId, mediaStore);
         const events = await fileCards.addTo(stored);
         await waitForChatIdentityScope(turn.identityScope);
@@ -51,6 +53,7 @@ export async function readAnswer(
     throw error;
   } finally {
     turn.signal.removeEventListener('abort', stop);
+    turn.emit = undefined;
     turn.onDecision = undefined;
     engineTurn.close?.();
     // The next turn must not start before this one has stopped.

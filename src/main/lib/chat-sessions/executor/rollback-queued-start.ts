@@ -1,7 +1,7 @@
 import { getMessageSequenceEntries } from '#main/lib/data/messages/message-lookups.ts';
-import { deleteMessageById } from '#main/lib/data/messages/message-writes.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
+import { sessionMessageProjectorService } from '../projection/projector-service.ts';
 import { taskEventBus } from '../task-event-bus.ts';
 import type { AgentTurnEventStream } from '../turn-events/agent-turn-event-stream.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
@@ -22,9 +22,11 @@ export function rollbackQueuedStartProjection(
   force = false,
 ): void {
   if (turnInputId === undefined) return;
-  const deletions = [userMessageId, turn.assistantMessageId].map((messageId) =>
-    deleteMessageById({ subChatId, messageId }),
-  );
+  const { assistantMessageId } = turn;
+  const deletions = [
+    sessionMessageProjectorService.deleteUserMessage({ subChatId, userMessageId }),
+    sessionMessageProjectorService.deleteAssistantMessage({ subChatId, assistantMessageId }),
+  ];
   if (events.currentTurnId(subChatId) === turn.hostTurnId) events.cancel(subChatId);
   if (force || deletions.includes(true)) {
     const truncatedAfterSequence = getMessageSequenceEntries(subChatId).at(-1)?.sequence ?? -1;

@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { updateChatTaskStatus } from '#main/lib/data/chats/chat-records.ts';
 import { t } from '#main/lib/desktop/language.ts';
-import { recordCommittedTurnArtifactPresentation } from '#main/lib/files/artifacts/turn-presentation.ts';
+import {
+  artifactDeliveryChanges,
+  recordCommittedTurnArtifactPresentation,
+} from '#main/lib/files/artifacts/turn-presentation.ts';
 import { type BoundLogger, conversationLogger } from '#shared/bound-logger.ts';
 import type {
   StreamingSnapshot,
@@ -12,6 +15,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { ApiError } from '#shared/messages/api-error.ts';
 import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
 import type { Contributions } from '../contributions.ts';
+import type { AgentLoopDebugObserver } from '../debug-recorder/observer.ts';
 import type { IdentityCompletions } from '../fan-out/identity-completions.ts';
 import type { StreamErrorPrechecks } from '../fan-out/stream-error-prechecks.ts';
 import { TurnStream } from '../fan-out/turn-stream.ts';
@@ -30,6 +34,7 @@ interface Deps {
   prechecks: StreamErrorPrechecks;
   consumers: Pick<Contributions<TurnConsumer>, 'all'>;
   completions: Pick<IdentityCompletions, 'add'>;
+  debug: AgentLoopDebugObserver;
   log: CategoryLogger;
 }
 
@@ -41,6 +46,7 @@ type ArtifactLinkPublication =
 export class TurnAnswer {
   readonly stream: TurnStream;
   readonly log: BoundLogger;
+  readonly debug: AgentLoopDebugObserver;
   /** The last error that the model service reported. */
   apiError: ApiError | undefined;
   /** True once a manual compaction has shortened the agent's context. */
@@ -54,6 +60,7 @@ export class TurnAnswer {
     const { chatId, subChatId, hostTurnId: turnId } = turn;
     this.#turn = turn;
     this.#deps = deps;
+    this.debug = deps.debug;
     this.log = conversationLogger(deps.log, subChatId, turnId);
     this.stream = new TurnStream({
       turn: {
@@ -66,6 +73,7 @@ export class TurnAnswer {
       },
       windows: deps.windows,
       prechecks: deps.prechecks,
+      debug: deps.debug,
       log: this.log,
     });
     this.#projector = this.#createProjector();
@@ -104,6 +112,7 @@ export class TurnAnswer {
       }
       this.#observe(event);
       this.#projector.project(event);
+      this.debug.observeProjectionEvent(this.#turn.subChatId, event);
       this.#deliver(event);
     }
   }
@@ -164,6 +173,7 @@ export class TurnAnswer {
     } else if (event.type === 'text-delta' && event.delta !== '' && !this.trace.firstOutputAt) {
       this.trace.firstOutputAt = Date.now();
       this.log.info('First assistant output received', {
+        attempt: 'initial',
         ...this.trace,
         runtimeCreated: this.trace.launchKind === 'create' || this.trace.launchKind === 'resume',
         executionEnvironment: turn.policy.executionEnvironment,
@@ -193,6 +203,9 @@ export class TurnAnswer {
     const { chatId, subChatId, assistantMessageId } = this.#turn;
     const { parts } = this.#projector.getSnapshot();
     recordCommittedTurnArtifactPresentation({ chatId, subChatId, assistantMessageId, parts });
+    if (parts.some(({ type }) => type === 'artifact')) {
+      artifactDeliveryChanges.emit({ identityScope: this.#turn.identityScope, chatId, subChatId });
+    }
   }
 
   #createProjector(): SessionMessageTurnProjector {

@@ -19,6 +19,8 @@ import type { TaskMetricsUsage } from './turn-metrics.ts';
 export interface TurnEngine {
   /** Returns a session for the turn. An open session may be reused only under the same `turn.policy`. */
   open(request: EngineSessionRequest): Promise<EngineSession>;
+  /** Opens directories to the conversation's session, even during a turn. Returns false if it has none. */
+  addDirectories?(subChatId: string, directories: readonly string[]): Promise<boolean>;
   /** Closes the conversation's session. "timed-out" means that it may still be running. */
   release(subChatId: string, reason: CloseReason): Promise<CloseStatus>;
   /** Closes every session, except those of the given identity. */
@@ -33,7 +35,9 @@ export interface EngineSessionRequest {
   cwd: string;
   directories: string[];
   /** Returns the conversation so far, for a session that has no transcript of it. */
-  buildHistory: () => string;
+  buildHistory: (sessionId?: string) => string;
+  /** Returns the part of the conversation that the transcript of `sessionId` lacks. It is usually empty. */
+  buildMissingHistory: () => Promise<string>;
   /** Called when the agent later starts a turn by itself. */
   onPassiveTurn: (passive: PassiveTurn) => void;
 }
@@ -53,6 +57,8 @@ export interface EngineTurnListener {
   hostTurnId: string;
   /** Called before a failed request is retried. */
   onRetry: (retry: Omit<StreamRetry, 'chatId' | 'subChatId' | 'turnId'>) => void;
+  /** Called when the prompt is sent again to a new runtime with a reduced context. */
+  onContextRetry?: () => void;
 }
 
 export type EngineOutput =
@@ -113,6 +119,14 @@ export class TurnEngines {
     const engine = this.#byHarness.get(harness);
     if (!engine) throw new CodedError('ENGINE_UNAVAILABLE', { details: { reason: harness } });
     return engine;
+  }
+
+  /** Returns true if the directories have reached an open session of the conversation. */
+  async addDirectories(subChatId: string, directories: readonly string[]): Promise<boolean> {
+    const added = await Promise.all(
+      this.#all.map(async (engine) => engine.addDirectories?.(subChatId, directories)),
+    );
+    return added.includes(true);
   }
 
   async release(subChatId: string, reason: CloseReason): Promise<CloseStatus> {

@@ -1,3 +1,4 @@
+import { HarnessSafetyAdmissionError } from '#main/lib/agent-engines/admission/compatibility.ts';
 import {
   getInitializationNetworkFailureReason,
   getInitializationNetworkFailureSummary,
@@ -39,6 +40,15 @@ const budgetErrors = {
 export function describeTurnFailure(error: unknown, options: ApiErrorOptions = {}): SessionEvent {
   if (hasErrorCode(error, 'ENGINE_UNAVAILABLE')) {
     return { type: 'error', errorText: t('chatSession.engineUnavailable') };
+  }
+  if (hasErrorCode(error, 'RUNTIME_LIMIT_REACHED', 'ACTIVE_TURN_LIMIT_REACHED')) {
+    return { type: 'error', errorText: t('chatSession.tooManyEngines') };
+  }
+  if (error instanceof HarnessSafetyAdmissionError) {
+    return {
+      type: 'error',
+      errorText: t('chatSession.engineIncompatible', { reason: error.message }),
+    };
   }
   if (error instanceof SessionContextBudgetError) {
     const { code, key } = budgetErrors[error.code];

@@ -17,6 +17,8 @@ export interface TaskMetricsUsage {
 export interface TurnTrace {
   harness?: ModelExecutionHarness;
   modelKey?: string;
+  /** Is absent during the first attempt. */
+  attempt?: 'compaction-retry';
   launchKind?: LaunchKind;
   submittedAt?: number;
   firstEventAt?: number;

@@ -5,6 +5,9 @@ import { untilAborted } from '#shared/async/abort.ts';
 import type { BoundLogger } from '#shared/bound-logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
+import type { Contributions } from '../contributions.ts';
+import type { TurnPrepareHook } from '../environment/turn-prepare.ts';
+import { buildExecutionWorkspaceContext } from '../environment/workspace-context.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import type { ManagedUploads } from '../prompt/managed-image.ts';
 import { buildTurnMessage } from '../prompt/turn-message.ts';
@@ -22,6 +25,7 @@ interface Deps {
   approvePrompt: ClientApprovals['approvePrompt'];
   /** Returns the organisation's additional context. Throws if the message may not be sent. */
   checkPrompt: ProfileHooks['checkPrompt'];
+  prepareHooks: Pick<Contributions<TurnPrepareHook>, 'all'>;
   workspaces: ManagedUploads;
   windows: Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated'>;
 }
@@ -50,7 +54,8 @@ export class TurnPrompts {
     try {
       const approved = await approveQuestion(params, this.#deps, signal);
       const hookContext = await dispatchUserPromptSubmit(approved, context);
-      const runtimeReminders = [...(approved.runtimeReminders ?? []), ...hookContext];
+      const prepared = await runPrepareHooks(approved, this.#deps.prepareHooks.all, context);
+      const runtimeReminders = [...(approved.runtimeReminders ?? []), ...prepared, ...hookContext];
       const input = { ...approved, runtimeReminders };
       const message = await buildTurnMessage(input, session, { checkPrompt, workspaces, signal });
       persistPassedPrompt(params);
@@ -60,6 +65,19 @@ export class TurnPrompts {
       throw error;
     }
   }
+}
+
+async function runPrepareHooks(
+  params: TurnInputParams,
+  hooks: readonly TurnPrepareHook[],
+  { session: { cwd }, signal }: PromptContext,
+): Promise<string[]> {
+  const { chatId, subChatId, turnInputSource, userMessageParts: parts = [] } = params;
+  const hasUserInput = turnInputSource === 'desktop' || turnInputSource === 'im';
+  const workspace = buildExecutionWorkspaceContext({ ...params, cwd });
+  const context = { chatId, subChatId, hasUserInput, parts, workspace, signal };
+  const results = await untilAborted(Promise.all(hooks.map((hook) => hook(context))), signal);
+  return results.flatMap(({ reminderText }) => reminderText ?? []);
 }
 
 async function dispatchUserPromptSubmit(

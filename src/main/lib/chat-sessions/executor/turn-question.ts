@@ -1,12 +1,15 @@
 import * as z from 'zod';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
-import { appendMessage, deleteMessagesAfter } from '#main/lib/data/messages/message-writes.ts';
+import {
+  deleteMessagesAfter,
+  updateMessageMetadata,
+} from '#main/lib/data/messages/message-writes.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
-import { toUserMessage } from '#main/lib/data/turn-inputs/user-message.ts';
 import type { StreamStartUserMessage } from '#shared/chat-session/window-events.ts';
 import { assertAnnotationMessageIdentity } from '#shared/messages/annotations/input.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
+import { storeUserMessage } from '../submission/store-user-message.ts';
 import { pendingPromptApproval } from './prompt-approval.ts';
 
 export interface Question {
@@ -24,21 +27,21 @@ export const replayContextSchema = z.object({
 
 /** Stores the input as a user message that has yet to pass the prompt checks. Call it inside a transaction. */
 export function storeQuestion(params: TurnInputParams): Question {
-  const { chatId, subChatId, userMessageId, annotationInput } = params;
+  const { subChatId, userMessageId, annotationInput } = params;
   const known = getMessageById(subChatId, userMessageId);
   if (annotationInput) assertAnnotationMessageIdentity(known, annotationInput);
   if (known) {
     deleteMessagesAfter(subChatId, known.sequence);
-    return { message: known, isRepeated: true };
+    if (!params.userMessageMetadata) return { message: known, isRepeated: true };
+    const metadata = { ...known.metadata, ...params.userMessageMetadata };
+    updateMessageMetadata({ subChatId, messageId: userMessageId, metadata });
+    return { message: { ...known, metadata }, isRepeated: true };
   }
-  const userMessage = toUserMessage(params);
   const replayContext = replayContextSchema.parse(params);
-  const metadata = {
-    ...userMessage.metadata,
+  const message = storeUserMessage(params, {
     ...(Object.values(replayContext).some((value) => value?.length) && { replayContext }),
     promptApproval: pendingPromptApproval,
-  };
-  const message = appendMessage({ chatId, subChatId, message: { ...userMessage, metadata } });
+  });
   return { message, isRepeated: false };
 }
 

@@ -1,8 +1,9 @@
 import { hasAssistantHistoryBeforeSequence } from '#main/lib/data/messages/message-lookups.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
-import type { BoundLogger } from '#shared/bound-logger.ts';
+import { type BoundLogger, shortId } from '#shared/bound-logger.ts';
 import { isSystemNotification } from '#shared/messages/hidden-context.ts';
 import type { SessionTitleService } from '../titles/session-title-service.ts';
+import { readSessionRecord } from './session-record.ts';
 import type { Question } from './turn-question.ts';
 
 /** Asks for a title if the question is the first of its conversation. It never rejects. */
@@ -14,7 +15,11 @@ export async function requestSessionTitle(
   try {
     const isNewSession = !hasAssistantHistoryBeforeSequence(subChatId, message.sequence);
     if (!generateTitle || !isNewSession || isSystemNotification(message)) return;
-    log.info('Session title generation scheduled', { trigger: 'first-user-message-persisted' });
+    const { sessionId } = readSessionRecord(subChatId);
+    log.info('Session title generation scheduled', {
+      session: sessionId && shortId(sessionId),
+      trigger: 'first-user-message-persisted',
+    });
     const options = { generateTitle, isNewSession, isSessionRecovery: isRepeated, sessionName };
     await titles.nameTask(subChatId, message.parts, options);
   } catch (error) {

@@ -4,6 +4,7 @@ import { resolveCallerSessionNamespace } from '#main/lib/data/chats/chat-records
 import { writeTransaction } from '#main/lib/data/db/database.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { DisposableStore } from '#shared/async/disposable.ts';
@@ -14,6 +15,7 @@ import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import type { RuntimeMediaAssetStore } from '../media/runtime-media-asset-store.ts';
 import type { ApiErrorOptions } from '../sdk-events/api-error-projection.ts';
 import { resolveZezeziziImageInputFailure } from '../sdk-events/image-input-failure.ts';
+import { resolveTurnSkillMentions } from '../skill-mentions/turn-skill-mentions.ts';
 import type { SessionTitleService } from '../titles/session-title-service.ts';
 import type { TurnExtensions } from '../turn-extensions.ts';
 import type { ChatSessionService, StopGuard } from '../turns/chat-session-service.ts';
@@ -37,7 +39,7 @@ import type { TurnPrompts } from './turn-prompts.ts';
 import { type Question, storeQuestion, toStreamStartUserMessage } from './turn-question.ts';
 import { requestSessionTitle } from './turn-title.ts';
 import {
-  logTurnMetrics,
+  reportTurnMetrics,
   refreshModelListForInvalidModelError,
   type TurnCatalog,
   updateSessionHealth,
@@ -56,6 +58,7 @@ interface Deps {
   approvals: { rejectPendingApprovalsForUserStop(subChatId: string): unknown };
   mediaStore: Pick<RuntimeMediaAssetStore, 'persist'>;
   catalog: TurnCatalog;
+  tracking: Pick<TrackingService, 'track'>;
   titles: Pick<SessionTitleService, 'nameTask'>;
   apiErrors: ApiErrorOptions;
   windows: Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated' | 'broadcastToAllWindows'>;
@@ -157,7 +160,18 @@ export class UnifiedChatExecutor {
     answer.trace.harness = route.harness;
     answer.trace.modelKey = route.modeKey;
     answer.trace.launchKind = session.launchKind;
-    if (question?.isRepeated) await session.rewind?.(question.message.id);
+    answer.debug.updateTurnContext(turn.subChatId, {
+      traceId: turn.assistantMessageId,
+      sessionId: session.sessionId,
+      modelId: route.modeKey,
+      harness: route.harness,
+      engineId: route.harness === 'dovri-cli' ? undefined : route.harness,
+      apiProtocol: route.apiProtocol,
+      catalogVersion: route.catalogVersion,
+    });
+    if (question?.isRepeated) {
+      await session.rewind?.(params.replay?.engineUserId ?? question.message.id);
+    }
 
     // The coordinator keeps the results of finished submissions, so the engine turn is passed around it.
     let engineTurn!: EngineTurn;
@@ -165,7 +179,8 @@ export class UnifiedChatExecutor {
     await this.#promptSubmissions.run(turn.subChatId, turn.hostTurnId, async (cancelled) => {
       const signal = AbortSignal.any([turn.signal, cancelled]);
       const target = { sessionId: session.sessionId, cwd };
-      const message = await prompts.prepare(params, {
+      const input = await resolveTurnSkillMentions(params, turn.policy);
+      const message = await prompts.prepare(input, {
         session: target,
         hooks,
         signal,
@@ -173,6 +188,7 @@ export class UnifiedChatExecutor {
       });
       signal.throwIfAborted();
       answer.trace.submittedAt = Date.now();
+      answer.debug.observeSdkSubmit(turn.subChatId, message);
       engineTurn = session.submit(message, listenerOf(execution));
     });
     return engineTurn;
@@ -232,7 +248,7 @@ export class UnifiedChatExecutor {
           : refreshContextUsageDetailsInBackground;
         void refresh({ turn, source: engineTurn.contextUsage, log: answer.log });
       }
-      void logTurnMetrics(turn, answer, this.#deps.catalog);
+      void reportTurnMetrics(turn, answer, this.#deps);
     } catch (error) {
       // The user signed out mid-turn. The stored answer is marked as interrupted at the next sign-in.
       answer.log.warn('Failed to finish turn', { error: errorMessage(error) });
@@ -255,6 +271,9 @@ export class UnifiedChatExecutor {
       if (error instanceof PersistedPromptBlockError) {
         const { promptApproval } = error;
         answer.write([{ type: 'message-metadata', messageMetadata: { promptApproval } }]);
+      }
+      if (question && !answer.trace.submittedAt) {
+        answer.write([{ type: 'message-metadata', messageMetadata: { inputSubmitted: false } }]);
       }
       const parts = question?.message.parts ?? [];
       const hasCurrentImages = parts.some(({ type }) => type === 'data-image');
@@ -302,5 +321,15 @@ async function releaseResources({ resources, answer }: Execution): Promise<void>
 
 function listenerOf({ turn, answer }: Execution): EngineTurnListener {
   const { hostTurnId } = turn;
-  return { hostTurnId, onRetry: (retry) => answer.stream.broadcastStreamRetry(retry) };
+  return {
+    hostTurnId,
+    onRetry: (retry) => answer.stream.broadcastStreamRetry(retry),
+    onContextRetry() {
+      const { trace } = answer;
+      trace.attempt = 'compaction-retry';
+      trace.launchKind = 'create';
+      trace.submittedAt = Date.now();
+      trace.firstEventAt = undefined;
+    },
+  };
 }

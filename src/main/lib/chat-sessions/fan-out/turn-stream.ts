@@ -2,6 +2,7 @@ import { type BoundLogger, shortId } from '#shared/bound-logger.ts';
 import type { StreamRetry, StreamStartUserMessage } from '#shared/chat-session/window-events.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
+import type { AgentLoopDebugObserver } from '../debug-recorder/observer.ts';
 import type { StreamErrorPrechecks } from './stream-error-prechecks.ts';
 import type { ChatWindowBroadcast } from './window-broadcast.ts';
 
@@ -12,6 +13,7 @@ interface Deps {
   turn: { chatId: string; subChatId: string; turnId: string; assistantMessageId: string };
   windows: Pick<ChatWindowBroadcast, 'broadcastToAllWindows'>;
   prechecks: StreamErrorPrechecks;
+  debug?: Pick<AgentLoopDebugObserver, 'observeIpcEvent'>;
   log?: BoundLogger;
 }
 
@@ -37,7 +39,9 @@ export class TurnStream {
       assistantMessage: shortId(turn.assistantMessageId),
       userMessageCount: userMessages.length,
     });
-    windows.broadcastToAllWindows('chat:stream-segment-start', { ...turn, userMessages });
+    const start = { ...turn, userMessages };
+    const delivered = windows.broadcastToAllWindows('chat:stream-segment-start', start);
+    this.#deps.debug?.observeIpcEvent(turn.subChatId, 'stream-segment-start', delivered);
   }
 
   broadcastStreamRetry(retry: Omit<StreamRetry, 'chatId' | 'subChatId' | 'turnId'>): void {
@@ -45,7 +49,8 @@ export class TurnStream {
     const { chatId, subChatId, turnId } = this.#deps.turn;
     this.#deps.log?.info('Broadcasting stream retry', retry);
     const notice = { chatId, subChatId, turnId, ...retry };
-    this.#deps.windows.broadcastToAllWindows('chat:stream-retry', notice);
+    const delivered = this.#deps.windows.broadcastToAllWindows('chat:stream-retry', notice);
+    this.#deps.debug?.observeIpcEvent(subChatId, 'stream-retry', delivered);
   }
 
   push(event: SessionEvent): void {

@@ -1,7 +1,7 @@
-import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import { listConversationsOfChats } from '#main/lib/data/chats/delete-chats.ts';
 import { normalizeDirectory } from '#main/lib/data/workspaces/prepare-directories.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import type { TurnEngines } from '../executor/turn-engine.ts';
 
 const log = createCategoryLogger('ChatDirectories');
 
@@ -12,14 +12,12 @@ const log = createCategoryLogger('ChatDirectories');
 export async function syncAddedDirectoriesToActiveMainSessions(
   chatId: string,
   directories: readonly string[],
-  runtimes: Pick<MainSessionRuntimes, 'addMainSessionDirectories'>,
+  engines: Pick<TurnEngines, 'addDirectories'>,
 ): Promise<void> {
   const normalized = [...new Set(directories.map((directory) => normalizeDirectory(directory)))];
   if (normalized.length === 0) return;
   const results = await Promise.allSettled(
-    listConversationsOfChats([chatId]).map(({ id }) =>
-      runtimes.addMainSessionDirectories(id, normalized),
-    ),
+    listConversationsOfChats([chatId]).map(({ id }) => engines.addDirectories(id, normalized)),
   );
   for (const result of results) {
     if (result.status === 'rejected')

@@ -5,10 +5,14 @@ import { createChatAggregate, createSubChatRecord } from '#main/lib/data/chats/c
 import { getSubChatById, type SubChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { getCurrentSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
+import {
+  type CreatedChat,
+  readCreatedSessionDraftChat,
+  type SessionDraftTarget,
+} from '#main/lib/data/drafts/created-chat.ts';
 import type {
   SessionDraftCreationAttempt,
   SessionDrafts,
-  SessionDraftTarget,
 } from '#main/lib/data/drafts/session-drafts.ts';
 import { submissionConflict } from '#main/lib/data/drafts/session-draft-error.ts';
 import { assertChatIdentityAccess, identityTransaction } from '#main/lib/data/ownership.ts';
@@ -53,7 +57,7 @@ export interface ChatCreationOptions {
 }
 
 interface Deps {
-  drafts: Pick<SessionDrafts, 'runSessionDraftCreation'>;
+  drafts: Pick<SessionDrafts, 'resumeAcceptedSessionDraftCreation' | 'runSessionDraftCreation'>;
   routes: Pick<SessionModelRouteService, 'resolveNewSubChatModelExecutionFields'>;
   workspaces: Pick<ChatWorkspaces, 'prepareProjectlessTaskDirectory'>;
   /** Returns the workspace of chats that have no working directory. */
@@ -71,11 +75,26 @@ export class ChatCreation {
   async createChat(
     input: ChatCreationInput,
     options: ChatCreationOptions = {},
-  ): Promise<SessionDraftTarget> {
+  ): Promise<CreatedChat> {
     const { sessionDraft, ...rest } = options;
-    return sessionDraft
-      ? this.#createSessionDraftChat(input, sessionDraft, rest)
-      : this.#createChat(input, rest);
+    if (!sessionDraft)
+      return readCreatedSessionDraftChat(await this.#createChatInternal(input, rest));
+    return (
+      this.resumeAcceptedSessionDraftChat(input, options) ??
+      this.#createSessionDraftChat(input, sessionDraft, rest)
+    );
+  }
+
+  /** Returns the chat that an earlier, identical request has created or is creating, or null. */
+  resumeAcceptedSessionDraftChat(
+    input: ChatCreationInput,
+    options: ChatCreationOptions,
+  ): Promise<CreatedChat> | null {
+    if (!options.sessionDraft) return null;
+    if ((input.chatType ?? 'task') !== 'task' || options.resourceIdentity) {
+      throw submissionConflict('Session drafts require an ordinary task creation target');
+    }
+    return this.#deps.drafts.resumeAcceptedSessionDraftCreation(options.sessionDraft) ?? null;
   }
 
   /** Adds a conversation to a chat and returns its row. */
@@ -91,28 +110,25 @@ export class ChatCreation {
     return getSubChatById(subChatId)!;
   }
 
-  async #createSessionDraftChat(
+  #createSessionDraftChat(
     input: ChatCreationInput,
     sessionDraft: SessionDraftCreationAttempt,
     options: ChatCreationOptions,
-  ): Promise<SessionDraftTarget> {
-    if ((input.chatType ?? 'task') !== 'task' || options.resourceIdentity) {
-      throw submissionConflict('Session drafts require an ordinary task creation target');
-    }
-    const { checkBeforeInsert, checkBeforeCommit } = options;
-    return this.#deps.drafts.runSessionDraftCreation(sessionDraft, async (target, check) => {
-      await this.#createChat(input, {
+  ): Promise<CreatedChat> {
+    return this.#deps.drafts.runSessionDraftCreation(sessionDraft, (target, check) =>
+      this.#createChatInternal(input, {
+        ...options,
         resourceIdentity: target,
+        // Insert and commit are one synchronous step, so one check covers both.
         checkBeforeInsert: () => {
           check();
-          checkBeforeInsert?.();
+          options.checkBeforeInsert?.();
         },
-        checkBeforeCommit,
-      });
-    });
+      }),
+    );
   }
 
-  async #createChat(
+  async #createChatInternal(
     input: ChatCreationInput,
     options: Omit<ChatCreationOptions, 'sessionDraft'>,
   ): Promise<SessionDraftTarget> {

@@ -12,10 +12,9 @@ import {
 import { vacuumFreelist } from '#main/lib/data/db/vacuum.ts';
 import { assertChatIdentitiesAccess } from '#main/lib/data/ownership.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
-import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import type { ShellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
 import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
-import { sessionAutoAllow } from '#main/lib/permissions/session-auto-allow.ts';
+import { sensitiveCredentialVault } from '#main/lib/security/vault/vault.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -24,12 +23,13 @@ import { Contributions } from '../contributions.ts';
 import type { TurnEngines } from '../executor/turn-engine.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 import type { EngineSessionFiles } from './engine-session-files.ts';
+import { hostReleases } from './sub-chat-cleanup.ts';
 
 interface Deps {
   sessions: Pick<ChatSessionService, 'stopTaskForDelete'>;
   engines: Pick<TurnEngines, 'release'>;
   shells: Pick<ShellExecutionService, 'cancelSession'>;
-  engineSessions: Pick<EngineSessionFiles, 'delete'>;
+  engineSessions: Pick<EngineSessionFiles, 'delete' | 'deleteTask'>;
   workspaces: Pick<ChatWorkspaces, 'getChatDirectory' | 'removePrivateWorkspaceIfUnused'>;
   track: TrackingService['track'];
   log: CategoryLogger;
@@ -159,8 +159,7 @@ export class ChatDeletion {
   async cleanupDeletedSubChat(subChatId: string): Promise<void> {
     const { engines, shells } = this.#deps;
     shells.cancelSession(subChatId, 'SubChat deleted');
-    activeSkillDirectoryStore.clearSession(subChatId);
-    sessionAutoAllow.clearSessionAutoAllow(subChatId);
+    for (const release of hostReleases) release(subChatId);
     for (const cleanup of this.#cleanups.all) await cleanup(subChatId);
     const status = await engines.release(subChatId, 'sub-chat-deleted');
     if (status === 'timed-out') throw new CodedError('MAIN_SESSION_NOT_STOPPED');
@@ -189,9 +188,11 @@ export class ChatDeletion {
     const { engineSessions, workspaces } = this.#deps;
     const chat = getChatWithDetails(chatId)!;
     const cwd = chat.worktreePath ?? workspaces.getChatDirectory(chatId);
-    for (const { sessionId } of chat.subChats) {
+    for (const { id, sessionId } of chat.subChats) {
+      sensitiveCredentialVault.deleteScope(id);
       if (sessionId) await engineSessions.delete({ sessionId, cwd });
     }
+    await engineSessions.deleteTask(chatId);
     await workspaces.removePrivateWorkspaceIfUnused(chat);
   }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import {
   copyMessages,
+  replaceInCopiedMessages,
   getForkedChatName,
   listCopiedAnswers,
   writeCopiedMetadata,
@@ -14,6 +15,7 @@ import { createRecordId } from '#main/lib/data/db/columns.ts';
 import { assertChatIdentityAccess, assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
+import { forkProtectedSecrets } from '#main/lib/security/vault/protected-history.ts';
 import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
@@ -137,10 +139,14 @@ export class ChatForks {
     try {
       await workspaces.copyUploads(chatId, fork.chatId);
       const sessionId = checkpoint?.sdkSessionId ?? source.subChat.sessionId;
-      const transcript = sessionId
-        ? await this.#forkTranscript(fork.subChatId, { sessionId, cwd }, source, checkpoint)
-        : { original: [], copied: [] };
+      const renamed = forkProtectedSecrets(target.subChatId, fork.subChatId);
+      // A transcript holds the source's surrogates, which the fork cannot restore.
+      const transcript =
+        sessionId && renamed.length === 0
+          ? await this.#forkTranscript(fork.subChatId, { sessionId, cwd }, source, checkpoint)
+          : { original: [], copied: [] };
       await copyMessages(target, fork, source.message.sequence);
+      replaceInCopiedMessages(fork.subChatId, renamed);
       remapCopiedAnswers(fork.subChatId, sessionId, transcript);
       runtimeIdentity?.assertCurrent();
       completeChat(fork.chatId);

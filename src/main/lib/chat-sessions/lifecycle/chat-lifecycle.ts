@@ -50,6 +50,7 @@ function createChatLifecycle(): ChatLifecycle {
         worktreePath: null,
         outputDirectory: null,
       }),
+    getAccounts: getAuthManagerV2,
     log,
   });
   const creation = new ChatCreation({

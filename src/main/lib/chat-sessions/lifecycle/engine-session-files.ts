@@ -1,3 +1,5 @@
+import path from 'node:path';
+import { removeHarnessStorage } from '#main/lib/agent-engines/harness-storage/harness-storage.ts';
 import { getDevizovevDir, getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import type { TranscriptEntry } from '#platform/agent-sdk/session/transcript-format.ts';
 import { withSdkConfigDirectory } from '#platform/agent-sdk/session/transcript-paths.ts';
@@ -40,6 +42,15 @@ export class EngineSessionFiles {
     const { deleteSession } = await import('#platform/agent-sdk/session/session-files.ts');
     const temporaryDirectory = this.#deps.temporaryDirectory();
     await this.#inConfigDirectory(() => deleteSession(sessionId, { dir: cwd, temporaryDirectory }));
+  }
+
+  /** Deletes the task's history from the engines that run as child processes. */
+  async deleteTask(chatId: string): Promise<void> {
+    const { getResidentAcpPool } = await import('#main/lib/agent-engines/acp/resident-pool.ts');
+    // A resident process outlives its session and keeps the task's database open.
+    getResidentAcpPool().stopIdle();
+    const home = this.#deps.configDirectory();
+    await removeHarnessStorage(chatId, (...segments) => path.join(home, ...segments));
   }
 
   #inConfigDirectory<Result>(work: () => Promise<Result>): Promise<Result> {

@@ -6,6 +6,12 @@ import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/
 import { getChatRecord } from '#main/lib/data/chats/page-records.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
+import { mainWindow } from '#main/lib/data/drafts/test/draft-window.ts';
+import {
+  getStoppedFirstTurn,
+  getStoppedFirstTurnStatus,
+  isStoppedFirstTurnRestorationBlocked,
+} from '#main/lib/data/turn-inputs/stopped-first-turns.ts';
 import { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { eventually } from '#test/eventually.ts';
@@ -20,16 +26,16 @@ test('the first message makes one task, however often it arrives', async () => {
   const { asUser, account } = chat;
   const { begin, drafts, firstTurns, textsOf } = createTestLifecycle(chat);
   account.backend.models.arrange([{ text: 'Hello.' }]);
-  const draft = asUser(() => drafts.getOrCreateSessionDraft('main'));
-  expect(asUser(() => drafts.getOrCreateSessionDraft('main'))).toEqual(draft);
+  const draft = asUser(() => drafts.getOrCreateSessionDraft(mainWindow));
+  expect(asUser(() => drafts.getOrCreateSessionDraft(mainWindow))).toEqual(draft);
   const { chatId, subChatId } = draft;
   const ids = { chatId, subChatId, userMessageId: randomUUID() };
-  const state = () => asUser(() => firstTurns.getSessionDraftFirstTurn(ids));
+  const state = () => asUser(() => firstTurns.getSessionDraftFirstTurn(ids, mainWindow));
   expect(state()).toMatchObject({ state: 'not_started', retryable: true });
 
   const first = begin('hello', ids);
   // The user goes on while it is on its way.
-  const readDraft = () => asUser(() => drafts.getOrCreateSessionDraft('main')).chatId;
+  const readDraft = () => asUser(() => drafts.getOrCreateSessionDraft(mainWindow)).chatId;
   await eventually(readDraft).not.toBe(chatId);
   const receipts = await Promise.all([first, begin('hello', ids)]);
   expect(receipts.map(({ chatId: made, queued }) => [made, queued])).toEqual([
@@ -52,7 +58,7 @@ test('the first message makes one task, however often it arrives', async () => {
     runWithChatIdentityScope(captureLocalIdentityScope(), () =>
       firstTurns.submitSessionDraftFirstTurn(
         { ...ids, prompt: 'hello', cwd: '', mode: 'agent' },
-        'main',
+        mainWindow,
       ),
     ),
   ).rejects.toThrow('IDENTITY_OWNER_MISMATCH');
@@ -80,7 +86,7 @@ test('an agent that is open hears of further directories', async () => {
   const folder = path.join(chat.directory, 'photos');
   mkdirSync(folder);
   await chat.asUser(() =>
-    syncAddedDirectoriesToActiveMainSessions(task.chatId, [folder], chat.runtimes),
+    syncAddedDirectoriesToActiveMainSessions(task.chatId, [folder], chat.engines),
   );
   await chat.submit('and now?', task);
   await chat.sessions.getRunningTurn(task.subChatId)?.completion;
@@ -160,7 +166,7 @@ test('a task that was killed while it started waits for the user', async () => {
   const chat = await before.crash();
   const { firstTurns, textsOf } = createTestLifecycle(chat);
   const target = { subChatId, userMessageId: queueItemId };
-  expect(chat.asUser(() => firstTurns.getSessionDraftFirstTurn(target))).toMatchObject({
+  expect(chat.asUser(() => firstTurns.getSessionDraftFirstTurn(target, mainWindow))).toMatchObject({
     state: 'outcome_unknown',
     errorCode: 'startup_interrupted',
   });
@@ -170,10 +176,60 @@ test('a task that was killed while it started waits for the user', async () => {
   });
   const again = { ...target, chatId, prompt: 'hello', cwd: '', mode: 'agent' as const };
   await expect(
-    chat.asUser(() => firstTurns.submitSessionDraftFirstTurn(again, 'main')),
+    chat.asUser(() => firstTurns.submitSessionDraftFirstTurn(again, mainWindow)),
   ).rejects.toThrow('DRAFT_INACTIVE');
 
   await chat.asUser(() => chat.queue.resumeQueue(subChatId));
   await chat.sessions.getRunningTurn(subChatId)?.completion;
   expect(textsOf(subChatId)).toHaveLength(2);
+});
+
+test('a first message that is stopped before it is shown can be sent again, once', async () => {
+  const chat = await createTestChat();
+  const { asUser, sessions } = chat;
+  const { beginAndWait, textsOf } = createTestLifecycle(chat);
+  const stopListening = chat.turnEvents.subscribe((subChatId, { type }) => {
+    if (type === 'turn.started') void sessions.stopByUser(subChatId);
+  });
+  const { chatId, subChatId } = await beginAndWait('hello');
+  stopListening();
+  const task = { chatId, subChatId };
+  expect(textsOf(subChatId)).toEqual([]);
+  expect(asUser(() => chat.queue.getQueueState(subChatId))).toMatchObject({
+    paused: false,
+    items: [],
+  });
+  const {
+    id: inputId,
+    version: expectedVersion,
+    prompt,
+  } = asUser(() => getStoppedFirstTurn(task))!;
+  expect(prompt).toBe('hello');
+  expect(asUser(() => isStoppedFirstTurnRestorationBlocked(subChatId, inputId))).toBe(false);
+
+  chat.account.backend.models.arrange([{ text: 'Hello.' }]);
+  const restoredFirstTurn = { inputId, expectedVersion };
+  await chat.submit('hello again', { ...task, restoredFirstTurn });
+  await sessions.getRunningTurn(subChatId)?.completion;
+  expect(asUser(() => getStoppedFirstTurnStatus({ ...task, ...restoredFirstTurn }))).toBe(
+    'submitted',
+  );
+  await expect(chat.submit('twice', { ...task, restoredFirstTurn })).rejects.toThrow(
+    'SUBMISSION_CONFLICT',
+  );
+  expect(textsOf(subChatId)).toEqual(['hello again', 'Hello.']);
+});
+
+test("the state of a first message is told only for that draft's own message", async () => {
+  const chat = await createTestChat();
+  const { beginAndWait, drafts, firstTurns } = createTestLifecycle(chat);
+  const task = await beginAndWait('hello');
+  const draft = chat.asUser(() => drafts.getOrCreateSessionDraft(mainWindow));
+  const read = (subChatId: string, userMessageId: string) => () =>
+    chat.asUser(() =>
+      firstTurns.getSessionDraftFirstTurn({ subChatId, userMessageId }, mainWindow),
+    );
+  expect(read(draft.subChatId, task.queueItemId)).toThrow('SUBMISSION_CONFLICT');
+  expect(read(task.subChatId, randomUUID())).toThrow('SUBMISSION_CONFLICT');
+  expect(read('sub-chat', randomUUID())).toThrow('DRAFT_INACTIVE');
 });

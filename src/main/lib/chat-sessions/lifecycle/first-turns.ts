@@ -1,3 +1,4 @@
+import type { DraftWindow } from '#main/lib/data/drafts/draft-leases.ts';
 import type { SessionDrafts } from '#main/lib/data/drafts/session-drafts.ts';
 import {
   draftInactive,
@@ -5,15 +6,14 @@ import {
   submissionConflict,
   targetConflict,
 } from '#main/lib/data/drafts/session-draft-error.ts';
-import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
-import { checkSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
-import { retainCancelledFirstTurn } from '#main/lib/data/turn-inputs/stopped-first-turns.ts';
+import type { SessionDraftRow } from '#main/lib/data/drafts/session-draft-repository.ts';
 import type {
   TurnInputRepository,
   TurnInputSubmission,
 } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { normalizeDirectory } from '#main/lib/data/workspaces/prepare-directories.ts';
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import type {
   FirstTurnInput,
   FirstTurnState,
@@ -23,25 +23,29 @@ import type {
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { TurnInputState } from '#shared/turn-inputs.ts';
 import type { TurnQueueService } from '../queue/turn-queue-service.ts';
-import { submitMessage } from '../submission/submit-message.ts';
+import { createComposerCheck, submitWithAnnotationCheck } from '../submission/annotation-check.ts';
+import { durableMessageRequestDigest, isInputOf } from '../submission/durable-submissions.ts';
+import { toTurnInputParams } from '../submission/submit-message.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 import type { ChatCreation } from './chat-creation.ts';
 
 interface Deps {
   creation: Pick<ChatCreation, 'createChat'>;
-  drafts: Pick<SessionDrafts, 'assertSessionDraftAccess' | 'isAcceptedSessionDraftFirstTurn'>;
+  drafts: Pick<SessionDrafts, 'access'>;
   inputs: Pick<TurnInputRepository, 'submit' | 'getSubmission'>;
   sessions: Pick<ChatSessionService, 'submitPersistentInput'>;
   queue: Pick<TurnQueueService, 'getQueueState' | 'sendQueuedNow'>;
 }
 
-type Submission = Parameters<ChatSessionService['submitPersistentInput']>[1];
+interface PreparedFirstTurn {
+  requestDigest: string;
+  /** Throws if the runtime profile or the draft has changed since the window sent the message. */
+  beforeCommit: () => void;
+}
 
 /** The options that a new task gets along with its first message. */
 interface TaskChoices extends Pick<FirstTurnInput, 'modelLevel' | 'localProjectId'> {
-  windowStorageId: string;
-  /** Throws if the runtime profile has changed since the window sent the message. */
-  beforeCommit: () => void;
+  window: DraftWindow;
 }
 
 /** After these errors the agent's progress is unknown, so the message is never resent automatically. */
@@ -66,106 +70,118 @@ export class SessionDraftFirstTurns {
   /** Creates the task and resolves once it and its message are stored. */
   async submitSessionDraftFirstTurn(
     { modelLevel, localProjectId, ...message }: FirstTurnInput,
-    windowStorageId: string,
+    window: DraftWindow,
   ): Promise<SubmittedFirstTurn> {
-    const { chatId, subChatId } = message;
-    const cwd = message.cwd && normalizeDirectory(message.cwd);
-    const beforeCommit = watchRuntime();
-    const choices = { modelLevel, localProjectId, windowStorageId, beforeCommit };
-    const submitted = await submitMessage(
-      { ...message, cwd },
-      {
-        submitPersistentInput: async (params, submission) => {
-          const isKnown = await this.#resumeAcceptedFirstTurn(params, submission, beforeCommit);
-          if (!isKnown) await this.#createTask(params, submission, choices);
-          return this.#deps.sessions.submitPersistentInput(params, submission);
-        },
+    businessAdmission.assertAvailable();
+    const params = toTurnInputParams({
+      ...message,
+      cwd: message.cwd && normalizeDirectory(message.cwd),
+    });
+    const prepared = this.#prepareSessionDraftFirstTurn(params, window);
+    const submission = { requestDigest: prepared.requestDigest, source: 'desktop' } as const;
+    const submitted = await submitWithAnnotationCheck(
+      'create-chat',
+      params,
+      { submitWithSensitiveCheck: createComposerCheck() },
+      async (checked) => {
+        if (!(await this.#resumeAcceptedSessionDraftFirstTurn(checked, prepared))) {
+          await this.#createTask(checked, prepared, { modelLevel, localProjectId, window });
+        }
+        return this.#deps.sessions.submitPersistentInput(checked, submission);
       },
     );
-    return { ...submitted, chatId, subChatId };
+    return { ...submitted, chatId: params.chatId, subChatId: params.subChatId };
   }
 
   /** Returns the state of a first message, for a page that missed the reply to its submission. */
-  getSessionDraftFirstTurn({ subChatId, userMessageId }: FirstTurnTarget): FirstTurnState {
-    // Reading the queue repairs inputs that a shutdown interrupted.
-    if (checkSubChatIdentityAccess(subChatId)) this.#deps.queue.getQueueState(subChatId);
-    return stateFromInput(this.#deps.inputs.getSubmission(userMessageId));
-  }
-
-  /**
-   * Keeps a task's first message that was stopped before it was shown, so that the user gets it back. Returns
-   * false for any other message.
-   */
-  retainUnprojectedCancelledFirstTurn(target: FirstTurnTarget & { chatId: string }): boolean {
+  getSessionDraftFirstTurn(target: FirstTurnTarget, window: DraftWindow): FirstTurnState {
     const { subChatId, userMessageId } = target;
-    return (
-      this.#deps.drafts.isAcceptedSessionDraftFirstTurn(target, userMessageId) &&
-      !getMessageById(subChatId, userMessageId) &&
-      retainCancelledFirstTurn(target)
-    );
+    const { chatId, status } = this.#firstTurnRecord(target, window);
+    // Reading the queue repairs inputs that a shutdown interrupted.
+    if (status === 'created') this.#deps.queue.getQueueState(subChatId);
+    const input = this.#deps.inputs.getSubmission(userMessageId);
+    if (input && (!isInputOf(input, { ...target, chatId }) || input.requestDigest === undefined)) {
+      throw submissionConflict('Session draft first turn admission identity changed');
+    }
+    return stateFromInput(input);
   }
 
-  async #resumeAcceptedFirstTurn(
-    { chatId, subChatId, userMessageId }: TurnInputParams,
-    { requestDigest }: Submission,
-    beforeCommit: () => void,
+  /** Returns the draft. Throws unless the window may use it and no other message has made it a task. */
+  #firstTurnRecord(
+    target: FirstTurnTarget & { chatId?: string },
+    window: DraftWindow,
+  ): SessionDraftRow {
+    const { access } = this.#deps.drafts;
+    const draft = access.assertSessionDraftAccess(target.subChatId, window, {
+      allowCreating: true,
+    });
+    if (!draft) throw draftInactive();
+    if ((target.chatId ?? draft.chatId) !== draft.chatId) {
+      throw targetConflict('Session draft target does not match its reserved aggregate');
+    }
+    if (draft.status === 'created' && draft.submissionId !== target.userMessageId) {
+      throw submissionConflict('Session draft first turn requires its reserved submission ID');
+    }
+    return draft;
+  }
+
+  #prepareSessionDraftFirstTurn(params: TurnInputParams, window: DraftWindow): PreparedFirstTurn {
+    this.#firstTurnRecord(params, window);
+    const { runtimeGeneration } = AppProfile;
+    return {
+      requestDigest: durableMessageRequestDigest(params),
+      beforeCommit: () => {
+        if (AppProfile.runtimeGeneration !== runtimeGeneration) {
+          const reason = 'Session draft first turn runtime changed during admission';
+          throw new SessionDraftError('DRAFT_IDENTITY_MISMATCH', reason);
+        }
+        this.#firstTurnRecord(params, window);
+      },
+    };
+  }
+
+  /** Returns whether the message was admitted before. If its start failed, it is tried again. */
+  async #resumeAcceptedSessionDraftFirstTurn(
+    params: TurnInputParams,
+    { requestDigest, beforeCommit }: PreparedFirstTurn,
   ): Promise<boolean> {
-    const known = this.#deps.inputs.getSubmission(userMessageId);
+    const { inputs, queue } = this.#deps;
+    const { subChatId, userMessageId } = params;
+    beforeCommit();
+    const known = inputs.getSubmission(userMessageId);
     if (!known) return false;
-    if (
-      known.chatId !== chatId ||
-      known.subChatId !== subChatId ||
-      known.requestDigest !== requestDigest
-    ) {
+    if (!isInputOf(known, params) || known.requestDigest !== requestDigest) {
       throw submissionConflict('Session draft first turn request changed');
     }
-    const { state, retryable } = stateFromInput(known);
-    if (known.state === 'removed' || state === 'outcome_unknown') {
+    if (known.state === 'removed' || unconfirmed.includes(known.errorCode)) {
       throw draftInactive(
         'Session draft first turn cannot be submitted again after an unconfirmed or removed admission',
       );
     }
-    const { queue } = this.#deps;
-    if (retryable && !(await queue.sendQueuedNow(subChatId, userMessageId, beforeCommit))) {
-      throw draftInactive('Session draft first turn could not be retried');
-    }
-    return true;
+    if (known.state !== 'start_failed') return true;
+    if (await queue.sendQueuedNow(subChatId, userMessageId, beforeCommit)) return true;
+    throw draftInactive('Session draft first turn could not be retried');
   }
 
   /** The task is stored together with its message. */
   async #createTask(
     params: TurnInputParams,
-    submission: Submission,
-    choices: TaskChoices,
+    { requestDigest, beforeCommit }: PreparedFirstTurn,
+    { modelLevel, localProjectId, window }: TaskChoices,
   ): Promise<void> {
-    const { creation, drafts, inputs } = this.#deps;
-    const { chatId, subChatId, userMessageId: submissionId, cwd, mode, prompt } = params;
-    const { windowStorageId, modelLevel, localProjectId, beforeCommit } = choices;
-    const { requestDigest: requestHash } = submission;
-    if (drafts.assertSessionDraftAccess(subChatId, windowStorageId).chatId !== chatId) {
-      throw targetConflict('Session draft target does not match its reserved aggregate');
-    }
-    const { outputDirectory } = params;
+    const { creation, inputs } = this.#deps;
+    const { subChatId, userMessageId: submissionId, cwd, outputDirectory, mode, prompt } = params;
     await creation.createChat(
       { mode, modelLevel, localProjectId, cwd, outputDirectory, prompt },
       {
-        sessionDraft: { subChatId, windowStorageId, submissionId, requestHash },
+        sessionDraft: { subChatId, window, submissionId, requestHash: requestDigest },
         checkBeforeCommit() {
           beforeCommit();
-          inputs.submit({ params, ...submission });
+          inputs.submit({ params, requestDigest, source: 'desktop' });
         },
       },
     );
   }
-}
-
-function watchRuntime(): () => void {
-  const { runtimeGeneration } = AppProfile;
-  return () => {
-    if (AppProfile.runtimeGeneration === runtimeGeneration) return;
-    const reason = 'Session draft first turn runtime changed during admission';
-    throw new SessionDraftError('DRAFT_IDENTITY_MISMATCH', reason);
-  };
 }
 
 function stateFromInput(input: TurnInputSubmission | null): FirstTurnState {

@@ -56,8 +56,8 @@ export function copyRoute({ modelLevel, ext }: Pick<ForkSource['subChat'], 'mode
   modelLevel: string | null;
   ext?: string;
 } {
-  const { modelExecutionRouteV2, modelThinking } = parseExt(ext);
-  const route = readModelExecutionRouteV2(modelExecutionRouteV2);
+  const { modelExecutionRouteV2, pendingModelExecutionRouteV2, modelThinking } = parseExt(ext);
+  const route = readModelExecutionRouteV2(pendingModelExecutionRouteV2 ?? modelExecutionRouteV2);
   if (!route) return { modelLevel };
   return {
     modelLevel,

@@ -6,6 +6,7 @@ import { restoreDeletedChatsBatch } from '#main/lib/data/chats/archive-chats.ts'
 import { getChatWithDetails, listDeletedChats } from '#main/lib/data/chats/read-chats.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
+import { mainWindow } from '#main/lib/data/drafts/test/draft-window.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import type { ModelAnswerInput } from '#services/local-backend/models/model-answer.ts';
@@ -28,7 +29,7 @@ async function createTasks(answers: ModelAnswerInput[]) {
 test('a fork continues from its answer, with the transcript up to there and its own uploads', async () => {
   const tasks = await createTasks([{ text: 'One.' }, { text: 'Two.' }, { text: 'Three.' }]);
   const { asUser, workspaces, textsOf, read, submit, sessions } = tasks;
-  const draft = asUser(() => tasks.drafts.getOrCreateSessionDraft('main'));
+  const draft = asUser(() => tasks.drafts.getOrCreateSessionDraft(mainWindow));
   const bytes = Buffer.from('picture');
   const filePath = await workspaces.saveUpload(draft.chatId, { name: 'a.png', bytes });
   const { chatId, subChatId } = await tasks.beginAndWait('first', {

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { modelSelectionChanges } from '#main/lib/data/chats/session-changes.ts';
 import { createTestChat } from '../test/test-chat.ts';
+import { copyRoute } from './fork-source.ts';
 import { setSessionModelLevel } from './session-model-level.ts';
 
 test('only an automatic fallback may replace a model that does not exist', async () => {
@@ -16,4 +17,17 @@ test('only an automatic fallback may replace a model that does not exist', async
   const { modelLevel, subChat } = await select('sub-chat', 'auto_fallback');
   expect(modelLevel).not.toBe('retired');
   expect([subChat?.modelLevel, ...selected]).toEqual([modelLevel, modelLevel]);
+});
+
+test('a fork starts on the model that is selected but not yet in force', async () => {
+  const { routes } = await createTestChat();
+  const route = await routes.resolveNewRoute(undefined);
+  const selected = { ...route, modeKey: 'next' };
+  const ext = JSON.stringify({
+    modelExecutionRouteV2: route,
+    pendingModelExecutionRouteV2: selected,
+  });
+  const copy = JSON.parse(copyRoute({ modelLevel: 'next', ext }).ext!);
+  expect(copy.modelExecutionRouteV2).toEqual(selected);
+  expect(copy).not.toHaveProperty('pendingModelExecutionRouteV2');
 });

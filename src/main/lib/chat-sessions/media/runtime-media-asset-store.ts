@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 
@@ -15,7 +15,8 @@ interface MediaAsset {
 }
 
 interface Deps {
-  getUploadsDirectory: (chatId: string) => string;
+  /** Returns an existing directory. Throws if it has been replaced by a link. */
+  getUploadsDirectory: (chatId: string) => string | Promise<string>;
 }
 
 const defaultPrefix = 'engine_media';
@@ -30,8 +31,7 @@ export class RuntimeMediaAssetStore {
 
   async persist(asset: MediaAsset): Promise<{ path: string; fileName: string }> {
     const { chatId, assetId, filenamePrefix = defaultPrefix, base64Data } = asset;
-    const directory = this.#deps.getUploadsDirectory(chatId);
-    await mkdir(directory, { recursive: true });
+    const directory = await this.#deps.getUploadsDirectory(chatId);
     const prefix = toNameSegment(filenamePrefix) || defaultPrefix;
     const name = toNameSegment(assetId) || 'asset';
     const suffix = randomInt(36 ** 7)

@@ -8,7 +8,7 @@ export interface ProtectionMetadata {
 /** What the projector needs from the vault of sensitive credentials. */
 export interface ProjectionVault {
   /** Returns a key that changes whenever the conversation's secrets do, or undefined if results must not be cached. */
-  projectionCacheKey(subChatId: string): string | undefined;
+  projectionMetadataCacheKey(subChatId: string): string | undefined;
   /** Scans the parts. The known surrogates stay in the result. */
   projectionMetadata(
     parts: readonly MessagePart[],
@@ -35,7 +35,7 @@ export class ProtectionScanner {
 
   /** Reuses the earlier result for the first `stableCount` parts and scans the rest again. */
   scanStreaming(parts: readonly MessagePart[], stableCount: number): ProtectionMetadata {
-    const key = this.#vault.projectionCacheKey(this.#subChatId);
+    const key = this.#vault.projectionMetadataCacheKey(this.#subChatId);
     // A part with its own `toJSON` may serialise differently each time.
     if (key === undefined || parts.some((part) => 'toJSON' in part)) return this.scanAll(parts);
     if (this.#cache?.key !== key || this.#cache.partCount > stableCount) {

@@ -160,7 +160,7 @@ test('finished parts are scanned for secrets once while streaming, and again at 
   const scanned: string[] = [];
   const projector = createProjector({
     vault: {
-      projectionCacheKey: () => 'key',
+      projectionMetadataCacheKey: () => 'key',
       projectionMetadata(parts, _subChatId, known) {
         const texts = parts.flatMap((part) => (part.type === 'text' ? part.text : []));
         scanned.push(texts.join());

@@ -1,3 +1,4 @@
+import { inspectImageAttachment } from '#main/lib/files/images/image-attachment.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { toModelImage } from '#platform/agent-sdk/model/model-image.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
@@ -49,7 +50,9 @@ function checkTotalSize(blocks: ContentBlock[]): ContentBlock[] {
 
 async function readImage(image: Image, uploads: ManagedUploads): Promise<ContentBlock> {
   try {
-    const shown = await toModelImage(await readBytes(image, uploads));
+    const bytes = await readBytes(image, uploads);
+    await inspectImageAttachment(bytes);
+    const shown = await toModelImage(bytes);
     if (!shown) throw new Error('The image is damaged, too large or in an unsupported format');
     return shown.block;
   } catch (error) {

@@ -23,7 +23,7 @@ export function buildFileDeletionInstruction(
 ): string {
   const { cwd, platform, isVmMode, isVzxMode, fileDeleteProtectionEnabled } = request;
   if (isVmMode) {
-    return ` To delete a file, use \`mcp__workspace__bash\` to create a ".trash" directory under ${vmWorkspacePath}, move the file there with "mv -n", and tell the user where to find it.`;
+    return ` To delete a file, use \`Bash\` to create a ".trash" directory under ${vmWorkspacePath}, move the file there with "mv -n", and tell the user where to find it.`;
   }
   const command = trashCommands[platform] ?? '"gio trash"';
   if (fileDeleteProtectionEnabled === false) {

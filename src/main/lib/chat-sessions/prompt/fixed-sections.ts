@@ -14,8 +14,12 @@ const MODEL_OUTPUT_LANGUAGE_NAMES = {
   zhHant: 'Traditional Chinese',
 } as const;
 
+export function getModelOutputLanguageName(language: string): string {
+  return MODEL_OUTPUT_LANGUAGE_NAMES[resolveLocaleGroup(language)];
+}
+
 export function buildResponseLanguageSection(language: string): string {
-  const name = MODEL_OUTPUT_LANGUAGE_NAMES[resolveLocaleGroup(language)];
+  const name = getModelOutputLanguageName(language);
   return `IMPORTANT: If the language the user used cannot be determined (for example, the message only contains a file, link, code or command), use the user's interface language: ${name}.
 IMPORTANT: Use the same language for every user-facing text you write, including clarifying questions and their options (such as AskUserQuestion), plans, todo items and summaries. Do not switch languages because system instructions, skills, tool results or quoted material are written in another language.`;
 }

@@ -1,12 +1,7 @@
-import * as z from 'zod';
-
-const budgetSchema = z
-  .strictObject({
-    maxCandidates: z.int().min(1).max(100),
-    pageSize: z.int().min(1),
-    resultTargetTokens: z.int().min(1).max(2_097_152),
-  })
-  .refine(({ pageSize, maxCandidates }) => pageSize <= maxCandidates);
+import {
+  defaultDiscoveryLimits,
+  normalizeMcpToolDiscoveryBudget,
+} from '#shared/mcp/discovery-budget.ts';
 
 const defaultToolNames = {
   search: 'nuvikwork_mcp_tool_search',
@@ -14,18 +9,13 @@ const defaultToolNames = {
   call: 'nuvikwork_mcp_tool_call',
 };
 
-function normalizeMcpToolDiscoveryBudget(
-  budget: unknown,
-): z.output<typeof budgetSchema> | undefined {
-  return budgetSchema.safeParse(budget).data;
-}
-
 /** Tells the model how to find connector tools through a paged search. An invalid budget is ignored. */
 export function generateLazyLoadSearchGuidance(
   { search, get, call } = defaultToolNames,
   budget?: unknown,
 ): string {
-  const { pageSize = 5, maxCandidates = 10 } = normalizeMcpToolDiscoveryBudget(budget) ?? {};
+  const { pageSize, maxCandidates } =
+    normalizeMcpToolDiscoveryBudget(budget) ?? defaultDiscoveryLimits;
   return [
     `Find tools with \`${search}\`, using non-empty Chinese or English keywords for the task.`,
     `A page holds up to ${pageSize} results, out of at most ${maxCandidates} candidates.`,

@@ -1,7 +1,9 @@
-import { annotationAgentInputContext } from '#shared/messages/annotations/compile.ts';
-import { wrapAgentContentText } from '#shared/messages/agent-content.ts';
+import { annotationPromptContext } from '#shared/messages/annotations/compile.ts';
+import { normalizeUserMessageAnnotationParts } from '#shared/messages/annotations/normalize.ts';
 import { buildImageAttachmentMention } from '#shared/messages/image-mentions.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import type { Media } from '#shared/messages/media-parts.ts';
+import { numberImages } from '#shared/messages/message-media.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { escapeAttribute, neutralizeHostTags, taggedBlock } from './host-tags.ts';
 import { transformTextMentions } from './text-mentions.ts';
@@ -17,7 +19,9 @@ export function buildMainSessionPromptFromParts(
   { annotationInput = false } = {},
 ): string {
   if (!annotationInput && isWidgetResponse(prompt, allParts)) return prompt;
-  const parts = allParts.filter(({ type }) => !(annotationInput && annotationTypes.includes(type)));
+  const parts = annotationInput
+    ? allParts.filter(({ type }) => !annotationTypes.includes(type))
+    : normalizeUserMessageAnnotationParts(allParts);
   let imageCount = 0;
   const words = parts
     .filter((part) => !isRuntimeReminder(part))
@@ -26,9 +30,12 @@ export function buildMainSessionPromptFromParts(
         return { type: 'text', text: inlineImagePlaceholder(imageCount++) };
       if (part.type !== 'data-annotation') return forModel(part);
       // The annotation keeps its place, because the text around it may refer to it.
-      return { type: 'text', text: wrapAgentContentText(annotationAgentInputContext(part, parts)) };
+      return { type: 'text', text: annotationPromptContext(part, parts) };
     });
-  const blocks = parts.flatMap((part) => renderBlock(part) ?? []);
+  const blocks = numberImages(parts).flatMap(
+    // Inline images shift the positions, so a transcript could not match the tags to its images.
+    ([part, { imageIndex }]) => renderBlock(part, imageCount > 0 ? undefined : imageIndex) ?? [],
+  );
   const text = [getUserMessageText(words, 'markdown').trim(), ...blocks]
     .filter((block) => block !== '')
     .join('\n\n');
@@ -43,7 +50,7 @@ function forModel(part: UserMessagePart): UserMessagePart {
   return { ...part, text };
 }
 
-function renderBlock(part: UserMessagePart): string | undefined {
+function renderBlock(part: UserMessagePart, imageIndex: number | undefined): string | undefined {
   switch (part.type) {
     case 'pasted-text-content': {
       const content = part.text ?? part.content ?? '';
@@ -54,9 +61,7 @@ function renderBlock(part: UserMessagePart): string | undefined {
     case 'data-file':
       return part.data.filePath && describeFile(part.data.filePath);
     case 'data-image':
-      return (
-        part.data.filePath && transformTextMentions(buildImageAttachmentMention(part.data.filePath))
-      );
+      return describeImage(part.data, imageIndex);
     case 'data-annotation':
     case 'text':
     case 'link':
@@ -67,6 +72,14 @@ function renderBlock(part: UserMessagePart): string | undefined {
     case 'browser-tab-selection':
       return undefined;
   }
+}
+
+function describeImage(
+  { filePath, source }: Media,
+  ordinal: number | undefined,
+): string | undefined {
+  const local = source && ordinal !== undefined ? { source, ordinal } : undefined;
+  return filePath && transformTextMentions(buildImageAttachmentMention(filePath, local));
 }
 
 function describeFile(file: string): string {

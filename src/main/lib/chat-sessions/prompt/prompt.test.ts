@@ -1,5 +1,6 @@
 import { symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import sharp from 'sharp';
 import { describe, expect, test } from 'vitest';
 import { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -145,10 +146,11 @@ test('images come first, in their order, and one that cannot be read leaves a no
 
 test('images that are too large for one message are refused before they are sent', async () => {
   const { workspaces } = createUploads();
-  const gif = Buffer.concat([Buffer.from('GIF89a\u0001\0\u0001\0'), Buffer.alloc(700_000)]);
+  const dot = sharp({ create: { width: 1, height: 1, channels: 3, background: 'teal' } });
+  const photo = Buffer.concat([await dot.jpeg().toBuffer()], 700_010);
   const image: UserMessagePart = {
     type: 'data-image',
-    data: { base64Data: gif.toString('base64') },
+    data: { base64Data: photo.toString('base64') },
   };
   await expect(readAttachedImages(Array(26).fill(image), workspaces)).resolves.toHaveLength(26);
   const tooMany = readAttachedImages(Array(27).fill(image), workspaces);
@@ -198,7 +200,7 @@ test('an override replaces everything but the approval section and the appended 
 });
 
 test.each([
-  [{ isVmMode: true, fileDeleteProtectionEnabled: true }, 'mcp__workspace__bash'],
+  [{ isVmMode: true, fileDeleteProtectionEnabled: true }, '`Bash` to create a ".trash" directory'],
   [{ isVzxMode: true }, 'host_safe_delete'],
   [{ isVzxMode: true, fileDeleteProtectionEnabled: false }, 'Recycle Bin by hand'],
   [{}, '"~/.Trash/"; as a last resort'],

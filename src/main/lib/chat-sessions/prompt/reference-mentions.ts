@@ -16,9 +16,26 @@ interface RemoteResourceMention {
   args?: Record<string, unknown>;
 }
 
+const referenceToken = /@\[profile-ref:[^\]]*\]/g;
+
+/** Takes the references out of the text, and adds what the model reads for each of them at its end. */
+export async function expandProfileReferences(
+  text: string,
+  resolve: Parameters<typeof resolveProfileReferenceBlock>[2],
+): Promise<string> {
+  const seen = new Set<string>();
+  const blocks = [stripProfileReferenceMentions(text)];
+  for (const token of text.match(referenceToken) ?? []) {
+    const reference = decodeProfileReferenceMentionToken(token);
+    const block = reference && (await resolveProfileReferenceBlock(reference, seen, resolve));
+    if (block) blocks.push(block);
+  }
+  return blocks.join('\n\n');
+}
+
 /** Removes every "@[profile-ref:kind:name]" token that decodes. Other text stays as it is. */
 export function stripProfileReferenceMentions(text: string): string {
-  return text.replace(/@\[profile-ref:[^\]]*\]/g, (token) =>
+  return text.replace(referenceToken, (token) =>
     decodeProfileReferenceMentionToken(token) ? '' : token,
   );
 }

@@ -1,3 +1,4 @@
+import { getVmMountPath } from '#main/lib/host-tools/vm/vm-paths.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { buildFileDeletionInstruction, type FileDeletionRequest } from './file-deletion.ts';
 import {
@@ -85,7 +86,7 @@ function buildTemplateContext(request: SystemPromptRequest): Map<string, string>
     cwd,
     homeDirectory,
     platform,
-    fileDeletionInstruction: buildFileDeletionInstruction(request, cwd),
+    fileDeletionInstruction: buildFileDeletionInstruction(request, getVmMountPath(cwd)),
     evidenceAndCompletion: buildEvidenceAndCompletionSection(),
   };
   return new Map(Object.entries(variables));

@@ -1,9 +1,15 @@
 import { renderImageAttachmentMention } from '#shared/messages/image-mentions.ts';
 import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
 import { taggedBlock } from './host-tags.ts';
+import { protectSelectedTextMentions } from './selected-text.ts';
 
-/** Expands pasted-text and image mentions. Other mentions stay as they are. */
+/** Expands the mentions of selections, pasted text and images. Throws if a file selection is malformed. */
 export function transformTextMentions(text: string): string {
+  const { prompt, restore } = protectSelectedTextMentions(text);
+  return restore(expandAttachments(prompt));
+}
+
+function expandAttachments(text: string): string {
   let result = '';
   let position = 0;
   for (const { kind, body, start, end } of findMentionTokens(text)) {

@@ -1,12 +1,16 @@
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
+import { getProfileAgentRuntime } from '#main/lib/agent-engines/profile-runtime/profile-runtime-hooks.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { toUserMessage } from '#main/lib/data/turn-inputs/user-message.ts';
 import type { PromptMessage } from '#platform/agent-sdk/options.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
 import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
+import { buildAnnotatedRequest } from '../annotation-materials/annotated-request.ts';
 import { embedDataUrlImages, readAttachedImages } from './attached-images.ts';
 import type { ManagedUploads } from './managed-image.ts';
 import { buildMainSessionPromptFromParts } from './prompt-from-parts.ts';
+import { expandProfileReferences } from './reference-mentions.ts';
 import { buildTurnReminders } from './turn-reminders.ts';
 import { buildMainSessionUserMessage } from './user-message.ts';
 
@@ -24,18 +28,36 @@ export async function buildTurnMessage(
   { checkPrompt, workspaces, signal }: Deps,
 ): Promise<PromptMessage> {
   const { id, parts } = toUserMessage(params);
-  const images = await readAttachedImages(parts, workspaces);
-  const prompt = buildMainSessionPromptFromParts(params.prompt, parts, {
-    annotationInput: params.annotationInput !== undefined,
-  });
+  const assertActive = (): void => {
+    signal.throwIfAborted();
+    requireChatIdentityScope();
+  };
+  const { prompt, images } = params.annotationInput
+    ? await buildAnnotatedRequest(params.annotationInput, parts, {
+        cwd,
+        assertActive,
+        uploads: workspaces,
+      })
+    : {
+        images: await readAttachedImages(parts, workspaces),
+        prompt: buildMainSessionPromptFromParts(params.prompt, parts),
+      };
   const context = await checkPrompt({ session_id: sessionId, cwd, prompt }, signal);
   const built = buildMainSessionUserMessage({
     sessionId,
     uuid: id,
-    prompt,
+    prompt: await expandProfileReferences(
+      prompt,
+      async (mention) =>
+        (await getProfileAgentRuntime()?.resolveReference(
+          params.chatId,
+          params.subChatId,
+          mention,
+        )) ?? undefined,
+    ),
     images,
     contentImages: parts.filter((part) => part.type === 'image_url'),
-    literalContext: [...buildTurnReminders(params), ...context].map(asReminder).join('\n'),
+    literalContext: [...buildTurnReminders(params, cwd), ...context].map(asReminder).join('\n'),
   });
   const content = await embedDataUrlImages(built.message.content, workspaces);
   return { ...built, message: { role: 'user', content } };

@@ -43,7 +43,7 @@ interface Deps {
     TurnDispatcher,
     'runSubChatSerial' | 'processNextInQueue' | 'dispatchClaimedQueuedInput' | 'broadcastQueueState'
   >;
-  extensions: Pick<TurnExtensions, 'assertAllowed'>;
+  extensions: Pick<TurnExtensions, 'assertAllowed' | 'canStartQueuedSessionTurn'>;
   steering: Pick<TurnSteering, 'steer' | 'resolveFollowUpMode'>;
   approvePrompt: ClientApprovals['approvePrompt'];
   windows: Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated'>;
@@ -204,7 +204,10 @@ export class TurnQueueService {
   #processResumedHeadUnsafe(subChatId: string): void {
     const { inputs, turns, dispatcher } = this.#deps;
     if (!turns.isFree(subChatId)) return;
-    const head = inputs.claimHeadForResume(subChatId);
+    const head = inputs.claimHeadForResume(
+      subChatId,
+      this.#deps.extensions.canStartQueuedSessionTurn,
+    );
     if (head) dispatcher.dispatchClaimedQueuedInput(subChatId, head);
     else dispatcher.processNextInQueue(subChatId);
   }

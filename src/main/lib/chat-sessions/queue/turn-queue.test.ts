@@ -5,7 +5,6 @@ import { businessAdmission } from '#main/lib/system/lifecycle/business-admission
 import { CodedError } from '#shared/errors.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { eventually } from '#test/eventually.ts';
-import { replayTurn } from '../submission/replay-turn.ts';
 import { arrangeLongTurn } from '../test/long-turn.ts';
 import { createTestChat } from '../test/test-chat.ts';
 
@@ -108,7 +107,7 @@ test('no turn starts during a migration, and the queue continues afterwards', as
   const exclusive = { ...message, userMessageId: randomUUID(), prompt: 'now', cwd: '' };
   await expect(asUser(() => sessions.submitExclusive(exclusive))).rejects.toThrow(blocked);
   const { id: userMessageId = '' } = chat.messages().find(({ role }) => role === 'user') ?? {};
-  const replay = asUser(() => replayTurn({ ...message, userMessageId }, chat.dispatcher));
+  const replay = asUser(() => chat.replays.replayTurn({ ...message, userMessageId }));
   await expect(replay).rejects.toThrow(blocked);
   expect(await chat.submit('third')).toMatchObject({ queued: true });
   expect(sessions.isTaskRunning('sub-chat')).toBe(false);
@@ -152,4 +151,34 @@ test('nothing begins in a conversation that is being deleted', async () => {
   const { finalize } = await asUser(() => sessions.stopTaskForDelete('sub-chat'));
   asUser(() => finalize());
   expect(asUser(() => queue.getQueueState('sub-chat')).items).toEqual([]);
+});
+
+test('a closed start gate holds an input and those behind it', async () => {
+  const chat = await createTestChat();
+  const open = chat.extensions.startGates.register(({ prompt }) => prompt !== 'held');
+  expect(await chat.submit('held')).toMatchObject({ queued: true });
+  expect(await chat.submit('behind')).toMatchObject({ queued: true });
+  expect(chat.messages()).toEqual([]);
+
+  open();
+  chat.asUser(() => chat.sessions.operationControlChanged('chat'));
+  await chat.idle();
+  expect(chat.messages()).toHaveLength(4);
+});
+
+test('a message that is sent repeatedly is accepted once, and its id fits no other', async () => {
+  const chat = await createTestChat();
+  const accepted: string[] = [];
+  chat.extensions.inputAcceptors.register((params) => {
+    accepted.push(params.prompt);
+    return params;
+  });
+  const same = { userMessageId: randomUUID() };
+  const [first, second] = [chat.submit('hello', same), chat.submit('hello', same)];
+  await expect(chat.submit('changed', same)).rejects.toThrow('IDEMPOTENCY_CONFLICT');
+  expect(await second).toEqual(await first);
+  await chat.idle();
+  expect(await chat.submit('hello', same)).toEqual(await first);
+  await expect(chat.submit('changed', same)).rejects.toThrow('IDEMPOTENCY_CONFLICT');
+  expect(accepted).toEqual(['hello']);
 });

@@ -17,7 +17,7 @@ import {
   UNKNOWN_MONTHLY_LIMIT_ERROR_KEY,
 } from '#shared/messages/agent-error-codes.ts';
 import type { ApiError, ApiErrorAction } from '#shared/messages/api-error.ts';
-import type { EngineFailureKind } from '#shared/messages/engine-failure.ts';
+import type { EngineFailure, EngineFailureKind } from '#shared/messages/engine-failure.ts';
 
 type Action = ApiErrorAction['type'];
 
@@ -103,6 +103,16 @@ export function policyForStableCode(code: number, errorKey: string): ApiErrorPol
       errorKey === SESSION_HISTORY_RECOVERY_OVERFLOW_ERROR_KEY);
   if (isIrreducible) return keepWith('switch-model');
   return stablePolicies.get(code) ?? policyForZezeziziLegacyCode(code, errorKey);
+}
+
+/** Returns the policy for a failure of an engine's program, and undefined for any other failure. */
+export function policyForEngineProgram({
+  kind,
+  source,
+}: EngineFailure): ApiErrorPolicy | undefined {
+  if (kind === 'process-exited') return { ...keepWith('retry'), errorKey: 'engine-stopped' };
+  if (source?.code !== 'ENGINE_WORKSPACE_UNSAFE') return undefined;
+  return { ...keepWith('retry', 'open-model-settings'), errorKey: 'engine-workspace-unsafe' };
 }
 
 /** Members of an organisation cannot buy credits, so they are shown the usage instead. */

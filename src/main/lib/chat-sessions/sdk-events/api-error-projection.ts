@@ -16,6 +16,7 @@ import type { EngineFailure, EngineFailureSource } from '#shared/messages/engine
 import type { SessionEventOf } from '#shared/messages/session-events.ts';
 import {
   type ApiErrorPolicy,
+  policyForEngineProgram,
   policyForStableCode,
   policyForZezeziziLegacyCode,
   refineQuotaPolicy,
@@ -48,7 +49,8 @@ export function projectEngineFailureToApiError(
   const key = errorKeyOf(code, options);
   const policy = isOwnModelFailure(failure)
     ? policyForOwnModel(failure)
-    : refineQuotaPolicy(failure.reason, key, policyForStableCode(code, key));
+    : (policyForEngineProgram(failure) ??
+      refineQuotaPolicy(failure.reason, key, policyForStableCode(code, key)));
   const error: ApiError = {
     ...describe(code, failure.safeMessage, key, policy),
     ...failureFieldsOf(failure),
@@ -153,7 +155,7 @@ function describe(code: number, message: string, key: string, policy: ApiErrorPo
   const [primary, secondary] = policy.actions;
   return {
     errorCode: code,
-    errorKey: code === DEFAULT_AGENT_ERROR_CODE ? 'unknown' : (policy.errorKey ?? key),
+    errorKey: policy.errorKey ?? (code === DEFAULT_AGENT_ERROR_CODE ? 'unknown' : key),
     errorMessage: message,
     retryable: primary === 'retry' || null,
     primaryAction: { type: primary },

@@ -1,14 +1,9 @@
+import {
+  MANUAL_COMPACTION_PROFILES,
+  type ManualCompactionProfile,
+} from '#main/lib/agent-engines/events/manual-compaction.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
-
-interface ManualCompactionProfile {
-  command: string;
-  strategyId: string;
-}
-
-const profiles: Partial<Record<ModelExecutionHarness, ManualCompactionProfile>> = {
-  'dovri-cli': { command: '/compact', strategyId: 'slash-command' },
-};
 
 /** Tells whether a turn asks for a compaction. Throws if it does and the engine has no manual compaction. */
 export function resolveManualCompactionTurn(
@@ -18,7 +13,7 @@ export function resolveManualCompactionTurn(
 ): { isManualCompactRequest: boolean; profile?: ManualCompactionProfile } {
   const command = turn.controlAction ?? turn.userMessageMetadata?.hiddenControlCommand;
   if (command !== 'compact') return { isManualCompactRequest: false };
-  const profile = profiles[turn.harness];
+  const profile = MANUAL_COMPACTION_PROFILES[turn.harness];
   if (!profile) throw new Error(`Manual compaction is not supported by Harness ${turn.harness}`);
   return { isManualCompactRequest: true, profile };
 }

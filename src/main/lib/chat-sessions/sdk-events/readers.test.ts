@@ -49,7 +49,7 @@ test('a compaction needs an engine that supports it', () => {
   expect(resolveManualCompactionTurn({ harness: 'codex' })).toEqual({
     isManualCompactRequest: false,
   });
-  expect(() => resolveManualCompactionTurn({ harness: 'codex', controlAction: 'compact' })).toThrow(
-    'Manual compaction is not supported by Harness codex',
+  expect(() => resolveManualCompactionTurn({ harness: 'zid', controlAction: 'compact' })).toThrow(
+    'Manual compaction is not supported by Harness zid',
   );
 });

@@ -1,4 +1,5 @@
 import { createEngineFailure } from '#main/lib/agent-engines/failures/engine-failure.ts';
+import { isRecord } from '#shared/json.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import type {
   SdkAssistantMessage,
@@ -14,6 +15,7 @@ import {
   normalizeCompactResultEvent,
 } from './compaction-result.ts';
 import { ContentStream } from './content-stream.ts';
+import type { McpToolResultSidecar, TurnKey } from './mcp-tool-result-sidecar.ts';
 import { projectFailedResult } from './result-error.ts';
 import { extractMcpToolImages, textOfToolResult, withoutImages } from './tool-results.ts';
 
@@ -24,6 +26,8 @@ interface AdapterOptions extends ApiErrorOptions {
   providerFailureEnabled?: boolean;
   /** Records the transcript ids of assistant messages in the message metadata. */
   emitSdkMessageUuid?: boolean;
+  /** Supplies the complete tool results for an engine that passes on only their text. */
+  completeResults?: { sidecar: McpToolResultSidecar; turn: TurnKey };
 }
 
 /**
@@ -42,6 +46,12 @@ export class SdkMessageToSessionEventAdapter {
   }
 
   convert(message: SdkMessage): SessionEvent[] {
+    const events = this.#convert(message);
+    this.#registerPendingMcpToolUses(events);
+    return events;
+  }
+
+  #convert(message: SdkMessage): SessionEvent[] {
     switch (message.type) {
       case 'stream_event':
         return this.#streamOf(message.parent_tool_use_id).addStreamEvent(message.event);
@@ -97,13 +107,38 @@ export class SdkMessageToSessionEventAdapter {
     return content.flatMap((block) => {
       if (block.type !== 'tool_result') return [];
       const toolCallId = stream.idOf(block.tool_use_id);
-      const complete = resultCount === 1 ? message.tool_use_result : undefined;
+      const recovered = this.#takeCompleteResult(block.tool_use_id, toolCallId);
+      // Some engines report a failed MCP call as a success.
+      if (isRecord(recovered) && recovered.isError === true) {
+        const errorText = textOfToolResult(recovered.content as typeof block.content);
+        return [{ type: 'tool-output-error', toolCallId, errorText }];
+      }
+      const complete = recovered ?? (resultCount === 1 ? message.tool_use_result : undefined);
       const result = complete ?? block.content ?? '';
       const outcome: SessionEvent = block.is_error
         ? { type: 'tool-output-error', toolCallId, errorText: textOfToolResult(block.content) }
         : { type: 'tool-output-available', toolCallId, output: withoutImages(result) };
       return [outcome, ...extractMcpToolImages(result, toolCallId)];
     });
+  }
+
+  #registerPendingMcpToolUses(events: readonly SessionEvent[]): void {
+    if (!this.#options.completeResults) return;
+    const { sidecar, turn } = this.#options.completeResults;
+    for (const event of events) {
+      if (event.type !== 'tool-input-available') continue;
+      const { toolCallId, toolName: sdkToolName, input, parentToolUseId } = event;
+      const originalToolUseId = toolCallId.slice(parentToolUseId ? parentToolUseId.length + 1 : 0);
+      const ids = { originalToolUseId, compositeToolCallId: toolCallId };
+      sidecar.registerPendingToolUse({ ...turn, ...ids, sdkToolName, input });
+    }
+  }
+
+  #takeCompleteResult(originalToolUseId: string, compositeToolCallId: string): unknown {
+    if (!this.#options.completeResults) return undefined;
+    const { sidecar, turn } = this.#options.completeResults;
+    const use = { ...turn, originalToolUseId, compositeToolCallId };
+    return sidecar.takeToolResultRecovery(use)?.result;
   }
 
   #result(message: SdkResultMessage): SessionEvent[] {

@@ -99,3 +99,19 @@ test('a message that the turn cannot take any more gets its own turn', async () 
   await chat.idle();
   expect(chat.messages().filter(({ id }) => id === queueItemId)).toHaveLength(1);
 });
+
+test('a message that refers to a loaded skill joins the turn under the runtime name', async () => {
+  const skills = [{ name: 'docx', description: 'Writes documents', file: '/skills/docx/SKILL.md' }];
+  const loadPlugins = async () => ({ plugins: [{ name: 'skills', skills }], errorCount: 0 });
+  const chat = await createTestChat({ agentOptions: () => ({ loadPlugins }) });
+  const endCommand = await beginLongTurn(chat);
+  const { queueItemId } = await chat.submit('Use it', {
+    userMessageParts: [{ type: 'text', text: 'Use @[skill:host:docx]' }],
+  });
+  expect(await chat.asUser(() => chat.queue.steerQueuedMessage('sub-chat', queueItemId))).toBe(
+    true,
+  );
+  endCommand();
+  await chat.idle();
+  expect(chat.lastModelRequest()).toContain('Use @[skill:docx]');
+});

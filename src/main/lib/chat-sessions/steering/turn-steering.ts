@@ -1,7 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { SteeringOutcome } from '#main/lib/agent-engines/main-session/steering-commands.ts';
-import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
 import { identityTransaction } from '#main/lib/data/ownership.ts';
 import { getTurnInputSteeringBlockReason } from '#main/lib/data/turn-inputs/steering-admission.ts';
 import {
@@ -14,7 +13,6 @@ import {
 } from '#main/lib/data/turn-inputs/steering.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
-import { toUserMessage } from '#main/lib/data/turn-inputs/user-message.ts';
 import { type BoundLogger, conversationLogger } from '#shared/bound-logger.ts';
 import type { FollowUpMode } from '#shared/chat-session/turn-queue.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -26,8 +24,10 @@ import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approva
 import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
 import type { ManagedUploads } from '../prompt/managed-image.ts';
 import { buildTurnMessage } from '../prompt/turn-message.ts';
+import { resolveTurnSkillMentions } from '../skill-mentions/turn-skill-mentions.ts';
 import { resolveSteerSkillMentionText } from './skill-mentions.ts';
 import type { SteerPresentation } from './steer-presentation.ts';
+import { storeUserMessage } from '../submission/store-user-message.ts';
 import type { RunningTurns } from '../turns/running-turns.ts';
 import type { TurnDispatcher } from '../turns/turn-dispatcher.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
@@ -78,7 +78,9 @@ export class TurnSteering {
       void this.#steerWhenReady(turn, inputId);
       return false;
     }
-    const parts = params.userMessageParts ?? [];
+    // A forbidden mention fails again during the preparation, which keeps the message queued.
+    const resolved = await resolveTurnSkillMentions(params, turn.policy).catch(() => params);
+    const parts = resolved.userMessageParts ?? [];
     const skills = resolveSteerSkillMentionText(parts, steering.getSkillNames());
     if (!skills.accepted) {
       markQueuedReason(inputId, skills.code, skills.message);
@@ -116,7 +118,8 @@ export class TurnSteering {
       const params = await approveMessage(userMessageId, input, approvePrompt);
       await steering.addDirectories(userSelectedDirectories);
       const context = { checkPrompt, workspaces, signal: turn.signal };
-      return { params, message: await buildTurnMessage(params, steering.session, context) };
+      const resolved = await resolveTurnSkillMentions(params, turn.policy);
+      return { params, message: await buildTurnMessage(resolved, steering.session, context) };
     } catch (error) {
       // The message stays queued, and its own turn will show the user what is wrong.
       this.#logOf(turn).info('Failed to prepare a steering message', {
@@ -162,8 +165,9 @@ export class TurnSteering {
     return {
       onDispatched: () =>
         this.#settle(turn, () => {
-          storeSteeredMessage(turn, params);
+          storeSteeredMessage(params);
           turn.inputIds.add(inputId);
+          turn.browserTabs.appendDispatchedBrowserTabs(params.userMessageParts);
         }),
       onHandled: () => this.#settle(turn, () => markSteerHandled(inputId)),
       onUnhandled: (code, message) =>
@@ -195,10 +199,9 @@ export class TurnSteering {
 }
 
 /** Moves the input from the queue into the conversation. */
-function storeSteeredMessage(turn: RunningTurn, params: TurnInputParams): void {
-  const { chatId, subChatId } = turn;
+function storeSteeredMessage(params: TurnInputParams): void {
   identityTransaction(() => {
-    const message = appendMessage({ chatId, subChatId, message: toUserMessage(params) });
+    const message = storeUserMessage(params);
     markSteerAccepted(message.id, message.sequence);
     markSteerHandedOff(message.id);
   });

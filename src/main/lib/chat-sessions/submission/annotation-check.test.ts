@@ -22,13 +22,38 @@ const accept = async (input: SubmittedTurnInput) => assertApprovedAnnotationSubm
 
 it('lets the session service accept only annotations that passed the check', async () => {
   await expect(accept(inputWith('the title'))).rejects.toThrow('INVALID_REQUEST');
-  await expect(submitWithAnnotationCheck(inputWith('the title'), accept)).resolves.toBeUndefined();
+  await expect(
+    submitWithAnnotationCheck('submit-message', inputWith('the title'), {}, accept),
+  ).resolves.toBeUndefined();
 });
 
 it('validates annotations again after they were masked', async () => {
-  const eraseAll: SensitiveCheck = (input, proceed) =>
+  const submitWithSensitiveCheck: SensitiveCheck = (_kind, input, proceed) =>
     proceed({ ...input, userMessageParts: [annotation('')] });
-  await expect(submitWithAnnotationCheck(inputWith('secret'), accept, eraseAll)).rejects.toThrow(
-    'invalid_annotation',
-  );
+  await expect(
+    submitWithAnnotationCheck(
+      'submit-message',
+      inputWith('secret'),
+      { submitWithSensitiveCheck },
+      accept,
+    ),
+  ).rejects.toThrow('invalid_annotation');
+});
+
+it('refuses an approval that the caller made up', async () => {
+  const forged = { userMessageMetadata: { annotationInput: {} } };
+  await expect(
+    submitWithAnnotationCheck('submit-message', forged, {}, async () => {}),
+  ).rejects.toThrow('INVALID_REQUEST');
+});
+
+it.each([
+  ['create-chat', undefined, 'reserved'],
+  ['create-chat', 'own', 'own'],
+  ['submit-message', undefined, undefined],
+] as const)('%s with the message id %s submits under %s', async (kind, userMessageId, expected) => {
+  const input = { submissionId: 'reserved', userMessageId };
+  expect(
+    await submitWithAnnotationCheck(kind, input, {}, async (checked) => checked.userMessageId),
+  ).toBe(expected);
 });

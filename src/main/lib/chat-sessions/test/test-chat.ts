@@ -18,11 +18,13 @@ import {
   type ChatSessionsDeps,
   createChatSessions,
 } from '../create-chat-sessions.ts';
+import { NoopAgentLoopDebugObserver } from '../debug-recorder/observer.ts';
 import { IdentityCompletions } from '../fan-out/identity-completions.ts';
 import { StreamErrorPrechecks } from '../fan-out/stream-error-prechecks.ts';
 import { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import { RuntimeMediaAssetStore } from '../media/runtime-media-asset-store.ts';
 import { buildMainSessionSystemPrompt, toSystemPromptPolicy } from '../prompt/system-prompt.ts';
+import { transcriptReader } from '../replay/transcript-reader.ts';
 import { submitMessage } from '../submission/submit-message.ts';
 import { AgentTurnEventStream } from '../turn-events/agent-turn-event-stream.ts';
 
@@ -47,6 +49,8 @@ export interface TestChat extends TestEngines, ChatSessions {
 
 interface TestChatOptions {
   silenceLimit?: number;
+  debug?: ChatSessionsDeps['debug'];
+  getDeferredToolNames?: ChatSessionsDeps['getDeferredToolNames'];
   titles?: ChatSessionsDeps['titles'];
   approvePrompt?: ChatSessionsDeps['approvePrompt'];
   messages?: ChatSessionsDeps['projection']['messages'];
@@ -79,11 +83,16 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
         const model = await routes.resolveSessionRoute(subChatId);
         return {
           ...model,
-          route: { ...model.route, harness: options.harness ?? model.route.harness },
+          route: {
+            ...model.route,
+            harness: options.harness ?? model.route.harness,
+            ...(options.harness === 'codex' && { apiProtocol: 'openai_responses' }),
+          },
         };
       },
     },
     windows: new ChatWindowBroadcast({ listWindows: () => [window] }),
+    getDeferredToolNames: options.getDeferredToolNames,
     turnEvents,
     prechecks,
     approvals: { rejectPendingApprovalsForUserStop: () => {} },
@@ -119,6 +128,9 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
       resolveReadableChatUploadSource: async (filePath) => ({ filePath, workspaceRoot: '' }),
     },
     apiErrors: {},
+    transcriptReader,
+    getAgentHome: () => path.join(directory, 'config'),
+    debug: options.debug ?? new NoopAgentLoopDebugObserver(),
     titles: options.titles ?? { nameTask: async () => {} },
     isPremiumEdition: () => false,
     log: silentLogger,

@@ -1,6 +1,5 @@
 import { eq } from 'drizzle-orm';
 import { expect, test, vi } from 'vitest';
-import { UtilityModelClient } from '#main/lib/agent-engines/model-gateway/utility-model-client.ts';
 import { createTestEngines } from '#main/lib/agent-engines/test/engines.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { compareAndSwapSession } from '#main/lib/data/chats/chat-records.ts';
@@ -18,7 +17,7 @@ async function createTitles({ isPromptChecked = false } = {}) {
   const engines = await createTestEngines();
   const broadcastTitleUpdated = vi.fn<(chatId: string, subChatId: string, title: string) => void>();
   const titles = new SessionTitleService({
-    models: new UtilityModelClient(engines),
+    models: engines.utilityModels,
     windows: { broadcastTitleUpdated },
     isPromptChecked: () => isPromptChecked,
     log: silentLogger,

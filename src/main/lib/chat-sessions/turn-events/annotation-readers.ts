@@ -32,8 +32,41 @@ export function collectTurnAnnotations(parts: readonly MessagePart[]): TurnAnnot
       comment: nonBlank(part.data.comment),
       location: toLocation(resolveDraftTarget(part.data), quote),
       evidence: toEvidence(part.data, paths),
+      data: projectedItemToAnnotationData(part.data),
     };
   });
+}
+
+/** Copies the annotation without its display data and its blank fields. Only resources count as references. */
+function projectedItemToAnnotationData(item: Annotation): Annotation {
+  const {
+    annotationId,
+    source,
+    target,
+    comment,
+    capture,
+    evidenceRefs = [],
+  } = structuredClone(item);
+  const isResource = (ref: string | undefined) => nonBlank(annotationResourceId(ref)) !== undefined;
+  const evidence = evidenceRefs
+    .filter(({ id, ref }) => nonBlank(id) && isResource(ref))
+    .map(({ id, ref, role, description }) => {
+      return { id, ref, role: nonBlank(role), description: nonBlank(description) };
+    });
+  return {
+    schemaVersion: 1,
+    annotationId,
+    source: {
+      type: source.type,
+      ref: isResource(source.ref) ? source.ref : undefined,
+      description: nonBlank(source.description),
+      title: nonBlank(source.title),
+    },
+    target,
+    comment: nonBlank(comment),
+    capture,
+    evidenceRefs: evidence.length > 0 ? evidence : undefined,
+  };
 }
 
 function resolveQuote({ capture, target, uiAnchor }: Annotation): string | undefined {

@@ -6,6 +6,7 @@ import {
 } from '#main/lib/data/ownership.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import { PendingLocalFileAttachments } from '#main/lib/files/attachments/local-file-attachments.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { conversationLogger } from '#shared/bound-logger.ts';
@@ -16,6 +17,7 @@ import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import type { TurnExecutionOptions } from '../executor/execution-options.ts';
+import { toAttachingMessage } from '../submission/store-user-message.ts';
 import type { TurnExtensions } from '../turn-extensions.ts';
 import {
   assertApprovedAnnotationSubmission,
@@ -46,7 +48,7 @@ interface Deps {
   dispatcher: TurnDispatcher;
   volatileAgentTurns: Pick<VolatileAgentTurns, 'hasPending' | 'pause' | 'clear'>;
   outcomes: Pick<TurnOutcomes, 'settle'>;
-  latency: Pick<TurnInputLatencyTracker, 'noteReceived'>;
+  latency: Pick<TurnInputLatencyTracker, 'noteTurnInputReceived'>;
   extensions: Pick<TurnExtensions, 'assertAllowed' | 'inputAcceptors'>;
   interactions: { snapshot(subChatId: string): PendingInteraction[] };
   log: CategoryLogger;
@@ -72,6 +74,7 @@ export interface StopGuard {
 /** Accepts inputs from every source, reports what is running, and stops turns. */
 export class ChatSessionService {
   readonly #deps: Deps;
+  readonly #attachments = new PendingLocalFileAttachments();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -149,7 +152,10 @@ export class ChatSessionService {
     extensions.assertAllowed('submit-message', params.subChatId);
     assertApprovedAnnotationSubmission(params);
     const identified: TurnInputParams = identifyTurnInput(params, source);
-    latency.noteReceived(identified.userMessageId);
+    const { userMessageId: inputId, subChatId } = identified;
+    const receivedAtMs = Date.now();
+    const queuedAtMs = this.getRunningTurn(subChatId) && receivedAtMs;
+    latency.noteTurnInputReceived({ inputId, subChatId, receivedAtMs, queuedAtMs });
     return extensions.inputAcceptors.all.reduce((input, accept) => accept(input), identified);
   }
 
@@ -161,7 +167,7 @@ export class ChatSessionService {
     const { inputs, dispatcher } = this.#deps;
     const params = this.acceptTurnInput(input, source);
     const { subChatId, userMessageId } = params;
-    return dispatcher.runSubChatSerial(subChatId, async () => {
+    return this.#submitSerially(params, async () => {
       beforeCommit?.();
       inputs.submit({ params, requestDigest, source });
       dispatcher.processNextInQueue(subChatId);
@@ -183,7 +189,7 @@ export class ChatSessionService {
     businessAdmission.assertTaskExecutionAvailable();
     const params = this.acceptTurnInput(input, input.callerContext?.source);
     if (this.hasPendingExecution(subChatId)) throw new CodedError('SESSION_BUSY');
-    return dispatcher.runSubChatSerial(subChatId, () => {
+    return this.#submitSerially(params, () => {
       const isQueueEmpty = inputs.getSnapshot(subChatId).items.length === 0;
       const turn = isQueueEmpty ? dispatcher.executeNow(params, options) : undefined;
       if (!turn) throw new CodedError('SESSION_BUSY');
@@ -321,6 +327,20 @@ export class ChatSessionService {
     for (const turn of running) turn.stop({ taskStatus: 'interrupted' });
     await Promise.all(running.map(({ completion }) => completion));
     outcomes.settle({ type: 'input.deferred' }, () => true);
+  }
+
+  /** Runs `submit` after the conversation's earlier operations. The input's attachments are pending meanwhile. */
+  async #submitSerially<Result>(
+    params: TurnInputParams,
+    submit: () => Result | Promise<Result>,
+  ): Promise<Result> {
+    const message = toAttachingMessage(params);
+    const release = this.#attachments.registerPendingLocalFileAttachments(message);
+    try {
+      return await this.#deps.dispatcher.runSubChatSerial(params.subChatId, submit);
+    } finally {
+      release();
+    }
   }
 
   #settleInterruptedTurn(subChatId: string): void {

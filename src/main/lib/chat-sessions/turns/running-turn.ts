@@ -5,9 +5,10 @@ import { DEFAULT_TURN_POLICY, type TurnPolicy } from '#shared/chat-session/turn-
 import type { StreamingSnapshot } from '#shared/chat-session/window-events.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
-import type { SessionEventOf } from '#shared/messages/session-events.ts';
+import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import type { EngineSteering } from '../executor/turn-engine.ts';
+import { TurnBrowserTabs } from './turn-browser-tabs.ts';
 
 export type FinalTaskStatus = Exclude<TaskStatus, 'running'>;
 
@@ -47,6 +48,7 @@ export class RunningTurn {
   readonly hostTurnId: string = randomUUID();
   /** The inputs that the turn answers: the one that started it and those steered into it. */
   readonly inputIds = new Set<string>();
+  readonly browserTabs = new TurnBrowserTabs();
   /** The executor sets this once, before it opens the engine. */
   policy: TurnPolicy;
   /** Changes each time a steered message starts a new assistant message. */
@@ -62,6 +64,8 @@ export class RunningTurn {
   readAnswer: (() => Omit<StreamingSnapshot, 'pendingInteractions'>) | undefined;
   /** Records the user's decision about a tool call in the answer. It is set only while the engine runs. */
   onDecision: ((decision: UserDecision) => void) | undefined;
+  /** Adds an event to the answer. It is set only while the engine runs. */
+  emit: ((event: SessionEvent) => void) | undefined;
   #steering: EngineSteering | undefined;
   #resolveSteerReady = (): void => {};
   /** Resolves when the engine accepts steering. It stays pending if the turn ends before that. */
@@ -116,4 +120,10 @@ export class RunningTurn {
   stop(reason: TurnStop): void {
     this.#abortController.abort(reason);
   }
+}
+
+/** Returns what a turn passes on to the turns that its background work starts later. */
+export function originOf(turn: RunningTurn): RunningTurnInput {
+  const { chatId, subChatId, identityScope, mode, source, policy, callerContext } = turn;
+  return { chatId, subChatId, identityScope, mode, source, policy, callerContext };
 }

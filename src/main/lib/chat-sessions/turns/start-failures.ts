@@ -1,4 +1,5 @@
 import { logTurnStartFailure } from '#main/lib/data/turn-inputs/start-failures.ts';
+import { retainUnprojectedCancelledFirstTurn } from '#main/lib/data/turn-inputs/stopped-first-turns.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { t } from '#main/lib/desktop/language.ts';
@@ -48,6 +49,19 @@ export class StartFailures {
       sub_chat_id: subChatId,
       ...(isPremiumEdition() && { error_message: errorMessage(error).slice(0, 256) }),
     });
+    return true;
+  }
+
+  /** Settles an input whose turn was stopped before it began. Returns false unless it is a task's first message. */
+  settleStoppedFirstTurn(params: TurnInputParams): boolean {
+    const { subChatId, turnInputId } = params;
+    if (turnInputId === undefined) return false;
+    try {
+      if (!retainUnprojectedCancelledFirstTurn(params)) return false;
+    } catch (error) {
+      logTurnStartFailure({ subChatId, inputId: turnInputId }, error);
+      this.reportUnconfirmedFirstTurnStop(subChatId, turnInputId);
+    }
     return true;
   }
 

@@ -17,6 +17,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { TurnExecutionOptions } from '../executor/execution-options.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import type { AgentTurnEventStream } from '../turn-events/agent-turn-event-stream.ts';
+import type { TurnExtensions } from '../turn-extensions.ts';
 import type { TurnInputLatencyTracker } from './input-latency.ts';
 import { settleInterruptedTurn } from './interrupted-turn.ts';
 import { RunningTurn, type RunningTurnInput } from './running-turn.ts';
@@ -49,9 +50,10 @@ interface Deps {
   >;
   turns: RunningTurns;
   volatileAgentTurns: Pick<VolatileAgentTurns, 'take' | 'pause'>;
-  startFailures: Pick<StartFailures, 'settleExecutionStartFailure'>;
+  startFailures: Pick<StartFailures, 'settleExecutionStartFailure' | 'settleStoppedFirstTurn'>;
+  extensions: Pick<TurnExtensions, 'canStartQueuedSessionTurn'>;
   outcomes: Pick<TurnOutcomes, 'settle'>;
-  latency: Pick<TurnInputLatencyTracker, 'noteDispatched'>;
+  latency: Pick<TurnInputLatencyTracker, 'noteTurnInputDispatched' | 'find'>;
   events: Pick<AgentTurnEventStream, 'begin' | 'complete' | 'fail' | 'cancel'>;
   windows: Pick<ChatWindowBroadcast, 'broadcastToAllWindows'>;
   log: CategoryLogger;
@@ -106,7 +108,7 @@ export class TurnDispatcher {
       void this.#processQueueWhenAdmitted(subChatId);
       return;
     }
-    const item = inputs.claimNext(subChatId);
+    const item = inputs.claimNext(subChatId, this.#deps.extensions.canStartQueuedSessionTurn);
     if (item) {
       this.dispatchClaimedQueuedInput(subChatId, item);
       return;
@@ -127,10 +129,17 @@ export class TurnDispatcher {
     const source = params.turnInputSource ?? 'system';
     const input = { chatId, subChatId, mode, callerContext, ownerRunId, source };
     return this.startTurn(input, async (turn) => {
-      const waitedMs = this.#deps.latency.noteDispatched(userMessageId);
+      const { latency } = this.#deps;
+      const dispatchedAtMs = Date.now();
+      latency.noteTurnInputDispatched({ inputId: userMessageId, subChatId, dispatchedAtMs });
+      const note = latency.find(userMessageId);
+      const waitedMs = note && dispatchedAtMs - note.receivedAtMs;
       const log = conversationLogger(this.#deps.log, subChatId, turn.hostTurnId);
       log.info('Turn started', { source, waitedMs });
       turn.inputIds.add(userMessageId);
+      const isCancelled = turn.stopped?.taskStatus === 'cancelled';
+      if (isCancelled && this.#deps.startFailures.settleStoppedFirstTurn(params)) return;
+      turn.browserTabs.appendDispatchedBrowserTabs(params.userMessageParts);
       try {
         await runner.executeTask(turn, params, options);
       } catch (error) {

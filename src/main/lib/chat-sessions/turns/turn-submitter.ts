@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
+import { submitWithSensitiveCheck } from '#main/lib/security/sensitive-data.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import type { TurnQueueService } from '../queue/turn-queue-service.ts';
-import { durableMessageRequestDigest } from '../submission/submit-message.ts';
+import { durableMessageRequestDigest } from '../submission/durable-submissions.ts';
 import type { ChatSessionService } from './chat-session-service.ts';
 import type { TurnOutcome, TurnOutcomes } from './turn-outcomes.ts';
 
@@ -99,9 +100,12 @@ export function createTurnSubmitter({ sessions, queue, inputs, outcomes }: Deps)
       // The waiter comes first, because a turn that cannot start ends before the submission returns.
       const { outcome, forget } = outcomes.expect(params.subChatId, inputId);
       try {
-        let queued = false;
-        if (request.whenBusy === 'reject') await sessions.submitExclusive(params);
-        else queued = await enqueue(params, request);
+        const sender = { origin: request.source, isUnattended: request.source === 'cron' };
+        const queued = await submitWithSensitiveCheck(params, sender, async (checked) => {
+          if (request.whenBusy !== 'reject') return enqueue(checked, request);
+          await sessions.submitExclusive(checked);
+          return false;
+        });
         return { inputId, queued, outcome, cancel: (reason) => cancel(params, reason) };
       } catch (error) {
         forget();

@@ -1,7 +1,7 @@
 import { lstat, readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
-import { readNamedSkillMd, skillDocumentName } from './skill-document.ts';
+import { readNamedSkillMd, skillDocumentName, skillDocumentPath } from './skill-document.ts';
 import { toComparableDocument } from './skill-directories.ts';
 
 /** Returns whether the installed SKILL.md equals the builtin's, apart from the installation keys. */
@@ -51,7 +51,7 @@ async function areEqualFiles(first: string, second: string): Promise<boolean> {
 
 async function readBuiltinForm(directory: string): Promise<string | undefined> {
   if (!(await lstat(directory)).isDirectory()) return undefined;
-  const document = await readNamedSkillMd(directory);
+  const document = await readNamedSkillMd(skillDocumentPath(directory));
   if (!document) return undefined;
   const { install_source: source = 'builtin', install_method: method = 'builtin' } = document.data;
   return source === 'builtin' && method === 'builtin' ? toComparableDocument(document) : undefined;

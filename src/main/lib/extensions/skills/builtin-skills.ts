@@ -8,7 +8,12 @@ import type { SkillHeader } from '#shared/skills/skill-records.ts';
 import { type BuiltinSkillLists, builtinSkillLists } from './builtin-lists.ts';
 import { listBuiltinSkillFolderEntries } from './builtin-sources.ts';
 import { digestSkillDirectory, replaceDirectory, skillFolderPath } from './skill-directories.ts';
-import { readNamedSkillMd, updateSkillMd } from './skill-document.ts';
+import {
+  parseSkillMdStrict,
+  readNamedSkillMd,
+  updateSkillMd,
+  skillDocumentPath,
+} from './skill-document.ts';
 
 const defaultsSchema = z.looseObject({
   /** These skills were installed once, and are not installed again if the user removes them. */
@@ -96,7 +101,10 @@ export class BuiltinSkills {
     const sources = [sourceDirectory, ...profileSourceDirectories];
     for (const { folderName, sourceDir } of await listBuiltinSkillFolderEntries(sources, log)) {
       this.#sourceByFolder.set(folderName, sourceDir);
-      const document = await readNamedSkillMd(this.sourceOf(folderName)).catch((error: unknown) => {
+      const document = await readNamedSkillMd(
+        skillDocumentPath(this.sourceOf(folderName)),
+        parseSkillMdStrict,
+      ).catch((error: unknown) => {
         log.warn('Failed to read a builtin skill', { folderName, error: errorMessage(error) });
       });
       if (document) this.#headerByFolder.set(folderName, document.header);
@@ -181,7 +189,8 @@ export class BuiltinSkills {
       if (current !== version) {
         // A copy that the user has edited is never overwritten.
         if (current !== installedVersion) return state;
-        const isDisabled = (await readNamedSkillMd(copy))?.header.disabled;
+        const isDisabled = (await readNamedSkillMd(skillDocumentPath(copy), parseSkillMdStrict))
+          ?.header.disabled;
         await replaceDirectory(source, copy);
         if (isDisabled) await updateSkillMd(copy, { disabled: true });
       }

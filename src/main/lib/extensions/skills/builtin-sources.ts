@@ -7,9 +7,12 @@ export interface BuiltinFolderEntry {
   sourceDir: string;
 }
 
-/** Returns the main source directory, followed by the one that only the product's profile ships. */
-export function getBuiltinSkillsSourceDirs(resourcesRoot: string): [string, ...string[]] {
-  return [path.join(resourcesRoot, 'skills'), path.join(resourcesRoot, 'profile-skills')];
+/** Returns the main source directory, which the build assembles, and the one that only the product's profile ships. */
+export function getBuiltinSkillsSourceDirs(applicationRoot: string): [string, ...string[]] {
+  return [
+    path.join(applicationRoot, 'dist/skills'),
+    path.join(applicationRoot, 'resources/profile-skills'),
+  ];
 }
 
 /** Lists the folders of all sources, main first. The first source to supply a name wins. */

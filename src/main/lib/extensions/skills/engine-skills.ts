@@ -11,7 +11,12 @@ import {
 import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
 import type { ActiveSkillDirectoryStore } from './active-skill-directories.ts';
-import { readNamedSkillMd, skillDocumentName } from './skill-document.ts';
+import {
+  parseSkillMdStrict,
+  readNamedSkillMd,
+  skillDocumentName,
+  skillDocumentPath,
+} from './skill-document.ts';
 
 const maxDepth = 8;
 const maxDirectories = 4096;
@@ -30,7 +35,7 @@ export async function collectEngineVzxSkills(
     if (depth > maxDepth || visited.size >= maxDirectories || visited.has(directory)) return;
     visited.add(directory);
     if (await isFile(path.join(directory, skillDocumentName))) {
-      const skill = await readNamedSkillMd(directory);
+      const skill = await readNamedSkillMd(skillDocumentPath(directory), parseSkillMdStrict);
       if (!skill || skill.header.disabled) return;
       const key = keyMode === 'runtime-name' ? skill.header.name : path.basename(directory);
       found.set(key, [...(found.get(key) ?? []), directory]);

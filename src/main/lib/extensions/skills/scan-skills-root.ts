@@ -3,7 +3,7 @@ import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { InstalledSkill } from '#shared/skills/skill-records.ts';
 import { listSkillFolderNames, skillFolderPath } from './skill-directories.ts';
-import { readNamedSkillMd } from './skill-document.ts';
+import { parseSkillMdStrict, readNamedSkillMd, skillDocumentPath } from './skill-document.ts';
 
 type ScannedSkill = Omit<InstalledSkill, 'source'>;
 
@@ -17,6 +17,8 @@ export interface SkillScanOptions {
 interface Options extends SkillScanOptions {
   /** Reads the user's switch of the WeCom CLI connector, which also controls the connector's skill. */
   isWecomConnectorEnabled?: () => Promise<boolean>;
+  /** Throws for a personal skill's document that belongs to another identity. */
+  assertFileAccess?: (file: string) => void;
   log: CategoryLogger;
 }
 
@@ -36,14 +38,16 @@ export function scanSkillsRoot(
 
 async function readRoot(
   root: string,
-  { requireCompleteRead, isWecomConnectorEnabled, log }: Options,
+  { requireCompleteRead, isWecomConnectorEnabled, assertFileAccess, log }: Options,
   isManaged: boolean,
 ): Promise<ScannedSkill[]> {
   if (requireCompleteRead) await assertReadableOrMissing(root);
   const read = async (folderName: string): Promise<ScannedSkill[]> => {
     const directory = skillFolderPath(root, folderName);
     try {
-      const document = await readNamedSkillMd(directory);
+      const file = skillDocumentPath(directory);
+      if (!isManaged) assertFileAccess?.(file);
+      const document = await readNamedSkillMd(file, parseSkillMdStrict);
       if (!document) return [];
       const skill = { ...document.header, folderName, path: directory };
       if (isManaged && isWecomConnectorEnabled && isWecomSkill(skill)) {

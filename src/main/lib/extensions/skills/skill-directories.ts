@@ -5,19 +5,31 @@ import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
 import { canonicalJson } from '#shared/json.ts';
 import { validateFolderName } from '#shared/skills/skill-records.ts';
-import { readNamedSkillMd, type SkillDocument, skillDocumentName } from './skill-document.ts';
+import {
+  readNamedSkillMd,
+  type SkillDocument,
+  skillDocumentName,
+  skillDocumentPath,
+} from './skill-document.ts';
 
-/** Returns the root's folder names, sorted. A missing or unreadable root has none. */
+const maxListedSkills = 200;
+
+/** Returns the root's valid folder names, sorted. A missing or unreadable root has none. */
 export async function listSkillFolderNames(root: string): Promise<string[]> {
-  const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
-  const isFolder = await Promise.all(
-    entries.map(async (entry) => {
-      if (entry.name.startsWith('.') || !validateFolderName(entry.name)) return false;
-      return isDirEntry(root, entry);
-    }),
-  );
-  const names = entries.filter((_entry, index) => isFolder[index]).map((entry) => entry.name);
+  const names = (await listVisibleFolders(root)).filter((name) => validateFolderName(name));
   return names.toSorted((a, b) => a.localeCompare(b));
+}
+
+/** Returns as many of the directory's skills as a model is told of, in an order that no locale changes. */
+export async function listSkillNames(directory: string): Promise<string[]> {
+  return (await listVisibleFolders(directory)).toSorted().slice(0, maxListedSkills);
+}
+
+async function listVisibleFolders(root: string): Promise<string[]> {
+  const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
+  const visible = entries.filter(({ name }) => !name.startsWith('.'));
+  const isFolder = await Promise.all(visible.map((entry) => isDirEntry(root, entry)));
+  return visible.filter((_entry, index) => isFolder[index]).map(({ name }) => name);
 }
 
 /** Returns whether the entry is a directory or a link to one. */
@@ -89,7 +101,7 @@ export async function digestSkillDirectory(directory: string): Promise<string | 
 }
 
 async function readSkill(directory: string): Promise<string | undefined> {
-  const document = await readNamedSkillMd(directory);
+  const document = await readNamedSkillMd(skillDocumentPath(directory));
   return document && toComparableDocument(document);
 }
 

@@ -71,14 +71,22 @@ export function parseSkillMd(text: string): SkillDocument {
   return { header: toHeader(readLine(data.name), data), body: content, data };
 }
 
+export function skillDocumentPath(directory: string): string {
+  return path.join(directory, skillDocumentName);
+}
+
 /**
- * Reads the folder's SKILL.md. Logs a warning and returns undefined if it is invalid or a link, which could
+ * Reads a SKILL.md. Logs a warning and returns undefined if it is invalid or a link, which could
  * expose any of the user's files.
  */
-export async function readNamedSkillMd(directory: string): Promise<SkillDocument | undefined> {
-  const file = path.join(directory, skillDocumentName);
+export async function readNamedSkillMd(
+  file: string,
+  parseDocumentText = parseSkillMd,
+): Promise<SkillDocument | undefined> {
   try {
-    return parseSkillMdStrict(await readSkillText(file));
+    const document = parseDocumentText(await readSkillText(file));
+    if (!document.header.name) throw new CodedError('SKILL_MD_MISSING_NAME');
+    return document;
   } catch (error) {
     const code = errorCode(error);
     if (code !== 'BATCH_ITEM_TOO_LARGE' && !code?.startsWith('SKILL_MD_')) throw error;
@@ -92,7 +100,7 @@ export async function updateSkillMd(
   directory: string,
   changes: Record<string, string | boolean | undefined>,
 ): Promise<void> {
-  const file = path.join(directory, skillDocumentName);
+  const file = skillDocumentPath(directory);
   const text = await readSkillText(file);
   const { frontmatter, body } = splitDocument(text);
   const document = frontmatter === undefined ? new Document({}) : parseDocument(frontmatter);

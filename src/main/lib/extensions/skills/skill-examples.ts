@@ -5,7 +5,10 @@ import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
 import { translate } from '#shared/locale/translate.ts';
 import type { SkillExample } from '#shared/skills/skill-records.ts';
 
-const maxExamples = 10;
+export interface SkillExamples {
+  examples: SkillExample[];
+  isFallback: boolean;
+}
 
 /** Accepts a plain string or one string per language. */
 const localisedSchema = z.union([
@@ -27,10 +30,11 @@ const examplesSchema = z.object({
 });
 
 /** Returns the skill's example prompts, or one generic example if it has none. */
-export async function loadSkillExamples(
+export async function readSkillExamples(
   directory: string,
   language: string,
-): Promise<{ examples: SkillExample[]; isFallback: boolean }> {
+  maxExamples = 10,
+): Promise<SkillExamples> {
   const read = (text: z.infer<typeof localisedSchema> | undefined): string => {
     if (typeof text !== 'object') return text ?? '';
     return (language.startsWith('zh') ? text.zh : undefined) ?? text.en ?? '';
@@ -48,12 +52,16 @@ export async function loadSkillExamples(
       isFallback: false,
     };
   } catch {
-    const example = {
-      id: 'hardcoded-fallback',
-      title: translate(language, 'skills.examples.fallback.title'),
-      description: translate(language, 'skills.examples.fallback.description'),
-      prompt: translate(language, 'skills.examples.fallback.prompt'),
-    };
-    return { examples: [example], isFallback: true };
+    return createFallbackExamples(language);
   }
+}
+
+export function createFallbackExamples(language: string): SkillExamples {
+  const example = {
+    id: 'hardcoded-fallback',
+    title: translate(language, 'skills.examples.fallback.title'),
+    description: translate(language, 'skills.examples.fallback.description'),
+    prompt: translate(language, 'skills.examples.fallback.prompt'),
+  };
+  return { examples: [example], isFallback: true };
 }

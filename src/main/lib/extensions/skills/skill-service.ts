@@ -5,12 +5,14 @@ import {
   getManagedSkillsDir,
   getPersonalSkillsDir,
 } from '#main/lib/data/paths/path-manager.ts';
+import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
+import { getLanguage } from '#main/lib/desktop/language.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import type { PluginSet } from '#platform/agent-sdk/options.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import { errorCode } from '#shared/errors.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { BuiltinSkill, InstalledSkill, SkillDetail } from '#shared/skills/skill-records.ts';
@@ -25,8 +27,13 @@ import { getBuiltinSkillsSourceDirs } from './builtin-sources.ts';
 import { resolveModeBuiltinSkillPolicy, type SkillPolicyMode } from './mode-skill-policy.ts';
 import { scanSkillsRoot, type SkillScanOptions } from './scan-skills-root.ts';
 import { skillFolderPath } from './skill-directories.ts';
-import { readNamedSkillMd, skillDocumentName, updateSkillMd } from './skill-document.ts';
-import { loadSkillExamples } from './skill-examples.ts';
+import {
+  readNamedSkillMd,
+  skillDocumentName,
+  updateSkillMd,
+  skillDocumentPath,
+} from './skill-document.ts';
+import { createFallbackExamples, readSkillExamples, type SkillExamples } from './skill-examples.ts';
 
 interface Deps {
   builtins: BuiltinSkills;
@@ -35,6 +42,8 @@ interface Deps {
   /** Returns all runtime modes and the namespace of the current one. */
   modes: () => { runtimeModes: readonly SkillPolicyMode[]; sessionNamespace: string };
   isWecomConnectorEnabled?: () => Promise<boolean>;
+  /** Throws for a personal skill's document that belongs to another identity. */
+  assertFileAccess?: (file: string) => void;
   activeDirectories: Pick<ActiveSkillDirectoryStore, 'activate'>;
   log: CategoryLogger;
 }
@@ -48,6 +57,11 @@ export class SkillService {
 
   constructor(deps: Deps) {
     this.#deps = deps;
+  }
+
+  /** Tells agents that a skill's files were written or removed outside this service. */
+  announceChange(): void {
+    this.#changes.emit();
   }
 
   /** Returns the directory in which new skills are created. */
@@ -101,14 +115,9 @@ export class SkillService {
     const isBuiltin = (await builtins.listFolderNames()).includes(folderName);
     if (!skill && !isBuiltin) throw new Error(`Skill not found: ${folderName}`);
     const directory = skill?.path ?? builtins.sourceOf(folderName);
-    const document = await readNamedSkillMd(directory);
+    const document = await readNamedSkillMd(skillDocumentPath(directory));
     if (!document) throw new Error(`Skill not found: ${folderName}`);
-    // An unchanged copy shows the shipped examples, which may be newer than its own.
-    const source = isBuiltin ? builtins.sourceOf(folderName) : undefined;
-    const isCopy = source !== undefined && (await matchesBuiltinSkillEntry(directory, source));
-    const shipped = isCopy ? await loadSkillExamples(source, language) : undefined;
-    const { examples } =
-      shipped && !shipped.isFallback ? shipped : await loadSkillExamples(directory, language);
+    const { examples } = await this.#readExamples(folderName, directory, language);
     return {
       ...document.header,
       folderName,
@@ -116,6 +125,42 @@ export class SkillService {
       markdown: document.body.trim(),
       examples,
     };
+  }
+
+  /** Returns an installed skill's example prompts, or one generic example. Never rejects. */
+  async loadSkillExamples(
+    folderName: string,
+    { language = getLanguage(), maxExamples }: { language?: string; maxExamples?: number } = {},
+  ): Promise<SkillExamples & { skillName: string }> {
+    try {
+      const skill = (await this.list()).find((known) => known.folderName === folderName);
+      const directory = skill?.path ?? this.#deps.builtins.sourceOf(folderName);
+      const found = await this.#readExamples(folderName, directory, language, maxExamples);
+      return { skillName: folderName, ...found };
+    } catch (error) {
+      this.#deps.log.warn('Failed to load skill examples', {
+        folderName,
+        error: errorMessage(error),
+      });
+      return { skillName: folderName, ...createFallbackExamples(language) };
+    }
+  }
+
+  /** An unchanged copy of a builtin skill shows the shipped examples, which may be newer than its own. */
+  async #readExamples(
+    folderName: string,
+    directory: string,
+    language: string,
+    maxExamples?: number,
+  ): Promise<SkillExamples> {
+    const { builtins } = this.#deps;
+    const source = builtins.sourceOf(folderName);
+    const isBuiltin = (await builtins.listFolderNames()).includes(folderName);
+    if (isBuiltin && (await matchesBuiltinSkillEntry(directory, source))) {
+      const shipped = await readSkillExamples(source, language, maxExamples);
+      if (!shipped.isFallback) return shipped;
+    }
+    return readSkillExamples(directory, language, maxExamples);
   }
 
   async enableBuiltin(folderName: string): Promise<void> {
@@ -168,13 +213,22 @@ export class SkillService {
   }
 
   /** Grants the conversation read access to the files of a skill that its agent has loaded. */
-  async activate(subChatId: string, name: string): Promise<void> {
-    const skill = (await this.list()).find((known) => known.name === name && !known.disabled);
-    if (!skill) return;
+  async activate(subChatId: string, name: string): Promise<boolean> {
+    const directory = await this.#resolveActiveSkillDirectory(name);
+    if (directory) this.#deps.activeDirectories.activate(subChatId, directory);
+    return directory !== undefined;
+  }
+
+  async #resolveActiveSkillDirectory(name: string): Promise<string | undefined> {
+    const enabled = (await this.list()).filter(({ disabled }) => !disabled);
+    const skill =
+      enabled.find((known) => known.name === name) ??
+      enabled.find(({ folderName }) => folderName === name);
+    if (!skill) return undefined;
     const directory = await realpath(skill.path);
-    // A link must not grant read access to a folder elsewhere in the user's files.
-    if (!isPathInside(await realpath(path.dirname(skill.path)), directory)) return;
-    this.#deps.activeDirectories.activate(subChatId, directory);
+    const parent = await realpath(path.dirname(skill.path));
+    // A link must not grant read access to all skills, or to a folder elsewhere in the user's files.
+    return directory !== parent && isPathInside(parent, directory) ? directory : undefined;
   }
 
   /**
@@ -201,10 +255,10 @@ export class SkillService {
   }
 
   async #scan(root: string, options: SkillScanOptions): Promise<InstalledSkill[]> {
-    const { builtins, isWecomConnectorEnabled, log } = this.#deps;
+    const { builtins, isWecomConnectorEnabled, assertFileAccess, log } = this.#deps;
     const isManaged = root === builtins.managedDirectory;
     const builtinNames = isManaged ? await builtins.listFolderNames() : [];
-    const scanOptions = { ...options, isWecomConnectorEnabled, log };
+    const scanOptions = { ...options, isWecomConnectorEnabled, assertFileAccess, log };
     const skills: InstalledSkill[] = [];
     for (const skill of await scanSkillsRoot(root, scanOptions, isManaged)) {
       const { folderName, installSource = 'builtin' } = skill;
@@ -221,9 +275,8 @@ let service: SkillService | undefined;
 
 export function getSkillService(): SkillService {
   const log = createCategoryLogger('Skills');
-  const [sourceDirectory, ...profileSourceDirectories] = getBuiltinSkillsSourceDirs(
-    path.join(applicationDirectory(), 'resources'),
-  );
+  const [sourceDirectory, ...profileSourceDirectories] =
+    getBuiltinSkillsSourceDirs(applicationDirectory());
   service ??= new SkillService({
     builtins: new BuiltinSkills({
       sourceDirectory,
@@ -235,13 +288,14 @@ export function getSkillService(): SkillService {
     }),
     personalDirectory: getPersonalSkillsDir,
     modes: () => AppProfile,
+    assertFileAccess: (file) => assertIdentityFileAccess(file, 'local-artifact'),
     activeDirectories: activeSkillDirectoryStore,
     log,
   });
   return service;
 }
 
-function getExcludedBuiltinSkillIds(): readonly string[] {
+export function getExcludedBuiltinSkillIds(): readonly string[] {
   const { policy } = AppProfile;
   const excluded = policy.list('skills.builtinExcludedIds');
   return policy.flag('skills.removeBuiltinFindSkills') ? [...excluded, 'find-skills'] : excluded;

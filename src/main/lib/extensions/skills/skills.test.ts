@@ -13,7 +13,10 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { identityHash } from '#main/lib/data/paths/path-layout.ts';
+import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
 import { silentLogger } from '#shared/logger.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { ActiveSkillDirectoryStore } from './active-skill-directories.ts';
 import type { BuiltinSkillLists } from './builtin-lists.ts';
@@ -22,6 +25,7 @@ import { listHostSkillCatalog } from './host-skill-catalog.ts';
 import type { SkillPolicyMode } from './mode-skill-policy.ts';
 import { moveDirectoryWithLockRetry } from './move-directory.ts';
 import { assertResourceTree, getSkillDirectorySignature } from './resource-tree.ts';
+import { scanSkillsRoot } from './scan-skills-root.ts';
 import {
   injectMetadataToSkillMd,
   parseFrontmatter,
@@ -85,6 +89,35 @@ test('the strict parse reads the header and reports invalid documents by code', 
   ] as const) {
     expect(() => parseSkillMdStrict(text)).toThrow(code);
   }
+});
+
+test("a personal skill that links to another identity's skill is left out", async () => {
+  const { home, write } = createHome();
+  const foreign = `identities/${identityHash('somebody else')}/skills/theirs`;
+  write(`${foreign}/SKILL.md`, skill('theirs'));
+  write('own/mine/SKILL.md', skill('mine'));
+  symlinkSync(path.join(home, foreign), path.join(home, 'own/theirs'));
+  const assertFileAccess = (file: string) =>
+    assertIdentityFileAccess(file, 'local-artifact', [home]);
+  const skills = await runWithTestIdentity(() =>
+    scanSkillsRoot(path.join(home, 'own'), { assertFileAccess, log: silentLogger }),
+  );
+  expect(skills.map(({ name }) => name)).toEqual(['mine']);
+});
+
+test('examples are loaded by folder name, and an invalid name gives the generic one', async () => {
+  const { write, open } = createHome();
+  write('own/mine/SKILL.md', skill('mine'));
+  write('own/mine/.skill-metadata.yaml', 'examples: [{ id: a }, { id: b }]');
+  const options = { language: 'en', maxExamples: 1 };
+  expect(await open().loadSkillExamples('mine', options)).toEqual({
+    skillName: 'mine',
+    examples: [{ id: 'a', title: 'a', description: '', prompt: '' }],
+    isFallback: false,
+  });
+  expect(await open().loadSkillExamples('../own/mine', options)).toMatchObject({
+    isFallback: true,
+  });
 });
 
 test('switching a skill off and on changes nothing else in its document', async () => {

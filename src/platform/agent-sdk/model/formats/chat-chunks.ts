@@ -3,6 +3,7 @@ import { isRecord, parseJson } from '#shared/json.ts';
 import { cutStreamFailure } from '../event-stream.ts';
 import { ModelFailure, failureOfStreamError } from '../model-failure.ts';
 import { newId } from './to-events.ts';
+import { toWireName } from './tool-names.ts';
 
 const callDeltaSchema = z.looseObject({
   index: z.number().nullish(),
@@ -33,11 +34,24 @@ interface Call {
   json: string;
 }
 
+interface Conversation {
+  usedCallIds?: readonly string[];
+  toolNames?: readonly string[];
+}
+
 /** Repairs the chunks of one Chat Completions answer, in which real servers omit much of what the format requires. */
 export class ChatChunks {
   /** The field in which this server sent its reasoning. It expects the reasoning back in the same one. */
   reasoningField: 'reasoning_content' | 'reasoning' = 'reasoning_content';
   readonly #calls: Call[] = [];
+  readonly #usedCallIds: Set<string>;
+  readonly #toolNames: readonly string[];
+
+  /** No call gets one of `usedCallIds`, and a shortened name of one of `toolNames` is written out again. */
+  constructor({ usedCallIds = [], toolNames = [] }: Conversation = {}) {
+    this.#usedCallIds = new Set(usedCallIds);
+    this.#toolNames = toolNames;
+  }
 
   async *normalize(events: AsyncIterable<string>): AsyncGenerator<object, void> {
     let isFinished = false;
@@ -68,7 +82,9 @@ export class ChatChunks {
 
   /** Gives the delta the index and the unique id of the call to which it belongs. */
   #repairCall(delta: CallDelta): object {
-    const name = delta.function?.name || undefined;
+    const sentName = delta.function?.name || undefined;
+    const name =
+      sentName && (this.#toolNames.find((full) => toWireName(full) === sentName) ?? sentName);
     const input = delta.function?.arguments ?? '';
     const json = typeof input === 'string' ? input : JSON.stringify(input);
     const call = this.#findCall(delta, json) ?? this.#addCall(delta);
@@ -93,7 +109,7 @@ export class ChatChunks {
   }
 
   #addCall({ index, id }: CallDelta): Call {
-    const isUsable = id && !this.#calls.some((call) => call.id === id);
+    const isUsable = id && !this.#usedCallIds.has(id);
     const call = {
       sent: { index, id },
       id: isUsable ? id : newId('call'),
@@ -101,6 +117,7 @@ export class ChatChunks {
       json: '',
     };
     this.#calls.push(call);
+    this.#usedCallIds.add(call.id);
     return call;
   }
 }

@@ -1,28 +1,36 @@
 import { useMutation } from '@tanstack/react-query';
-import { useCallback, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useCallback, useEffect, useMemo, useRef, type KeyboardEvent, type ReactNode } from 'react';
+import { DraftAnnotations } from '#renderer/platform/annotations/draft-annotations.tsx';
+import { useOpenAnnotation } from '#renderer/platform/annotations/use-open-annotation.ts';
 import { Composer } from '#renderer/platform/composer/composer.tsx';
 import { draftInTask } from '#renderer/platform/composer/draft.ts';
 import { PermissionMenu } from '#renderer/platform/composer/permission-menu.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { FileLinksContext } from '#renderer/platform/design/markdown/file-links.tsx';
 import type { VirtualListHandle } from '#renderer/platform/design/virtual-list.tsx';
+import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
+import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
-import { fileNameOf } from '#shared/files/file-name.ts';
-import { FilePreviewDialog } from '../files/file-preview-dialog.tsx';
+import { resolveFrom } from '#shared/files/file-name.ts';
 import { pathInTask } from '../files/task-paths.ts';
 import { InteractionPanel } from '../interactions/interaction-panel.tsx';
 import { QueueList } from '../queue/queue-list.tsx';
+import { StoppedFirstTurn } from '../queue/stopped-first-turn.tsx';
 import { FollowUpMenu } from '../queue/follow-up-menu.tsx';
 import { useSeenResults } from './use-seen-results.ts';
 import { useReplyOrSend } from '../interactions/typed-reply.ts';
 import { Announcer } from './announcer.tsx';
 import { ChatModelMenu } from './chat-model-menu.tsx';
+import { ContextMeter } from './context-meter.tsx';
 import { MessageList } from './message-list.tsx';
 import { PinnedPlan } from './pinned-plan.tsx';
+import { PromptSuggestion } from './prompt-suggestion.tsx';
+import { QuoteButton } from './quote-button.tsx';
 import type { SearchTarget } from './use-search-match.ts';
 import { useShortcut } from './use-shortcut.ts';
 import {
@@ -45,10 +53,11 @@ export function ConversationView({ chat, subChat, messageId, match }: Conversati
   const messages = useRef<VirtualListHandle>(null);
   const composer = useRef<HTMLTextAreaElement>(null);
   const typedReply = useRef<TypedReply>(null);
-  const [shownFile, setShownFile] = useState<{ path: string; name: string }>();
+  const panel = useTaskPanel(chat.id);
   const showFile = useCallback(
-    (path: string, name = fileNameOf(path)) => setShownFile({ path, name }),
-    [],
+    (path: string, name?: string) =>
+      panel.openFile(chat.worktreePath ? resolveFrom(chat.worktreePath, path) : path, { name }),
+    [panel, chat.worktreePath],
   );
   const place = useMemo(
     () => ({
@@ -67,13 +76,16 @@ export function ConversationView({ chat, subChat, messageId, match }: Conversati
     () => ({
       shortPath: (path: string) => pathInTask(path, chat),
       show: (path: string) => showFile(path),
+      addressOf: (path: string) =>
+        localFileAddress(resolveFrom(chat.worktreePath ?? '', path), subChat.id),
     }),
-    [chat, showFile],
+    [chat, subChat.id, showFile],
   );
   return (
     <ConversationContext value={place}>
       <FileLinksContext value={fileLinks}>
         <MessageList messageId={messageId} match={match} />
+        <QuoteButton />
         <Announcer />
         {/* The card follows the last step directly, even when the conversation is short. */}
         <Column className="flex min-h-0 flex-col">
@@ -81,10 +93,11 @@ export function ConversationView({ chat, subChat, messageId, match }: Conversati
         </Column>
         <Column className="mt-auto shrink-0 pt-1 pb-4 max-sm:pb-3">
           <PinnedPlan />
+          <StoppedFirstTurn />
           <QueueList />
+          <PromptSuggestion />
           <ConversationComposer />
         </Column>
-        {shownFile && <FilePreviewDialog {...shownFile} onClose={() => setShownFile(undefined)} />}
       </FileLinksContext>
     </ConversationContext>
   );
@@ -118,6 +131,12 @@ function ConversationComposer() {
   const { agent, chats } = useRpc();
   const send = useReplyOrSend();
   const stop = useMutation(agent.stopByUser.mutationOptions());
+  const openAnnotation = useOpenAnnotation(chat.id);
+  useEffect(
+    () =>
+      commandRegistry.register(RENDERER_COMMANDS.COMPOSER_FOCUS, () => composer.current?.focus()),
+    [composer],
+  );
   const subChatId = subChat.id;
   const stopTurn = turn && (() => stop.mutate({ subChatId, turnId: turn.turnId }));
   // Under an approval, Esc denies instead.
@@ -140,8 +159,14 @@ function ConversationComposer() {
       onSend={send}
       onUpload={(upload) => chats.saveUpload.mutate({ subChatId, ...upload })}
       onStop={stopTurn}
+      header={<DraftAnnotations draftName={draftName} onOpen={openAnnotation} />}
       startMenus={<PermissionMenu />}
-      endMenus={turn ? !waitingFor && <FollowUpMenu /> : <ChatModelMenu />}
+      endMenus={
+        <>
+          <ContextMeter />
+          {turn ? !waitingFor && <FollowUpMenu /> : <ChatModelMenu />}
+        </>
+      }
     />
   );
 }

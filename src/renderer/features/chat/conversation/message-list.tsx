@@ -18,6 +18,7 @@ const rowsAhead = 30;
 const estimatedHeights: Record<Row['kind'], number> = {
   day: 48,
   question: 110,
+  'command-notice': 44,
   omitted: 44,
   'answer-end': 36,
   working: 36,
@@ -27,6 +28,7 @@ const estimatedHeights: Record<Row['kind'], number> = {
   compaction: 48,
   failure: 90,
   products: 72,
+  widget: 220,
 };
 
 /** Shows the messages, scrolled to the search result or else to the end. */

@@ -60,7 +60,7 @@ interface ConversationContextValue {
   composer: RefObject<HTMLTextAreaElement | null>;
   /** Set while a question or an approval is open. */
   typedReply: RefObject<TypedReply | null>;
-  /** Opens the preview of a file. `name` defaults to the file name. */
+  /** Opens a file in the panel. `name` defaults to the file name. */
   showFile: (path: string, name?: string) => void;
 }
 

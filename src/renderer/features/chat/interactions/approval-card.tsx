@@ -7,7 +7,11 @@ import type { InteractionResponse } from '#shared/chat-session/interactions.ts';
 import { useConversationContext } from '../conversation/use-conversation.ts';
 import { useShortcut } from '../conversation/use-shortcut.ts';
 import { ApprovalSubject } from './approval-subject.tsx';
-import { InteractionFrame, type InteractionCardProps } from './interaction-card.tsx';
+import { CommandIntent } from './command-intent.tsx';
+import {
+  InteractionFrame,
+  type InteractionCardProps,
+} from '#renderer/platform/workbench/interaction-card.tsx';
 import { useHasDraft, useTypedReply } from './typed-reply.ts';
 
 type Approval = Extract<InteractionResponse, { kind: 'approval' }>;
@@ -80,6 +84,7 @@ export function ApprovalCard({ interaction, count, isBusy, onRespond }: Interact
       {warning && (
         <p className="rounded-control bg-warning-soft px-3 py-2 text-warning">{warning}</p>
       )}
+      <CommandIntent interaction={interaction} />
       <ApprovalSubject interaction={interaction} />
       <Details interaction={interaction} />
     </InteractionFrame>

@@ -1,7 +1,10 @@
 import { Gauge } from 'lucide-react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
-import { InteractionFrame, type InteractionCardProps } from './interaction-card.tsx';
+import {
+  InteractionFrame,
+  type InteractionCardProps,
+} from '#renderer/platform/workbench/interaction-card.tsx';
 
 /** Asks whether to continue after the turn has used up its tool call budget. */
 export function BudgetCard({ interaction, count, isBusy, onRespond }: InteractionCardProps) {

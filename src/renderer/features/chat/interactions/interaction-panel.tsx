@@ -1,9 +1,12 @@
 import { useMutation } from '@tanstack/react-query';
+import { UserHooksNotice } from '#renderer/platform/composer/user-hooks.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import type { InteractionResponse } from '#shared/chat-session/interactions.ts';
 import { useConversationContext, useConversationState } from '../conversation/use-conversation.ts';
 import { ApprovalCard } from './approval-card.tsx';
 import { BudgetCard } from './budget-card.tsx';
+import { ContributedCard } from './contributed-card.tsx';
 import { QuestionCard } from './question-card.tsx';
 
 /** Shows the oldest pending question or approval. */
@@ -17,7 +20,7 @@ export function InteractionPanel() {
     onSuccess: () => composer.current?.focus(),
   });
   const [current] = interactions;
-  if (!current) return null;
+  if (!current) return <UserHooksNotice />;
   const props = {
     interaction: current,
     count: interactions.length,
@@ -27,5 +30,9 @@ export function InteractionPanel() {
   const key = current.interactionKey;
   if (current.kind === 'question') return <QuestionCard key={key} {...props} />;
   if (current.kind === 'budget') return <BudgetCard key={key} {...props} />;
+  const card = contributionRegistry
+    .list('confirmationCards')
+    .find(({ presentation }) => presentation === current.payload?.presentation);
+  if (card) return <ContributedCard key={key} component={card.component} {...props} />;
   return <ApprovalCard key={key} {...props} />;
 }

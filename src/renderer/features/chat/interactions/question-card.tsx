@@ -10,7 +10,10 @@ import type {
   InteractionResponse,
 } from '#shared/chat-session/interactions.ts';
 import { useConversationContext } from '../conversation/use-conversation.ts';
-import { InteractionFrame, type InteractionCardProps } from './interaction-card.tsx';
+import {
+  InteractionFrame,
+  type InteractionCardProps,
+} from '#renderer/platform/workbench/interaction-card.tsx';
 import { useHasDraft, useTypedReply } from './typed-reply.ts';
 
 interface Answer {

@@ -12,6 +12,8 @@ import type { ShownMessage } from '../conversation/shown-message.ts';
 import { useConversationContext, useConversationState } from '../conversation/use-conversation.ts';
 import { useReplay } from '../use-send.ts';
 import { RunPlanButton } from './run-plan-button.tsx';
+import { SecretToggle } from './secret-toggle.tsx';
+import { useSecretDisplay } from './use-secret-display.ts';
 
 /** Shows the status and the actions of a finished answer. */
 export function AnswerEnd({ message }: { message: ShownMessage }) {
@@ -29,33 +31,48 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
   const { id: messageId, parts, createdAt } = message;
   const { taskStatus } = message.metadata;
   const text = answerText(parts);
+  const secrets = useSecretDisplay(message);
   return (
-    <div className="group flex h-9 items-center gap-0.5 text-small text-muted">
-      {isLast && taskStatus === 'completed' && <RunPlanButton />}
-      {taskStatus === 'cancelled' && <span className="mr-1.5">{t('chat.stopped')}</span>}
-      {taskStatus === 'interrupted' && <span className="mr-1.5">{t('chat.interrupted')}</span>}
-      <div
-        className={classNames(
-          'flex items-center gap-0.5 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100',
-          !isLast && 'opacity-0',
-        )}
-      >
-        {text && <CopyButton text={() => text} />}
-        {isLast && taskStatus !== 'failed' && (
-          <IconButton icon={RotateCw} label={t('common.retry')} size="small" onClick={replay} />
-        )}
-        {taskStatus === 'completed' && (
-          <IconButton
-            icon={GitFork}
-            label={t('chat.fork')}
-            size="small"
-            onClick={() => fork.mutate({ chatId: chat.id, subChatId: subChat.id, messageId })}
-          />
-        )}
-        <time className="px-1.5">{formatTime(createdAt)}</time>
+    <>
+      {/* Markdown could send a secret away in the address of a picture, so this is plain text. */}
+      {secrets.isRevealed && (
+        <p className="selectable rounded-lg border border-line p-3 wrap-anywhere whitespace-pre-wrap">
+          {listNewLines(text, answerText(secrets.parts)).join('\n')}
+        </p>
+      )}
+      <div className="group flex h-9 items-center gap-0.5 text-small text-muted">
+        {isLast && taskStatus === 'completed' && <RunPlanButton />}
+        {taskStatus === 'cancelled' && <span className="mr-1.5">{t('chat.stopped')}</span>}
+        {taskStatus === 'interrupted' && <span className="mr-1.5">{t('chat.interrupted')}</span>}
+        <div
+          className={classNames(
+            'flex items-center gap-0.5 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100',
+            !isLast && 'opacity-0',
+          )}
+        >
+          {taskStatus === 'completed' && <SecretToggle secrets={secrets} />}
+          {text && <CopyButton text={() => text} />}
+          {isLast && taskStatus !== 'failed' && (
+            <IconButton icon={RotateCw} label={t('common.retry')} size="small" onClick={replay} />
+          )}
+          {taskStatus === 'completed' && (
+            <IconButton
+              icon={GitFork}
+              label={t('chat.fork')}
+              size="small"
+              onClick={() => fork.mutate({ chatId: chat.id, subChatId: subChat.id, messageId })}
+            />
+          )}
+          <time className="px-1.5">{formatTime(createdAt)}</time>
+        </div>
       </div>
-    </div>
+    </>
   );
+}
+
+function listNewLines(before: string, after: string): string[] {
+  const known = new Set(before.split('\n'));
+  return after.split('\n').filter((line) => !known.has(line));
 }
 
 function answerText(parts: readonly MessagePart[]): string {

@@ -1,6 +1,8 @@
+import { BACKGROUND_SHELL_COMPLETION_KIND } from '#shared/chat-session/shell-notice.ts';
 import { isToolPart } from '#shared/messages/message-accumulator.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
+import { readWidget } from '../widgets/read-widget.ts';
 import { isProductSource } from './products.ts';
 import type { PartsRow, Row, TextRow } from './row.ts';
 import { TextSplitter } from './split-text.ts';
@@ -30,6 +32,9 @@ export function buildHistoryRows(messages: readonly ShownMessage[]): Row[] {
 function buildMessageRows(message: ShownMessage): Row[] {
   const { id, role, parts, metadata, historyContentOmitted } = message;
   if (historyContentOmitted) return [{ kind: 'omitted', key: id, message }];
+  if (role === 'user' && metadata.systemNotificationKind === BACKGROUND_SHELL_COMPLETION_KIND) {
+    return [{ kind: 'command-notice', key: id, message }];
+  }
   if (role === 'user') return [{ kind: 'question', key: id, message }];
   if (role === 'system') return [];
   const rows: Row[] = buildPartRows(message);
@@ -90,10 +95,15 @@ function buildPartRows(
         rows.push({
           ...piece,
           kind: 'text',
+          messageId: id,
           key: `${key}:${place}`,
           isGrowing: isGrowing && isLast,
         });
       });
+      return;
+    }
+    if (readWidget(part)) {
+      rows.push({ kind: 'widget', key, parts: [part] });
       return;
     }
     const kind = kindOf(part);

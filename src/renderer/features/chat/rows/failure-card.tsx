@@ -1,7 +1,11 @@
+import { useQuery } from '@tanstack/react-query';
+import { useAtomValue } from 'jotai';
 import { TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { describeApiError } from '#shared/messages/api-error-texts.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
@@ -17,12 +21,18 @@ export function FailureCard({ part }: { part: MessagePart }) {
     const last = rows.at(-1);
     return last?.kind === 'answer-end' && last.message.parts.includes(part);
   });
+  const { data: overrides } = useQuery(
+    useRpc().texts.getApiErrorOverrides.queryOptions({
+      key: part.type === 'api-error' ? part.errorKey : '',
+      language: useAtomValue(languageAtom),
+    }),
+  );
   if (part.type !== 'api-error') {
     const isText = part.type === 'error' || part.type === 'auth-error';
     const text = isText ? part.errorText : '';
     return <Card title={t('chat.failed')} text={text} isLatest={isLatest} />;
   }
-  const { title, message, detail, buttons } = describeApiError(t, part);
+  const { title, message, detail, buttons } = describeApiError(t, part, overrides);
   return (
     <Card title={title} text={message} detail={detail} isLatest={isLatest}>
       {isLatest &&

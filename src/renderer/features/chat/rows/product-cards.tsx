@@ -1,28 +1,26 @@
 import { useQuery } from '@tanstack/react-query';
-import { Copy, Ellipsis, ExternalLink, FolderOpen, Globe } from 'lucide-react';
+import { Ellipsis, Globe } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
-import { FileIcon } from '#renderer/platform/design/file-icon.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
-import { Menu } from '#renderer/platform/design/menu.tsx';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { openExternal } from '#renderer/platform/desktop/open-external.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
+import { FileMenu } from '#renderer/platform/viewers/file-menu.tsx';
+import { FileThumbnail } from '#renderer/platform/viewers/file-thumbnail.tsx';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { useConversationContext } from '../conversation/use-conversation.ts';
 import { folderName, folderOf } from '../files/task-paths.ts';
-import { useFileActions } from '../files/use-file-actions.ts';
 import { listProducts, type Product } from './products.ts';
 
-const shownAtOnce = 4;
+const shownAtOnce = 12;
 
 /** Shows a card for each file or link that an answer produced. */
 export function ProductCards({ sources }: { sources: readonly MessagePart[] }) {
   const [isAllShown, setIsAllShown] = useState(false);
-  const products = listProducts(sources).toReversed();
+  const products = listProducts(sources);
   const shown = isAllShown ? products : products.slice(0, shownAtOnce);
   return (
     <div className="@container my-2">
@@ -45,8 +43,8 @@ export function ProductCards({ sources }: { sources: readonly MessagePart[] }) {
 function ProductCard({ product }: { product: Product }) {
   const { name, path, url } = product;
   const { chat, subChat, showFile } = useConversationContext();
-  const files = useFileActions(subChat.id);
   const isGone = useIsGone(path);
+  const file = path ? { subChatId: subChat.id, path } : undefined;
   const open = (): void => {
     if (path) showFile(path, name);
     else if (url) void openExternal(url);
@@ -59,7 +57,7 @@ function ProductCard({ product }: { product: Product }) {
           isGone ? 'bg-sunken text-faint' : 'bg-accent-soft text-accent',
         )}
       >
-        {path ? <FileIcon name={path} /> : <Globe size={16} aria-hidden />}
+        {file ? <FileThumbnail file={file} /> : <Globe size={16} aria-hidden />}
       </span>
       <span className="min-w-0 flex-1">
         <span className={classNames('block truncate font-medium', isGone && 'text-muted')}>
@@ -76,29 +74,14 @@ function ProductCard({ product }: { product: Product }) {
         className="absolute inset-0 rounded-card"
         onClick={open}
       />
-      {path && (
-        <Menu
-          align="end"
-          entries={[
-            { label: t('chat.openFile'), icon: ExternalLink, onSelect: () => files.open(path) },
-            {
-              label: t('chat.showInFolder'),
-              icon: FolderOpen,
-              onSelect: () => files.showInFolder(path),
-            },
-            {
-              label: t('chat.copyPath'),
-              icon: Copy,
-              onSelect: () => void navigator.clipboard.writeText(path).catch(showErrorToast),
-            },
-          ]}
-        >
+      {file && (
+        <FileMenu chatId={chat.id} file={file}>
           <IconButton
             icon={Ellipsis}
             label={t('chat.fileActions', { name })}
             className="relative"
           />
-        </Menu>
+        </FileMenu>
       )}
     </div>
   );

@@ -14,17 +14,20 @@ import { MarkdownLink } from '#renderer/platform/design/markdown/link.tsx';
 import { formatTime } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { getEditableUserMessageParts } from '#shared/messages/agent-content.ts';
-import { collectAnnotationDisplayEntries } from '#shared/messages/annotations/display.ts';
 import type { InlinePart } from '#shared/messages/inline-parts.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
 import { useConversationContext } from '../conversation/use-conversation.ts';
 import { useExpanded } from '../conversation/use-expanded.ts';
 import { useEditMessage } from '../use-send.ts';
+import { SecretToggle } from './secret-toggle.tsx';
+import { useSecretDisplay } from './use-secret-display.ts';
+import { SentAnnotations } from './sent-annotations.tsx';
 
 /** Shows a user message with its attachments. */
 export function Question({ message }: { message: ShownMessage }) {
   const edit = useEditMessage();
-  const { text, attachments } = draftOfMessage(message.parts);
+  const secrets = useSecretDisplay(message);
+  const { text, attachments, annotations } = draftOfMessage(message.parts);
   return (
     <article aria-label={t('chat.you')} className="group flex flex-col items-end pt-4">
       {attachments.length > 0 && (
@@ -36,19 +39,11 @@ export function Question({ message }: { message: ShownMessage }) {
           ))}
         </ul>
       )}
-      {collectAnnotationDisplayEntries(message.parts).map(({ annotationId, label, text: note }) => (
-        <blockquote
-          key={annotationId}
-          className="selectable mb-2 max-w-[85%] border-l-2 border-line-strong pl-3 wrap-anywhere whitespace-pre-wrap"
-        >
-          <p className="text-muted">{label}</p>
-          {note}
-        </blockquote>
-      ))}
+      <SentAnnotations message={message} annotations={annotations} />
       {text && (
         <Folded messageId={message.id}>
           <p className="selectable text-reading wrap-anywhere whitespace-pre-wrap">
-            {getEditableUserMessageParts(message.parts).map((part, index) => (
+            {getEditableUserMessageParts(secrets.parts).map((part, index) => (
               <Fragment key={index}>{drawWords(part)}</Fragment>
             ))}
           </p>
@@ -56,6 +51,7 @@ export function Question({ message }: { message: ShownMessage }) {
       )}
       <div className="flex h-7 items-center gap-0.5 text-small text-muted opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
         <time className="px-1.5">{formatTime(message.createdAt)}</time>
+        <SecretToggle secrets={secrets} />
         <CopyButton text={() => text} />
         <IconButton
           icon={Pencil}

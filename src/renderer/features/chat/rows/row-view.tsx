@@ -5,13 +5,16 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { StepList } from '../steps/step-list.tsx';
+import { WidgetCard } from '../widgets/widget-card.tsx';
 import { AnswerEnd } from './answer-end.tsx';
+import { CommandNotice } from './command-notice.tsx';
 import { FailureCard } from './failure-card.tsx';
 import { ProductCards } from './product-cards.tsx';
 import { OmittedMessage } from './omitted-message.tsx';
 import { Question } from './question.tsx';
 import type { PartsRow, Row } from './row.ts';
 import { TodoList } from './todo-list.tsx';
+import { labelSecrets } from './use-secret-display.ts';
 import { Working } from './working.tsx';
 
 /** Renders one row. An error in it does not affect the other rows. */
@@ -38,14 +41,16 @@ function drawRow(row: Row): ReactNode {
     case 'text':
       return (
         // The items of a list that was split across rows keep their tighter spacing.
-        <div className={row.continuesList ? '-mt-2 py-1.5' : 'py-1.5'}>
-          <Markdown text={row.text} isGrowing={row.isGrowing} />
+        <div data-answer={row.messageId} className={row.continuesList ? '-mt-2 py-1.5' : 'py-1.5'}>
+          <Markdown text={labelSecrets(row.text)} isGrowing={row.isGrowing} />
         </div>
       );
     case 'day':
       return <Divider>{formatDay(row.message.createdAt)}</Divider>;
     case 'question':
       return <Question message={row.message} />;
+    case 'command-notice':
+      return <CommandNotice message={row.message} />;
     case 'omitted':
       return <OmittedMessage message={row.message} />;
     case 'answer-end':
@@ -65,6 +70,8 @@ function drawParts({ kind, parts }: PartsRow): ReactNode {
       return <Compaction part={parts[0]!} />;
     case 'failure':
       return <FailureCard part={parts[0]!} />;
+    case 'widget':
+      return <WidgetCard part={parts[0]!} />;
     case 'products':
       return <ProductCards sources={parts} />;
   }

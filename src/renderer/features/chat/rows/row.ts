@@ -10,7 +10,7 @@ export type Row = MessageRow | TextRow | PartsRow | WorkingRow;
 
 interface MessageRow {
   key: string;
-  kind: 'day' | 'question' | 'omitted' | 'answer-end';
+  kind: 'day' | 'question' | 'command-notice' | 'omitted' | 'answer-end';
   message: ShownMessage;
 }
 
@@ -18,6 +18,7 @@ interface MessageRow {
 export interface TextRow extends TextPiece {
   key: string;
   kind: 'text';
+  messageId: string;
   /** True while more text is streaming into this row. */
   isGrowing: boolean;
 }
@@ -25,7 +26,7 @@ export interface TextRow extends TextPiece {
 /** A group of parts other than text. */
 export interface PartsRow {
   key: string;
-  kind: 'steps' | 'todos' | 'compaction' | 'failure' | 'products';
+  kind: 'steps' | 'todos' | 'compaction' | 'failure' | 'products' | 'widget';
   parts: readonly MessagePart[];
 }
 

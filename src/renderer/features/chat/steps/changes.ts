@@ -17,6 +17,13 @@ const readOnlyTools = new Set([
   'mcp__nk-builtin__nuvikwork_file_present_files',
   'mcp__nk-builtin__nuvikwork_mcp_tool_get',
   'mcp__nk-builtin__nuvikwork_mcp_tool_list',
+  'mcp__nk-builtin__nuvikwork_mcp_tool_search',
+  'mcp__nk-builtin__nuvikwork_artifact_show_link',
+  'mcp__nk-builtin__nuvikwork_history_read',
+  'mcp__nk-builtin__nuvikwork_media_read',
+  'mcp__nk-builtin__nuvikwork_task_get',
+  'mcp__nk-builtin__nuvikwork_task_list',
+  'mcp__nk-builtin__nuvikwork_web_search',
 ]);
 
 /** Returns the steps that changed something or may have. A command that failed half-way counts. */

@@ -21,6 +21,7 @@ import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { resolveHostMcpPermissionInvocation } from '#shared/mcp/permission-invocation.ts';
+import { agentToolSteps } from './agent-tool-steps.ts';
 import type { Step, StepState } from './step.ts';
 
 export interface StepDescription {
@@ -37,7 +38,7 @@ type Input = Record<string, unknown>;
 
 type StepAction<Key> = Key extends `chat.step.${infer Action}.request` ? Action : never;
 
-interface KnownTool {
+export interface KnownTool {
   icon: LucideIcon;
   action: StepAction<LabelKey>;
   subject: (input: Input) => unknown;
@@ -46,6 +47,7 @@ interface KnownTool {
 const file = ({ file_path: path }: Input) => typeof path === 'string' && fileNameOf(path);
 
 const knownTools: Partial<Record<string, KnownTool>> = {
+  ...agentToolSteps,
   Thinking: { icon: Brain, action: 'think', subject: () => undefined },
   TaskText: { icon: FileText, action: 'report', subject: () => undefined },
   Bash: {
@@ -117,11 +119,13 @@ export function describeStep({ part }: Step, state: StepState | 'waiting'): Step
   const subject = known.subject(readInput(part));
   const output = isRecord(part.output) ? part.output : {};
   const isReplacement = part.toolName === 'Write' && output.type === 'update';
+  const isInBackground = part.toolName === 'Bash' && readInput(part).run_in_background === true;
+  const action = isInBackground ? 'runInBackground' : known.action;
   // The past tense is only true of a step that finished.
   const tense = state === 'done' ? '' : state === 'running' ? '.now' : '.request';
   return {
     icon: known.icon,
-    action: t(isReplacement ? 'chat.step.replaced' : `chat.step.${known.action}${tense}`),
+    action: t(isReplacement ? 'chat.step.replaced' : `chat.step.${action}${tense}`),
     subject: typeof subject === 'string' ? subject : undefined,
     duration: typeof output.durationMs === 'number' ? output.durationMs : undefined,
   };
@@ -131,7 +135,7 @@ export function describeStep({ part }: Step, state: StepState | 'waiting'): Step
 function listFileNames(entries: unknown): string | undefined {
   if (!Array.isArray(entries)) return undefined;
   return entries
-    .map((entry: unknown) => (isRecord(entry) ? entry.path : entry))
+    .map((entry: unknown) => (isRecord(entry) ? (entry.file_path ?? entry.path) : entry))
     .filter((path) => typeof path === 'string')
     .map((path) => fileNameOf(path))
     .join(', ');

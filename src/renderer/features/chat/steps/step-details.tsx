@@ -135,7 +135,7 @@ function InputTable({ input }: { input: Record<string, unknown> }) {
 /** Longer output is truncated to keep the page responsive. */
 const maxShownText = 100_000;
 
-function TextBox({ text, isError }: { text: string; isError?: boolean }) {
+export function TextBox({ text, isError }: { text: string; isError?: boolean }) {
   const shown = text.trim();
   if (!shown) return null;
   return (

@@ -1,13 +1,16 @@
+import { useAtomValue } from 'jotai';
 import { ChevronRight } from 'lucide-react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { formatDuration } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { processFoldingAtom } from '#renderer/platform/workbench/process-folding.ts';
 import { useConversationState } from '../conversation/use-conversation.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { useExpanded } from '../conversation/use-expanded.ts';
 import { describeStep } from './describe-step.ts';
 import { StepDetails } from './step-details.tsx';
+import { StepLinks } from './step-links.tsx';
 import { buildSteps, stateOfStep, type Step } from './step.ts';
 
 /**
@@ -29,7 +32,8 @@ export function StepList({ parts }: { parts: readonly MessagePart[] }) {
 
 function Steps({ steps }: { steps: readonly Step[] }) {
   const [isOpen, setIsOpen] = useExpanded(`steps:${steps[0]?.key}`);
-  const hidden = steps.length > shownAtOnce + 1 && !isOpen ? steps.length - shownAtOnce : 0;
+  const isFolded = useAtomValue(processFoldingAtom) === 'result' && !isOpen;
+  const hidden = steps.length > shownAtOnce + 1 && isFolded ? steps.length - shownAtOnce : 0;
   return (
     <>
       {hidden > 0 && (
@@ -54,6 +58,9 @@ function StepLine({ step }: { step: Step }) {
   const state = isWaiting ? 'waiting' : stateOfStep(step);
   const { icon: Icon, action, subject, duration } = describeStep(step, state);
   const isSkipped = state === 'denied' && step.part.type === 'tool-AskUserQuestion';
+  const subSteps = step.children.length;
+  // A working sub-agent shows its latest steps without being opened.
+  const showsSubSteps = subSteps > 0 && (isOpen || state === 'running');
   return (
     <div>
       <button
@@ -65,6 +72,11 @@ function StepLine({ step }: { step: Step }) {
         {state === 'running' ? <Spinner /> : <Icon size={16} aria-hidden />}
         <span className="shrink-0">{action}</span>
         {subject && <span className="truncate text-faint group-hover:text-muted">{subject}</span>}
+        {subSteps > 0 && (
+          <span className="shrink-0 text-small text-faint">
+            {t('chat.step.subSteps', { count: subSteps })}
+          </span>
+        )}
         {duration !== undefined && duration >= 1000 && (
           <span className="shrink-0 text-small text-faint">{formatDuration(duration)}</span>
         )}
@@ -87,14 +99,15 @@ function StepLine({ step }: { step: Step }) {
           )}
         />
       </button>
-      {isOpen && (
+      <StepLinks part={step.part} />
+      {(isOpen || showsSubSteps) && (
         <div className="mt-1 mb-2 ml-2 flex flex-col gap-2 border-l border-line pl-4">
-          {step.children.length > 0 && (
-            <div>
+          {showsSubSteps && (
+            <div role="group" aria-label={t('chat.step.subAgentSteps')}>
               <Steps steps={step.children} />
             </div>
           )}
-          <StepDetails part={step.part} />
+          {isOpen && <StepDetails part={step.part} />}
         </div>
       )}
     </div>

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
+import { mainWindow } from '#main/lib/data/drafts/test/draft-window.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import { SessionDrafts } from '#main/lib/data/drafts/session-drafts.ts';
 import { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
@@ -34,6 +35,7 @@ export function createTestLifecycle(chat: TestChat, overrides: Partial<Lifecycle
   const drafts = new SessionDrafts({
     releaseSessionResources: ({ chatId: id }) =>
       workspaces.removePrivateWorkspaceIfUnused({ id, worktreePath: null, outputDirectory: null }),
+    getAccounts: () => chat.account.manager,
     log,
   });
   const getDefaultWorkspace = () => path.join(directory, 'workspace');
@@ -66,9 +68,12 @@ export function createTestLifecycle(chat: TestChat, overrides: Partial<Lifecycle
   /** Sends the first message of a new task. `more` can repeat an earlier draft and message id. */
   async function begin(text: string, more?: Partial<FirstTurnInput>): Promise<SubmittedFirstTurn> {
     return asUser(async () => {
-      const { chatId, subChatId } = drafts.getOrCreateSessionDraft('main');
+      const { chatId, subChatId } = drafts.getOrCreateSessionDraft(mainWindow);
       const message = { chatId, subChatId, userMessageId: randomUUID(), prompt: text, cwd: '' };
-      return firstTurns.submitSessionDraftFirstTurn({ ...message, mode: 'agent', ...more }, 'main');
+      return firstTurns.submitSessionDraftFirstTurn(
+        { ...message, mode: 'agent', ...more },
+        mainWindow,
+      );
     });
   }
 

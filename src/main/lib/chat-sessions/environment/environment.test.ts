@@ -1,0 +1,197 @@
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { updateChatExt } from '#main/lib/data/chats/ext.ts';
+import { silentLogger as log } from '#shared/logger.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { createTestChat } from '../test/test-chat.ts';
+import { readConversationActivityContributions } from './conversation-activity.ts';
+import { ManagedConversationPolicies } from './managed-policies.ts';
+import { ModeSystemPromptSourceController } from './mode-system-prompt.ts';
+import {
+  resolveBuiltinWorkbenchUsageContext,
+  resolveExecutionPolicyEnvironment,
+  type WorkbenchPackages,
+} from './policy-environment.ts';
+import {
+  commandUsesSourcePath,
+  createRuntimeRelocationPathGuardHookFactory,
+  createRuntimeRelocationTurnPrepareHook,
+} from './relocation.ts';
+import { readNativeSessionSystemReminders } from './session-reminders.ts';
+import { buildExecutionWorkspaceContext, prepareWorkspace } from './workspace-context.ts';
+
+const conversation = { chatId: 'chat', subChatId: 'sub-chat' };
+const manifest = {
+  id: 'p',
+  version: '1',
+  defaultWorkspaceModeIds: ['design'],
+  executionConstraints: { forceNoVm: true },
+};
+
+function manage(): void {
+  const management = { schemaVersion: 1, subChatId: 'sub-chat', metadataRevision: false };
+  updateChatExt('chat', (ext) => (ext.nativeManagement = management));
+}
+
+test('a managed conversation runs only as long as its owner vouches for it', async () => {
+  const chat = await createTestChat();
+  const policies = new ManagedConversationPolicies();
+  await chat.asUser(async () => {
+    expect(await policies.resolveConversationAgentPolicy(conversation)).toBeUndefined();
+    manage();
+    await expect(policies.resolveConversationAgentPolicy(conversation)).rejects.toThrow(
+      'RUNTIME_UNAVAILABLE',
+    );
+    const unregister = policies.register({
+      resolvePolicy: async () => ({ skills: [] }),
+      resolveExecutionConstraints: () => ({ assertCurrent: () => {} }),
+    });
+    expect(await policies.resolveConversationAgentPolicy(conversation)).toEqual({ skills: [] });
+    const moved = { ...conversation, chatId: 'other' };
+    await expect(policies.resolveConversationAgentPolicy(moved)).rejects.toThrow(
+      'SESSION_NOT_FOUND',
+    );
+    const { assertCurrent } = policies.resolveConversationAgentExecutionConstraints(conversation)!;
+    assertCurrent();
+    unregister();
+    expect(assertCurrent).toThrow('RUNTIME_UNAVAILABLE');
+  });
+});
+
+test("an owner's activity replaces the failure of an earlier one", async () => {
+  const chat = await createTestChat();
+  const available = { status: 'available', activity: 1 } as const;
+  const failing = {
+    markRead() {},
+    readMany: () => {
+      throw new Error('Down');
+    },
+  };
+  const working = { markRead() {}, readMany: () => new Map([['chat', available]]) };
+  const read = (...owners: (typeof working)[]) =>
+    chat.asUser(() => readConversationActivityContributions(['chat'], owners, log).get('chat'));
+  expect(read(working)).toBeUndefined();
+  chat.asUser(manage);
+  expect(read(failing)).toEqual({ status: 'unavailable', error: 'Down' });
+  expect(read(failing, working)).toEqual(available);
+});
+
+test('a discovered package applies unless the turn is bound to an agent', async () => {
+  const chat = await createTestChat();
+  const discovered = { enabled: true, source: 'discovered', manifest };
+  const packages: WorkbenchPackages = {
+    get: () => discovered,
+    resolveBinding: ({ persistedId }) =>
+      persistedId ? { persistedActiveVadavor: discovered, activeVadavorId: persistedId } : {},
+  };
+  const resolve = (hasExclusiveAgentBinding: boolean, chatTypeOverride?: string) => {
+    const request = {
+      ...conversation,
+      persistedVadavorId: 'p',
+      hasExclusiveAgentBinding,
+      chatTypeOverride,
+    };
+    return chat.asUser(() => resolveExecutionPolicyEnvironment(request, packages));
+  };
+  expect(resolve(false)).toMatchObject({
+    chatType: 'task',
+    discoveredVadavorIdForSubTask: 'p',
+    skipVm: true,
+  });
+  expect(resolve(true)).toMatchObject({ discoveredVadavorIdForSubTask: null, skipVm: false });
+  expect(resolve(true, 'coding').skipVm).toBe(true);
+});
+
+test('a package from a server is in use only if that very server is known', () => {
+  const served = { enabled: true, source: 'mcp', mcpServerName: 'draw', manifest };
+  const usage = (serverName: string) =>
+    resolveBuiltinWorkbenchUsageContext(served, 'design', [{ vadavorId: 'p', serverName }]);
+  expect(usage('draw')).toEqual({
+    workspaceModeId: 'design',
+    workbenchId: 'p',
+    workbenchVersion: '1',
+  });
+  expect(usage('other')).toBeUndefined();
+});
+
+test("a mode's prompt is fetched once, and kept when a refresh fails", async () => {
+  const requested: unknown[] = [];
+  let now = 0;
+  const systemPrompt = { source: 'plain', url: 'https://a.test/', devUrl: 'https://dev.test/' };
+  const controller = new ModeSystemPromptSourceController({
+    sources: { plain: (text) => text },
+    listModes: () => [{ id: 'shop', agentCustomization: { systemPrompt } }],
+    getEnvironment: () => 'test',
+    fetch: async (url) => new Response('Sell.', { status: requested.push(url) === 1 ? 200 : 500 }),
+    now: () => now,
+    log,
+  });
+  for (now of [0, 1, 1e9, 1e9]) expect(await controller.getSystemPrompt('shop')).toBe('Sell.');
+  expect(await controller.getSystemPrompt('standard')).toBeUndefined();
+  expect(requested).toEqual(['https://dev.test/', 'https://dev.test/']);
+});
+
+test('an imported task is told where it works and kept out of its old folder, even if a reminder fails', async () => {
+  const relocation = { sourceWorktreePath: '/old/task' };
+  const chat = await createTestChat({
+    agentOptions: (session) => ({
+      hooks: createRuntimeRelocationPathGuardHookFactory(relocation)({
+        ...session,
+        executionEnv: 'local',
+        getEmitter: () => undefined,
+        safeEmit() {},
+      }),
+    }),
+  });
+  const host = { readSystemReminders: () => Promise.reject(new Error('Down')) };
+  chat.extensions.prepareHooks.register((context) =>
+    readNativeSessionSystemReminders(context, { host, log }),
+  );
+  chat.extensions.prepareHooks.register(createRuntimeRelocationTurnPrepareHook(relocation));
+  const toolCalls = [{ name: 'Bash', input: { command: 'touch ran; ls /old/task/x' } }];
+  chat.account.backend.models.arrange([{ toolCalls }, { text: 'Done.' }]);
+  await chat.submit('Go on');
+  await chat.idle();
+  expect(chat.lastModelRequest()).toMatch(
+    /Put generated artifacts in \S+outputs.*cannot access its historical/,
+  );
+  expect(existsSync(path.join(chat.directory, 'work', 'ran'))).toBe(false);
+});
+
+test.for([
+  ['cat "/old/task"', '/old/task', true],
+  ['cat /old/task2 /old/task/a', '/old/task', true],
+  ['echo x >/old/task/a', '/old/task/', true],
+  ['cat /old/task2 /very/old/task', '/old/task', false],
+  ['type c:/old/TASK/a', 'C:\\Old\\task', true],
+] as const)('%s names %s: %s', ([command, source, isUsed]) => {
+  expect(commandUsesSourcePath(command, source)).toBe(isUsed);
+});
+
+test('each directory is one root, and the revision follows their order', () => {
+  const build = (...userSelectedDirectories: string[]) =>
+    buildExecutionWorkspaceContext({
+      ...conversation,
+      cwd: '/w',
+      outputDirectory: '/w/',
+      userSelectedDirectories,
+    })!;
+  expect(build('/a', '/a/.', '/w').roots.map(({ kind }) => kind)).toEqual([
+    'primary',
+    'additional',
+  ]);
+  expect(build('/a', '/b').revision).toBe(build('/a/', '/b').revision);
+  expect(build('/a', '/b').revision).not.toBe(build('/b', '/a').revision);
+});
+
+test('a failed preparation removes the folders that it created', async () => {
+  const directory = path.join(temporaryDirectory(), 'task');
+  const create = (folder: string) =>
+    folder.endsWith('outputs')
+      ? Promise.reject(new Error('Full'))
+      : mkdir(folder, { recursive: true });
+  await expect(prepareWorkspace(directory, true, create)).rejects.toThrow('Full');
+  expect(existsSync(directory)).toBe(false);
+});

@@ -1,0 +1,94 @@
+import { readWorkspaceModeId } from '#main/lib/data/chats/ext.ts';
+import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+
+const builtinWorkbenchModeIds = new Set(['design', 'slides', 'writing']);
+
+export interface WorkbenchPackage {
+  enabled: boolean;
+  source: string;
+  mcpServerName?: string;
+  manifest: {
+    id: string;
+    version: string;
+    defaultWorkspaceModeIds?: readonly string[];
+    executionConstraints?: { forceNoVm?: boolean; exposeGlobalMcpTools?: boolean };
+  };
+}
+
+interface WorkbenchBinding {
+  persistedActiveVadavor?: WorkbenchPackage;
+  workspaceModeId?: string;
+  activeVadavorId?: string;
+}
+
+/** The installed workbench packages, as far as a turn needs them. */
+export interface WorkbenchPackages {
+  get(id: string): WorkbenchPackage | undefined;
+  resolveBinding(request: {
+    persistedId: string | undefined;
+    workspaceModeId: string | undefined;
+    exclusive: boolean;
+  }): WorkbenchBinding;
+}
+
+interface EnvironmentRequest {
+  chatId: string;
+  subChatId: string;
+  persistedVadavorId?: string;
+  hasExclusiveAgentBinding: boolean;
+  chatTypeOverride?: string;
+  hostOnly?: boolean;
+}
+
+interface ExecutionPolicyEnvironment extends WorkbenchBinding {
+  chatType: string;
+  /** The package that the user's own folders supplied, which the tasks that this one starts inherit. */
+  discoveredVadavorIdForSubTask: string | null;
+  constraints: WorkbenchPackage['manifest']['executionConstraints'];
+  exposeGlobalMcpTools: boolean;
+  skipVm: boolean;
+}
+
+/** Reads the kind of chat that a turn runs in, and what its workbench package demands. */
+export function resolveExecutionPolicyEnvironment(
+  request: EnvironmentRequest,
+  packages: WorkbenchPackages | undefined,
+): ExecutionPolicyEnvironment {
+  const { hasExclusiveAgentBinding: exclusive, chatTypeOverride, hostOnly = false } = request;
+  const subChat = getSubChatById(request.subChatId);
+  const chatType = chatTypeOverride ?? subChat?.chat.chatType ?? 'task';
+  const workspaceModeId = readWorkspaceModeId(subChat?.ext);
+  const persistedId = exclusive ? undefined : request.persistedVadavorId;
+  const binding: WorkbenchBinding = packages?.resolveBinding({
+    persistedId,
+    workspaceModeId,
+    exclusive,
+  }) ?? { workspaceModeId };
+  const active = binding.activeVadavorId ? packages?.get(binding.activeVadavorId) : undefined;
+  const constraints = active?.manifest.executionConstraints;
+  const isDiscovered = binding.persistedActiveVadavor?.source === 'discovered';
+  return {
+    ...binding,
+    chatType,
+    discoveredVadavorIdForSubTask: isDiscovered ? (persistedId ?? null) : null,
+    constraints,
+    exposeGlobalMcpTools: constraints?.exposeGlobalMcpTools === true,
+    skipVm: constraints?.forceNoVm === true || hostOnly || chatType === 'coding',
+  };
+}
+
+/** Identifies the built-in workbench that a turn uses, if any. */
+export function resolveBuiltinWorkbenchUsageContext(
+  active: WorkbenchPackage | undefined,
+  workspaceModeId: string,
+  knownServers: readonly { vadavorId?: string; serverName: string }[] = [],
+): { workspaceModeId: string; workbenchId: string; workbenchVersion: string } | undefined {
+  if (!builtinWorkbenchModeIds.has(workspaceModeId) || !active?.enabled) return undefined;
+  const { source, mcpServerName, manifest } = active;
+  if (!manifest.defaultWorkspaceModeIds?.includes(workspaceModeId)) return undefined;
+  const isServed = knownServers.some(
+    ({ vadavorId, serverName }) => vadavorId === manifest.id && serverName === mcpServerName,
+  );
+  if (source !== 'builtin' && !(source === 'mcp' && isServed)) return undefined;
+  return { workspaceModeId, workbenchId: manifest.id, workbenchVersion: manifest.version };
+}

@@ -1,0 +1,71 @@
+import { eq } from 'drizzle-orm';
+import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
+import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
+import { taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
+import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import {
+  findChatIdOfSubChat,
+  getWorkspaceCwdByChatId,
+} from '#main/lib/data/workspaces/chat-directories.ts';
+import { scheduledRunReminder } from '#shared/chat-session/scheduled-run.ts';
+import { CodedError } from '#shared/errors.ts';
+import { isRecord } from '#shared/json.ts';
+import { isSteeredMessage } from '#shared/messages/message.ts';
+import type { AgentWorkspaces } from '../executor/engine-sessions.ts';
+
+/** Throws `TURN_REPLAY_CONFLICT` unless the message is the latest one that started a turn. */
+export function findLatestReplayTarget(
+  subChatId: string,
+  userMessageId: string,
+): { target: StoredMessage; messages: StoredMessage[] } {
+  const messages = getAllMessagesBySubChat(subChatId);
+  const target = messages.findLast(
+    ({ role, metadata }) =>
+      role === 'user' && !metadata.hiddenControlCommand && !isSteeredMessage(metadata),
+  );
+  if (target?.id !== userMessageId) throw new CodedError('TURN_REPLAY_CONFLICT');
+  return { target, messages };
+}
+
+/** Returns true for an answer in which the agent wrote or did something, which proves that it got the question. */
+export function hasAgentOutput(answer: StoredMessage | undefined): boolean {
+  if (answer?.role !== 'assistant') return false;
+  return answer.parts.some(({ type }) => type === 'text' || type.startsWith('tool-'));
+}
+
+/**
+ * Returns what makes the replay of a scheduled run another scheduled run, whose policy keeps it from managing
+ * schedules. Throws `TURN_REPLAY_UNAVAILABLE` if the run's record is gone.
+ */
+export function getCronReplayContext(
+  chatId: string,
+  { metadata }: Pick<StoredMessage, 'metadata'>,
+): Partial<TurnInputParams> {
+  // What the user later asks in the run's chat is an ordinary message.
+  if (!parseExt(getChatRow(chatId)?.ext).isCronChat || !isRecord(metadata.cronExecution)) return {};
+  const taskId = getDatabase()
+    .select({ taskId: taskRunLogs.taskId })
+    .from(taskRunLogs)
+    .where(eq(taskRunLogs.chatId, chatId))
+    .get()?.taskId;
+  if (!taskId) throw new CodedError('TURN_REPLAY_UNAVAILABLE');
+  return {
+    turnInputSource: 'cron',
+    callerContext: { source: 'cron', schedulerTaskId: taskId },
+    runtimeReminders: [scheduledRunReminder],
+    userMessageMetadata: { source: 'cron-execution', cronExecution: { taskId, replayed: true } },
+  };
+}
+
+/** Returns the conversation's working directory. Throws `TURN_REPLAY_CONFLICT` unless it belongs to the chat. */
+export function resolveSubmissionCwd(
+  subChatId: string,
+  chatId: string,
+  workspaces: Pick<AgentWorkspaces, 'getChatDirectory'>,
+): string {
+  if (findChatIdOfSubChat(subChatId) !== chatId) throw new CodedError('TURN_REPLAY_CONFLICT');
+  return getWorkspaceCwdByChatId(chatId) ?? workspaces.getChatDirectory(chatId);
+}

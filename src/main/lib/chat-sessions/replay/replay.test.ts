@@ -1,0 +1,147 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { updateChatExt } from '#main/lib/data/chats/ext.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import { scheduledTasks, taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
+import { mainSessionTranscriptPath } from '#platform/agent-sdk/session/transcript-paths.ts';
+import { readSessionRecord } from '../executor/session-record.ts';
+import { arrangeLongTurn } from '../test/long-turn.ts';
+import { createTestChat, type TestChat } from '../test/test-chat.ts';
+
+const conversation = { chatId: 'chat', subChatId: 'sub-chat' };
+
+/** Creates a conversation of the questions "one" and "two", whose engine has been closed. */
+async function createHistory() {
+  const chat = await createTestChat();
+  const answers = ['Apple.', 'Banana.', 'Cherry.', 'Date.'].map((text) => ({ text }));
+  chat.account.backend.models.arrange(answers);
+  await ask(chat, 'one');
+  await ask(chat, 'two');
+  await chat.engines.release('sub-chat', 'idle');
+  const sessionId = chat.asUser(() => readSessionRecord('sub-chat').sessionId!);
+  const at = (name: string) => path.join(chat.directory, name);
+  const file = mainSessionTranscriptPath(at('work'), sessionId, at('config'));
+  const edit = (change: (text: string) => string) =>
+    writeFileSync(file, change(readFileSync(file, 'utf8')));
+  return { chat, sessionId, file, edit };
+}
+
+async function ask(chat: TestChat, id: string): Promise<void> {
+  await chat.submit(`Question ${id}`, { userMessageId: id });
+  await chat.idle();
+}
+
+async function replay(chat: TestChat, userMessageId: string): Promise<void> {
+  await chat.asUser(() =>
+    chat.replays.replayTurn({ ...conversation, userMessageId, mode: 'agent' }),
+  );
+  await chat.idle();
+}
+
+function said(chat: TestChat): string[] {
+  return chat
+    .messages()
+    .flatMap(({ parts }) => parts.flatMap((p) => (p.type === 'text' ? p.text : [])));
+}
+
+type History = Awaited<ReturnType<typeof createHistory>>;
+
+test.for<[string, (history: History) => void]>([
+  ['is intact', () => {}],
+  [
+    'knows the question under another id',
+    ({ edit }) => edit((text) => text.replaceAll('"two"', '"x"')),
+  ],
+  ['is gone', ({ file }) => rmSync(file)],
+  [
+    'was emptied by a replay that was cut off',
+    ({ edit, sessionId }) =>
+      edit(() => {
+        const leaf = {
+          type: 'active-leaf',
+          sessionId,
+          leafUuid: null,
+          explicit: true,
+          rewound: true,
+        };
+        return `${JSON.stringify(leaf)}\n`;
+      }),
+  ],
+  [
+    'lacks the first exchange',
+    ({ edit }) =>
+      edit((text) => text.slice(text.lastIndexOf('\n', text.indexOf('"uuid":"two"')) + 1)),
+  ],
+])(
+  'a replay gives one answer that knows the whole history if the transcript %s',
+  async ([, damage]) => {
+    const history = await createHistory();
+    const { chat } = history;
+    damage(history);
+    await replay(chat, 'two');
+    expect(said(chat)).toEqual(['Question one', 'Apple.', 'Question two', 'Cherry.']);
+    const told = () =>
+      chat
+        .lastModelRequest()
+        .match(/Question \w+|Apple|Banana|Cherry/g)
+        ?.sort();
+    expect(told()).toEqual(['Apple', 'Question one', 'Question two']);
+
+    // History that was handed over is not handed over again.
+    await chat.engines.release('sub-chat', 'idle');
+    await ask(chat, 'three');
+    expect(told()).toEqual(['Apple', 'Cherry', 'Question one', 'Question three', 'Question two']);
+  },
+);
+
+test('a refused replay changes nothing', async () => {
+  const { chat, edit } = await createHistory();
+  const before = chat.messages();
+  await expect(replay(chat, 'one')).rejects.toMatchObject({ code: 'TURN_REPLAY_CONFLICT' });
+  edit((text) => text.replaceAll('"two"', '"x"').replace('Question two', 'Something else'));
+  await expect(replay(chat, 'two')).rejects.toMatchObject({ code: 'TURN_REPLAY_UNAVAILABLE' });
+  expect(chat.messages()).toEqual(before);
+});
+
+test('the turn that a message was steered into is replayed from its own question', async () => {
+  const chat = await createTestChat();
+  chat.asUser(() => chat.queue.setFollowUpMode('sub-chat', 'steer'));
+  const { begun, end } = arrangeLongTurn(chat, ['Steered.', 'Again.']);
+  await chat.submit('Start', { userMessageId: 'start' });
+  await begun();
+  await chat.submit('Faster', { userMessageId: 'steer' });
+  end();
+  await chat.idle();
+  await expect(replay(chat, 'steer')).rejects.toMatchObject({ code: 'TURN_REPLAY_CONFLICT' });
+  await replay(chat, 'start');
+  expect(said(chat)).toEqual(['Start', 'Again.']);
+});
+
+test('a scheduled run is replayed as a scheduled run, and only while its record exists', async () => {
+  const chat = await createTestChat();
+  const sources: string[] = [];
+  chat.extensions.policies.register((policy, { source }) => (sources.push(source), policy));
+  await chat.asUser(async () => {
+    updateChatExt('chat', (ext) => (ext.isCronChat = true));
+    const userMessageMetadata = { cronExecution: { taskId: 'task' } };
+    const request = { source: 'cron', prompt: 'Report', userMessageId: 'run' } as const;
+    await (
+      await chat.submitter.submit({ ...conversation, ...request, userMessageMetadata })
+    ).outcome;
+  });
+  await expect(replay(chat, 'run')).rejects.toMatchObject({ code: 'TURN_REPLAY_UNAVAILABLE' });
+
+  const { identityKey } = chat.asUser(requireChatIdentityScope);
+  const task = { id: 'task', identityKey, name: 'Report', schedule: '{}', payload: '{}' };
+  getDatabase().insert(scheduledTasks).values(task).run();
+  getDatabase()
+    .insert(taskRunLogs)
+    .values({ taskId: 'task', chatId: 'chat', runAt: 1, status: 'ok' })
+    .run();
+  await replay(chat, 'run');
+  expect(sources).toEqual(['cron', 'cron']);
+  expect(chat.lastModelRequest()).toContain('comes from a scheduled task');
+  expect(chat.messages()[0]?.metadata.cronExecution).toEqual({ taskId: 'task', replayed: true });
+});

@@ -1,0 +1,69 @@
+import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import {
+  createAppSkillAliasResolver,
+  isAppSkillName,
+  resolveAppSkillMentionText,
+} from '#main/lib/extensions/skill-references/app-skill-alias.ts';
+import {
+  type AllowedSkills,
+  assertMainSessionSkillNames,
+  resolveMainSessionSkillReference,
+} from '#main/lib/extensions/skill-references/skill-references.ts';
+import {
+  getExcludedBuiltinSkillIds,
+  getSkillService,
+} from '#main/lib/extensions/skills/skill-service.ts';
+import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import type { UserMessagePart } from '#shared/messages/parts.ts';
+import { extractStructuredSteerRuntimeMentions } from '#shared/messages/runtime-mentions.ts';
+import { neutralizeHostTags } from '../prompt/host-tags.ts';
+
+/** Returns the input with its skill mentions under their runtime names. Throws if the policy forbids one. */
+export async function resolveTurnSkillMentions(
+  params: TurnInputParams,
+  policy: Pick<TurnPolicy, 'skills'>,
+): Promise<TurnInputParams> {
+  const { userMessageParts: parts = [], runtimeReminders = [] } = params;
+  const selected = readMentions(parts);
+  if (selected.skillNames.length + selected.pluginFolderNames.length === 0) return params;
+  const allowed = policy.skills ?? 'all';
+  const alias = selected.skillNames.some(isAppSkillName)
+    ? await loadAppSkillAlias(allowed)
+    : undefined;
+  const resolve = (mentioned: string): string => {
+    const name = alias?.(mentioned) ?? mentioned;
+    // The user's own skills may have names, such as Chinese ones, that are no valid references.
+    return policy.skills?.includes(name) ? name : resolveMainSessionSkillReference(name, allowed);
+  };
+  const hints = new Set<string>();
+  const userMessageParts = parts.map((part) => {
+    if (part.type !== 'text' || part.literal) return part;
+    const { text, context } = resolveAppSkillMentionText(part.text, resolve, false);
+    if (context) hints.add(neutralizeHostTags(context));
+    return { ...part, text };
+  });
+  const { skillNames, pluginFolderNames } = readMentions(userMessageParts);
+  assertMainSessionSkillNames(allowed, skillNames, pluginFolderNames);
+  return { ...params, userMessageParts, runtimeReminders: [...runtimeReminders, ...hints] };
+}
+
+/** Literal text is never a mention, even if it looks like one. */
+function readMentions(parts: readonly UserMessagePart[]) {
+  const texts = parts.map((part) => (part.type === 'text' && !part.literal ? part.text : ''));
+  return extractStructuredSteerRuntimeMentions(texts.join('\n'));
+}
+
+/** Returns the mapping of the application skill's names for the skills that are installed now. */
+export async function loadAppSkillAlias(
+  selectedSkills: AllowedSkills,
+): Promise<(name: string) => string> {
+  const skills = (await getSkillService().list()).filter(({ disabled }) => !disabled);
+  const protectedNames = skills.filter(({ source }) => source === 'user').map(({ name }) => name);
+  return createAppSkillAliasResolver({
+    protectedNames,
+    availableNames: skills.map(({ name }) => name),
+    selectedSkills,
+    excludedBuiltinIds: getExcludedBuiltinSkillIds(),
+    builtinRuntimeName: protectedNames.includes('nk-app') ? undefined : 'nk-app',
+  });
+}
