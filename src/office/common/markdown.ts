@@ -1,0 +1,145 @@
+import type * as Mdast from 'mdast';
+import remarkGfm from 'remark-gfm';
+import remarkParse from 'remark-parse';
+import { unified } from 'unified';
+import { type Chart, chartSchema } from './chart-schema.ts';
+import { parseJson } from './command-line.ts';
+import { type Picture, readPicture } from './picture.ts';
+import { estimateWidth } from './theme.ts';
+
+/** A piece of text in one format. It may contain line breaks. */
+export interface Span {
+  text: string;
+  bold?: boolean;
+  italic?: boolean;
+  strike?: boolean;
+  code?: boolean;
+  link?: string;
+}
+
+export type TextBlock =
+  | { type: 'heading'; level: number; spans: Span[] }
+  | { type: 'paragraph' | 'quote' | 'code'; spans: Span[] }
+  | { type: 'item'; level: number; spans: Span[]; numbering?: { start: number; number: number } };
+
+export interface TableBlock {
+  type: 'table';
+  rows: Span[][][];
+  align: Alignment[];
+}
+
+export type VisualBlock =
+  | TableBlock
+  | { type: 'picture'; picture: Picture; caption: string }
+  | { type: 'chart'; chart: Chart };
+
+export type Block = TextBlock | VisualBlock | { type: 'break' };
+type Alignment = 'left' | 'center' | 'right';
+
+const figure = /^[-+−–(]?[$€£¥]?\s?\d[\d.,\s]*(?:%|[kKM万亿元€])?\)?$/;
+// CommonMark does not close bold text after punctuation unless a space follows, and Chinese has no spaces.
+const chineseBold = /\*\*([^*]*[\u3000-\u303F\uFF00-\uFF60“”][^*]*)\*\*/;
+
+/** Parses Markdown into the flat list of blocks that every format renders. Loads the pictures that it names. */
+export function parseMarkdown(markdown: string): Block[] {
+  const root = unified().use(remarkParse).use(remarkGfm, { singleTilde: false }).parse(markdown);
+  return root.children.flatMap((node) => toBlocks(node, 0));
+}
+
+export function plainText(spans: Span[]): string {
+  return spans.map(({ text }) => text).join('');
+}
+
+export function isText(block: Block): block is TextBlock {
+  return 'spans' in block;
+}
+
+/** Divides a width among a table's columns according to their content. */
+export function getColumnWidths({ rows, align }: TableBlock, total: number): number[] {
+  const weights = align.map((_, column) => {
+    const widths = rows.map((row) => estimateWidth(plainText(row[column] ?? [])));
+    return Math.min(Math.max(...widths), 40) + 6;
+  });
+  const sum = weights.reduce((a, b) => a + b);
+  return weights.map((weight) => (total * weight) / sum);
+}
+
+function toBlocks(node: Mdast.RootContent, level: number): Block[] {
+  if (node.type === 'heading')
+    return [{ type: 'heading', level: node.depth, spans: toSpans(node) }];
+  if (node.type === 'paragraph') return splitAtPictures(node);
+  if (node.type === 'list') return toItems(node, level);
+  if (node.type === 'table') return [toTable(node)];
+  if (node.type === 'thematicBreak') return [{ type: 'break' }];
+  if (node.type === 'code') {
+    return node.lang === 'chart'
+      ? [{ type: 'chart', chart: parseJson(node.value, chartSchema) }]
+      : [{ type: 'code', spans: [{ text: node.value, code: true }] }];
+  }
+  if (node.type === 'blockquote') {
+    return node.children
+      .flatMap((child) => toBlocks(child, level))
+      .map((block) => (block.type === 'paragraph' ? { ...block, type: 'quote' } : block));
+  }
+  const spans = toSpans(node);
+  return plainText(spans).trim() ? [{ type: 'paragraph', spans }] : [];
+}
+
+function splitAtPictures(paragraph: Mdast.Paragraph): Block[] {
+  const blocks: Block[] = [];
+  for (const child of paragraph.children) {
+    const last = blocks.at(-1);
+    if (child.type === 'image') {
+      blocks.push({ type: 'picture', picture: readPicture(child.url), caption: child.alt ?? '' });
+    } else if (last?.type === 'paragraph') last.spans.push(...toSpans(child));
+    else blocks.push({ type: 'paragraph', spans: toSpans(child) });
+  }
+  return blocks.filter((block) => !isText(block) || plainText(block.spans).trim());
+}
+
+function toItems(list: Mdast.List, level: number): Block[] {
+  const start = list.start ?? 1;
+  return list.children.flatMap((item, index): Block[] => {
+    const blocks = item.children.flatMap((child) => toBlocks(child, level + 1));
+    const [first] = blocks;
+    if (first?.type !== 'paragraph') return blocks;
+    const box = typeof item.checked === 'boolean' ? [{ text: item.checked ? '☑ ' : '☐ ' }] : [];
+    const numbering = list.ordered ? { start, number: start + index } : undefined;
+    return blocks.with(0, { type: 'item', level, numbering, spans: [...box, ...first.spans] });
+  });
+}
+
+function toTable(table: Mdast.Table): TableBlock {
+  const declared = table.align ?? [];
+  const rows = table.children.map(({ children }) =>
+    declared.map((_, column) => (children[column] ? toSpans(children[column]) : [])),
+  );
+  const align = declared.map((alignment, column) => {
+    const texts = rows.slice(1).flatMap((row) => plainText(row[column] ?? []) || []);
+    return (
+      alignment ?? (texts.length > 0 && texts.every((text) => figure.test(text)) ? 'right' : 'left')
+    );
+  });
+  return { type: 'table', rows, align };
+}
+
+function toSpans(node: Mdast.RootContent, inherited: Omit<Span, 'text'> = {}): Span[] {
+  const format = { ...inherited };
+  if (node.type === 'strong') format.bold = true;
+  if (node.type === 'emphasis') format.italic = true;
+  if (node.type === 'delete') format.strike = true;
+  if (node.type === 'inlineCode') format.code = true;
+  if (node.type === 'link' && /^(?:https?|mailto):/i.test(node.url)) format.link = node.url;
+  if ('children' in node) return node.children.flatMap((child) => toSpans(child, format));
+  if (node.type === 'break') return [{ text: '\n' }];
+  if (node.type === 'image') return [{ ...format, text: node.alt ?? '' }];
+  if (!('value' in node)) return [];
+  if (node.type === 'html') {
+    return [
+      { ...format, text: node.value.replace(/<!--[^]*?-->/g, '').replace(/<br ?\/?>/gi, '\n') },
+    ];
+  }
+  return node.value
+    .split(chineseBold)
+    .map((text, index) => ({ ...format, text, ...(index % 2 === 1 && { bold: true }) }));
+}

@@ -1,0 +1,258 @@
+import * as docx from 'docx';
+import type { Chart } from '../common/chart-schema.ts';
+import {
+  type Block,
+  getColumnWidths,
+  isText,
+  plainText,
+  type Span,
+  type TableBlock,
+  type TextBlock,
+} from '../common/markdown.ts';
+import { fitInto, type Picture } from '../common/picture.ts';
+import { colors, fonts, hasChinese } from '../common/theme.ts';
+import { addChartPart, emuPerPoint } from '../ooxml/charts.ts';
+import { OfficePackage } from '../ooxml/office-package.ts';
+import {
+  append,
+  attribute,
+  child,
+  descendants,
+  escapeXml,
+  remove,
+  stripControls,
+} from '../ooxml/xml.ts';
+import { createStyles } from './styles.ts';
+
+export const twipsPerPoint = 20;
+export const marginPoints = 68;
+export const createdPart = 'word/document.xml';
+const pixelsPerPoint = 4 / 3;
+const chartBookmark = 'chart_';
+
+interface Layout {
+  accent: string;
+  paper: [number, number];
+  isLandscape?: boolean;
+  header?: string;
+}
+
+/** Creates a document. A first-level heading is its title, and second-level ones begin its sections. */
+export async function createDocument(blocks: Block[], layout: Layout): Promise<OfficePackage> {
+  const { accent, paper, isLandscape, header } = layout;
+  const textWidth = paper[isLandscape ? 1 : 0] - 2 * marginPoints;
+  const writer = new BodyWriter(accent, textWidth);
+  const children = blocks.flatMap((block, index) =>
+    writer.write(block, blocks[index - 1], blocks[index + 1]),
+  );
+  const title = blocks.find((block) => block.type === 'heading');
+  const margin = marginPoints * twipsPerPoint;
+  const inMargin = (content: string) => ({
+    children: [
+      new docx.Paragraph({
+        style: 'Margin',
+        alignment: 'right',
+        children: [new docx.TextRun({ children: [content] })],
+      }),
+    ],
+  });
+  const page = {
+    size: {
+      width: Math.round(paper[0] * twipsPerPoint),
+      height: Math.round(paper[1] * twipsPerPoint),
+      orientation: isLandscape ? ('landscape' as const) : ('portrait' as const),
+    },
+    margin: { top: margin, right: margin, bottom: margin, left: margin },
+  };
+  const document = new docx.Document({
+    title: title && stripControls(plainText(title.spans)),
+    styles: createStyles(
+      accent,
+      blocks.filter(isText).some(({ spans }) => hasChinese(plainText(spans))),
+    ),
+    numbering: { config: writer.lists },
+    sections: [
+      {
+        properties: { page },
+        headers: header ? { default: new docx.Header(inMargin(header)) } : undefined,
+        footers: { default: new docx.Footer(inMargin(docx.PageNumber.CURRENT)) },
+        children,
+      },
+    ],
+  });
+  const archive = new OfficePackage(await docx.Packer.toBuffer(document));
+  await insertCharts(archive, writer.charts, accent, textWidth);
+  renumberDrawings(archive);
+  return archive;
+}
+
+class BodyWriter {
+  readonly lists = [defineList('bullets')];
+  readonly charts: Chart[] = [];
+  readonly #listByLevel = new Map<number, string>();
+  readonly #accent: string;
+  readonly #width: number;
+
+  constructor(accent: string, width: number) {
+    this.#accent = accent;
+    this.#width = width;
+  }
+
+  write(block: Block, previous?: Block, next?: Block): (docx.Paragraph | docx.Table)[] {
+    const pageBreakBefore = previous?.type === 'break' || undefined;
+    if (isText(block)) {
+      // A table has no spacing of its own, and list items have little.
+      const endsGroup =
+        previous?.type === 'table' || (previous?.type === 'item' && block.type !== 'item');
+      const needsGap = endsGroup && block.type !== 'heading';
+      const before = needsGap ? 200 : undefined;
+      const after = block.type === 'item' && next?.type === 'table' ? 200 : undefined;
+      const spacing = before || after ? { before, after } : undefined;
+      const children = toRuns(block.spans);
+      return [new docx.Paragraph({ ...this.#getStyle(block), pageBreakBefore, spacing, children })];
+    }
+    if (block.type === 'break') return [];
+    // Word would join two adjacent tables.
+    const gap =
+      pageBreakBefore || previous?.type === 'table'
+        ? [new docx.Paragraph({ pageBreakBefore })]
+        : [];
+    if (block.type === 'table') return [...gap, this.#writeTable(block)];
+    if (block.type === 'picture')
+      return [...gap, ...this.#writePicture(block.picture, block.caption)];
+    const id = `${chartBookmark}${this.charts.push(block.chart) - 1}`;
+    return [...gap, new docx.Paragraph({ children: [new docx.Bookmark({ id, children: [] })] })];
+  }
+
+  #getStyle(block: TextBlock): docx.IParagraphOptions {
+    if (block.type === 'heading') {
+      return { style: block.level === 1 ? 'Title' : `Heading${Math.min(block.level - 1, 4)}` };
+    }
+    if (block.type !== 'item') {
+      return { style: { paragraph: undefined, quote: 'Quote', code: 'Code' }[block.type] };
+    }
+    const { level, numbering } = block;
+    if (!numbering) return { numbering: { reference: 'bullets', level } };
+    if (numbering.number === numbering.start || !this.#listByLevel.has(level)) {
+      const list = defineList(`numbers${this.lists.length}`, numbering.number);
+      this.lists.push(list);
+      this.#listByLevel.set(level, list.reference);
+    }
+    return { numbering: { reference: this.#listByLevel.get(level)!, level } };
+  }
+
+  #writeTable(table: TableBlock): docx.Table {
+    const columnWidths = getColumnWidths(table, this.#width * twipsPerPoint).map(Math.round);
+    const rule = { style: docx.BorderStyle.SINGLE, size: 4, color: colors.rule };
+    const none = { style: docx.BorderStyle.NONE, size: 0 };
+    const writeCell = (spans: Span[], column: number, isHeader: boolean) =>
+      new docx.TableCell({
+        width: { size: columnWidths[column]!, type: 'dxa' },
+        shading: isHeader ? { type: 'clear', fill: this.#accent } : undefined,
+        children: [
+          new docx.Paragraph({
+            style: 'TableText',
+            alignment: table.align[column],
+            keepNext: isHeader || undefined,
+            children: toRuns(spans, isHeader ? { bold: true, color: colors.white } : {}),
+          }),
+        ],
+      });
+    return new docx.Table({
+      columnWidths,
+      width: { size: Math.round(this.#width * twipsPerPoint), type: 'dxa' },
+      layout: 'fixed',
+      margins: { top: 70, bottom: 70, left: 110, right: 110 },
+      borders: {
+        top: rule,
+        bottom: rule,
+        insideHorizontal: rule,
+        left: none,
+        right: none,
+        insideVertical: none,
+      },
+      rows: table.rows.map(
+        (cells, row) =>
+          new docx.TableRow({
+            tableHeader: row === 0 || undefined,
+            cantSplit: true,
+            children: cells.map((spans, column) => writeCell(spans, column, row === 0)),
+          }),
+      ),
+    });
+  }
+
+  #writePicture(picture: Picture, caption: string): docx.Paragraph[] {
+    const box = { width: this.#width * pixelsPerPoint, height: 400 * pixelsPerPoint };
+    const image = new docx.ImageRun({
+      type: picture.type,
+      data: picture.data,
+      transformation: fitInto(picture, box, 1),
+      altText: { name: 'Picture', description: caption },
+    });
+    return [
+      new docx.Paragraph({
+        alignment: 'center',
+        spacing: { before: 160 },
+        keepNext: Boolean(caption),
+        children: [image],
+      }),
+      ...(caption ? [new docx.Paragraph({ style: 'Caption', text: caption })] : []),
+    ];
+  }
+}
+
+/** Defines a numbered list, or a list with bullets if there is no `start`. */
+function defineList(reference: string, start?: number) {
+  const levels = Array.from({ length: 9 }, (_, level): docx.ILevelsOptions => ({
+    level,
+    start,
+    format: start === undefined ? 'bullet' : 'decimal',
+    text: start === undefined ? (level % 2 === 0 ? '•' : '–') : `%${level + 1}.`,
+    style: { paragraph: { indent: { left: 400 * (level + 1), hanging: 340 } } },
+  }));
+  return { reference, levels };
+}
+
+function toRuns(spans: Span[], base: docx.IRunOptions = {}): docx.ParagraphChild[] {
+  return spans.flatMap(({ text, bold, italic, strike, code, link }): docx.ParagraphChild[] => {
+    const format = { bold, italics: italic, strike, font: code ? fonts.code : undefined, ...base };
+    const style = link && 'Hyperlink';
+    const runs = stripControls(text)
+      .split('\n')
+      .map(
+        (line, index) =>
+          new docx.TextRun({ ...format, style, text: line, break: Math.sign(index) }),
+      );
+    return link ? [new docx.ExternalHyperlink({ link, children: runs })] : runs;
+  });
+}
+
+/** Replaces the bookmarks that `BodyWriter` left with charts. */
+async function insertCharts(
+  archive: OfficePackage,
+  charts: Chart[],
+  accent: string,
+  width: number,
+) {
+  for (const paragraph of descendants(archive.xml(createdPart), 'w:p')) {
+    const bookmark = child(paragraph, 'w:bookmarkStart');
+    if (!bookmark) continue;
+    const chart = charts[Number(attribute(bookmark, 'w:name')?.slice(chartBookmark.length))]!;
+    const { graphic } = await addChartPart({ archive, part: createdPart }, chart, accent);
+    remove(bookmark, child(paragraph, 'w:bookmarkEnd'));
+    append(
+      paragraph,
+      `<w:r><w:drawing><wp:inline>
+        <wp:extent cx="${Math.round(width * emuPerPoint)}" cy="${220 * emuPerPoint}"/>
+        <wp:docPr id="0" name="Chart" descr="${escapeXml(chart.title ?? '')}"/>${graphic}
+      </wp:inline></w:drawing></w:r>`,
+    );
+  }
+}
+
+function renumberDrawings(archive: OfficePackage): void {
+  for (const [index, drawing] of descendants(archive.xml(createdPart), 'wp:docPr').entries()) {
+    drawing.setAttribute('id', String(index + 1));
+  }
+}

@@ -1,0 +1,186 @@
+import type { Element } from '@xmldom/xmldom';
+import * as z from 'zod';
+import { applyEach, type Output } from '../common/command-line.ts';
+import { InputError, pickNumbered } from '../common/input-error.ts';
+import { listRelationshipIds } from '../ooxml/office-package.ts';
+import { replacementFields, replaceText } from '../ooxml/replace-text.ts';
+import {
+  append,
+  build,
+  child,
+  children,
+  clone,
+  closest,
+  descendants,
+  escapeXml,
+  insertAfter,
+  is,
+  remove,
+} from '../ooxml/xml.ts';
+import { importMarkdown } from './import-markdown.ts';
+import {
+  listContent,
+  listTextElements,
+  openDocument,
+  sideParts,
+  type WordDocument,
+} from './word-document.ts';
+
+const block = z.int().min(1);
+const row = z.int().min(1);
+
+export const operationSchema = z.discriminatedUnion('op', [
+  z.strictObject({ op: z.literal('replace'), ...replacementFields, block: block.optional() }),
+  z.strictObject({
+    op: z.literal('insert'),
+    after: z.int().min(0).optional(),
+    markdown: z.string(),
+  }),
+  z.strictObject({ op: z.literal('insertLike'), block, text: z.string() }),
+  z.strictObject({ op: z.literal('delete'), block, to: block.optional() }),
+  z.strictObject({
+    op: z.literal('setCell'),
+    block,
+    row,
+    column: z.int().min(1),
+    text: z.string(),
+  }),
+  z.strictObject({
+    op: z.literal('addRow'),
+    block,
+    after: row.optional(),
+    cells: z.array(z.string()),
+  }),
+  z.strictObject({ op: z.literal('deleteRow'), block, row }),
+]);
+
+type Operation = z.infer<typeof operationSchema>;
+
+/** Edits a document. Block numbers refer to the document as it was before the first operation. */
+export async function editDocument(file: string, operations: Operation[]): Promise<Output> {
+  const document = openDocument(file);
+  const { archive, part, body } = document;
+  const usedBefore = listRelationshipIds(body);
+  const editor = new Editor(document);
+  await applyEach(operations, (operation) => editor.apply(operation));
+  editor.finish();
+  archive.release(part, usedBefore);
+  archive.removeOrphans();
+  return { content: archive.save() };
+}
+
+class Editor {
+  readonly #document: WordDocument;
+  /** Maps a block number to the last element inserted after it, so that insertions keep their order. */
+  readonly #lastInserted = new Map<number, Element>();
+  /** Deleted blocks stay until the end, so that later operations can still insert after them. */
+  readonly #deleted = new Set<Element>();
+
+  constructor(document: WordDocument) {
+    this.#document = document;
+  }
+
+  async apply(operation: Operation): Promise<void> {
+    switch (operation.op) {
+      case 'replace':
+        return replaceText(this.#listParagraphs(operation.block).map(listTextElements), operation);
+      case 'insert': {
+        const { after = this.#document.blocks.length, markdown } = operation;
+        return this.#insert(after, await importMarkdown(this.#document, markdown));
+      }
+      case 'insertLike': {
+        const copy = copyFormat(this.#getBlock(operation.block, 'w:p'), operation.text);
+        return this.#insert(operation.block, [copy]);
+      }
+      case 'delete':
+        if ((operation.to ?? Infinity) < operation.block)
+          throw new InputError('"to" is before "block".');
+        for (let number = operation.block; number <= (operation.to ?? operation.block); number++) {
+          this.#deleted.add(this.#getBlock(number));
+        }
+        return;
+      case 'setCell': {
+        const cells = listContent(this.#getRow(operation.block, operation.row), 'w:tc');
+        return setCellText(pickNumbered(cells, operation.column, 'column'), operation.text);
+      }
+      case 'addRow':
+        return addRow(this.#getRow(operation.block, operation.after), operation.cells);
+      case 'deleteRow':
+        remove(this.#getRow(operation.block, operation.row));
+        if (listContent(this.#getBlock(operation.block), 'w:tr').length > 0) return;
+        this.#deleted.add(this.#getBlock(operation.block));
+    }
+  }
+
+  finish(): void {
+    for (const element of this.#deleted) {
+      // The last paragraph of a section carries that section's page layout.
+      const endsSection = child(element, 'w:pPr', 'w:sectPr');
+      remove(...(endsSection ? children(element).slice(1) : [element]));
+    }
+  }
+
+  #getBlock(number: number, name?: 'w:p' | 'w:tbl'): Element {
+    const element = pickNumbered(this.#document.blocks, number, 'block');
+    if (!name || is(element, name)) return element;
+    throw new InputError(`Block ${number} is not a ${name === 'w:p' ? 'paragraph' : 'table'}.`);
+  }
+
+  #getRow(table: number, number?: number): Element {
+    const rows = listContent(this.#getBlock(table, 'w:tbl'), 'w:tr');
+    return pickNumbered(rows, number ?? rows.length, 'row');
+  }
+
+  #listParagraphs(number?: number): Element[] {
+    const { archive, part, body } = this.#document;
+    const roots = number
+      ? [this.#getBlock(number)]
+      : [body, ...archive.related(part, ...sideParts).map((name) => archive.xml(name))];
+    return roots
+      .flatMap((root) => [root, ...descendants(root, 'w:p')])
+      .filter((each) => is(each, 'w:p'));
+  }
+
+  #insert(after: number, elements: Element[]): void {
+    const { body } = this.#document;
+    for (const element of elements) {
+      const anchor = this.#lastInserted.get(after) ?? (after > 0 && this.#getBlock(after));
+      if (anchor) insertAfter(anchor, element);
+      else body.insertBefore(element, body.firstChild);
+      this.#lastInserted.set(after, element);
+    }
+  }
+}
+
+/** Returns a new paragraph with the format of `model` and of its longest run. */
+function copyFormat(model: Element, text: string): Element {
+  const paragraph = build(model, '<w:p/>');
+  const properties = child(model, 'w:pPr');
+  if (properties) paragraph.appendChild(clone(properties));
+  remove(child(paragraph, 'w:pPr', 'w:sectPr'));
+  const lengthOf = (element: Element) => element.textContent?.length ?? 0;
+  const [longest] = listTextElements(model).sort((a, b) => lengthOf(b) - lengthOf(a));
+  const format = child(longest ? closest(longest, 'w:r') : properties, 'w:rPr');
+  const lines = text
+    .split('\n')
+    .map((line) => `<w:t xml:space="preserve">${escapeXml(line)}</w:t>`);
+  const run = append(paragraph, `<w:r>${lines.join('<w:br/>')}</w:r>`);
+  if (format) run.insertBefore(clone(format), run.firstChild);
+  return paragraph;
+}
+
+function setCellText(cell: Element, text: string): void {
+  const paragraph = copyFormat(descendants(cell, 'w:p')[0] ?? build(cell, '<w:p/>'), text);
+  remove(...children(cell).filter((element) => !is(element, 'w:tcPr')));
+  cell.appendChild(paragraph);
+}
+
+function addRow(model: Element, texts: string[]): void {
+  const copy = clone(model);
+  const cells = listContent(copy, 'w:tc');
+  if (texts.length !== cells.length) throw new InputError(`The row needs ${cells.length} cells.`);
+  copy.removeAttribute('w14:paraId');
+  remove(...descendants(copy, 'w:tblHeader', 'w:vMerge'));
+  for (const [index, cell] of cells.entries()) setCellText(cell, texts[index]!);
+  insertAfter(model, copy);
+}

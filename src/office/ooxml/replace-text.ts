@@ -1,0 +1,79 @@
+import type { Element } from '@xmldom/xmldom';
+import { diffWordsWithSpace } from 'diff';
+import * as z from 'zod';
+import { InputError } from '../common/input-error.ts';
+import { is, stripControls } from './xml.ts';
+
+export const replacementFields = {
+  find: z.string().min(1),
+  with: z.string().regex(/^[^\n]*$/, 'A replacement stays within one line.'),
+  all: z.boolean().optional(),
+};
+
+type Replacement = z.infer<z.ZodObject<typeof replacementFields>>;
+
+/**
+ * Replaces text in paragraphs, each given as its text elements. A match may span several of them, and the
+ * characters that do not change keep their format. Throws if there is no match, or several without `all`.
+ */
+export function replaceText(paragraphs: Element[][], replacement: Replacement): void {
+  const { find, all } = replacement;
+  const matches = paragraphs.flatMap((elements) => {
+    const text = elements.map(({ textContent }) => textContent).join('');
+    return findOffsets(text, find).map((offset) => ({ elements, offset }));
+  });
+  if (matches.length === 0) {
+    throw new InputError(`"${find}" was not found. Copy it from one line of the output of "read".`);
+  }
+  if (matches.length > 1 && !all) {
+    throw new InputError(
+      `"${find}" occurs ${matches.length} times. Narrow it down, or add "all": true.`,
+    );
+  }
+  const changes = findChanges(find, stripControls(replacement.with));
+  for (const { elements, offset } of matches.toReversed()) {
+    for (const { start, end, text } of changes.toReversed())
+      splice(elements, offset + start, offset + end, text);
+  }
+}
+
+function findOffsets(text: string, find: string): number[] {
+  const offsets = [];
+  for (let at = text.indexOf(find); at >= 0; at = text.indexOf(find, at + find.length))
+    offsets.push(at);
+  return offsets;
+}
+
+/** Returns the ranges of `before` that change, word by word, with their new texts. */
+function findChanges(before: string, after: string) {
+  const changes: { start: number; end: number; text: string }[] = [];
+  let offset = 0;
+  for (const { added, removed, value } of diffWordsWithSpace(before, after)) {
+    const start = offset;
+    if (!added) offset += value.length;
+    if (!added && !removed) continue;
+    if (changes.at(-1)?.end !== start) changes.push({ start, end: start, text: '' });
+    const change = changes.at(-1)!;
+    change.end = offset;
+    if (added) change.text += value;
+  }
+  // An insertion also rewrites a neighbouring character, whose format it takes over.
+  return changes.map(({ start, end, text }) => {
+    if (start < end) return { start, end, text };
+    return start > 0
+      ? { start: start - 1, end, text: before[start - 1] + text }
+      : { start, end: 1, text: text + before[0] };
+  });
+}
+
+function splice(elements: Element[], start: number, end: number, inserted: string): void {
+  let offset = 0;
+  for (const element of elements) {
+    const text = element.textContent ?? '';
+    const [from, to] = [start - offset, end - offset];
+    offset += text.length;
+    if (to <= 0 || from >= text.length) continue;
+    element.textContent = (from >= 0 ? text.slice(0, from) + inserted : '') + text.slice(to);
+    if (is(element, 'w:t')) element.setAttribute('xml:space', 'preserve');
+  }
+}

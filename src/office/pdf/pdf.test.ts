@@ -1,0 +1,51 @@
+import { PDFDocument } from '@cantoo/pdf-lib';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { useOfficeSkills } from '../test/workspace.ts';
+
+const setUp = useOfficeSkills();
+
+test('a long table continues under its header, and Chinese text is readable', async (context) => {
+  const { run, convert, locate } = setUp(context);
+  const rows = Array.from({ length: 45 }, (_, index) => `| Row ${index} | ${index} |\n`).join('');
+  await run(
+    'create a.pdf',
+    `# Report 季度报告\n\n![A dot](dot.png)\n\n| Name | Sum |\n|---|---|\n${rows}`,
+  );
+  expect(await run('read a.pdf')).toMatch(
+    /^2 pages[^]*Report 季度报告[^]*## Page 2.*\nName\tSum\n[^]*Row 44\t44/,
+  );
+  for (const picture of [
+    await run('render a.pdf --pages 1'),
+    locate(await convert('a.pdf', 'png')),
+  ]) {
+    expect((await sharp(picture).stats()).channels[0]?.min).toBeLessThan(100);
+  }
+});
+
+test('pages are merged in the given order', async (context) => {
+  const { run } = setUp(context);
+  await run('create a.pdf', 'One (1) Ä\n\n---\n\nTwo\n\n---\n\nThree');
+  await run('create b.pdf', 'Four');
+  await run('merge c.pdf a.pdf:3,1 b.pdf');
+  expect(await run('read c.pdf')).toMatch(/^3 pages[^]*Three[^]*One \(1\) Ä[^]*Four$/);
+  await expect(run('read c.pdf --pages 4')).rejects.toThrow('not within 1-3');
+});
+
+test('a form is filled in and stamped, and keeps its other fields', async (context) => {
+  const { run, write } = setUp(context);
+  const pdf = await PDFDocument.create();
+  const [page, form] = [pdf.addPage([400, 600]), pdf.getForm()];
+  for (const name of ['Name', 'City']) form.createTextField(name).addToPage(page);
+  form.getTextField('City').setText('Bonn');
+  form.createCheckBox('Agreed').addToPage(page);
+  write('a.pdf', await pdf.save());
+  await run('edit a.pdf', [
+    { op: 'fill', fields: { Name: '李伟', Agreed: true } },
+    { op: 'rotate', degrees: 90 },
+    { op: 'watermark', text: 'DRAFT' },
+  ]);
+  expect(await run('read a.pdf')).toContain(
+    '(600 × 400 pt)\nDRAFT\n(field "Name") "李伟"\n(field "City") "Bonn"\n(field "Agreed": true | false) true',
+  );
+});

@@ -1,0 +1,83 @@
+import path from 'node:path';
+import type { PDFPageProxy } from 'pdfjs-dist';
+import * as z from 'zod';
+import { writeOutputFile } from '../common/files.ts';
+import { InputError } from '../common/input-error.ts';
+import { parseNumberList, printNumbered } from '../common/paging.ts';
+import { loadCanvas, openForReading } from './load-reader.ts';
+
+const maxRenderedPages = 20;
+const renderedPixels = 1400;
+
+const annotationSchema = z.object({
+  fieldName: z.string().optional(),
+  fieldValue: z.unknown().optional(),
+  checkBox: z.boolean().optional(),
+  buttonValue: z.string().nullish(),
+  options: z.array(z.object({ displayValue: z.string() })).optional(),
+  subtype: z.string().nullish(),
+  contentsObj: z.object({ str: z.string() }).optional(),
+});
+
+/** Returns the text, form fields and comments of each page. */
+export async function readPdf(file: string, list?: string): Promise<string> {
+  const pdf = await openForReading(file);
+  const body = await printNumbered(parseNumberList(list, pdf.numPages), 'pages', async (number) => {
+    const page = await pdf.getPage(number);
+    const { width, height } = page.getViewport({ scale: 1 });
+    return [
+      `\n## Page ${number} (${Math.round(width)} × ${Math.round(height)} pt)`,
+      (await readText(page)) || '(No text. If the page is a scan, look at it with "render".)',
+      ...(await page.getAnnotations()).flatMap(describeAnnotation),
+    ].join('\n');
+  });
+  return `${pdf.numPages} pages\n${body}`;
+}
+
+async function readText(page: PDFPageProxy): Promise<string> {
+  const { items } = await page.getTextContent();
+  const pieces = items.map((item) => {
+    if (!('str' in item)) return '';
+    // A wide gap separates the cells of a table.
+    const isGap = item.str === ' ' && item.width > Math.abs(Number(item.transform[0]));
+    return (isGap ? '\t' : item.str) + (item.hasEOL ? '\n' : '');
+  });
+  return pieces.join('').trim();
+}
+
+function describeAnnotation(annotation: unknown): string[] {
+  const { fieldName, fieldValue, checkBox, buttonValue, options, subtype, contentsObj } =
+    annotationSchema.safeParse(annotation).data ?? {};
+  if (!fieldName)
+    return contentsObj?.str && subtype !== 'Popup' ? [`(comment) ${contentsObj.str}`] : [];
+  const choices = checkBox
+    ? 'true | false'
+    : (buttonValue ?? options?.map(({ displayValue }) => displayValue).join(' | '));
+  const value = checkBox ? Boolean(fieldValue) && fieldValue !== 'Off' : (fieldValue ?? '');
+  return [`(field "${fieldName}"${choices ? `: ${choices}` : ''}) ${JSON.stringify(value)}`];
+}
+
+/** Saves pages as PNG files and returns their paths. A sandbox's temporary folder would be hidden from other tools. */
+export async function renderPdf(file: string, list?: string, folder = '.check'): Promise<string> {
+  const library = loadCanvas();
+  if (!library)
+    throw new InputError(
+      'Pages cannot be rendered here, because the drawing library is out of reach.',
+    );
+  const pdf = await openForReading(file, library);
+  const numbers = parseNumberList(list, pdf.numPages);
+  if (numbers.length > maxRenderedPages)
+    throw new InputError(`Choose up to ${maxRenderedPages} pages with --pages.`);
+  const files = [];
+  for (const number of numbers) {
+    const page = await pdf.getPage(number);
+    const { width, height } = page.getViewport({ scale: 1 });
+    const viewport = page.getViewport({ scale: renderedPixels / Math.max(width, height) });
+    const canvas = library.createCanvas(Math.ceil(viewport.width), Math.ceil(viewport.height));
+    await page.render({ canvas: canvas as unknown as HTMLCanvasElement, viewport }).promise;
+    const target = path.resolve(folder, `${path.parse(file).name}-page-${number}.png`);
+    writeOutputFile(target, canvas.toBuffer('image/png'));
+    files.push(target);
+  }
+  return files.join('\n');
+}

@@ -1,0 +1,102 @@
+import { execFile } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { promisify } from 'node:util';
+import { unzipSync, zipSync } from 'fflate';
+import { afterAll, beforeAll, type TestContext, vi } from 'vitest';
+import { requireSystemProgram } from '#test/programs.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { buildSkills } from '../../../scripts/build-skills.ts';
+
+const execute = promisify(execFile);
+const timeoutMs = 120_000;
+const picture =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg==';
+
+export const chartBlock = [
+  '```chart',
+  '{"type":"column","title":"Revenue","categories":["Q1","二季度"],"series":[{"name":"2026","values":[417,463]}]}',
+  '```',
+].join('\n');
+
+/** Builds the skills for a test file. Returns a function that gives each test a folder to run them in. */
+export function useOfficeSkills() {
+  let root = '';
+  vi.setConfig({ testTimeout: timeoutMs });
+  beforeAll(() => {
+    root = mkdtempSync(path.join(tmpdir(), 'office-skills-'));
+    return buildSkills(path.join(root, 'skills'));
+  }, timeoutMs);
+  afterAll(() => rmSync(root, { recursive: true, force: true }));
+  return (context: Pick<TestContext, 'skip'>) => createWorkspace(root, context);
+}
+
+function createWorkspace(root: string, context: Pick<TestContext, 'skip'>) {
+  const cwd = temporaryDirectory();
+  const locate = (name: string) => path.join(cwd, name);
+  const write = (name: string, content: string | Uint8Array) =>
+    writeFileSync(locate(name), content);
+  write('dot.png', Buffer.from(picture, 'base64'));
+
+  /** Runs a command such as "read a.docx" with the skill for the file's format. */
+  const run = async (command: string, input: string | object = ''): Promise<string> => {
+    const args = command.split(' ');
+    const skill = path.extname(args[1]!).slice(1).replace(/m$/, 'x');
+    const running = execute(
+      process.execPath,
+      [path.join(root, `skills/${skill}/scripts/${skill}.mjs`), ...args],
+      { cwd },
+    );
+    running.child
+      .stdin!.on('error', () => {})
+      .end(typeof input === 'string' ? input : JSON.stringify(input));
+    return (await running).stdout.trimEnd();
+  };
+
+  /** Converts a file with LibreOffice, and returns the path of the result. */
+  const convert = async (name: string, format: string): Promise<string> => {
+    const profile = `-env:UserInstallation=${pathToFileURL(path.join(root, 'profile')).href}`;
+    const args = [profile, '--headless', '--convert-to', format, '--outdir', 'converted', name];
+    await execute(requireSystemProgram('soffice', context), args, { cwd });
+    return `converted/${path.parse(name).name}.${format}`;
+  };
+
+  /** Returns the parts of a package, with one character for each byte. */
+  const readParts = (name: string): Record<string, string> => {
+    const entries = Object.entries(unzipSync(readFileSync(locate(name))));
+    return Object.fromEntries(
+      entries
+        .filter(([part]) => !part.endsWith('/'))
+        .map(([part, bytes]) => [part, Buffer.from(bytes).toString('latin1')]),
+    );
+  };
+
+  return {
+    locate,
+    write,
+    run,
+    convert,
+    readParts,
+    /** Returns the text that LibreOffice shows, with single spaces. */
+    show: async (name: string) =>
+      (await run(`read ${await convert(name, 'pdf')}`)).replace(/\s+/g, ' '),
+    changePart: (name: string, part: string, change: (xml: string) => string): void => {
+      const parts = readParts(name);
+      const entries = Object.entries({ ...parts, [part]: change(parts[part] ?? '') });
+      write(
+        name,
+        zipSync(
+          Object.fromEntries(entries.map(([key, text]) => [key, Buffer.from(text, 'latin1')])),
+        ),
+      );
+    },
+    listChangedParts: (before: string, after: string): string[] => {
+      const [old, current] = [readParts(before), readParts(after)];
+      return Object.keys({ ...old, ...current })
+        .filter((part) => old[part] !== current[part])
+        .sort();
+    },
+  };
+}

@@ -1,0 +1,155 @@
+import ExcelJS from 'exceljs';
+import { format as formatNumber } from 'numfmt';
+import * as z from 'zod';
+import type { Output } from '../common/command-line.ts';
+import { colors, estimateWidth, fonts } from '../common/theme.ts';
+import { OfficePackage } from '../ooxml/office-package.ts';
+import { stripControls } from '../ooxml/xml.ts';
+import { cellAddress } from './address.ts';
+import { readCsv } from './csv.ts';
+import { chartFields, pictureFields } from './drawings.ts';
+import { editWorkbook, type Operation } from './edit.ts';
+import { type Entry, entrySchema, interpret, sheetNameSchema } from './entry.ts';
+import { formatFields } from './styles.ts';
+import { Workbook } from './workbook.ts';
+
+const columnSchema = z.strictObject({
+  format: z.string().optional(),
+  width: z.number().positive().optional(),
+  /** Written for the first row below the header, and filled down. */
+  formula: z.string().startsWith('=').optional(),
+  choices: z.array(z.string().regex(/^[^,"]+$/)).optional(),
+});
+
+const sheetSchema = z
+  .strictObject({
+    name: sheetNameSchema,
+    /** The first row is the header. */
+    rows: z.array(z.array(entrySchema)).min(1).optional(),
+    csv: z.string().optional(),
+    total: z.array(entrySchema).optional(),
+    columns: z.record(z.string().regex(/^[A-Z]{1,3}$/), columnSchema).default({}),
+    formats: z.array(z.strictObject({ range: z.string(), ...formatFields })).default([]),
+    charts: z.array(z.strictObject(chartFields)).default([]),
+    pictures: z.array(z.strictObject(pictureFields)).default([]),
+  })
+  .refine(({ rows, csv }) => !rows !== !csv, 'A sheet needs either "rows" or "csv".');
+
+export const workbookSchema = z.strictObject({ sheets: z.array(sheetSchema).min(1) });
+
+type SheetPlan = z.infer<typeof sheetSchema>;
+type ColumnPlan = z.infer<typeof columnSchema>;
+
+const maxColumnWidth = 50;
+const filterFromRows = 15;
+const argb = (color: string) => ({ argb: `FF${color}` });
+const solid = (color: string): ExcelJS.Fill => ({
+  type: 'pattern',
+  pattern: 'solid',
+  fgColor: argb(color),
+});
+
+/** Lays out the values with the library, and then adds formulas and drawings as an edit does. */
+export async function createWorkbook(plans: SheetPlan[], accent: string): Promise<Output> {
+  const draft = new ExcelJS.Workbook();
+  const operations: Operation[][] = [];
+  for (const plan of plans) {
+    const rows = plan.rows ?? (await readCsv(plan.csv!));
+    const formulas = writeSheet(draft.addWorksheet(plan.name), plan, rows, accent);
+    const sheet = plan.name;
+    operations.push(
+      formulas,
+      plan.formats.map((format) => ({ op: 'format', sheet, ...format })),
+      plan.charts.map((chart) => ({ op: 'chart', sheet, ...chart })),
+      plan.pictures.map((picture) => ({ op: 'picture', sheet, ...picture })),
+    );
+  }
+  const archive = new OfficePackage(Buffer.from(await draft.xlsx.writeBuffer()));
+  return editWorkbook(new Workbook(archive), operations.flat(), accent);
+}
+
+/** Writes values and formats, and returns the operations that enter the formulas. */
+function writeSheet(
+  sheet: ExcelJS.Worksheet,
+  plan: SheetPlan,
+  rows: Entry[][],
+  accent: string,
+): Operation[] {
+  const table = plan.total ? [...rows, plan.total] : rows;
+  const width = table.reduce((most, row) => Math.max(most, row.length), 1);
+  const operations = Array.from({ length: width }, (_, index) => {
+    const column = sheet.getColumn(index + 1);
+    const entries = table.map((row) => row[index] ?? null);
+    return writeColumn(sheet, column, entries, plan.columns[column.letter] ?? {}, rows.length);
+  });
+  for (let column = 1; column <= width; column++) {
+    const header = sheet.getCell(1, column);
+    header.font = { name: fonts.latin, size: 11, bold: true, color: argb(colors.white) };
+    header.fill = solid(accent);
+    if (!plan.total) continue;
+    const total = sheet.getCell(table.length, column);
+    total.font = { name: fonts.latin, size: 11, bold: true };
+    total.fill = solid(colors.shade);
+    total.border = { top: { style: 'thin', color: argb(accent) } };
+  }
+  sheet.getRow(1).height = 24;
+  sheet.views = [{ state: 'frozen', ySplit: 1, showGridLines: false }];
+  if (rows.length > filterFromRows) sheet.autoFilter = `A1:${cellAddress(rows.length, width)}`;
+  const orientation = width > 6 || plan.charts.length > 0 ? 'landscape' : 'portrait';
+  Object.assign(sheet.pageSetup, {
+    orientation,
+    fitToPage: true,
+    fitToHeight: 0,
+    printTitlesRow: '1:1',
+  });
+  return operations.flat();
+}
+
+function writeColumn(
+  sheet: ExcelJS.Worksheet,
+  column: ExcelJS.Column,
+  entries: Entry[],
+  plan: ColumnPlan,
+  lastDataRow: number,
+): Operation[] {
+  const contents = entries.map(interpret);
+  const isText = contents
+    .slice(1, lastDataRow)
+    .some((each) => 'value' in each && typeof each.value === 'string');
+  const operations: Operation[] = [];
+  const fill = (range: string, value: Entry) =>
+    operations.push({ op: 'fill', sheet: sheet.name, range, value });
+  let width = 10;
+  for (const [index, content] of contents.entries()) {
+    const cell = sheet.getCell(index + 1, column.number);
+    const format =
+      (index > 0 && plan.format) || ('value' in content && content.format) || 'General';
+    // A formula's result is not known yet, so there is room for a large amount.
+    const value = 'value' in content ? content.value : 1_000_000;
+    if ('formula' in content) fill(cell.address, entries[index] ?? null);
+    else cell.value = typeof value === 'string' ? stripControls(value) : value;
+    const needed = estimateWidth(formatNumber(format, value, { throws: false })) + 4;
+    width = Math.max(width, needed);
+    cell.style = {
+      numFmt: format,
+      border: { bottom: { style: 'thin', color: argb(colors.rule) } },
+      alignment: {
+        horizontal: isText ? 'left' : 'right',
+        vertical: 'middle',
+        indent: 1,
+        wrapText: needed > (plan.width ?? maxColumnWidth) || String(value).includes('\n'),
+      },
+    };
+    if (plan.choices && index > 0 && index < lastDataRow) {
+      cell.dataValidation = {
+        type: 'list',
+        allowBlank: true,
+        formulae: [`"${plan.choices.join(',')}"`],
+      };
+    }
+  }
+  column.width = plan.width ?? Math.min(Math.max(width, plan.formula ? 16 : 0), maxColumnWidth);
+  if (plan.formula && lastDataRow > 1)
+    fill(`${column.letter}2:${column.letter}${lastDataRow}`, plan.formula);
+  return operations;
+}

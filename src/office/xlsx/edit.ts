@@ -1,0 +1,163 @@
+import * as z from 'zod';
+import { applyEach, type Output } from '../common/command-line.ts';
+import { InputError } from '../common/input-error.ts';
+import { colors } from '../common/theme.ts';
+import { append, attribute, children, clone, descendants, remove } from '../ooxml/xml.ts';
+import { parseArea, sequence } from './address.ts';
+import { addChart, addPicture, chartFields, pictureFields, refreshCharts } from './drawings.ts';
+import { type Entry, entrySchema, interpret, sheetNameSchema } from './entry.ts';
+import { moveFormula } from './formulas/tokens.ts';
+import type { Cell, Sheet } from './sheet.ts';
+import { shiftRows } from './shift-rows.ts';
+import { formatFields } from './styles.ts';
+import type { Workbook } from './workbook.ts';
+
+const maxCellsPerOperation = 200_000;
+const sheet = z.string().optional();
+const rowsFields = { sheet, row: z.int().min(1), count: z.int().min(1).max(10_000).default(1) };
+
+export const operationSchema = z.discriminatedUnion('op', [
+  z.strictObject({
+    op: z.literal('set'),
+    sheet,
+    at: z.string(),
+    rows: z.array(z.array(entrySchema)),
+  }),
+  z.strictObject({ op: z.literal('fill'), sheet, range: z.string(), value: entrySchema }),
+  z.strictObject({ op: z.literal('format'), sheet, range: z.string(), ...formatFields }),
+  z.strictObject({
+    op: z.literal('width'),
+    sheet,
+    columns: z.string(),
+    width: z.number().min(0).max(255),
+  }),
+  z.strictObject({ op: z.literal('insertRows'), ...rowsFields }),
+  z.strictObject({ op: z.literal('deleteRows'), ...rowsFields }),
+  z.strictObject({ op: z.literal('addSheet'), name: sheetNameSchema }),
+  z.strictObject({ op: z.literal('chart'), sheet, ...chartFields }),
+  z.strictObject({ op: z.literal('picture'), sheet, ...pictureFields }),
+]);
+
+export type Operation = z.infer<typeof operationSchema>;
+
+/** Applies the operations and calculates what they affect. */
+export async function editWorkbook(
+  workbook: Workbook,
+  operations: Operation[],
+  accent = colors.accent,
+): Promise<Output> {
+  await applyEach(operations, (operation) => apply(workbook, operation, accent));
+  const notes = workbook.calculate();
+  refreshCharts(workbook);
+  workbook.archive.removeOrphans();
+  return { content: workbook.archive.save(), notes };
+}
+
+async function apply(workbook: Workbook, operation: Operation, accent: string): Promise<void> {
+  if (operation.op === 'addSheet') return workbook.addSheet(operation.name);
+  const target = workbook.editSheet(operation.sheet);
+  switch (operation.op) {
+    case 'set':
+      return setRows(workbook, target, operation.at, operation.rows);
+    case 'fill':
+      return fill(workbook, target, operation.range, operation.value);
+    case 'format':
+      for (const cell of ensureCells(workbook, target, operation.range))
+        workbook.styles.apply(cell, operation);
+      return;
+    case 'width':
+      return setWidth(target, operation.columns, operation.width);
+    case 'insertRows':
+      return shiftRows(workbook, target.name, { at: operation.row, count: operation.count });
+    case 'deleteRows':
+      return shiftRows(workbook, target.name, { at: operation.row, count: -operation.count });
+    case 'chart':
+      return addChart(workbook, target, operation, accent);
+    case 'picture':
+      return addPicture(workbook, target, operation);
+  }
+}
+
+function setRows(workbook: Workbook, target: Sheet, at: string, rows: Entry[][]): void {
+  const { top, left } = parseArea(at);
+  for (const [down, entries] of rows.entries()) {
+    for (const [across, entry] of entries.entries())
+      enter(workbook, target, target.ensure(top + down, left + across), entry);
+  }
+}
+
+/** Enters a value into every cell. A formula is written for the first cell and adapts to the others. */
+function fill(workbook: Workbook, target: Sheet, range: string, entry: Entry): void {
+  const { top, left } = parseArea(range);
+  const isFormula = typeof entry === 'string' && entry.startsWith('=');
+  for (const cell of ensureCells(workbook, target, range)) {
+    enter(
+      workbook,
+      target,
+      cell,
+      isFormula ? moveFormula(entry, cell.row - top, cell.column - left) : entry,
+    );
+  }
+}
+
+function enter(workbook: Workbook, target: Sheet, cell: Cell, entry: Entry): void {
+  const content = interpret(entry);
+  if ('formula' in content) target.setFormula(cell, content.formula);
+  else {
+    const { value, format, isDate } = content;
+    target.setValue(cell, isDate ? Number(value) - workbook.dateOffset : value);
+    const keepsFormat = isDate
+      ? workbook.styles.isDate(cell)
+      : workbook.styles.hasNumberFormat(cell);
+    if (format && !keepsFormat) workbook.styles.apply(cell, { format });
+  }
+  renameTableColumn(workbook, target, cell);
+}
+
+/** Excel reports damage if a table's column name differs from its header cell. */
+function renameTableColumn({ archive }: Workbook, target: Sheet, cell: Cell): void {
+  for (const table of archive.related(target.part, 'table').map((part) => archive.xml(part))) {
+    const { top, left } = parseArea(attribute(table, 'ref') ?? '');
+    if (cell.row !== top || attribute(table, 'headerRowCount') === '0') continue;
+    const column = descendants(table, 'tableColumn')[cell.column - left];
+    if (!column) continue;
+    if (typeof cell.value !== 'string') throw new InputError('The header of a table must be text.');
+    column.setAttribute('name', cell.value);
+  }
+}
+
+function ensureCells(workbook: Workbook, target: Sheet, range: string): Cell[] {
+  const { top, left, bottom, right } = workbook.clip(parseArea(range), target);
+  if ((bottom - top + 1) * (right - left + 1) > maxCellsPerOperation) {
+    throw new InputError(`${range} has more than ${maxCellsPerOperation} cells.`);
+  }
+  return sequence(top, bottom).flatMap((row) =>
+    sequence(left, right).map((column) => target.ensure(row, column)),
+  );
+}
+
+function setWidth(target: Sheet, columns: string, width: number): void {
+  const { left, right } = parseArea(columns);
+  const list = target.ensureChild('cols');
+  for (const column of sequence(left, right)) {
+    const element =
+      target.findColumn(column) ?? append(list, `<col min="${column}" max="${column}"/>`);
+    const [min, max] = [Number(attribute(element, 'min')), Number(attribute(element, 'max'))];
+    // One element can describe several columns, and the others keep their width.
+    const pieces = [
+      [min, column - 1],
+      [column, column],
+      [column + 1, max],
+    ] as const;
+    for (const [first, last] of pieces.filter(([from, to]) => from <= to)) {
+      const piece = clone(element);
+      const changes = { min: first, max: last, ...(first === column && { width, customWidth: 1 }) };
+      for (const [name, value] of Object.entries(changes)) piece.setAttribute(name, String(value));
+      list.insertBefore(
+        piece,
+        children(list).find((each) => Number(attribute(each, 'min')) > first) ?? null,
+      );
+    }
+    remove(element);
+  }
+}

@@ -1,0 +1,48 @@
+import * as z from 'zod';
+import { errorMessage } from '#shared/errors.ts';
+import { InputError } from '../common/input-error.ts';
+import { parseFormula } from './formulas/syntax.ts';
+import { parseIsoDate } from './formulas/values.ts';
+
+/** What a user would type into a cell. */
+export const entrySchema = z.union([z.string().max(32_767), z.number(), z.boolean(), z.null()]);
+export type Entry = z.infer<typeof entrySchema>;
+
+export const sheetNameSchema = z
+  .string()
+  .regex(
+    /^(?!')[^\\/?*[\]:]{1,31}(?<!')$/,
+    'A sheet name has up to 31 characters, and none of \\ / ? * [ ] :',
+  );
+
+type Content = { formula: string } | { value: Entry; format?: string; isDate?: boolean };
+
+/** Interprets "=…" as a formula, an ISO date and "5%" as numbers, and "'…" as literal text. */
+export function interpret(entry: Entry): Content {
+  if (typeof entry !== 'string') return { value: entry };
+  if (entry.startsWith("'")) return { value: entry.slice(1) };
+  if (/^=./.test(entry)) return { formula: checkFormula(entry.slice(1)) };
+  const percentage = /^(-?\d+(\.\d+)?) ?%$/.exec(entry);
+  if (percentage)
+    return { value: Number(`${percentage[1]}e-2`), format: percentage[2] ? '0.0%' : '0%' };
+  const serial = parseIsoDate(entry);
+  if (serial === undefined) return { value: entry || null };
+  return {
+    value: serial,
+    isDate: true,
+    format: entry.includes(':') ? 'yyyy-mm-dd hh:mm' : 'yyyy-mm-dd',
+  };
+}
+
+/** Excel reports a whole file as damaged if one formula is malformed. */
+function checkFormula(formula: string): string {
+  try {
+    // Table columns are valid, although they are not calculated here.
+    if (!formula.includes('[')) parseFormula(formula);
+    return formula;
+  } catch (error) {
+    throw new InputError(
+      `The formula =${formula} is not valid: ${errorMessage(error)}. Use English names and commas between arguments.`,
+    );
+  }
+}

@@ -1,0 +1,166 @@
+import { type Area, cellAddress, parseArea, sequence } from '../address.ts';
+import type { Cell, Sheet } from '../sheet.ts';
+import type { Workbook } from '../workbook.ts';
+import { callFunction, isElementwise } from './functions.ts';
+import { type Expression, parseFormula } from './syntax.ts';
+import { tokenize } from './tokens.ts';
+import { type Grid, type Scalar, toGrid, Uncalculable, type Value } from './values.ts';
+
+const maxRangeCells = 3_000_000;
+const maxCachedRanges = 200;
+const maxReported = 15;
+
+interface Evaluation {
+  sheet: Sheet;
+  cell: Cell;
+  /** Set when an operator was applied to each cell of a range. */
+  usesArrays: boolean;
+}
+
+/**
+ * Calculates the formulas that have no value or depend on a changed cell. The others keep the value that the
+ * spreadsheet program stored.
+ */
+export class Calculator {
+  readonly #workbook: Workbook;
+  readonly #states = new Map<Cell, 'running' | 'done'>();
+  readonly #changedRanges = new Map<string, boolean>();
+  readonly #grids = new Map<string, Grid>();
+  readonly #problems: string[] = [];
+
+  constructor(workbook: Workbook) {
+    this.#workbook = workbook;
+  }
+
+  /** Updates the cells, and returns a line for each formula that fails or cannot be calculated. */
+  run(): string[] {
+    for (const sheet of this.#workbook.sheets) {
+      for (const cell of sheet.listCells()) this.#update(sheet, cell);
+    }
+    const more = this.#problems.length - maxReported;
+    return [...this.#problems.slice(0, maxReported), ...(more > 0 ? [`…and ${more} more.`] : [])];
+  }
+
+  #update(sheet: Sheet, cell: Cell): void {
+    if (cell.formula === undefined || this.#states.has(cell)) return;
+    this.#states.set(cell, 'running');
+    const report = (problem: string) =>
+      this.#problems.push(`${sheet.name}!${cellAddress(cell.row, cell.column)} ${problem}.`);
+    try {
+      cell.isChanged ||= cell.value === undefined || this.#readsChangedCell(sheet, cell.formula);
+      if (cell.isChanged) {
+        const value = this.#calculate(sheet, cell, cell.formula);
+        if (value instanceof Error) report(`gives ${value.message}`);
+      } else if (hasHiddenReferences(cell.formula) && this.#workbook.isEdited) {
+        report('keeps its previous value until a spreadsheet program opens the file');
+      }
+    } catch (error) {
+      cell.isChanged = true;
+      sheet.storeResult(cell, undefined);
+      const reason = error instanceof Uncalculable ? error.message : 'the calculation failed';
+      report(`has no value until a spreadsheet program opens the file: ${reason}`);
+    }
+    this.#states.set(cell, 'done');
+  }
+
+  #calculate(sheet: Sheet, cell: Cell, formula: string): Scalar {
+    const evaluation = { sheet, cell, usesArrays: false };
+    const [value, ...more] = toGrid(this.#evaluate(parseFormula(formula), evaluation)).flat();
+    if (more.length > 0) throw new Uncalculable('its result fills several cells');
+    if (evaluation.usesArrays) sheet.markAsArrayFormula(cell);
+    sheet.storeResult(cell, value ?? 0);
+    return value ?? 0;
+  }
+
+  #readsChangedCell(home: Sheet, formula: string): boolean {
+    return tokenize(formula).some(({ kind, text, sheet: sheetName, area }) => {
+      if (kind === 'name')
+        return this.#readsChangedCell(home, this.#workbook.findName(text, home) ?? '');
+      const sheet = sheetName ? this.#workbook.findSheet(sheetName) : home;
+      if (!area || !sheet) return false;
+      return remember(this.#changedRanges, `${sheet.name}!${area}`, () =>
+        this.#map(sheet, parseArea(area), (cell) => cell?.isChanged).some((row) =>
+          row.includes(true),
+        ),
+      );
+    });
+  }
+
+  /** Maps the cells of an area, after bringing each up to date. */
+  #map<Result>(sheet: Sheet, area: Area, read: (cell: Cell | undefined) => Result): Result[][] {
+    const { top, left, bottom, right } = this.#workbook.clip(area, sheet);
+    if ((bottom - top + 1) * (right - left + 1) > maxRangeCells)
+      throw new Uncalculable('a range is too large');
+    const columns = sequence(left, right);
+    return sequence(top, bottom).map((row) =>
+      columns.map((column) => {
+        const cell = sheet.find(row, column);
+        if (cell) this.#update(sheet, cell);
+        return read(cell);
+      }),
+    );
+  }
+
+  #readValue(cell: Cell | undefined): Scalar {
+    if (!cell) return null;
+    if (this.#states.get(cell) === 'running')
+      throw new Uncalculable('it is part of a circular reference');
+    if (cell.value === undefined) throw new Uncalculable('it uses a cell that has no value');
+    return cell.value;
+  }
+
+  #evaluate(expression: Expression, evaluation: Evaluation): Value {
+    switch (expression.kind) {
+      case 'constant':
+        return expression.value;
+      case 'array':
+        return expression.rows.map((row) =>
+          row.map((item) => this.#evaluate(item, evaluation) as Scalar),
+        );
+      case 'name': {
+        const formula = this.#workbook.findName(expression.name, evaluation.sheet);
+        if (!formula) throw new Uncalculable(`the name ${expression.name} is not defined`);
+        return this.#evaluate(parseFormula(formula), evaluation);
+      }
+      case 'reference': {
+        const sheet = expression.sheet
+          ? this.#workbook.findSheet(expression.sheet)
+          : evaluation.sheet;
+        if (!sheet) throw new Uncalculable(`there is no sheet "${expression.sheet}"`);
+        const grid = remember(this.#grids, `${sheet.name}!${expression.area}`, () =>
+          this.#map(sheet, parseArea(expression.area), (cell) => this.#readValue(cell)),
+        );
+        return expression.area.includes(':') ? grid : grid[0]![0]!;
+      }
+      case 'call':
+        return this.#call(expression.name, expression.args, evaluation);
+    }
+  }
+
+  #call(name: string, operands: Expression[], evaluation: Evaluation): Value {
+    const [first] = operands;
+    if ((name === 'ROW' || name === 'COLUMN') && !first) {
+      return name === 'ROW' ? evaluation.cell.row : evaluation.cell.column;
+    }
+    // SUMPRODUCT evaluates its arguments as arrays in any formula.
+    const scope = name === 'SUMPRODUCT' ? { ...evaluation } : evaluation;
+    const args = operands.map((operand) => this.#evaluate(operand, scope));
+    if (isElementwise(name) && args.some(Array.isArray)) evaluation.usesArrays = true;
+    return callFunction(name, args);
+  }
+}
+
+/** Returns whether the formula reads cells that its text does not name by address. */
+function hasHiddenReferences(formula: string): boolean {
+  return tokenize(formula).some(
+    ({ kind, text }) => kind === 'tableColumn' || /^(?:INDIRECT|OFFSET)\($/.test(text),
+  );
+}
+
+function remember<Result>(cache: Map<string, Result>, key: string, compute: () => Result): Result {
+  const result = cache.get(key) ?? compute();
+  // A running total reads a different range in every row, and keeping them all would exhaust the memory.
+  if (cache.size >= maxCachedRanges) cache.clear();
+  cache.set(key, result);
+  return result;
+}

@@ -1,0 +1,81 @@
+import { utils } from '@formulajs/formulajs';
+
+/** The content of a cell. An empty cell is null, and a date is a number of days. */
+export type Scalar = number | string | boolean | null | Error;
+export type Grid = Scalar[][];
+export type Value = Scalar | Grid;
+
+/** The function library recognises errors by identity, so these instances are used throughout. */
+export const errors = utils.errors;
+
+/** Thrown for a formula whose value is unknown here. It is stored without one rather than with a wrong one. */
+export class Uncalculable extends Error {}
+
+const millisecondsPerDay = 86_400_000;
+const unixEpochSerial = 25_569;
+
+export function toError(code: string): Error {
+  return Object.values<Error>(errors).find(({ message }) => message === code) ?? new Error(code);
+}
+
+export function toGrid(value: Value | undefined): Grid {
+  return Array.isArray(value) ? value : [[value ?? null]];
+}
+
+export function serialToDate(serial: number): Date {
+  return new Date(Math.round((serial - unixEpochSerial) * millisecondsPerDay));
+}
+
+/** Returns the serial number of a valid date such as "2026-03-31" or "2026-03-31 14:30". */
+export function parseIsoDate(text: string): number | undefined {
+  const [, day, time = '00:00'] =
+    /^(\d{4}-\d\d-\d\d)(?:[T ](\d\d:\d\d(?::\d\d)?))?$/.exec(text) ?? [];
+  const milliseconds = Date.parse(`${day}T${time}Z`);
+  // JavaScript moves 30 February into March, and spreadsheets have no dates before 1900.
+  if (!day || day < '1900-03' || !new Date(milliseconds || 0).toISOString().startsWith(day))
+    return undefined;
+  return milliseconds / millisecondsPerDay + unixEpochSerial;
+}
+
+/** Rounds to the 15 digits that spreadsheets show and compare. */
+export function roundDigits(number: number): number {
+  return Number(number.toPrecision(15));
+}
+
+/** Converts a value as arithmetic does. Throws the error value if that fails. */
+export function toNumber(value: Scalar): number {
+  if (value instanceof Error) throw value;
+  if (typeof value !== 'string') return Number(value);
+  const number = parseIsoDate(value) ?? (value.trim() ? Number(value) : NaN);
+  if (Number.isNaN(number)) throw errors.value;
+  return number;
+}
+
+export function toText(value: Scalar): string {
+  if (value instanceof Error) throw value;
+  if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
+  return String(typeof value === 'number' ? roundDigits(value) : (value ?? ''));
+}
+
+/** Orders values as spreadsheets do: numbers, then texts regardless of case, then truth values. */
+export function compare(left: Scalar, right: Scalar): number {
+  const normalize = (value: Scalar, other: Scalar) => {
+    if (value instanceof Error) throw value;
+    if (value === null)
+      return typeof other === 'string' ? '' : typeof other === 'boolean' ? false : 0;
+    if (typeof value === 'number') return roundDigits(value);
+    return typeof value === 'string' ? value.toLowerCase() : value;
+  };
+  const [a, b] = [normalize(left, right), normalize(right, left)];
+  const rank = (value: unknown) => ['number', 'string', 'boolean'].indexOf(typeof value);
+  return rank(a) - rank(b) || (a === b ? 0 : a < b ? -1 : 1);
+}
+
+export const comparisons: Record<string, (order: number) => boolean> = {
+  '=': (order) => order === 0,
+  '<>': (order) => order !== 0,
+  '<': (order) => order < 0,
+  '>': (order) => order > 0,
+  '<=': (order) => order <= 0,
+  '>=': (order) => order >= 0,
+};

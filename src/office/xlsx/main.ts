@@ -1,0 +1,30 @@
+import { createCommand, editCommand, parseJson, runCommandLine } from '../common/command-line.ts';
+import { parseAccent } from '../common/theme.ts';
+import { OfficePackage } from '../ooxml/office-package.ts';
+import { createWorkbook, workbookSchema } from './create.ts';
+import { editWorkbook, operationSchema } from './edit.ts';
+import { readWorkbook } from './read.ts';
+import { Workbook } from './workbook.ts';
+
+const open = (file: string) => new Workbook(OfficePackage.open(file));
+
+// The function library mixes local time with UTC, which would move dates by a day. Cells have no time zone.
+process.env.TZ = 'UTC';
+
+await runCommandLine({
+  read: {
+    usage: 'FILE [--sheet NAME] [--rows 1-200] [--formulas]',
+    run: ({ file, options, flags }) =>
+      readWorkbook(open(file), { ...options, showsFormulas: flags.has('formulas') }),
+  },
+  create: createCommand(
+    '.xlsx',
+    'FILE [--accent RRGGBB] < workbook.json',
+    async ({ options, readInput }) =>
+      createWorkbook(
+        parseJson(await readInput(), workbookSchema).sheets,
+        parseAccent(options.accent),
+      ),
+  ),
+  edit: editCommand(operationSchema, (file, operations) => editWorkbook(open(file), operations)),
+});

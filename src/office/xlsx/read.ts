@@ -1,0 +1,99 @@
+import { printNumbered } from '../common/paging.ts';
+import { describeChart } from '../ooxml/charts.ts';
+import { attribute, child, descendants } from '../ooxml/xml.ts';
+import { type Area, columnLetters, formatArea, maxRow, parseArea, sequence } from './address.ts';
+import { listCharts } from './drawings.ts';
+import { Calculator } from './formulas/calculator.ts';
+import { removeFunctionPrefixes } from './formulas/tokens.ts';
+import { serialToDate, toText } from './formulas/values.ts';
+import { type Cell, readString, type Sheet } from './sheet.ts';
+import type { Workbook } from './workbook.ts';
+
+const previewRows = 30;
+
+interface Selection {
+  sheet?: string;
+  rows?: string;
+  showsFormulas: boolean;
+}
+
+/** Returns rows of one sheet as CSV with their numbers, or the beginning of every sheet. */
+export async function readWorkbook(
+  workbook: Workbook,
+  { sheet: name, rows, showsFormulas }: Selection,
+): Promise<string> {
+  // Some programs store formulas without their values.
+  new Calculator(workbook).run();
+  const isOverview = name === undefined && rows === undefined;
+  const sections: string[] = [];
+  for (const sheet of isOverview ? workbook.sheets : [workbook.getSheet(name)]) {
+    const { top, bottom } = rows
+      ? parseRows(rows)
+      : { top: 1, bottom: isOverview ? previewRows : Infinity };
+    const columns = sequence(1, sheet.lastColumn);
+    const body = await printNumbered(
+      sequence(top, Math.min(bottom, sheet.lastRow)),
+      'rows',
+      (row) => {
+        if (!sheet.hasContent(row)) return '';
+        const fields = columns.map((column) =>
+          quote(describeCell(workbook, sheet.find(row, column), showsFormulas)),
+        );
+        return `${row},${fields.join(',')}`;
+      },
+    );
+    sections.push(
+      `## ${sheet.name} (${formatArea(sheet.usedArea)})`,
+      `row,${columns.map(columnLetters).join(',')}`,
+      body,
+      ...(isOverview && sheet.lastRow > previewRows
+        ? [`(More follows. Continue with --sheet "${sheet.name}")`]
+        : []),
+      ...(rows ? [] : describeExtras(workbook, sheet)),
+    );
+  }
+  const names = workbook
+    .listNames()
+    .filter((each) => isOverview && !attribute(each, 'name')?.startsWith('_xlnm'));
+  return [
+    ...sections,
+    ...names.map((each) => `(name ${attribute(each, 'name')}) ${each.textContent}`),
+  ].join('\n');
+}
+
+function parseRows(rows: string): Area {
+  return parseArea(rows.replace(/-$/, `-${maxRow}`).replace('-', ':'));
+}
+
+function describeCell(workbook: Workbook, cell: Cell | undefined, showsFormulas: boolean): string {
+  if (!cell) return '';
+  const { value, formula = '' } = cell;
+  if (value === undefined || (showsFormulas && formula))
+    return `=${removeFunctionPrefixes(formula)}`;
+  if (value instanceof Error) return value.message;
+  if (typeof value !== 'number' || !workbook.styles.isDate(cell)) return toText(value);
+  const [day, time] =
+    serialToDate(value + workbook.dateOffset)
+      .toJSON()
+      ?.slice(0, 19)
+      .split('T') ?? [];
+  if (!day || !time) return toText(value);
+  return value < 1 ? time : `${day} ${time}`.replace(' 00:00:00', '');
+}
+
+function describeExtras(workbook: Workbook, sheet: Sheet): string[] {
+  const { archive } = workbook;
+  const merged = descendants(child(sheet.root, 'mergeCells')).map((each) => attribute(each, 'ref'));
+  const comments = archive
+    .related(sheet.part, 'comments')
+    .flatMap((part) => descendants(archive.xml(part), 'comment'));
+  return [
+    ...(merged.length > 0 ? [`(merged) ${merged.join(' ')}`] : []),
+    ...comments.map((comment) => `(comment ${attribute(comment, 'ref')}) ${readString(comment)}`),
+    ...listCharts(workbook, sheet).map((chart) => describeChart(chart).split('\n')[0]!),
+  ];
+}
+
+function quote(field: string): string {
+  return /[",\n]/.test(field) ? `"${field.replaceAll('"', '""')}"` : field;
+}

@@ -1,0 +1,243 @@
+import type { Element } from '@xmldom/xmldom';
+import { InputError } from '../common/input-error.ts';
+import {
+  append,
+  attribute,
+  build,
+  child,
+  children,
+  descendants,
+  escapeXml,
+  insertInOrder,
+  remove,
+} from '../ooxml/xml.ts';
+import { type Area, cellAddress, formatArea, parseArea } from './address.ts';
+import { addFunctionPrefixes, moveFormula } from './formulas/tokens.ts';
+import { parseIsoDate, type Scalar, toError } from './formulas/values.ts';
+
+/** The children of a worksheet, in the order that the schema requires. */
+const elementOrder =
+  `sheetPr dimension sheetViews sheetFormatPr cols sheetData sheetCalcPr sheetProtection
+  protectedRanges scenarios autoFilter sortState dataConsolidate customSheetViews mergeCells phoneticPr
+  conditionalFormatting dataValidations hyperlinks printOptions pageMargins pageSetup headerFooter rowBreaks
+  colBreaks customProperties cellWatches ignoredErrors smartTags drawing legacyDrawing legacyDrawingHF drawingHF
+  picture oleObjects controls webPublishItems tableParts extLst`.split(/\s+/);
+
+export interface Cell {
+  row: number;
+  column: number;
+  element: Element;
+  formula?: string;
+  /** Undefined for a formula that has not been calculated. */
+  value: Scalar | undefined;
+  isChanged: boolean;
+}
+
+interface Row {
+  element: Element;
+  cells: Map<number, Cell>;
+}
+
+/** The cells of a worksheet. Every change is made to its XML at once. */
+export class Sheet {
+  readonly name: string;
+  readonly part: string;
+  readonly root: Element;
+  lastRow = 1;
+  lastColumn = 1;
+  /** Rows without cells can follow `lastRow`. */
+  #lastRowElement: number;
+  readonly #rows = new Map<number, Row>();
+  /** These formulas were written by this program, which may still choose how they are stored. */
+  readonly #newFormulas = new Set<Cell>();
+
+  constructor(name: string, part: string, root: Element, sharedStrings: string[]) {
+    this.name = name;
+    this.part = part;
+    this.root = root;
+    let row = 0;
+    for (const rowElement of children(child(root, 'sheetData'), 'row')) {
+      row = Number(attribute(rowElement, 'r') ?? row + 1);
+      this.#rows.set(row, { element: rowElement, cells: new Map() });
+      let column = 0;
+      for (const element of children(rowElement, 'c')) {
+        const address = attribute(element, 'r');
+        column = address ? parseArea(address).left : column + 1;
+        const value = readValue(element, sharedStrings);
+        const formula = child(element, 'f')?.textContent ?? undefined;
+        this.#register({ row, column, element, value, formula, isChanged: false });
+      }
+    }
+    this.#lastRowElement = row;
+    this.#expandSharedFormulas();
+  }
+
+  /** A shared formula has its text in the first cell only. */
+  #expandSharedFormulas(): void {
+    const origins = new Map<string | undefined, Cell>();
+    for (const cell of this.listCells()) {
+      const group = attribute(child(cell.element, 'f'), 'si');
+      if (group === undefined) continue;
+      const origin = origins.get(group);
+      if (cell.formula) origins.set(group, cell);
+      else if (origin) {
+        cell.formula = moveFormula(
+          origin.formula!,
+          cell.row - origin.row,
+          cell.column - origin.column,
+        );
+      }
+    }
+  }
+
+  #register(cell: Cell): Cell {
+    this.#rows.get(cell.row)!.cells.set(cell.column, cell);
+    this.lastRow = Math.max(this.lastRow, cell.row);
+    this.lastColumn = Math.max(this.lastColumn, cell.column);
+    return cell;
+  }
+
+  get usedArea(): Area {
+    return { top: 1, left: 1, bottom: this.lastRow, right: this.lastColumn };
+  }
+
+  find(row: number, column: number): Cell | undefined {
+    return this.#rows.get(row)?.cells.get(column);
+  }
+
+  hasContent(row: number): boolean {
+    const cells = this.#rows.get(row)?.cells.values() ?? [];
+    return Array.from(cells).some(({ value }) => value !== null);
+  }
+
+  listCells(): Cell[] {
+    return [...this.#rows.values()].flatMap(({ cells }) => [...cells.values()]);
+  }
+
+  /** Gives each cell its own address and formula text, so that it can change or move independently. */
+  makeExplicit(): void {
+    for (const [row, { element }] of this.#rows) element.setAttribute('r', String(row));
+    for (const { row, column, element, formula } of this.listCells()) {
+      element.setAttribute('r', cellAddress(row, column));
+      const stored = child(element, 'f');
+      if (!stored || attribute(stored, 't') !== 'shared') continue;
+      for (const name of ['t', 'si', 'ref']) stored.removeAttribute(name);
+      stored.textContent = formula ?? '';
+    }
+  }
+
+  /** Returns the cell. One that has to be created takes the format of its row or column. */
+  ensure(row: number, column: number): Cell {
+    const existing = this.find(row, column);
+    if (existing) return existing;
+    const { element: rowElement, cells } = this.#ensureRow(row);
+    const style = attribute(rowElement, 's') ?? attribute(this.findColumn(column), 'style');
+    const element = build(rowElement, `<c r="${cellAddress(row, column)}"/>`);
+    if (style) element.setAttribute('s', style);
+    rowElement.insertBefore(element, findFollowing(cells, column, this.lastColumn));
+    rowElement.removeAttribute('spans');
+    const cell = this.#register({ row, column, element, value: null, isChanged: false });
+    child(this.root, 'dimension')?.setAttribute('ref', formatArea(this.usedArea));
+    return cell;
+  }
+
+  #ensureRow(row: number): Row {
+    if (!this.#rows.has(row)) {
+      const element = build(this.root, `<row r="${row}"/>`);
+      const following = findFollowing(this.#rows, row, this.#lastRowElement);
+      this.ensureChild('sheetData').insertBefore(element, following);
+      this.#lastRowElement = Math.max(this.#lastRowElement, row);
+      this.#rows.set(row, { element, cells: new Map() });
+    }
+    return this.#rows.get(row)!;
+  }
+
+  findColumn(column: number): Element | undefined {
+    return children(child(this.root, 'cols')).find(
+      (each) =>
+        Number(attribute(each, 'min')) <= column && column <= Number(attribute(each, 'max')),
+    );
+  }
+
+  /** Returns a child of the worksheet, which is created in its place if it is missing. */
+  ensureChild(name: string): Element {
+    const successors = elementOrder.slice(elementOrder.indexOf(name) + 1);
+    return (
+      child(this.root, name) ?? insertInOrder(this.root, build(this.root, `<${name}/>`), successors)
+    );
+  }
+
+  setValue(cell: Cell, value: Exclude<Scalar, Error>): void {
+    const range = attribute(child(cell.element, 'f'), 'ref');
+    if (range?.includes(':'))
+      throw new InputError(`${range} holds one array formula, which cannot be changed here.`);
+    remove(...children(cell.element));
+    for (const name of ['t', 'cm', 'vm']) cell.element.removeAttribute(name);
+    Object.assign(cell, { value, formula: undefined, isChanged: true });
+    if (typeof value === 'string') {
+      cell.element.setAttribute('t', 'inlineStr');
+      append(cell.element, `<is><t xml:space="preserve">${escapeXml(value)}</t></is>`);
+    } else if (value !== null) this.storeResult(cell, value);
+  }
+
+  setFormula(cell: Cell, formula: string): void {
+    this.setValue(cell, null);
+    cell.formula = addFunctionPrefixes(formula);
+    append(cell.element, `<f>${escapeXml(cell.formula)}</f>`);
+    this.storeResult(cell, undefined);
+    this.#newFormulas.add(cell);
+  }
+
+  /** Makes a new formula apply its operators to whole ranges, as it was calculated here. */
+  markAsArrayFormula(cell: Cell): void {
+    const formula = child(cell.element, 'f')!;
+    if (!this.#newFormulas.has(cell)) return;
+    formula.setAttribute('t', 'array');
+    formula.setAttribute('ref', cellAddress(cell.row, cell.column));
+  }
+
+  storeResult(cell: Cell, value: Scalar | undefined): void {
+    cell.value = value;
+    remove(child(cell.element, 'v'));
+    cell.element.removeAttribute('t');
+    if (value === undefined || value === null) return;
+    const [type, text] = encodeValue(value);
+    if (type) cell.element.setAttribute('t', type);
+    append(cell.element, `<v>${escapeXml(text)}</v>`);
+  }
+}
+
+function findFollowing(
+  entries: Map<number, { element: Element }>,
+  number: number,
+  last: number,
+): Element | null {
+  for (let next = number + 1; next <= last; next++) {
+    if (entries.has(next)) return entries.get(next)!.element;
+  }
+  return null;
+}
+
+function encodeValue(value: NonNullable<Scalar>): [type: string, text: string] {
+  if (value instanceof Error) return ['e', value.message];
+  if (typeof value === 'boolean') return ['b', value ? '1' : '0'];
+  return [typeof value === 'string' ? 'str' : '', String(value)];
+}
+
+/** Returns the text of a shared or inline string, without its phonetic guides. */
+export function readString(item: Element | undefined): string {
+  const texts = descendants(item, 't').filter(({ parentNode }) => parentNode?.localName !== 'rPh');
+  return texts.map(({ textContent }) => textContent).join('');
+}
+
+function readValue(element: Element, sharedStrings: string[]): Scalar | undefined {
+  const type = attribute(element, 't');
+  if (type === 'inlineStr') return readString(child(element, 'is'));
+  const text = child(element, 'v')?.textContent;
+  if (type === 'str' && typeof text === 'string') return text;
+  if (!text) return child(element, 'f') ? undefined : null;
+  if (type === 's') return sharedStrings[Number(text)] ?? '';
+  if (type === 'd') return parseIsoDate(text.slice(0, 19)) ?? text;
+  if (type === 'e') return toError(text);
+  return type === 'b' ? text === '1' : Number(text);
+}

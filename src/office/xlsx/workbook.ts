@@ -1,0 +1,157 @@
+import type { Element } from '@xmldom/xmldom';
+import { InputError } from '../common/input-error.ts';
+import type { OfficePackage } from '../ooxml/office-package.ts';
+import {
+  append,
+  attribute,
+  build,
+  child,
+  children,
+  escapeXml,
+  insertInOrder,
+  is,
+  namespaces,
+  nextId,
+  remove,
+} from '../ooxml/xml.ts';
+import { type Area, maxColumn, maxRow } from './address.ts';
+import { Calculator } from './formulas/calculator.ts';
+import { readString, Sheet } from './sheet.ts';
+import { Styles } from './styles.ts';
+
+const worksheetType = 'application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml';
+const afterCalculationSettings =
+  `oleSize customWorkbookViews pivotCaches smartTagPr smartTagTypes webPublishing
+  fileRecoveryPr webPublishObjects extLst`.split(/\s+/);
+/** Some workbooks count their days from 1904 instead of 1900. */
+const daysFrom1900To1904 = 1462;
+
+export class Workbook {
+  readonly archive: OfficePackage;
+  readonly root: Element;
+  readonly styles: Styles;
+  readonly sheets: Sheet[];
+  /** Added to a stored date, this gives the usual serial number. */
+  readonly dateOffset: number;
+  readonly #part: string;
+  readonly #strings: string[];
+  readonly #edited = new Set<Sheet>();
+
+  constructor(archive: OfficePackage) {
+    this.archive = archive;
+    this.#part = archive.mainPart('workbook', 'Excel (.xlsx)');
+    this.root = archive.xml(this.#part);
+    this.styles = new Styles(archive, this.#part);
+    this.#strings = archive
+      .related(this.#part, 'sharedStrings')
+      .flatMap((part) => children(archive.xml(part), 'si').map(readString));
+    this.sheets = this.#listEntries().flatMap((entry) => {
+      const part = archive.targetOf(this.#part, entry);
+      const isWorksheet = part && is(archive.xml(part), 'worksheet');
+      return isWorksheet ? this.#load(attribute(entry, 'name') ?? '', part) : [];
+    });
+    const uses1904 = /^(?:1|true)$/.test(
+      attribute(child(this.root, 'workbookPr'), 'date1904') ?? '',
+    );
+    this.dateOffset = uses1904 ? daysFrom1900To1904 : 0;
+  }
+
+  get isEdited(): boolean {
+    return this.#edited.size > 0;
+  }
+
+  #listEntries(): Element[] {
+    return children(child(this.root, 'sheets'));
+  }
+
+  #load(name: string, part: string): Sheet {
+    return new Sheet(name, part, this.archive.xml(part), this.#strings);
+  }
+
+  findSheet(name: string): Sheet | undefined {
+    return this.sheets.find((sheet) => sheet.name.toLowerCase() === name.toLowerCase());
+  }
+
+  /** Returns the named sheet. The name may be left out if there is only one. */
+  getSheet(name?: string): Sheet {
+    const sheet =
+      name === undefined && this.sheets.length === 1 ? this.sheets[0] : this.findSheet(name ?? '');
+    if (sheet) return sheet;
+    throw new InputError(
+      `Name one of these sheets: ${this.sheets.map((each) => `"${each.name}"`).join(', ')}.`,
+    );
+  }
+
+  /** Returns the named sheet, prepared for changes to its cells. */
+  editSheet(name?: string): Sheet {
+    const sheet = this.getSheet(name);
+    if (!this.#edited.has(sheet)) sheet.makeExplicit();
+    this.#edited.add(sheet);
+    return sheet;
+  }
+
+  /** Reads a sheet's cells again after its XML was rearranged. */
+  reload(sheet: Sheet): Sheet {
+    const reloaded = this.#load(sheet.name, sheet.part);
+    const changed = new Set(
+      sheet.listCells().flatMap((cell) => (cell.isChanged ? [cell.element] : [])),
+    );
+    for (const cell of reloaded.listCells()) cell.isChanged = changed.has(cell.element);
+    this.sheets[this.sheets.indexOf(sheet)] = reloaded;
+    return reloaded;
+  }
+
+  addSheet(name: string): void {
+    if (this.findSheet(name)) throw new InputError(`The sheet "${name}" exists already.`);
+    const xml = `<worksheet xmlns="${namespaces['']}"><dimension ref="A1"/><sheetData/></worksheet>`;
+    const part = this.archive.add('xl/worksheets/sheet.xml', worksheetType, xml);
+    const id = this.archive.relate(this.#part, 'worksheet', part);
+    const sheetId = nextId(this.#listEntries(), 'sheetId');
+    append(
+      child(this.root, 'sheets')!,
+      `<sheet name="${escapeXml(name)}" sheetId="${sheetId}" r:id="${id}"/>`,
+    );
+    this.sheets.push(this.#load(name, part));
+  }
+
+  listNames(): Element[] {
+    return children(child(this.root, 'definedNames'));
+  }
+
+  /** Returns the formula of a defined name. One that is local to the sheet hides a global one. */
+  findName(name: string, sheet: Sheet): string | undefined {
+    const index = this.#listEntries().findIndex((entry) => attribute(entry, 'name') === sheet.name);
+    const matches = this.listNames().filter(
+      (each) => attribute(each, 'name')?.toLowerCase() === name.toLowerCase(),
+    );
+    const inScope = (scope?: string) =>
+      matches.find((each) => attribute(each, 'localSheetId') === scope);
+    return (inScope(String(index)) ?? inScope())?.textContent ?? undefined;
+  }
+
+  /** Limits whole columns and rows to the part that is in use. */
+  clip(area: Area, sheet: Sheet): Area {
+    // Whole columns of different sheets must have the same length when a formula pairs them.
+    const lastRow = Math.max(area.top, ...this.sheets.map((each) => each.lastRow));
+    return {
+      ...area,
+      bottom: area.bottom === maxRow ? lastRow : area.bottom,
+      right: area.right === maxColumn ? Math.max(area.left, sheet.lastColumn) : area.right,
+    };
+  }
+
+  /** Stores the values of the formulas, and returns the problems that came up. */
+  calculate(): string[] {
+    const problems = new Calculator(this).run();
+    // The chain lists the cells that had formulas, and Excel reports a stale one as damage.
+    const chains = this.archive
+      .relationships(this.#part)
+      .filter(({ kind }) => kind === 'calcChain');
+    remove(...chains.map(({ element }) => element));
+    const settings =
+      child(this.root, 'calcPr') ??
+      insertInOrder(this.root, build(this.root, '<calcPr/>'), afterCalculationSettings);
+    settings.setAttribute('fullCalcOnLoad', '1');
+    return problems;
+  }
+}

@@ -1,0 +1,124 @@
+import ExcelJS from 'exceljs';
+import { expect, test } from 'vitest';
+import { useOfficeSkills } from '../test/workspace.ts';
+
+const setUp = useOfficeSkills();
+
+const budget = {
+  name: '预算',
+  rows: [
+    ['Item', 'Postcode', 'Due', 'Plan', 'Double'],
+    ['Rent', 10115, '2026-03-31', 1200.5],
+    ['差旅', '01067', '2026-04-30', 800],
+    ['Repairs', null, '2026-12-01', 40],
+  ],
+  total: ['Total', null, null, '=SUM(D2:D4)', '=SUM(E2:E4)'],
+  columns: { D: { format: '#,##0.00' }, E: { formula: '=D2*2' } },
+  charts: [{ type: 'column', categories: 'A2:A4', values: ['E2:E4'], at: 'A8' }],
+  pictures: [{ file: 'dot.png', at: 'G1' }],
+};
+
+test('a new workbook has values, formats and a chart', async (context) => {
+  const { run, show, readParts } = setUp(context);
+  expect(await run('create a.xlsx', { sheets: [budget] })).toBe('Saved a.xlsx');
+  const parts = readParts('a.xlsx');
+  expect(parts['xl/worksheets/sheet1.xml']).toMatch(
+    /<dimension ref="A1:E5"\/>.*SUM\(E2:E4\)<\/f><v>4081</s,
+  );
+  expect(parts['xl/charts/chart1.xml']).toContain('<c:v>2401</c:v>');
+  expect(await show('a.xlsx')).toMatch(/Rent 10115 2026-03-31 1,200\.50 2401 差旅 01067.*2,401/);
+});
+
+test('formulas have the values that LibreOffice calculates', async (context) => {
+  const { run, convert, changePart, readParts } = setUp(context);
+  const formulas =
+    String.raw`-2^2+10%*3 | 0.1+0.2=0.3 | "a"&1.5&Z9 | SUM(@B2:B4) | AVERAGE(@D:D) | COUNTA(@B2:B4)
+    SUMIF(@A2:A4,"re*",@D2:D4) | COUNTIFS(@D2:D4,">=800",@A2:A4,"<>rent") | MAXIFS(@D2:D4,@D2:D4,"<1000")
+    SUMIFS(@D2:D4,@C2:C4,">"&DATE(2026,4,1)) | SUMPRODUCT((MONTH(@C2:C4)>3)*@D2:D4) | MAX(IF(@D2:D4<900,@D2:D4))
+    VLOOKUP("RENT",@A2:D4,4,FALSE) | INDEX(@A2:A4,MATCH(800,@D2:D4,0)) | INDEX(@A1:E1,2) | MATCH(5,{1,4,9})
+    IFERROR(1/0,"none") | IF(@D4>0,"ok",1/0) | IFS(@D4>50,"a",TRUE,"b") | TEXTJOIN("-",TRUE,@A2:A4) | 1/Z9
+    TEXT(@C2,"yyyy-mm") | TEXT(@D2,"#,##0.00") | ROUND(PMT(0.05/12,60,-10000),2) | ROUND(STDEV.S(@D2:D4),4)
+    EOMONTH(@C2,1)-@C2 | EDATE(@C2,-1)-@C2 | NETWORKDAYS(@C2,@C3) | WEEKDAY(@C2,2) | RANK(@D3,@D2:D4)
+    ROUND(NPV(0.1,@D2:D4),2) | LARGE(@D2:D4,2) | CONCAT(LEFT(@A2,2),LEN(@A3)) | AND(@D2>1,NOT(ISBLANK(@B4)))`
+      .split(/\s*[|\n]\s*/)
+      .map((formula) => [`=${formula.replaceAll('@', '预算!')}`]);
+  const sheets = [budget, { name: 'F', rows: [['Result'], ...formulas] }];
+  expect(await run('create a.xlsx', { sheets })).toBe('Saved a.xlsx\nF!A22 gives #DIV/0!.');
+  const ours = await run('read a.xlsx --sheet F');
+  expect(readParts('a.xlsx')['xl/worksheets/sheet2.xml']).toContain('_xlfn.TEXTJOIN(');
+  changePart('a.xlsx', 'xl/worksheets/sheet2.xml', (xml) =>
+    xml.replace(/<\/f><v>.*?<\/v>/g, '</f>').replace(/ t="(?:str|b|e)"/g, ''),
+  );
+  expect(await run(`read ${await convert('a.xlsx', 'xlsx')} --sheet F`)).toBe(ours);
+});
+
+test('a formula that cannot be calculated is reported and gets no value', async (context) => {
+  const { run } = setUp(context);
+  const create = (...row: string[]) =>
+    run('create a.xlsx --overwrite', { sheets: [{ name: 'S', rows: [row] }] });
+  expect(await create('=OFFSET(Z1,1,1)', '=A1+1', '=C1')).toMatch(
+    /A1 .*OFFSET[^]*B1 has no value[^]*C1 .*circular/,
+  );
+  expect(await run('read a.xlsx')).toContain(',=A1+1,=C1');
+  await expect(create('=SUM(1;2)')).rejects.toThrow('commas');
+});
+
+test('an edit recalculates what depends on it and leaves the rest alone', async (context) => {
+  const { run, convert, readParts, listChangedParts } = setUp(context);
+  await run('create a.xlsx', {
+    sheets: [budget, { name: 'Other', rows: [[5, '=SUBTOTAL(9,A1:A1)']] }],
+  });
+  const original = await convert('a.xlsx', 'xlsx');
+  await run(`edit ${original} --to b.xlsx`, [
+    { op: 'set', sheet: '预算', at: 'D3', rows: [[1000]] },
+  ]);
+  expect(listChangedParts(original, 'b.xlsx')).toEqual([
+    'xl/charts/chart1.xml',
+    'xl/workbook.xml',
+    'xl/worksheets/sheet1.xml',
+  ]);
+  expect(readParts('b.xlsx')['xl/charts/chart1.xml']).toContain('<c:v>2000</c:v>');
+  expect(await run('read b.xlsx')).toMatch(/5,Total,,,2240.5,4481[^]*1,5,5/);
+});
+
+test('references, shared formulas, merged cells and comments follow inserted and deleted rows', async (context) => {
+  const { run, locate, show } = setUp(context);
+  const book = new ExcelJS.Workbook();
+  const sheet = book.addWorksheet('My data');
+  sheet.addRows([[1], [2], [3], [{ formula: 'SUM(A1:A3)', result: 6 }], ['End']]);
+  sheet.fillFormula('B1:B3', 'A1*10', [10, 20, 30]);
+  sheet.mergeCells('A5:B5');
+  sheet.getCell('A3').note = 'Check';
+  sheet.getCell('A4').name = 'Total';
+  book.addWorksheet('Sum').addRow([
+    { formula: 'Total*2', result: 12 },
+    { formula: "'My data'!A1", result: 1 },
+  ]);
+  await book.xlsx.writeFile(locate('a.xlsx'));
+  const result = await run('edit a.xlsx', [
+    { op: 'insertRows', sheet: 'My data', row: 3, count: 2 },
+    { op: 'fill', sheet: 'My data', range: 'A3:A4', value: '=A2+100' },
+    { op: 'deleteRows', sheet: 'My data', row: 1 },
+    { op: 'format', sheet: 'Sum', range: 'A1', format: '0.00', bold: true },
+    { op: 'addSheet', name: 'New' },
+    { op: 'set', sheet: 'New', at: 'B2', rows: [['2026-01-31', '5%']] },
+  ]);
+  expect(result).toContain('Sum!B1 gives #REF!');
+  expect(await run('read a.xlsx --formulas')).toContain(
+    '1,2,=A1*10\n2,=A1+100,\n3,=A2+100,\n4,3,=A4*10\n5,=SUM(A1:A4),\n6,End,\n(merged) A6:B6\n(comment A4) Check',
+  );
+  expect(await show('a.xlsx')).toMatch(/618\.00.*5%/);
+});
+
+test('CSV is imported as data', async (context) => {
+  const { run, write } = setUp(context);
+  const chinese = Buffer.from('b1b1bea9', 'hex');
+  write(
+    'a.csv',
+    Buffer.concat([chinese, Buffer.from(';B\n"a; b";1200.5;5%;2024-13-01;007;=1+1\u0001\n')]),
+  );
+  await run('create a.xlsx', { sheets: [{ name: 'S', csv: 'a.csv' }] });
+  expect(await run('read a.xlsx')).toContain(
+    '1,北京,B,,,,\n2,a; b,1200.5,0.05,2024-13-01,007,=1+1',
+  );
+});
