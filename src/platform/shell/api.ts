@@ -28,7 +28,20 @@ export interface ShellOptions {
 }
 
 /** The desktop services that the main process uses. `createShell` in `shell.ts` creates the implementation. */
+export type BrowserProxy =
+  | { mode: 'direct' | 'system' }
+  | { mode: 'fixed'; server: string; bypass?: string };
+
+/** The network settings of the browser that shows the windows. */
+export interface BrowserSession {
+  /** Sets the proxy. The browser reads it when it starts. */
+  setProxy(proxy: BrowserProxy): Promise<void>;
+  /** Closes the open connections, where the session is able to. */
+  closeAllConnections?(): Promise<void>;
+}
+
 export interface Shell {
+  readonly session: BrowserSession;
   readonly app: ShellApp;
   readonly windows: Windows;
   readonly ipc: Ipc;
@@ -316,7 +329,7 @@ export interface Screens {
   all(): Promise<Screen[]>;
 }
 
-/** Embeds third-party sites in a page. It is not available yet: every call throws "GUESTS_UNAVAILABLE". */
+/** Embeds third-party sites in a page. It is not available yet: `create` and `session` throw "GUESTS_UNAVAILABLE". */
 export interface Guests {
   create(options: {
     host: Page;
@@ -327,6 +340,8 @@ export interface Guests {
     url: string;
   }): Promise<Guest>;
   session(partition: string): Promise<GuestSession>;
+  /** Decides about pages and frames whose certificate failed verification. Without a handler they are refused. */
+  onCertificateError(decide: (url: string) => 'refuse'): Dispose;
 }
 
 export interface Guest extends Page {
@@ -342,9 +357,13 @@ export interface Guest extends Page {
 export interface GuestSession {
   cookies(url?: string): Promise<GuestCookie[]>;
   setCookie(cookie: GuestCookie): Promise<void>;
+  removeCookie(url: string, name: string): Promise<void>;
+  clearStorage(origin: string, kinds: readonly GuestStorageKind[]): Promise<void>;
   clear(): Promise<void>;
   setPermission(decide: (origin: string, kind: string) => boolean): void;
 }
+
+export type GuestStorageKind = 'localStorage' | 'indexedDb' | 'serviceWorkers' | 'cacheStorage';
 
 export interface GuestCookie {
   name: string;

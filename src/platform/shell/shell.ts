@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { CodedError } from '#shared/errors.ts';
 import { translate } from '#shared/locale/translate.ts';
-import type { Guests, Shell, ShellMode, ShellOptions } from './api.ts';
+import type { BrowserProxy, Guests, Shell, ShellMode, ShellOptions } from './api.ts';
 import { ShellApplication } from './application.ts';
 import { Browser } from './browser/browser.ts';
 import { findBrowser } from './browser/find.ts';
@@ -33,6 +33,8 @@ export function createShell(options: ShellOptions, environment = process.env): S
     return app.mode === 'any-browser' ? `${appOrigin}:${server.port}` : appOrigin;
   };
 
+  let proxy: BrowserProxy | undefined;
+
   const admission = new Admission<HostWindow>();
   const ipc = new IpcHub({ codec: createCodec(), log, documents: () => windows.documents() });
   const addresses = new AppAddresses({ admission, origin });
@@ -62,6 +64,7 @@ export function createShell(options: ShellOptions, environment = process.env): S
         isHeadless: app.mode === 'headless',
         hasGpu: await options.canUseGpu?.(),
         port,
+        getProxy: () => proxy,
         className: id,
         hasDebuggingPort: environment.SHELL_TEST === '1',
       }),
@@ -90,6 +93,11 @@ export function createShell(options: ShellOptions, environment = process.env): S
 
   return {
     app,
+    session: {
+      async setProxy(next) {
+        proxy = next;
+      },
+    },
     windows,
     ipc,
     schemes,
@@ -116,4 +124,9 @@ function chooseMode(binary: string | undefined, environment: NodeJS.ProcessEnv):
 const refuseGuest = async (): Promise<never> => {
   throw new CodedError('GUESTS_UNAVAILABLE', { details: { kind: 'shell' } });
 };
-const noGuests: Guests = { create: refuseGuest, session: refuseGuest };
+const noGuests: Guests = {
+  create: refuseGuest,
+  session: refuseGuest,
+  // The browser refuses such certificates by itself.
+  onCertificateError: () => () => {},
+};

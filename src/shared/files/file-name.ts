@@ -2,3 +2,14 @@
 export function fileNameOf(path: string): string {
   return path.split(/[/\\]/).findLast((segment) => segment !== '') ?? path;
 }
+
+/** Resolves a link against a folder, for POSIX and Windows paths alike. An absolute link stays as it is. */
+export function resolveFrom(folder: string, link: string): string {
+  if (/^(?:[/\\]|[a-z]:[/\\])/i.test(link)) return link;
+  const segments: string[] = [];
+  for (const segment of `${folder}/${link}`.split(/[/\\]/)) {
+    if (segment === '..') segments.pop();
+    else if (segment !== '.') segments.push(segment);
+  }
+  return segments.join(/^(?:[a-z]:)?\\/i.test(folder) ? '\\' : '/');
+}

@@ -16,7 +16,13 @@ export const filePreviewSchema = conversationFileSchema.extend({
 export type PreviewView = z.infer<typeof filePreviewSchema>['view'];
 
 export type FilePreview =
-  | { state: 'ready'; content: string; isComplete: boolean; fileSizeBytes: number }
+  | {
+      state: 'ready';
+      content: string;
+      htmlResourceUrl?: string;
+      isComplete: boolean;
+      fileSizeBytes: number;
+    }
   | {
       state: 'not-supported';
       reason: 'file-format' | 'text-encoding';
@@ -28,7 +34,10 @@ export const fileSearchSchema = z.object({
   projectPath: z.string().startsWith('/'),
   query: z.string().max(200),
   limit: z.number().int().min(1).max(100),
+  offset: z.number().int().min(0).optional(),
 });
+
+export type FileSearchRequest = z.infer<typeof fileSearchSchema>;
 
 export interface FoundFile {
   /** Is relative to the searched directory. */

@@ -1,3 +1,5 @@
+import type { BrowserProxy } from '../api.ts';
+
 export interface BrowserOptions {
   binary: string;
   profileDirectory: string;
@@ -8,6 +10,8 @@ export interface BrowserOptions {
   hasGpu?: boolean;
   /** The port that serves the pages. The browser maps port 80 of every "*.localhost" to it. */
   port: number;
+  /** Returns the proxy to start with. By default the browser follows the system. */
+  getProxy?: () => BrowserProxy | undefined;
   /** The window class by which the desktop groups our windows. */
   className: string;
   /** Opens a debugging port for tests. The port number is written to the profile directory. */
@@ -41,6 +45,7 @@ export function browserFlags(options: BrowserOptions): string[] {
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
   ];
+  flags.push(...proxyFlags(options.getProxy?.()));
   if (!options.hasGpu) flags.push('--disable-gpu', '--disable-gpu-compositing');
   // The browser refuses to start as root with its sandbox.
   if (process.getuid?.() === 0) flags.push('--no-sandbox');
@@ -51,4 +56,10 @@ export function browserFlags(options: BrowserOptions): string[] {
       : [`--app=${blankAddress}`, '--window-size=1280,800']),
   );
   return flags;
+}
+
+/** The browser never sends loopback hosts, and so our own pages, to a proxy. */
+function proxyFlags(proxy: BrowserProxy | undefined): string[] {
+  if (proxy?.mode !== 'fixed') return proxy?.mode === 'direct' ? ['--no-proxy-server'] : [];
+  return [`--proxy-server=${proxy.server}`, `--proxy-bypass-list=${proxy.bypass ?? ''}`];
 }

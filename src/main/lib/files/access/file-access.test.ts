@@ -42,9 +42,11 @@ test('opens documents, only reveals programs, and refuses secrets', async () => 
   await expect(
     files.loadPreview({ subChatId: 'sub-chat', path: 'data/auth.dat' }, 'card'),
   ).rejects.toThrow('FILE_ACCESS_DENIED');
+  const search = (name: string) =>
+    files.search({ projectPath: path.join(home, name), query: 'a', limit: 5 });
   symlinkSync(path.join(home, 'data'), path.join(home, 'link'));
-  await expect(files.search(path.join(home, 'link'), 'a', 5)).rejects.toThrow('FILE_ACCESS_DENIED');
-  expect(await files.search(path.join(home, 'data/workspace'), 'a', 5)).toHaveLength(1);
+  await expect(search('link')).rejects.toThrow('FILE_ACCESS_DENIED');
+  expect((await search('data/workspace')).items).toHaveLength(1);
   expect(calls).toEqual([
     ['open', 'report.pdf'],
     ['show', 'report.pdf.desktop'],
@@ -104,12 +106,29 @@ test('files and folders are found by their names, the closest first', async () =
     writeFileSync(path.join(directory, name), '');
   }
   const files = new FileSearch();
-  expect(await files.search(directory, 'REPORT', 10)).toEqual([
+  const search = (query: string, limit: number, projectPath = directory) =>
+    files.search({ projectPath, query, limit });
+  expect((await search('REPORT', 10)).items).toEqual([
     { path: 'reports', type: 'folder' },
     { path: 'old/report.md', type: 'file' },
     { path: 'a\nreport.md', type: 'file' },
     { path: 'reports/q3.md', type: 'file' },
   ]);
-  expect(await files.search(directory, '', 1)).toHaveLength(1);
-  expect(await files.search(path.join(directory, 'missing'), '', 1)).toEqual([]);
+  expect(await search('', 1)).toEqual({ items: [{ path: 'old', type: 'folder' }], hasMore: true });
+  expect((await search('', 1, path.join(directory, 'missing'))).items).toEqual([]);
+  const scope = {
+    cacheKey: 'ann',
+    assertCurrent() {},
+    assertPath() {},
+    canRead: (file: string) => path.basename(file) !== 'old',
+  };
+  expect(
+    await files.search({ projectPath: directory, query: 'report', limit: 2, offset: 1 }, scope),
+  ).toEqual({
+    items: [
+      { path: 'a\nreport.md', type: 'file' },
+      { path: 'reports/q3.md', type: 'file' },
+    ],
+    hasMore: false,
+  });
 });

@@ -1,6 +1,4 @@
-import { constants } from 'node:fs';
-import { access, readFile, realpath, stat } from 'node:fs/promises';
-import path from 'node:path';
+import { readFile, realpath, stat } from 'node:fs/promises';
 import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
 import { authorizeConversationFile } from '#main/lib/data/workspaces/conversation-files.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
@@ -8,10 +6,13 @@ import { CodedError, errorCode } from '#shared/errors.ts';
 import type {
   ConversationFile,
   FilePreview,
-  FoundFile,
+  FileSearchRequest,
   PreviewView,
 } from '#shared/files/file-records.ts';
-import { FileSearch } from '../search/file-search.ts';
+import { reveal } from '../applications/reveal.ts';
+import { FileSearch, type SearchResult } from '../search/file-search.ts';
+import { captureFileAccess, type FileAccessScope } from './file-access-scope.ts';
+import { isProgram } from './programs.ts';
 import { isSecretFile } from './secret-files.ts';
 import { loadFilePreview } from './text-preview.ts';
 
@@ -22,10 +23,6 @@ interface Deps {
   openPath: (file: string) => Promise<void>;
   showInFolder: (file: string) => Promise<void>;
 }
-
-/** Opening a file with one of these extensions would run code that an agent may have written. */
-const programs =
-  /\.(?:desktop|appimage|jar|run|sh|bash|app|command|terminal|workflow|exe|com|scr|msi|bat|cmd|ps1|lnk|vbs|wsf|hta)$/i;
 
 const maxDocumentSize = 30 * 1024 * 1024;
 
@@ -45,12 +42,25 @@ export class FileService {
     await ((await isProgram(target)) ? showInFolder(target) : openPath(target));
   }
 
+  /** Shows the file selected in the file manager. A folder is opened itself. */
   async showInFolder(file: ConversationFile): Promise<void> {
-    await this.#deps.showInFolder(await this.authorize(file));
+    const { openPath, showInFolder } = this.#deps;
+    const result = await reveal(
+      () => this.authorize(file),
+      captureFileAccess()?.assertCurrent,
+      undefined,
+      { openPath, showInFolder },
+    );
+    if (result.success) return;
+    throw new CodedError(result.reason === 'not_found' ? 'FILE_NOT_FOUND' : 'PROGRAM_FAILED');
   }
 
-  async loadPreview(file: ConversationFile, view: PreviewView): Promise<FilePreview> {
-    return loadFilePreview(await this.authorize(file), view);
+  async loadPreview(
+    file: ConversationFile,
+    view: PreviewView,
+    grantHtmlResource?: () => Promise<string>,
+  ): Promise<FilePreview> {
+    return loadFilePreview(await this.authorize(file), view, grantHtmlResource);
   }
 
   /** Returns the whole document for a page to render. Throws `FILE_TOO_LARGE` above the size limit. */
@@ -62,9 +72,10 @@ export class FileService {
   }
 
   /** Searches by name in the folder of an existing or new conversation. */
-  async search(folder: string, query: string, limit: number): Promise<FoundFile[]> {
+  async search(request: FileSearchRequest, scope?: FileAccessScope): Promise<SearchResult> {
+    const folder = request.projectPath;
     await this.#assertOpen(await realpath(folder).catch(() => folder));
-    return this.#search.search(folder, query, limit);
+    return this.#search.search(request, scope);
   }
 
   /** Returns the real path of a file that the conversation may show. Throws for any other file. */
@@ -80,15 +91,6 @@ export class FileService {
   async #assertOpen(target: string): Promise<void> {
     if (await this.#deps.isSecret(target)) throw new CodedError('FILE_ACCESS_DENIED');
   }
-}
-
-async function isProgram(file: string): Promise<boolean> {
-  if (programs.test(file)) return true;
-  if (path.extname(file) !== '' || !(await stat(file)).isFile()) return false;
-  return access(file, constants.X_OK).then(
-    () => true,
-    () => false,
-  );
 }
 
 let service: FileService | undefined;

@@ -8,6 +8,7 @@ import {
 } from '#main/auth/identity/scope.ts';
 import { errorCode } from '#shared/errors.ts';
 import { getLocalFilePathFromUrl } from '#shared/messages/local-paths.ts';
+import { isOversizedPicture } from '../viewing/picture-size.ts';
 import { parseByteRange } from './byte-range.ts';
 import { getLocalFileAccess, type LocalFileAccess } from './local-file-access.ts';
 
@@ -41,6 +42,7 @@ export async function serveLocalFile(
     const stats = await stat(file);
     assertLocalIdentityScope(scope);
     if (!stats.isFile() || !servedTypes.test(type)) return new Response(null, { status: 403 });
+    if (await isOversizedPicture(file)) return new Response(null, { status: 413 });
     return streamFile(file, { type, size: stats.size }, request.headers.get('range'));
   } catch (error) {
     return new Response(null, { status: errorCode(error) === 'ENOENT' ? 404 : 403 });

@@ -286,6 +286,7 @@ test('a presented file gets a card only if it belongs to the task', async () => 
   const present = (...files: string[]) =>
     tool.run({ files: files.map((file) => ({ path: file })) }, {
       subChatId: 'sub-chat',
+      visibility: { executionEnv: 'local' },
     } as HostToolCall);
   const output = await present(report, '/etc/passwd');
   expect(output).toMatchObject({

@@ -3,6 +3,7 @@ import { extractArtifacts } from '#shared/artifacts/extract-artifacts.ts';
 import { isPresentArtifactTool } from '#shared/artifacts/tool-names.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 
 /** Describes a completed turn whose answer is stored. */
@@ -26,6 +27,13 @@ const presented = new Emitter<PresentedTurnArtifact>((error) =>
 );
 
 export const onTurnArtifactPresented = presented.on;
+
+/** Announces that an answer was stored, which may have changed the files of its conversation. */
+export const artifactDeliveryChanges = new Emitter<{
+  identityScope: LocalIdentityScope;
+  chatId: string;
+  subChatId: string;
+}>((error) => log.warn('Failed to announce stored artifacts', { error: errorMessage(error) }));
 
 /**
  * Notifies listeners of the artifacts that the answer presented. Never throws, because the answer is already

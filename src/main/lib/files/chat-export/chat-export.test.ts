@@ -7,6 +7,8 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { exportChat } from './chat-export.ts';
+import { buildMarkdownExport } from './export-formats.ts';
+import { getChatConversationStats } from './export-records.ts';
 
 test('only the owner can export a task, to the chosen file', async () => {
   openTestDatabase();
@@ -23,9 +25,9 @@ test('only the owner can export a task, to the chosen file', async () => {
     ] as const) {
       appendMessage({ ...ids, message: { id, role, parts: [{ type: 'text', text }] } });
     }
-    expect(await exportChat(ids.chatId, { save: async () => null })).toBeNull();
-    await exportChat(ids.chatId, { save: save('.md') });
-    await exportChat(ids.chatId, { save: save('.txt') });
+    expect(await exportChat({ chatId: ids.chatId }, { save: async () => null })).toBeNull();
+    await exportChat({ chatId: ids.chatId }, { save: save('.md') });
+    await exportChat({ chatId: ids.chatId }, { save: save('.txt') });
   });
   const read = (file: string): string =>
     readFileSync(path.join(folder, file), 'utf8').replace(/\d{4}-.*Z/, 'NOW');
@@ -35,6 +37,47 @@ test('only the owner can export a task, to the chosen file', async () => {
   expect(read('Plan Q3.txt')).toBe(
     '# Plan / "Q3"\nexported: NOW\n\n---\n\nYou:\nHello\n\nAssistant:\nGood **morning**\n\n',
   );
-  const other = runWithTestIdentity(() => exportChat(ids.chatId, { save: save('.md') }), 'bob');
+  const other = runWithTestIdentity(
+    () => exportChat({ chatId: ids.chatId }, { save: save('.md') }),
+    'bob',
+  );
   await expect(other).rejects.toThrow('IDENTITY_OWNER_MISMATCH');
+});
+
+test('counts messages and tool calls, and exports no conversation of another task', async () => {
+  openTestDatabase();
+  const [ids, other] = [createTestConversation(), createTestConversation()];
+  await runWithTestIdentity(async () => {
+    const parts = ['Read', 'Read', 'Bash'].map((toolName, index) => ({
+      type: `tool-${toolName}` as const,
+      toolName,
+      toolCallId: String(index),
+      state: 'output-available' as const,
+      input: {},
+    }));
+    appendMessage({ ...ids, message: { id: 'a', role: 'system', parts: [] } });
+    appendMessage({ ...ids, message: { id: 'b', role: 'assistant', parts } });
+    expect(await getChatConversationStats(ids)).toEqual({
+      messageCount: 2,
+      userMessageCount: 0,
+      assistantMessageCount: 1,
+      toolCalls: 3,
+      toolUsage: { Read: 2, Bash: 1 },
+      subChatCount: 1,
+    });
+    const foreign = { chatId: ids.chatId, subChatId: other.subChatId };
+    await expect(exportChat(foreign, { save: async () => null })).rejects.toThrow('CHAT_NOT_FOUND');
+  });
+});
+
+test('the Markdown header names the branch and the pull request', () => {
+  const text = buildMarkdownExport({
+    chatName: '',
+    branch: 'main',
+    prUrl: 'http://a/1',
+    allMessages: [],
+  });
+  expect(text).toMatch(
+    /^# Untitled Chat\n\n.*\n\n\*\*Branch:\*\* `main`\n\n\*\*PR:\*\* \[http:\/\/a\/1]\(http:\/\/a\/1\)\n\n---\n\n$/,
+  );
 });

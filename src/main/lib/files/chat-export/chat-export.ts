@@ -1,48 +1,38 @@
 import path from 'node:path';
-import { getChatRecord } from '#main/lib/data/chats/page-records.ts';
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
-import { getLocalProject } from '#main/lib/data/projects/project-records.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import type { Dialogs } from '#platform/shell/api.ts';
-import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { CodedError } from '#shared/errors.ts';
-import { formatMessageBodyForExport } from './message-body.ts';
-import type { ExportFormat } from './part-text.ts';
+import type { ChatExportRequest } from '#shared/files/file-actions.ts';
+import { buildMarkdownExport, buildTextExport } from './export-formats.ts';
+import { getChatExportMetadata } from './export-records.ts';
 
-/** Exports a task and all its conversations to a file. Returns null if the user cancels the save dialog. */
+/**
+ * Exports a task, or one of its conversations, to a file that the user names. A name ending in ".txt" selects
+ * plain text. Returns null if the user cancels.
+ */
 export async function exportChat(
-  chatId: string,
+  { extension = 'md', ...request }: ChatExportRequest & { extension?: 'md' | 'txt' },
   dialogs: Pick<Dialogs, 'save'>,
 ): Promise<string | null> {
-  const chat = getChatRecord(chatId);
-  if (!chat) throw new CodedError('CHAT_NOT_FOUND');
-  const name = `${chat.name?.replaceAll(/[\s/\\:*?"<>|\p{Cc}]+/gu, ' ').trim() || 'Chat'}.md`;
-  const file = await dialogs.save(null, { name });
+  const metadata = getChatExportMetadata(request);
+  if (!metadata || metadata.subChatMissing) throw new CodedError('CHAT_NOT_FOUND');
+  const { chat, project, subChats } = metadata;
+  const stem = chat.name?.replaceAll(/[\s/\\:*?"<>|\p{Cc}]+/gu, ' ').trim() || 'Chat';
+  const file = await dialogs.save(null, { name: `${stem}.${extension}` });
   if (file === null) return null;
-  const format = path.extname(file).toLowerCase() === '.txt' ? 'text' : 'markdown';
-  await writeFileAtomic(file, buildChatExport(chat, format, new Date()), { mode: 0o644 });
+  // The user may have signed out while the dialog was open.
+  requireChatIdentityScope();
+  const allMessages = subChats.map(({ id, name }) => ({
+    subChatName: subChats.length > 1 ? name : undefined,
+    messages: getAllMessagesBySubChat(id),
+  }));
+  const { name: chatName, branch, prUrl } = chat;
+  const text =
+    path.extname(file).toLowerCase() === '.txt'
+      ? buildTextExport(chatName, project?.name, allMessages)
+      : buildMarkdownExport({ chatName, projectName: project?.name, branch, prUrl, allMessages });
+  await writeFileAtomic(file, text, { mode: 0o644 });
   return file;
-}
-
-function buildChatExport(chat: ChatRecord, format: ExportFormat, now: Date): string {
-  const isText = format === 'text';
-  const field = (name: string, value: string): string =>
-    isText ? `${name.toLowerCase()}: ${value}\n` : `**${name}:** ${value}\n\n`;
-  const project = chat.localProjectId ? getLocalProject(chat.localProjectId) : undefined;
-  const conversations = chat.subChats.toReversed().map(({ id, name }) => {
-    const messages = getAllMessagesBySubChat(id).map(({ role, parts }) => {
-      const speaker = role === 'user' ? 'You' : 'Assistant';
-      const body = formatMessageBodyForExport(parts, format);
-      return isText ? `${speaker}:\n${body}\n` : `### **${speaker}**\n\n${body}`;
-    });
-    const title = chat.subChats.length > 1 && name ? `## ${name}\n\n` : '';
-    return title + messages.join('');
-  });
-  return [
-    `# ${chat.name || 'Untitled Chat'}\n${isText ? '' : '\n'}`,
-    field('Exported', now.toISOString()),
-    project ? field('Project', project.name) : '',
-    isText ? '\n---\n\n' : '---\n\n',
-    ...conversations,
-  ].join('');
 }

@@ -1,71 +1,74 @@
 import path from 'node:path';
-import { runProgram } from '#main/lib/system/run-program.ts';
-import type { FoundFile } from '#shared/files/file-records.ts';
+import { SingleFlight } from '#shared/async/single-flight.ts';
+import type { FileSearchRequest, FoundFile } from '#shared/files/file-records.ts';
+import type { FileAccessScope } from '../access/file-access-scope.ts';
+import { scanDirectory } from './scan-directory.ts';
 
-interface ListedFile {
-  file: FoundFile;
-  /** Holds the lower-case path; the next field is the offset of the file name in it. */
-  text: string;
-  nameStart: number;
+export interface SearchResult {
+  items: FoundFile[];
+  hasMore: boolean;
 }
 
 /** The list is cached while the user types, but briefly enough for new files to appear. */
-const listLifetime = 5000;
-const listTimeout = 3000;
-const maxListBytes = 16 * 1024 * 1024;
+const listLifetimeMs = 5000;
 
 /** Searches a directory for files and folders by name. */
 export class FileSearch {
-  #last: { directory: string; at: number; files: Promise<ListedFile[]> } | undefined;
+  readonly #lists = new Map<string, { entries: FoundFile[]; timestamp: number }>();
+  readonly #scans = new SingleFlight<string, FoundFile[]>();
 
-  /** Returns the matches in rank order: name prefix, then name substring, then path substring. */
-  async search(directory: string, query: string, limit: number): Promise<FoundFile[]> {
-    const wanted = query.toLowerCase();
-    const [best, good, fair]: [FoundFile[], FoundFile[], FoundFile[]] = [[], [], []];
-    for (const { file, text, nameStart } of await this.#list(directory)) {
-      if (text.startsWith(wanted, nameStart)) best.push(file);
-      else if (text.includes(wanted, nameStart)) good.push(file);
-      else if (text.includes(wanted)) fair.push(file);
-      if (best.length === limit) break;
+  /** Returns a page of matches. A folder that cannot be listed has none. */
+  async search(
+    { projectPath, query, limit, offset = 0 }: FileSearchRequest,
+    scope?: FileAccessScope,
+  ): Promise<SearchResult> {
+    scope?.assertCurrent();
+    try {
+      const select = (entries: FoundFile[]) =>
+        rank(entries, query).slice(offset, offset + limit + 1);
+      const page = projectPath ? await this.getEntryList(projectPath, scope, select) : [];
+      return { items: page.slice(0, limit), hasMore: page.length > limit };
+    } catch {
+      scope?.assertCurrent();
+      return { items: [], hasMore: false };
     }
-    return [...best, ...good, ...fair].slice(0, limit);
   }
 
-  #list(directory: string): Promise<ListedFile[]> {
+  /** Returns the tree's entries. `select` narrows them first, because checking access to each one is slow. */
+  async getEntryList(
+    root: string,
+    scope?: FileAccessScope,
+    select = (entries: FoundFile[]) => entries,
+  ): Promise<FoundFile[]> {
+    scope?.assertCurrent();
+    scope?.assertPath(root);
+    const key = scope ? JSON.stringify([scope.cacheKey, root]) : root;
     const now = Date.now();
-    if (this.#last?.directory !== directory || now - this.#last.at > listLifetime) {
-      this.#last = { directory, at: now, files: this.#read(directory) };
+    for (const [oldKey, { timestamp }] of this.#lists) {
+      if (now - timestamp >= listLifetimeMs) this.#lists.delete(oldKey);
     }
-    return this.#last.files;
+    const entries =
+      this.#lists.get(key)?.entries ??
+      (await this.#scans.run(key, async () => {
+        const scanned = await scanDirectory(root, { scope });
+        this.#lists.set(key, { entries: scanned, timestamp: now });
+        return scanned;
+      }));
+    scope?.assertCurrent();
+    return select(entries).filter((entry) => scope?.canRead(path.join(root, entry.path)) ?? true);
   }
+}
 
-  /**
-   * Lists the files that are not hidden or ignored, shortest path first. The list is partial if reading times
-   * out.
-   */
-  async #read(directory: string): Promise<ListedFile[]> {
-    const { rgPath } = await import('@vscode/ripgrep');
-    const { stdout } = await runProgram(
-      rgPath,
-      // NUL separates the names because they may contain line breaks.
-      ['--no-config', '--files', '--null', '--glob', '!node_modules'],
-      { cwd: directory, timeout: listTimeout, maxOutput: maxListBytes },
-    );
-    const files = stdout.split('\0').slice(0, -1);
-    const folders = new Set<string>();
-    for (const file of files) {
-      let folder = path.dirname(file);
-      for (; folder !== '.' && !folders.has(folder); folder = path.dirname(folder))
-        folders.add(folder);
-    }
-    return [
-      ...Array.from(folders, (folder): FoundFile => ({ path: folder, type: 'folder' })),
-      ...files.map((file): FoundFile => ({ path: file, type: 'file' })),
-    ]
-      .toSorted((a, b) => a.path.length - b.path.length)
-      .map((file) => {
-        const text = file.path.toLowerCase();
-        return { file, text, nameStart: text.lastIndexOf(path.sep) + 1 };
-      });
+/** Orders the matches by name prefix, name substring and path substring, and within each by path length. */
+function rank(entries: FoundFile[], query: string): FoundFile[] {
+  const wanted = query.toLowerCase();
+  const [best, good, fair]: [FoundFile[], FoundFile[], FoundFile[]] = [[], [], []];
+  for (const entry of entries) {
+    const text = entry.path.toLowerCase();
+    const nameStart = text.lastIndexOf(path.sep) + 1;
+    if (text.startsWith(wanted, nameStart)) best.push(entry);
+    else if (text.includes(wanted, nameStart)) good.push(entry);
+    else if (text.includes(wanted)) fair.push(entry);
   }
+  return [best, good, fair].flatMap((group) => group.sort((a, b) => a.path.length - b.path.length));
 }

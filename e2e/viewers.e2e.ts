@@ -1,0 +1,187 @@
+import { readFile } from 'node:fs/promises';
+import { buffer } from 'node:stream/consumers';
+import { unzipSync, zipSync } from 'fflate';
+import { expect, it } from 'vitest';
+import { ZipFile } from 'yazl';
+import { meetPerson } from './meet-person.ts';
+import {
+  createBudget,
+  createPdf,
+  createPicture,
+  createReport,
+  createSlides,
+  createSound,
+} from './sample-documents.ts';
+import { expectScreenOf, wide } from './screen-check.ts';
+import { TaskFiles } from './task-files.ts';
+
+// A user who looks at a task's files beside the conversation, and asks for a change.
+
+const person = meetPerson();
+const files = new TaskFiles(person);
+const expectScreen = expectScreenOf(person);
+const check = (name: string) => expectScreen(name, { isPopup: true });
+const says = (text: string) => files.panel.getByText(text).waitFor();
+
+it('marks a sentence in a report, sends it, and sees the change', async () => {
+  await person.page.setViewportSize(wide);
+  await person.startTask('Hello');
+  await person.sees('I am the practice model');
+  await files.open('report.docx', await createReport(3, 'Unremarkable'));
+  await says('of 3');
+  await files.frame.getByText('Unremarkable').dblclick();
+  await files.panel.getByLabel('Comment', { exact: true }).fill('Sound more hopeful');
+  await check('viewer-marked');
+  await person.button('Add to message').click();
+  await person.page.getByRole('list', { name: 'Annotations' }).getByText('Page 1').waitFor();
+  await expectScreen('viewer-annotation');
+
+  await person.say('Please change this');
+  const sent = person.page.getByRole('list', { name: 'Messages' }).locator('blockquote');
+  await expect
+    .poll(() => sent.innerText())
+    .toMatch(/report\.docx · Page 1\s+Unremarkable\s+Sound more hopeful/);
+  await files.write('report.docx', await createReport(4, 'Excellent'));
+  await files.frame.getByText('Excellent').waitFor();
+  await says('of 4');
+  expect(await files.frame.locator('body').evaluate(() => 'shell' in window)).toBe(false);
+  await check('viewer-docx');
+
+  const divider = person.page.getByRole('separator', { name: 'Panel' });
+  const width = Number(await divider.getAttribute('aria-valuenow'));
+  await divider.hover();
+  await person.page.mouse.down();
+  await expect
+    .poll(async () => {
+      await person.page.mouse.move(wide.width - width + 100, 400, { steps: 3 });
+      return Number(await divider.getAttribute('aria-valuenow'));
+    })
+    .toBeLessThan(width - 90);
+  await person.page.mouse.up();
+
+  await person.page.reload();
+  await files.frame.getByText('Excellent').waitFor();
+  await (await files.find('report.docx')).waitFor();
+  await sent.getByRole('button').click();
+  await person.page.getByRole('tab', { name: 'report.docx', selected: true }).waitFor();
+});
+
+it('shows workbooks, slides and PDFs with their pages and zoom', async () => {
+  await files.open('budget.xlsx', await createBudget());
+  await says('saved without their results');
+  await files.panel.locator('iframe[aria-busy=false]').click({ position: { x: 260, y: 92 } });
+  await says('Budget B4');
+  expect(await files.panel.innerText()).toContain('$1,540.50 (=SUM(B2:B3))');
+  await check('viewer-xlsx');
+
+  await files.open('slides.pptx', await createSlides());
+  await files.frame.getByText('Plan for spring').waitFor();
+  await check('viewer-pptx');
+
+  await files.open('terms.pdf', await createPdf({ pages: 12, script: 'app.alert("Hi")' }));
+  await says('They do not run here');
+  await files.panel.getByLabel('Page', { exact: true }).fill('9');
+  await person.page.keyboard.press('Enter');
+  await files.frame.getByText('Terms of sheet 9').waitFor();
+  await check('viewer-pdf');
+  await person.button(/^Zoom: /).click();
+  await person.page.getByText('200%').click();
+  await person.button('Zoom: 200%').waitFor();
+});
+
+it('shows pictures, Markdown, tables, changes to text, and sound', async () => {
+  await files.write('charts/sales.png', await createPicture());
+  await files.open('notes.md', '# Notes\n\nSales rose.\n\n![Sales](charts/sales.png)');
+  const picture = files.panel.getByRole('img', { name: 'Sales' });
+  await expect
+    .poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth))
+    .toBe(480);
+  await check('viewer-markdown');
+  await files.write('notes.md', '# Notes\n\nSales fell.');
+  await says('Sales fell.');
+  await person.button('Source').click();
+  await person.button('Show changes').click();
+  await says('rose');
+  await check('viewer-changes');
+
+  await files.open('prices.csv', Buffer.from('Artikel;Preis\nKäse;3,50\nSüßwaren;12,00', 'latin1'));
+  await files.panel.getByRole('cell', { name: 'Süßwaren' }).waitFor();
+  await check('viewer-csv');
+
+  await files.open('silence.wav', createSound());
+  const seek = (audio: HTMLAudioElement) => [
+    audio.seekable.length,
+    (audio.currentTime = 45),
+    audio.duration,
+  ];
+  await expect.poll(() => files.panel.locator('audio').evaluate(seek)).toEqual([1, 45, 60]);
+
+  await (await files.find('charts')).click();
+  await expectScreen('viewer-tree');
+  await files.open('sales.png');
+  await files.panel.getByRole('img').click();
+  await says('A point in the picture');
+  await check('viewer-picture');
+});
+
+it('runs a web page without the bridge, the network or the hidden files beside it', async () => {
+  await files.write('data.json', '"local data"');
+  await files.write('.secret.json', '"secret"');
+  const script = `
+    const read = (url) => fetch(url).then((response) => response.json()).catch(() => 'refused');
+    const results = await Promise.all(['data.json', '.secret.json', 'http://127.0.0.1:9/'].map(read));
+    document.body.append([typeof shell, ...results].join());`;
+  await files.open('page.html', `<!doctype html><body><script type="module">${script}</script>`);
+  const results = await files.frame.getByText('local data').innerText();
+  expect(results).toBe('undefined,local data,refused,refused');
+  await says('Content from the internet was blocked');
+});
+
+it('shows a document with macros, and says that they do not run', async () => {
+  const parts = unzipSync(await createReport(1, 'Automated'));
+  await files.open('macros.docm', zipSync({ ...parts, 'word/vbaProject.bin': new Uint8Array(8) }));
+  await files.frame.getByText('Automated').waitFor();
+  await expect.poll(() => files.panel.innerText()).toContain('They do not run here');
+});
+
+/** Returns a file that LibreOffice saved with a password. All three formats use the same encrypted container. */
+const readLockedFile = () => readFile(new URL('fixtures/locked.xlsx', import.meta.url));
+
+function createZipBomb(): Promise<Buffer> {
+  const zip = new ZipFile();
+  zip.addBuffer(Buffer.from('<Types/>'), '[Content_Types].xml');
+  zip.addBuffer(Buffer.alloc(200 * 1024 * 1024, ' '), 'word/document.xml');
+  zip.end();
+  return buffer(zip.outputStream);
+}
+
+async function createVastPicture(): Promise<Buffer> {
+  const picture = await createPicture();
+  picture.writeUInt32BE(32_000, 16);
+  picture.writeUInt32BE(32_000, 20);
+  return picture;
+}
+
+async function createReportWithVastPicture(): Promise<Uint8Array> {
+  const parts = unzipSync(await createReport(1, 'Illustrated'));
+  const picture = Object.keys(parts).find((name) => name.endsWith('.png'))!;
+  return zipSync({ ...parts, [picture]: await createVastPicture() });
+}
+
+it.each([
+  ['damaged.docx', () => 'Not a document', 'It is damaged'],
+  ['locked.pdf', () => createPdf({ pages: 1, password: 'plum' }), 'protected by a password'],
+  ['locked.docx', readLockedFile, 'protected by a password'],
+  ['locked.xlsx', readLockedFile, 'protected by a password'],
+  ['locked.pptx', readLockedFile, 'protected by a password'],
+  ['bomb.docx', createZipBomb, 'more content than the viewer can handle'],
+  ['huge.pptx', () => Buffer.alloc(31 * 1024 * 1024), 'larger than 30 MB'],
+  ['vast.png', createVastPicture, 'too many pixels'],
+  ['vast.docx', createReportWithVastPicture, 'more content than the viewer can handle'],
+  ['program.bin', () => Buffer.alloc(64), 'Files of this kind cannot be shown'],
+])('says why it cannot show %s', async (name, create, reason) => {
+  await files.open(name, await create());
+  await says(reason);
+  expect(await files.panel.getByRole('button', { name: 'Open in default app' }).count()).toBe(1);
+  if (name === 'locked.pdf') await check('viewer-problem');
+});

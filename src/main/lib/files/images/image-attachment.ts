@@ -1,0 +1,47 @@
+import { imageSize } from 'image-size';
+import { getImageRuntime, type ImageRuntime } from './image-runtime.ts';
+import { validatePngIntegrity } from './png-integrity.ts';
+
+interface ImageFormat {
+  mediaType: string;
+  /** Is "bin" if the format is unknown. */
+  extension: string;
+}
+
+const mediaTypes: Record<string, string | undefined> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  bmp: 'image/bmp',
+  tiff: 'image/tiff',
+  svg: 'image/svg+xml',
+};
+
+/** Reads the format from the bytes. The declared media type is used only if they are not recognised. */
+export function detectImageFormat(bytes: Uint8Array, declared?: string): ImageFormat {
+  const extension = readType(bytes) ?? '';
+  const mediaType = mediaTypes[extension];
+  if (mediaType) return { mediaType, extension };
+  return { mediaType: declared ?? 'application/octet-stream', extension: 'bin' };
+}
+
+/** Returns the image's format. Throws for a PNG or GIF whose header is sound but whose data is damaged. */
+export async function inspectImageAttachment(
+  bytes: Buffer,
+  runtime: Pick<ImageRuntime, 'validateAnimatedGif'> = getImageRuntime(),
+): Promise<ImageFormat> {
+  const format = detectImageFormat(bytes);
+  validatePngIntegrity(bytes);
+  if (format.extension === 'gif') await runtime.validateAnimatedGif(bytes);
+  return format;
+}
+
+function readType(bytes: Uint8Array): string | undefined {
+  try {
+    return imageSize(bytes).type;
+  } catch {
+    // The library throws for every format that it does not know.
+    return undefined;
+  }
+}

@@ -1,0 +1,169 @@
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { PDFDocument } from '@cantoo/pdf-lib';
+import { build } from 'esbuild';
+import { zipSync } from 'fflate';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { runProgram } from '#main/lib/system/run-program.ts';
+import { findBrowser } from '#platform/shell/browser/find.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { FileSaver } from '../saving/file-saver.ts';
+import { DocumentPreviews } from '../thumbnails/document-previews.ts';
+import { SystemThumbnails } from '../thumbnails/system-thumbnails.ts';
+import { encodeCloudArtifactFilePreview } from './cloud-artifact-preview.ts';
+import { ImageRuntime } from './image-runtime.ts';
+import { validatePngIntegrity } from './png-integrity.ts';
+import { ImageRuntimeSlots } from './runtime-slots.ts';
+import { createWatermarkedXmp } from './watermarked-xmp.ts';
+
+const browser = findBrowser(process.env);
+const picture = (background: string) =>
+  sharp({ create: { width: 8, height: 4, channels: 3, background } });
+
+async function setUp() {
+  const folder = temporaryDirectory();
+  const workerPath = path.join(folder, 'worker.mjs');
+  symlinkSync(path.join(applicationDirectory(), 'node_modules'), path.join(folder, 'node_modules'));
+  await build({
+    entryPoints: [path.join(import.meta.dirname, 'image-runtime-worker.ts')],
+    outfile: workerPath,
+  });
+  const images = new ImageRuntime({
+    paths: { runtimeRoot: folder, executable: process.execPath, workerPath },
+  });
+  const system = new SystemThumbnails({ platform: 'linux', runProgram, browser });
+  const put = (name: string, content: string | Uint8Array): string => {
+    writeFileSync(path.join(folder, name), content);
+    return path.join(folder, name);
+  };
+  return { folder, images, put, previews: new DocumentPreviews({ images, system }) };
+}
+
+test(
+  'converts and watermarks images, and refuses a billion pixels',
+  { timeout: 60_000 },
+  async () => {
+    const { images } = await setUp();
+    const preview = await encodeCloudArtifactFilePreview(
+      'a.TIF',
+      await picture('red').tiff().toBuffer(),
+      'image/tiff',
+      images,
+    );
+    expect((await sharp(Buffer.from(preview.base64, 'base64')).metadata()).format).toBe('png');
+    const svg = (size: number) =>
+      `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}"/>`;
+    await expect(images.convertImageFileToPng(Buffer.from(svg(32_000)))).rejects.toThrow(
+      'pixel limit',
+    );
+
+    const turned = await picture('red').withMetadata({ orientation: 6 }).jpeg().toBuffer();
+    const marked = await images.compositeWatermarkImage(
+      turned,
+      svg(2),
+      createWatermarkedXmp({ aigc: '"<a>' }),
+    );
+    const { xmp, ...facts } = await images.inspectWatermarkImage(marked);
+    expect(facts).toMatchObject({ format: 'jpeg', width: 4, height: 8 });
+    expect(xmp?.toString()).toContain('tc260:AIGC="&quot;&lt;a&gt;"');
+  },
+);
+
+test('makes previews of PDF files and presentations', { timeout: 60_000 }, async () => {
+  const { previews, put } = await setUp();
+  const pdf = await PDFDocument.create();
+  pdf.addPage([200, 100]).drawText('Hello', { x: 10, y: 40 });
+  const page = await previews.extractPdfPreview(put('a.pdf', await pdf.save()));
+  const png = Buffer.from(page.type === 'thumbnail' ? page.data : '', 'base64');
+  expect(await previews.isNearWhitePlaceholderThumbnail(png)).toBe(false);
+  await expect(previews.extractPdfPreview(put('b.pdf', 'damaged'))).rejects.toThrow(
+    'Failed to extract PDF preview: ',
+  );
+  await expect(previews.extractPdfPreview('/a/../b.pdf')).rejects.toThrow('path traversal');
+
+  const deck = async (colour: string) =>
+    put(
+      `${colour}.pptx`,
+      zipSync({
+        'ppt/slides/slide1.xml': Buffer.from('<a:t> R&amp;D </a:t><a:t/><a:t>plan</a:t>'),
+        'docProps/thumbnail.jpeg': await picture(colour).jpeg().toBuffer(),
+      }),
+    );
+  expect(await previews.extractPreview(await deck('white'))).toEqual({
+    type: 'title',
+    title: 'R&D plan',
+  });
+  expect(await previews.extractPreview(await deck('blue'))).toMatchObject({
+    mimeType: 'image/jpeg',
+  });
+});
+
+test.skipIf(!browser)(
+  'renders a web page without running its script',
+  { timeout: 60_000 },
+  async () => {
+    const { previews, put } = await setUp();
+    const html =
+      '<body style="background:blue"><script>document.body.style.background="red"</script>';
+    const page = await previews.extractHtmlPreview(put('a&b.html', html));
+    const { dominant } = await sharp(
+      Buffer.from(page.type === 'thumbnail' ? page.data : '', 'base64'),
+    ).stats();
+    expect(dominant.b).toBeGreaterThan(dominant.r + 200);
+  },
+);
+
+test('saves only a sound image, and reports a failed write', { timeout: 60_000 }, async () => {
+  const { images, folder } = await setUp();
+  const png = await picture('red').png().toBuffer();
+  const save = (source: string, downloadsDirectory = folder) =>
+    new FileSaver({
+      images,
+      downloadsDirectory,
+      dialogs: { save: async (_window, { start, name }) => `${start}/${name}` },
+    }).saveImageAs({ source, fileName: '../x/a.png' }, null);
+  const source = `data:image/png;base64,${png.toString('base64')}`;
+  for (const bad of [
+    source.replace('png', 'svg+xml'),
+    `${source}!`,
+    'data:image/png;base64,AAAA',
+  ]) {
+    expect(await save(bad)).toEqual({ state: 'failed', reason: 'invalid-image' });
+  }
+  expect(await save(source)).toEqual({ state: 'saved', filePath: `${folder}/a.png` });
+  expect(readFileSync(`${folder}/a.png`)).toEqual(png);
+  expect(await save(source, `${folder}/a.png`)).toEqual({
+    state: 'failed',
+    reason: 'write-failed',
+  });
+});
+
+test('finds each kind of damage in a PNG file', async () => {
+  const png = await picture('red').png().toBuffer();
+  const cases: [Buffer, string][] = [
+    [Buffer.from(png).fill(9, 20, 21), 'Invalid PNG chunk CRC'],
+    [Buffer.concat([png, Buffer.alloc(1)]), 'Invalid PNG end'],
+    [Buffer.concat([png.subarray(0, 33), png.subarray(-12)]), 'Invalid PNG end'],
+    [Buffer.concat([png.subarray(0, 8), png.subarray(33)]), 'Invalid PNG header'],
+    [png.subarray(0, -14), 'Truncated PNG chunk'],
+    [png.subarray(0, -2), 'Missing PNG end'],
+  ];
+  for (const [bytes, message] of cases) expect(() => validatePngIntegrity(bytes)).toThrow(message);
+});
+
+test('a full queue refuses, and a slot passes over a waiter that has left', async () => {
+  const slots = new ImageRuntimeSlots({ concurrency: 1, maxPending: 2 });
+  const leaving = new AbortController();
+  await slots.acquireImageRuntimeSlot();
+  const [left, next] = [
+    slots.acquireImageRuntimeSlot(leaving.signal),
+    slots.acquireImageRuntimeSlot(),
+  ];
+  await expect(slots.acquireImageRuntimeSlot()).rejects.toThrow('queue is full');
+  leaving.abort(new Error('left'));
+  await expect(left).rejects.toThrow('left');
+  slots.release();
+  await expect(next).resolves.toBeUndefined();
+});

@@ -1,0 +1,129 @@
+import { randomUUID } from 'node:crypto';
+import { lstat, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import * as z from 'zod';
+import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
+import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { downloadToFile } from '#main/lib/system/bounded-body.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
+import { resolveInside } from '#platform/system/path-inside.ts';
+import { SingleFlight } from '#shared/async/single-flight.ts';
+import type { RemoteFileRequest } from '#shared/files/file-actions.ts';
+
+interface Deps {
+  /** Returns the current identity's cache directory. */
+  directory: () => string;
+  fetch: (url: string, init: { signal: AbortSignal }) => Promise<Response>;
+}
+
+const metadataSchema = z.object({
+  contentType: z.string().optional().catch(undefined),
+  sizeBytes: z.number().optional().catch(undefined),
+});
+
+type Metadata = z.infer<typeof metadataSchema>;
+
+const maxBytes = 512 * 1024 * 1024;
+const timeoutMs = 10 * 60_000;
+
+/** Keeps local copies of remote files. The caller's key must change when the content does. */
+export class RemoteFileCache {
+  readonly #deps: Deps;
+  readonly #downloads = new SingleFlight<string, void>();
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  async cacheRemoteFile(
+    request: RemoteFileRequest,
+  ): Promise<{ filePath: string; fileName: string }> {
+    const fileName = sanitizeRemoteFileName(request.fileName, request.url);
+    const root = this.#deps.directory();
+    await mkdir(root, { recursive: true, mode: 0o700 });
+    const entry = await resolveInside(
+      root,
+      sha256Hex(JSON.stringify([request.cacheKey, fileName])),
+    );
+    const filePath = path.join(entry, fileName);
+    await this.#downloads.run(entry, async () => {
+      const { sizeBytes } = await readRemoteFileCacheMetadata(entry, true);
+      const stats = await lstat(filePath).catch(() => undefined);
+      if (!stats?.isFile() || stats.size !== sizeBytes)
+        await this.#download(request.url, entry, filePath);
+    });
+    return { filePath, fileName };
+  }
+
+  async #download(url: string, entry: string, filePath: string): Promise<void> {
+    const response = await this.#deps.fetch(url, { signal: AbortSignal.timeout(timeoutMs) });
+    if (!response.ok) {
+      await response.body?.cancel();
+      throw new Error(`Failed to download the remote file: HTTP ${response.status}`);
+    }
+    await rm(entry, { recursive: true, force: true });
+    await mkdir(entry);
+    const temporary = path.join(entry, randomUUID());
+    await downloadToFile(response, temporary, { maxBytes });
+    await rename(temporary, filePath);
+    const contentType = response.headers.get('content-type') ?? undefined;
+    await writeRemoteFileCacheMetadata(
+      entry,
+      { contentType, sizeBytes: (await stat(filePath)).size },
+      true,
+    );
+  }
+}
+
+/** Returns a name without separators or control characters, with the URL's extension if it has none. */
+export function sanitizeRemoteFileName(preferredName: string, url: string): string {
+  const clean = (name: string): string =>
+    name
+      .replaceAll(/[/\\:*?"<>|\p{Cc}]/gu, '_')
+      .replaceAll(/\s+/g, ' ')
+      .trim();
+  const urlName = clean(decodeIfValid(path.posix.basename(new URL(url).pathname)));
+  const chosen = clean(preferredName.trim()) || urlName;
+  const name = /^\.{0,2}$/.test(chosen) ? 'source' : chosen;
+  return path.extname(name) ? name : name + path.extname(urlName);
+}
+
+function decodeIfValid(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+/** Returns empty metadata on any problem. With `strict`, a link of either kind is one. */
+async function readRemoteFileCacheMetadata(entry: string, strict: boolean): Promise<Metadata> {
+  try {
+    const stats = await lstat(`${entry}.json`);
+    if (strict && (!stats.isFile() || stats.nlink !== 1)) return {};
+    return metadataSchema.parse(JSON.parse(await readFile(`${entry}.json`, 'utf8')));
+  } catch {
+    return {};
+  }
+}
+
+/** With `strict`, the file is replaced, so that a link in its place is not followed. */
+function writeRemoteFileCacheMetadata(
+  entry: string,
+  metadata: Metadata,
+  strict: boolean,
+): Promise<void> {
+  return (strict ? writeFileAtomic : writeFile)(`${entry}.json`, JSON.stringify(metadata));
+}
+
+let cache: RemoteFileCache | undefined;
+
+export function getRemoteFileCache(): RemoteFileCache {
+  cache ??= new RemoteFileCache({
+    // Pages may load files from the identity's workspace.
+    directory: () => path.join(getChatWorkspacePath(), '.remote-files'),
+    fetch: (url, init) => getNetworkRuntime().getFetch()(url, init),
+  });
+  return cache;
+}

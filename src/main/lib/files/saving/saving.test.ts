@@ -1,0 +1,63 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { decodePreviewContent } from '../access/text-preview.ts';
+import { RemoteFileCache, sanitizeRemoteFileName } from '../remote-cache/remote-file-cache.ts';
+import { writePastedText } from './pasted-text.ts';
+import { encode, suggestTextDocumentCopyPath } from './text-documents.ts';
+
+test.each(['utf-8', 'utf-16le', 'utf-16be'] as const)(
+  'a document keeps %s and its mark',
+  (encoding) => {
+    for (const bom of [true, false]) {
+      const content = 'A report for the whole team 报告';
+      expect(decodePreviewContent(encode(content, { encoding, bom })!, false)).toEqual({
+        state: 'ready',
+        content,
+        encoding,
+        bom,
+      });
+    }
+    expect(encode('\uD83D', { encoding, bom: false })).toBeUndefined();
+  },
+);
+
+test('the name of a copy is free and fits the file system', async () => {
+  const file = path.join(temporaryDirectory(), `${'报'.repeat(100)}.md`);
+  const first = await suggestTextDocumentCopyPath(file, 'Copy', true);
+  expect(path.basename(first)).toBe(`${'报'.repeat(81)} - Copy.md`);
+  writeFileSync(first, '');
+  expect(await suggestTextDocumentCopyPath(file, 'Copy', true)).toMatch(/报 - Copy \(2\)\.md$/);
+});
+
+test('pasted text stays in its folder', async () => {
+  const options = { userDataDirectory: temporaryDirectory(), isIsolated: false };
+  const write = (subChatId: string, filename?: string) =>
+    writePastedText({ subChatId, filename, text: '报' }, options);
+  expect(readFileSync((await write('a')).filePath, 'utf8')).toBe('报');
+  await expect(write('..')).rejects.toThrow('single path component');
+  await expect(write('a', 'b\\c')).rejects.toThrow('single path component');
+});
+
+test('a remote file gets a safe name, and is downloaded again only if its copy is damaged', async () => {
+  const url = 'http://files/a%20b.pdf';
+  expect(['..', '', 'x/y', 'z.md'].map((name) => sanitizeRemoteFileName(name, url))).toEqual([
+    'source.pdf',
+    'a b.pdf',
+    'x_y.pdf',
+    'z.md',
+  ]);
+  const directory = temporaryDirectory();
+  let downloads = 0;
+  const cache = new RemoteFileCache({
+    directory: () => directory,
+    fetch: async () => new Response(`copy ${++downloads}`),
+  });
+  const load = async () =>
+    (await cache.cacheRemoteFile({ url, fileName: '', cacheKey: 'k' })).filePath;
+  const [file] = await Promise.all([load(), load()]);
+  expect(readFileSync(await load(), 'utf8')).toBe('copy 1');
+  writeFileSync(file, 'cut');
+  expect(readFileSync(await load(), 'utf8')).toBe('copy 2');
+});

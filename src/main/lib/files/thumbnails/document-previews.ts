@@ -1,0 +1,164 @@
+import { lstat, stat } from 'node:fs/promises';
+import path from 'node:path';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { runProgram } from '#main/lib/system/run-program.ts';
+import { findBrowser } from '#platform/shell/browser/find.ts';
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
+import { SingleFlight } from '#shared/async/single-flight.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { getImageRuntime, type ImageRuntime } from '../images/image-runtime.ts';
+import { readSlideText, scanPptxArchive } from './pptx-archive.ts';
+import { PreviewCache } from './preview-cache.ts';
+import { SystemThumbnails, type Thumbnail } from './system-thumbnails.ts';
+
+type PreviewResult =
+  | ({ type: 'thumbnail' } & Thumbnail)
+  | { type: 'title'; title: string }
+  | { type: 'empty' };
+
+interface TiffPreview {
+  dataUrl: string;
+  mimeType: 'image/png';
+  watermarkApplicable: false;
+}
+
+const fileTypes = { PPTX: ['.pptx'], HTML: ['.html', '.htm'], PDF: ['.pdf'] };
+const maxTitleLength = 200;
+const sampledPixels = 2000;
+const log = createCategoryLogger('FileThumbnails');
+
+/** Makes small pictures of documents. The caller authorises the paths. With `bypass`, no cache is used. */
+export class DocumentPreviews {
+  readonly #images: ImageRuntime;
+  readonly #system: SystemThumbnails;
+  readonly #previews = new PreviewCache<PreviewResult>(300);
+  readonly #tiffPreviews = new PreviewCache<TiffPreview>(4);
+  readonly #pagesInFlight = new SingleFlight<string, PreviewResult>();
+  readonly #browser = new KeyedMutex();
+
+  constructor(deps: { images: ImageRuntime; system: SystemThumbnails }) {
+    this.#images = deps.images;
+    this.#system = deps.system;
+  }
+
+  /** Chooses the extractor by the file's name. Other files have an empty preview. */
+  async extractPreview(filePath: string): Promise<PreviewResult> {
+    if (isOfType(filePath, 'PPTX')) return this.extractPptxPreview(filePath);
+    if (isOfType(filePath, 'HTML')) return this.extractHtmlPreview(filePath);
+    return isOfType(filePath, 'PDF') ? this.extractPdfPreview(filePath) : { type: 'empty' };
+  }
+
+  extractPptxPreview(filePath: string, bypass = false): Promise<PreviewResult> {
+    return this.#extract('PPTX', filePath, bypass, async (file) =>
+      this.#resolvePptxPreviewAfterZipScan(file, await scanPptxArchive(file)),
+    );
+  }
+
+  extractHtmlPreview(filePath: string, bypass = false): Promise<PreviewResult> {
+    return this.#extract('HTML', filePath, bypass, (file) => {
+      const extract = () => this.#extractHtmlPreviewInternal(file);
+      return bypass ? extract() : this.#pagesInFlight.run(file, extract);
+    });
+  }
+
+  extractPdfPreview(filePath: string, bypass = false): Promise<PreviewResult> {
+    return this.#extract('PDF', filePath, bypass, async (file) => {
+      const png = await this.#images.renderPdfThumbnail(file);
+      return { type: 'thumbnail', data: png.toString('base64'), mimeType: 'image/png' };
+    });
+  }
+
+  /** Returns the first page. With `strict`, links of either kind are refused. */
+  async getTiffPreviewDataUrl(filePath: string, strict = false): Promise<TiffPreview> {
+    const stats = await (strict ? lstat : stat)(filePath);
+    if (!stats.isFile() || (strict && stats.nlink > 1))
+      throw new Error('Preview image source is not a file');
+    return this.#tiffPreviews.get(filePath, async () => {
+      const png = await this.#images.convertImageFileToPng(filePath).catch((cause: unknown) => {
+        log.warn('TIFF preview conversion failed', { filePath, error: errorMessage(cause) });
+        throw new Error('Failed to convert TIFF image for preview', { cause });
+      });
+      const dataUrl = `data:image/png;base64,${png.toString('base64')}`;
+      return { dataUrl, mimeType: 'image/png', watermarkApplicable: false };
+    });
+  }
+
+  async #extract(
+    kind: keyof typeof fileTypes,
+    filePath: string,
+    bypass: boolean,
+    extract: (file: string) => Promise<PreviewResult>,
+  ): Promise<PreviewResult> {
+    if (filePath.split(/[/\\]/).includes('..'))
+      throw new Error('Invalid path: path traversal not allowed');
+    if (!isOfType(filePath, kind)) {
+      throw new Error(`Invalid file type: only ${fileTypes[kind].join('/')} is supported`);
+    }
+    const file = path.resolve(filePath);
+    try {
+      return await (bypass ? extract(file) : this.#previews.get(file, () => extract(file)));
+    } catch (cause) {
+      const message = cause instanceof Error ? cause.message : 'Unknown error';
+      throw new Error(`Failed to extract ${kind} preview: ${message}`, { cause });
+    }
+  }
+
+  async #resolvePptxPreviewAfterZipScan(
+    file: string,
+    { slideXml = '', jpeg }: { slideXml?: string; jpeg?: Buffer },
+  ): Promise<PreviewResult> {
+    const thumbnail =
+      (await this.#system.generatePptxFirstSlideThumbnailWithPowerPoint(file)) ??
+      (await this.#unlessBlank(await this.#system.readShellThumbnail(file))) ??
+      (await this.#unlessBlank(jpeg && { data: jpeg.toString('base64'), mimeType: 'image/jpeg' }));
+    if (thumbnail) return { type: 'thumbnail', ...thumbnail };
+    const title = readSlideText(slideXml).slice(0, maxTitleLength);
+    return title ? { type: 'title', title } : { type: 'empty' };
+  }
+
+  async #extractHtmlPreviewInternal(file: string): Promise<PreviewResult> {
+    const thumbnail =
+      (await this.#browser.run('render', () => this.#system.renderHtml(file))) ??
+      (await this.#unlessBlank(await this.#system.readShellThumbnail(file)));
+    return thumbnail ? { type: 'thumbnail', ...thumbnail } : { type: 'empty' };
+  }
+
+  async #unlessBlank(thumbnail: Thumbnail | undefined): Promise<Thumbnail | undefined> {
+    const isBlank =
+      thumbnail &&
+      (await this.isNearWhitePlaceholderThumbnail(Buffer.from(thumbnail.data, 'base64')));
+    return isBlank ? undefined : thumbnail;
+  }
+
+  /** Returns whether the image shows only a blank page. Never throws. */
+  async isNearWhitePlaceholderThumbnail(imageBytes: Uint8Array): Promise<boolean> {
+    if (imageBytes.length === 0) return true;
+    const bitmap = await this.#images.decodeBitmap(imageBytes).catch(() => Buffer.alloc(0));
+    const step = 4 * Math.max(1, Math.floor(bitmap.length / 4 / sampledPixels));
+    const samples: number[] = [];
+    for (let at = 0; at + 4 <= bitmap.length; at += step) {
+      samples.push((bitmap[at]! + bitmap[at + 1]! + bitmap[at + 2]!) / 3);
+    }
+    if (samples.length === 0) return false;
+    const mean = samples.reduce((sum, value) => sum + value) / samples.length;
+    return mean > 250 && Math.max(...samples) - Math.min(...samples) < 4;
+  }
+}
+
+function isOfType(file: string, kind: keyof typeof fileTypes): boolean {
+  return fileTypes[kind].includes(path.extname(file).toLowerCase());
+}
+
+let previews: DocumentPreviews | undefined;
+
+export function getDocumentPreviews(): DocumentPreviews {
+  previews ??= new DocumentPreviews({
+    images: getImageRuntime(),
+    system: new SystemThumbnails({
+      platform: process.platform,
+      runProgram,
+      browser: findBrowser(process.env),
+    }),
+  });
+  return previews;
+}

@@ -1,0 +1,116 @@
+import { randomBytes } from 'node:crypto';
+import { readFile, stat } from 'node:fs/promises';
+import path from 'node:path';
+import mimeTypes from 'mime-types';
+import {
+  assertLocalIdentityScope,
+  captureLocalIdentityScope,
+  runWithChatIdentityScope,
+} from '#main/auth/identity/scope.ts';
+import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
+import { CodedError, errorCode, hasErrorCode } from '#shared/errors.ts';
+import type { ConversationFile } from '#shared/files/file-records.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import { getFileService } from '../access/file-service.ts';
+import { decodeText } from './read-text.ts';
+
+const maxFileSize = 30 * 1024 * 1024;
+const servedTypes =
+  /^(?:image|audio|video|font)\/|^text\/(?:html|css|csv|javascript)$|^application\/(?:json|wasm)$/;
+
+/** A page may run scripts and load files from its own folder. It may not load anything from the network. */
+const policy = [
+  'sandbox allow-scripts allow-same-origin',
+  "default-src 'self' data: blob: 'unsafe-inline' 'unsafe-eval'",
+  'worker-src blob:',
+  "object-src 'none'",
+  "form-action 'none'",
+].join('; ');
+
+/** Tells the window what the user has selected, and that something was blocked. */
+const reporter = `<script>{
+  const post = (message) => parent.postMessage(message, '*');
+  document.addEventListener('selectionchange', () => {
+    const quote = getSelection().toString().trim().slice(0, 4000);
+    const target = { kind: 'text', referenceSpace: 'rendered-text', quote };
+    post({ type: 'mark', target: quote ? target : undefined });
+  });
+  addEventListener('securitypolicyviolation', () => post({ type: 'notice', notice: 'offline' }));
+}</script>`;
+
+interface Session {
+  scope: LocalIdentityScope;
+  subChatId: string;
+  folder: string;
+}
+
+/** Serves each previewed HTML file, with the files beside it, on a random origin of its own. */
+export class HtmlPreviews {
+  readonly #sessions = new Map<string, Session>();
+  readonly #authorize: (file: ConversationFile) => Promise<string>;
+
+  constructor(deps: { authorize: (file: ConversationFile) => Promise<string> }) {
+    this.#authorize = deps.authorize;
+  }
+
+  /** Returns the page's logical address, which answers until `close` is called. */
+  async open(file: ConversationFile): Promise<{ address: string; close: () => void }> {
+    const scope = captureLocalIdentityScope();
+    const target = await this.#authorize(file);
+    if ((await stat(target)).size > maxFileSize) throw new CodedError('FILE_TOO_LARGE');
+    const token = randomBytes(16).toString('hex');
+    this.#sessions.set(token, { scope, subChatId: file.subChatId, folder: path.dirname(target) });
+    return {
+      address: `html-preview://${token}/${encodeURIComponent(path.basename(target))}`,
+      close: () => void this.#sessions.delete(token),
+    };
+  }
+
+  async serve(request: Request): Promise<Response> {
+    const { host, pathname } = new URL(request.url);
+    const session = this.#sessions.get(host);
+    if (!session) return new Response(null, { status: 404 });
+    try {
+      const scope = captureLocalIdentityScope(session.scope);
+      const member = decodeURIComponent(pathname);
+      const response = await runWithChatIdentityScope(scope, () => this.#read(session, member));
+      assertLocalIdentityScope(scope);
+      return response;
+    } catch (error) {
+      const isMissing = errorCode(error) === 'ENOENT' || hasErrorCode(error, 'FILE_NOT_FOUND');
+      return new Response(null, { status: isMissing ? 404 : 403 });
+    }
+  }
+
+  async #read({ subChatId, folder }: Session, member: string): Promise<Response> {
+    const inside = await authorizeExistingPath(path.join(folder, member), [folder]);
+    const file = await this.#authorize({ subChatId, path: inside });
+    const type = mimeTypes.lookup(file) || '';
+    const isHidden = /(?:^|[/\\])\./.test(path.relative(folder, file));
+    const stats = await stat(file);
+    if (isHidden || !servedTypes.test(type) || !stats.isFile() || stats.size > maxFileSize) {
+      throw new CodedError('FILE_ACCESS_DENIED');
+    }
+    const bytes = await readFile(file);
+    return new Response(type === 'text/html' ? addReporter(await decodeText(bytes)) : bytes, {
+      headers: {
+        'content-type': mimeTypes.contentType(type) || type,
+        'content-security-policy': policy,
+        'x-dns-prefetch-control': 'off',
+        'cache-control': 'no-store',
+      },
+    });
+  }
+}
+
+/** The script goes after the doctype; before it, the page would render in quirks mode. */
+function addReporter(html: string): string {
+  return html.replace(/^\s*(?:<!--[^]*?-->\s*)?<!doctype[^>]*>|^/i, (start) => start + reporter);
+}
+
+let previews: HtmlPreviews | undefined;
+
+export function getHtmlPreviews(): HtmlPreviews {
+  previews ??= new HtmlPreviews({ authorize: (file) => getFileService().authorize(file) });
+  return previews;
+}

@@ -1,0 +1,18 @@
+import type { Schemes } from '#platform/shell/api.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+
+/** Adds the origins that render untrusted files. Their code loads with the first request. */
+export function registerViewerSchemes(schemes: Schemes): Dispose {
+  const disposals = [
+    schemes.register('document-viewer', async (request) =>
+      (await import('./document-frame-scheme.ts')).serveDocumentFrame(request),
+    ),
+    schemes.register('html-preview', async (request) =>
+      (await import('./html-previews.ts')).getHtmlPreviews().serve(request),
+    ),
+    schemes.register('widget', async () =>
+      (await import('./widget-frame-scheme.ts')).serveWidgetFrame(),
+    ),
+  ];
+  return () => disposals.forEach((dispose) => dispose());
+}

@@ -1,0 +1,46 @@
+/** A widget is written by a model. It gets an opaque origin and may load nothing. */
+const policy = [
+  'sandbox allow-scripts',
+  "default-src 'none'",
+  "script-src 'unsafe-inline'",
+  "style-src 'unsafe-inline'",
+  'img-src data: blob:',
+  "form-action 'none'",
+].join('; ');
+
+/** Draws the widget that the window posts, follows the theme, and reports its height. */
+const page = `<!doctype html>
+<meta charset="utf-8">
+<style>
+  body { display: flow-root; margin: 0; font: 14px/1.5 system-ui, sans-serif; color: var(--ink); }
+  svg, img { max-width: 100%; }
+</style>
+<body><script>{
+  const post = (message) => parent.postMessage(message, '*');
+  window.suggestPrompt = (text) => post({ type: 'prompt', text: String(text) });
+  let isDrawn = false;
+  addEventListener('message', ({ source, data: { html, data, theme } }) => {
+    if (source !== parent) return;
+    for (const [name, value] of Object.entries(theme)) {
+      document.documentElement.style.setProperty(name, value);
+    }
+    if (isDrawn) return;
+    isDrawn = true;
+    window.widgetData = data;
+    document.body.append(document.createRange().createContextualFragment(html));
+    document.dispatchEvent(new Event('DOMContentLoaded', { bubbles: true }));
+    dispatchEvent(new Event('load'));
+    new ResizeObserver(() => post({ type: 'height', height: document.body.scrollHeight }))
+      .observe(document.body);
+  });
+}</script></body>`;
+
+export function serveWidgetFrame(): Response {
+  return new Response(page, {
+    headers: {
+      'content-type': 'text/html; charset=utf-8',
+      'content-security-policy': policy,
+      'x-dns-prefetch-control': 'off',
+    },
+  });
+}

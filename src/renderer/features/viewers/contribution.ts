@@ -1,0 +1,116 @@
+import { File, FolderTree } from 'lucide-react';
+import { lazy } from 'react';
+import { iconOfFile } from '#renderer/platform/design/file-icon.tsx';
+import { lazyView } from '#renderer/platform/design/lazy-view.tsx';
+import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
+import { OpenActions } from './open-actions.tsx';
+
+const FileTab = lazyView(() => import('./file-tab.tsx'));
+const DocumentViewer = lazyView(() => import('./document/document-viewer.tsx'));
+const TextViewer = lazy(() => import('./text/text-viewer.tsx'));
+
+export const viewersContribution: WorkbenchContribution = {
+  id: 'workbench.contrib.viewers',
+  activate() {
+    // These two are small, and each would delay the first document. The frame and its libraries are not loaded.
+    const idle = requestIdleCallback(
+      () => void Promise.all([FileTab.preload(), DocumentViewer.preload()]),
+    );
+    return () => cancelIdleCallback(idle);
+  },
+  panelTabs: [
+    {
+      kind: 'files',
+      title: 'fileTree.title',
+      icon: FolderTree,
+      isListed: true,
+      component: lazy(() => import('./tree/file-tree-tab.tsx')),
+    },
+    {
+      kind: 'file',
+      title: 'viewer.file',
+      icon: File,
+      iconOf: ({ id }) => iconOfFile(id),
+      component: FileTab,
+    },
+  ],
+  viewerActions: [{ id: 'open', component: OpenActions }],
+  // Where several viewers fit a file, the first is the default and the toolbar offers the others.
+  fileViewers: [
+    {
+      id: 'document',
+      title: 'viewer.preview',
+      extensions: ['docx', 'docm', 'dotx', 'xlsx', 'xlsm', 'xltx', 'pptx', 'pptm', 'ppsx', 'pdf'],
+      component: DocumentViewer,
+    },
+    {
+      id: 'markdown',
+      title: 'viewer.preview',
+      extensions: ['md', 'markdown'],
+      component: lazy(() => import('./text/markdown-viewer.tsx')),
+    },
+    {
+      id: 'table',
+      title: 'viewer.table',
+      extensions: ['csv', 'tsv'],
+      component: lazy(() => import('./text/table-viewer.tsx')),
+    },
+    {
+      id: 'html',
+      title: 'viewer.preview',
+      extensions: ['html', 'htm'],
+      component: lazy(() => import('./html-viewer.tsx')),
+    },
+    {
+      id: 'picture',
+      title: 'viewer.preview',
+      extensions: [
+        'png',
+        'apng',
+        'jpg',
+        'jpeg',
+        'gif',
+        'webp',
+        'avif',
+        'bmp',
+        'svg',
+        'tif',
+        'tiff',
+      ],
+      component: lazy(() => import('./media/picture-viewer.tsx')),
+    },
+    {
+      id: 'player',
+      title: 'viewer.preview',
+      extensions: [
+        'mp4',
+        'm4v',
+        'mov',
+        'webm',
+        'mkv',
+        'ogv',
+        'mp3',
+        'wav',
+        'm4a',
+        'aac',
+        'ogg',
+        'opus',
+        'flac',
+      ],
+      component: lazy(() => import('./media/player.tsx')),
+    },
+    {
+      id: 'source',
+      title: 'viewer.source',
+      extensions: ['md', 'markdown', 'csv', 'tsv', 'html', 'htm', 'svg'],
+      component: TextViewer,
+    },
+    {
+      id: 'builtin',
+      title: 'viewer.source',
+      extensions: [],
+      fallback: true,
+      component: TextViewer,
+    },
+  ],
+};

@@ -1,0 +1,19 @@
+import { ExternalLink, FolderOpen } from 'lucide-react';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { t } from '#renderer/platform/locale/t.ts';
+import { useFileActions } from '#renderer/platform/viewers/use-file-actions.ts';
+import type { ViewedFile } from '#renderer/platform/viewers/viewer-types.ts';
+
+export function OpenActions({ file: { subChatId, path } }: { file: ViewedFile }) {
+  const { open, showInFolder } = useFileActions(subChatId);
+  return (
+    <>
+      <IconButton
+        icon={FolderOpen}
+        label={t('chat.showInFolder')}
+        onClick={() => showInFolder(path)}
+      />
+      <IconButton icon={ExternalLink} label={t('chat.openFile')} onClick={() => open(path)} />
+    </>
+  );
+}

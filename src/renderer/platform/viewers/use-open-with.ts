@@ -1,0 +1,47 @@
+import { AppWindow } from 'lucide-react';
+import { useEffect } from 'react';
+import { toast } from 'sonner';
+import type { OpenTarget } from '#shared/files/file-actions.ts';
+import type { ConversationFile } from '#shared/files/file-records.ts';
+import { failureText } from '../design/failure-text.ts';
+import type { MenuEntry } from '../design/menu.tsx';
+import { showErrorToast } from '../design/toast.tsx';
+import { useRpc } from '../identity/page-context.ts';
+import { t } from '../locale/t.ts';
+import { useOpenTargets } from './open-targets.ts';
+import { fileFailures } from './use-file-actions.ts';
+
+/** Returns a menu entry for each installed program that opens the file. They load when the menu opens. */
+export function useOpenWithEntries(
+  { subChatId, path }: ConversationFile,
+  isMenuOpen: boolean,
+): MenuEntry[] {
+  const { files } = useRpc();
+  const { loading, ready, targets, error, load } = useOpenTargets({ subChatId, path }, isMenuOpen);
+  // Opening the menu retries a failed search at once.
+  useEffect(() => {
+    if (isMenuOpen) void load();
+  }, [isMenuOpen, load]);
+
+  const open = async (target: OpenTarget, name: string): Promise<void> => {
+    try {
+      const { success } = await files.openWith.mutate({ subChatId, path, target });
+      if (!success) toast.error(t('fileActions.openFailed', { name }));
+    } catch (failure) {
+      showErrorToast(failure, fileFailures);
+    }
+  };
+
+  if (targets.length === 0) {
+    if (loading) return [{ label: t('fileActions.searching'), isDisabled: true }];
+    const label = error
+      ? failureText(error, fileFailures)
+      : t(ready ? 'fileActions.noPrograms' : 'fileActions.listFailed');
+    return [{ label, isDisabled: true }];
+  }
+  return targets.map(({ target, name, icon, isDefault }) => ({
+    label: isDefault ? t('fileActions.default', { name }) : name,
+    ...(icon ? { image: icon } : { icon: AppWindow }),
+    onSelect: () => void open(target, name),
+  }));
+}
