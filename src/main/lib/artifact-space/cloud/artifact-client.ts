@@ -1,0 +1,260 @@
+import * as z from 'zod';
+import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
+import type { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
+import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { resolveArtifactSort } from '#shared/artifact-space/list-rules.ts';
+import {
+  artifactApiPrefix,
+  type ArtifactCategory,
+  artifactRecordSchema,
+  type ArtifactReference,
+  type ListRequest,
+  thumbnailSchema,
+  wireReferenceSchema,
+} from '#shared/artifact-space/records.ts';
+import { isRecord } from '#shared/json.ts';
+import { ArtifactApiError, safeCode } from '../artifact-api-error.ts';
+import type { ArtifactScope } from './artifact-scope.ts';
+
+const log = createCategoryLogger('ArtifactSpace');
+
+const pageSchema = z.object({
+  items: z.array(artifactRecordSchema),
+  has_more: z.boolean(),
+  next_cursor: z.string().nullish(),
+});
+const thumbnailsSchema = z.object({
+  items: z.array(
+    wireReferenceSchema.extend({
+      thumbnail: thumbnailSchema.nullable(),
+      error: z.object({ code: z.string(), message: z.string() }).nullish(),
+    }),
+  ),
+});
+const fileSchema = z.object({
+  path: z.string(),
+  is_directory: z.boolean(),
+  mime_type: z.string(),
+  size: z.number().nonnegative(),
+});
+const previewSchema = fileSchema.extend({
+  presigned_url: z.url(),
+  storage_path: z.string().optional(),
+  modified_at: z.string().optional(),
+});
+const fileDetailsSchema = fileSchema.extend({
+  id: z.string().optional(),
+  created_at: z.string(),
+  metadata: z.record(z.string(), z.string()),
+});
+const uploadSchema = z.object({
+  session_id: z.string(),
+  path: z.string(),
+  size: z.number(),
+  total_chunks: z.int(),
+  uploaded_chunks: z.array(z.int()),
+  state: z.string().optional(),
+  status: z.string().optional(),
+  result: z.unknown().optional(),
+});
+const favoriteSchema = wireReferenceSchema.extend({ is_favorited: z.boolean() });
+const accessSchema = wireReferenceSchema.extend({ last_accessed_at: z.string().nullable() });
+const envelopeSchema = z.object({
+  code: z.union([z.string(), z.number()]),
+  data: z.unknown().optional(),
+});
+const storageSchema = z.object({ storage: z.number().nonnegative() });
+
+interface Options {
+  signal?: AbortSignal;
+  appModeId?: string;
+  /** Throws once the caller no longer wants the result. */
+  assertRequestCurrent?: () => void;
+}
+
+/** Calls the cloud artifact API for one scope. An error status is thrown as an `ArtifactApiError`. */
+export class ArtifactClient {
+  readonly #scope: ArtifactScope;
+  readonly #session: Pick<NuvikWorkApiSession, 'request'>;
+  readonly #options: Options;
+
+  constructor(
+    scope: ArtifactScope,
+    session: Pick<NuvikWorkApiSession, 'request'>,
+    options: Options = {},
+  ) {
+    this.#scope = scope;
+    this.#session = session;
+    this.#options = options;
+  }
+
+  assertCurrent(): void {
+    this.#scope.assertCurrent();
+  }
+
+  readonly assertRequestCurrent = (): void => {
+    this.assertCurrent();
+    this.#options.assertRequestCurrent?.();
+  };
+
+  async call<Result>(request: ApiRequest, schema: z.ZodType<Result>): Promise<Result> {
+    this.assertCurrent();
+    const { signal, appModeId = this.#scope.appModeId } = this.#options;
+    const headers = { 'X-NuvikWork-App-Mode': appModeId, ...request.headers };
+    const { data, requestId } = await this.#session
+      .request({ signal, ...request, headers }, { beforeSend: this.assertRequestCurrent })
+      .catch((error: unknown) => {
+        if (!(error instanceof ApiHttpError)) throw error;
+        this.assertRequestCurrent();
+        throw toArtifactError(error);
+      });
+    this.assertRequestCurrent();
+    const parsed = schema.safeParse(data);
+    if (!parsed.success) throw new ArtifactApiError(502, 'INVALID_RESPONSE', requestId);
+    return parsed.data;
+  }
+
+  /** Works like `call`, for a path below the file store's prefix. */
+  callStore<Result>(
+    method: string,
+    path: string,
+    schema: z.ZodType<Result>,
+    rest: Partial<ApiRequest> = {},
+  ): Promise<Result> {
+    return this.call({ ...rest, method, path: `${artifactApiPrefix}${path}` }, schema);
+  }
+
+  list(request: ListRequest, categories: readonly ArtifactCategory[], cursor?: string) {
+    const query = {
+      category: categories.join(',') || undefined,
+      q: request.query || undefined,
+      favorite_only: request.tab === 'favorites' || undefined,
+      resource_type: request.filesOnly || !request.includeExternal ? 'duxo_file' : undefined,
+      ...resolveArtifactSort(request),
+      cursor,
+      limit: 100,
+    };
+    return this.callStore('GET', '/artifacts', pageSchema, { query });
+  }
+
+  detail(reference: ArtifactReference) {
+    return this.callStore('GET', artifactPath(reference), artifactRecordSchema);
+  }
+
+  remove(reference: ArtifactReference) {
+    return this.callStore(
+      'DELETE',
+      artifactPath(reference),
+      z.object({ status: z.enum(['deleted', 'pending']) }),
+    );
+  }
+
+  thumbnails(references: ArtifactReference[], generate: boolean) {
+    return this.callStore(
+      'POST',
+      `/artifacts/thumbnails/${generate ? 'batch' : 'batch-get'}`,
+      thumbnailsSchema,
+      toResources(references),
+    );
+  }
+
+  favorite(reference: ArtifactReference, favorite: boolean) {
+    return this.callStore('PUT', `${artifactPath(reference)}/favorite`, favoriteSchema, {
+      json: { is_favorited: favorite },
+    });
+  }
+
+  favorites(references: ArtifactReference[]) {
+    return this.callStore(
+      'POST',
+      '/artifacts/favorites/batch-get',
+      z.object({ items: z.array(favoriteSchema) }),
+      toResources(references),
+    );
+  }
+
+  recordAccess(reference: ArtifactReference) {
+    return this.callStore('PUT', `${artifactPath(reference)}/access`, accessSchema);
+  }
+
+  accesses(references: ArtifactReference[]) {
+    return this.callStore(
+      'POST',
+      '/artifacts/accesses/batch-get',
+      z.object({ items: z.array(accessSchema) }),
+      toResources(references),
+    );
+  }
+
+  presign(path: string, mode: 'preview' | 'download') {
+    return this.callStore('POST', '/presign', z.object({ url: z.string() }), {
+      json: { path, mode },
+    });
+  }
+
+  ensurePresets() {
+    return this.callStore('POST', '/artifacts/presets', z.object({ created: z.boolean() }));
+  }
+
+  previewFileByPath(path: string) {
+    return this.callStore('GET', filePath(path), previewSchema, { query: { mode: 'preview' } });
+  }
+
+  uploadedFileDetails(path: string) {
+    return this.callStore('GET', filePath(path), fileDetailsSchema);
+  }
+
+  getUpload(uploadSessionId: string) {
+    return this.callStore('GET', `/upload/${encodeURIComponent(uploadSessionId)}`, uploadSchema);
+  }
+
+  /** Returns the user's storage quota in bytes. */
+  async storageQuota(): Promise<number> {
+    const body = await this.call({ method: 'GET', path: '/user/info' }, z.unknown());
+    const envelope = envelopeSchema.safeParse(body).data ?? { code: 'ok', data: body };
+    const user = storageSchema.safeParse(envelope.data).data;
+    if (!user || !['ok', '0', 0].includes(envelope.code))
+      throw new ArtifactApiError(502, 'INVALID_USER_RESPONSE');
+    return user.storage * 1024 ** 3;
+  }
+}
+
+function toArtifactError({
+  status,
+  payload,
+  requestId,
+  retryAfterMs,
+}: ApiHttpError): ArtifactApiError {
+  const body = isRecord(payload) ? payload : {};
+  const code =
+    [body.code, body.error].find((value) => typeof value === 'string') ?? 'REQUEST_FAILED';
+  log.warn('Artifact API request failed', {
+    status,
+    code: safeCode(code) ?? 'REQUEST_FAILED',
+    requestId,
+  });
+  return new ArtifactApiError(status, code, requestId, retryAfterMs);
+}
+
+function artifactPath({ resourceType, resourceId }: ArtifactReference): string {
+  return `/artifacts/${resourceType}/${encodeURIComponent(resourceId)}`;
+}
+
+function filePath(path: string): string {
+  return `/files/${encodeURIComponent(path.replace(/^\//, ''))}`;
+}
+
+function toResources(references: ArtifactReference[]) {
+  const resources = references.map(({ resourceType, resourceId }) => ({
+    resource_type: resourceType,
+    resource_id: resourceId,
+  }));
+  return { json: { resources } };
+}
+
+/** What every cloud operation starts from. */
+export interface CloudAccess {
+  capture: () => ArtifactScope;
+  client: (scope: ArtifactScope, options?: Options) => ArtifactClient;
+}

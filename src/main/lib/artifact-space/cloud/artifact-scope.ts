@@ -1,0 +1,87 @@
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { NuvikWorkApiSession, type TokenSource } from '#main/auth/api/api-session.ts';
+import { captureLocalIdentityScope, getChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
+import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
+import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { ArtifactApiError } from '../artifact-api-error.ts';
+
+/** Binds one operation to the account, service and app mode that it started under. */
+export interface ArtifactScope {
+  key: string;
+  identityKey?: string;
+  userId: string;
+  orgId: string;
+  appModeId: string;
+  baseUrl: string;
+  /** Throws 409 `IDENTITY_CHANGED` once any of them has changed. */
+  assertCurrent: () => void;
+}
+
+/** Returns the current scope, or null unless a confirmed identity is signed in. */
+export function readArtifactScope(): Omit<ArtifactScope, 'assertCurrent'> | null {
+  const accounts = getAuthManagerV2();
+  const identity = accounts.isIdentityCalibrated() && accounts.getActiveIdentity();
+  if (!identity) return null;
+  const { userId } = identity;
+  const orgId = identity.orgId ?? '';
+  const local = accounts.getLocalIdentityStatus().scope;
+  const baseUrl = getServiceEndpoints().resolveBaseUrl();
+  const { appModeId } = AppProfile;
+  const key = JSON.stringify([
+    userId,
+    orgId,
+    identity.teamId ?? '',
+    accounts.getAuthSessionGeneration(),
+    accounts.getIdentityVersion() ?? 0,
+    local?.activationId ?? '',
+    baseUrl,
+    appModeId,
+  ]);
+  return { key, identityKey: local?.identityKey, userId, orgId, appModeId, baseUrl };
+}
+
+export function captureArtifactScope(): ArtifactScope {
+  const scope = readArtifactScope();
+  if (!scope) throw new ArtifactApiError(401, 'UNAUTHORIZED');
+  captureLocalIdentityScope(getChatIdentityScope());
+  return {
+    ...scope,
+    assertCurrent() {
+      if (readArtifactScope()?.key !== scope.key)
+        throw new ArtifactApiError(409, 'IDENTITY_CHANGED');
+    },
+  };
+}
+
+/** Returns a session that hands out no token once the scope or the caller's request is stale. */
+export function createArtifactRequestSession(
+  scope: ArtifactScope,
+  {
+    assertRequestCurrent,
+    timeoutMs,
+  }: { assertRequestCurrent?: () => void; timeoutMs?: number } = {},
+): NuvikWorkApiSession {
+  const accounts = getAuthManagerV2();
+  const guard = async (fetchToken: () => Promise<string | null>): Promise<string | null> => {
+    scope.assertCurrent();
+    assertRequestCurrent?.();
+    const token = await fetchToken();
+    scope.assertCurrent();
+    assertRequestCurrent?.();
+    return token;
+  };
+  const tokens: TokenSource = {
+    ensureFreshAccessToken: (options) => guard(() => accounts.ensureFreshAccessToken(options)),
+    recoverAccessTokenFromUnauthorized: (context) =>
+      guard(() => accounts.recoverAccessTokenFromUnauthorized(context)),
+    getIdentityScopeStatus: () => accounts.getIdentityScopeStatus(),
+  };
+  const config = createApiConfigFor(scope.baseUrl);
+  return new NuvikWorkApiSession({
+    config: { ...config, timeoutMs: timeoutMs ?? config.timeoutMs },
+    fetchImpl: getNetworkRuntime().getFetch(),
+    resolveAuthManager: () => tokens,
+  });
+}

@@ -1,0 +1,44 @@
+import path from 'node:path';
+import { sanitizeRemoteFileName } from '#main/lib/files/remote-cache/remote-file-cache.ts';
+import { downloadToFile } from '#main/lib/system/bounded-body.ts';
+import { errorCode } from '#shared/errors.ts';
+import { ArtifactApiError, notAllowed } from '../artifact-api-error.ts';
+
+interface Deps {
+  chooseFolder: () => Promise<string | undefined>;
+  fetch: (url: string) => Promise<Response>;
+}
+
+/** Saves cloud files into folders that the user has chosen. */
+export class ArtifactDownloads {
+  readonly #deps: Deps;
+  readonly #chosen = new Set<string>();
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /** Returns null if the user cancels. */
+  async chooseFolder(): Promise<string | null> {
+    const folder = await this.#deps.chooseFolder();
+    if (folder) this.#chosen.add(folder);
+    return folder ?? null;
+  }
+
+  /** Returns the saved file. A name that is taken gets a number. */
+  async save(source: { url: string; name: string }, folder: string): Promise<string> {
+    if (!this.#chosen.has(folder)) throw notAllowed();
+    const response = await this.#deps.fetch(source.url);
+    if (!response.ok) throw new ArtifactApiError(response.status, 'DOWNLOAD_FAILED');
+    const { name, ext } = path.parse(sanitizeRemoteFileName(source.name, source.url));
+    for (let attempt = 1; ; attempt += 1) {
+      const file = path.join(folder, attempt === 1 ? name + ext : `${name} (${attempt})${ext}`);
+      try {
+        await downloadToFile(response, file, { maxBytes: Infinity });
+        return file;
+      } catch (error) {
+        if (errorCode(error) !== 'EEXIST') throw error;
+      }
+    }
+  }
+}

@@ -1,0 +1,224 @@
+import { existsSync, readdirSync, realpathSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
+import { getDatabase, prepared } from '#main/lib/data/db/database.ts';
+import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
+import { createMacTrash } from '#main/lib/host-tools/safe-delete/trash.ts';
+import { toConversationFileId } from '#shared/artifact-space/local-ids.ts';
+import { compareArtifacts } from '#shared/artifact-space/list-rules.ts';
+import { type ListRequestInput, listRequestSchema } from '#shared/artifact-space/records.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { captureLocalArtifactHostContext } from './contexts.ts';
+import { ArtifactDeliveryRepository } from './delivery-repository.ts';
+import { LocalArtifactIndexRepository } from './index-repository.ts';
+import { LocalArtifactIndexService } from './index-service.ts';
+import { inspectLocalArtifactFile } from './inspect-file.ts';
+import { LocalArtifacts } from './local-artifacts.ts';
+import { ArtifactLocalFiles } from './local-files.ts';
+import { stageLocalFileRename } from './stage-rename.ts';
+
+const isSecret = async (file: string) => file.endsWith('.env');
+const authorize = async (file: { path: string }) => file.path;
+
+function setUp() {
+  openTestDatabase();
+  const folder = realpathSync(temporaryDirectory());
+  const capture = () => captureLocalArtifactHostContext('standard', () => 'stamp');
+  const repository = new LocalArtifactIndexRepository(getDatabase);
+  const deliveries = new ArtifactDeliveryRepository();
+  const index = new LocalArtifactIndexService({
+    repository,
+    deliveries,
+    isSecret,
+  });
+  const local = new LocalArtifacts({
+    capture,
+    index,
+    repository,
+    deliveries,
+    authorize,
+    moveToTrash: createMacTrash(path.join(folder, 'trash')),
+  });
+  const localFiles = new ArtifactLocalFiles({ capture, deliveries, authorize, isSecret });
+  const addTask = (id: string, names: string[], kind = 'created'): void => {
+    createChatAggregate({
+      chat: { id, name: `Task ${id}`, sessionNamespace: 'standard' },
+      subChat: { id },
+    });
+    const parts = names.map((name, position) => {
+      const file = path.join(folder, name);
+      writeFileSync(file, 'x'.repeat(position % 7));
+      utimesSync(file, 1000, 1000 + (position % 5));
+      return {
+        type: 'artifact',
+        state: 'output-available',
+        artifactId: name,
+        path: file,
+        disposition: 'unknown',
+        mediaType: 'file',
+        metadata: { kind },
+      } as const;
+    });
+    saveMessage({ chatId: id, subChatId: id, message: { id, role: 'assistant', parts } });
+  };
+  const list = (request: ListRequestInput = {}, cursor?: string) =>
+    local.list(listRequestSchema.parse(request), cursor);
+  const names = async (request?: ListRequestInput) =>
+    (await list(request)).items.map(({ name }) => name).sort();
+  return { folder, capture, repository, index, local, localFiles, addTask, list, names };
+}
+
+const asOwner = (work: (space: ReturnType<typeof setUp>) => Promise<void>) => () =>
+  runWithTestIdentity(() => work(setUp()));
+
+describe('the local artifact index', () => {
+  it(
+    'lists created files, but no edited, secret, trashed or foreign ones',
+    asOwner(async ({ addTask, names }) => {
+      addTask('a', ['Report.PPTX', '100%.htm', 'main.ts', '.env']);
+      addTask('b', ['mine.md'], 'changed');
+      addTask('c', ['trashed.md']);
+      runWithTestIdentity(() => addTask('d', ['foreign.md']), 'other');
+      expect(await names()).toContain('trashed.md');
+      prepared("UPDATE chats SET deleted_at = 1 WHERE id = 'c'").run({});
+      expect(await names()).toEqual(['100%.htm', 'Report.PPTX', 'main.ts']);
+      expect(await names({ categories: ['presentation', 'code'] })).toEqual([
+        'Report.PPTX',
+        'main.ts',
+      ]);
+      expect(await names({ query: '%' })).toEqual(['100%.htm']);
+    }),
+  );
+
+  it(
+    'keeps ids and favourites across builds, and follows new and missing files',
+    asOwner(async ({ folder, addTask, list, names, local, index, capture }) => {
+      addTask('a', ['gone.md', 'kept.md']);
+      const [kept, gone] = (await list()).items;
+      local.setFavorite(kept!.resourceId, true);
+      await runWithTestIdentity(
+        async () =>
+          expect(() => local.setFavorite(kept!.resourceId, false)).toThrow('RESOURCE_NOT_FOUND'),
+        'other',
+      );
+      rmSync(path.join(folder, 'gone.md'));
+      await expect(local.detail(gone!.resourceId)).rejects.toMatchObject({
+        code: 'LOCAL_ARTIFACT_UNAVAILABLE',
+      });
+      addTask('b', ['new.md']);
+      await index.enqueue('b', capture());
+      expect(await names()).toEqual(['kept.md', 'new.md']);
+      await index.rebuild(capture());
+      expect((await list({ tab: 'favorites' })).items).toMatchObject([
+        { id: kept!.id, origin: { title: 'Task a' } },
+      ]);
+    }),
+  );
+
+  it(
+    'moves a deleted file to the trash, and keeps it if the trash fails',
+    asOwner(async ({ folder, addTask, list, names, local }) => {
+      addTask('a', ['a.md', 'trash']);
+      const { resourceId } = (await list({ query: 'a.md' })).items[0]!;
+      await expect(local.remove(resourceId)).rejects.toMatchObject({ status: 500 });
+      expect(await names()).toContain('a.md');
+      rmSync(path.join(folder, 'trash'));
+      await local.remove(resourceId);
+      expect(await names()).not.toContain('a.md');
+      expect(readdirSync(path.join(folder, 'trash'))).toEqual(['a.md']);
+    }),
+  );
+
+  it(
+    'finds a file by its conversation and path, unless it is secret, missing or foreign',
+    asOwner(async ({ folder, addTask, names, localFiles }) => {
+      addTask('a', ['a.md', '.env']);
+      runWithTestIdentity(() => addTask('b', ['b.md']), 'other');
+      const idOf = (subChatId: string, name: string) =>
+        toConversationFileId({ subChatId, path: path.join(folder, name) });
+      await localFiles.setFavorite(idOf('a', 'a.md'), true);
+      expect(await localFiles.detail(idOf('a', 'a.md'))).toMatchObject({ favorite: true });
+      expect(await names({ tab: 'favorites' })).toEqual(['a.md']);
+      for (const [id, code] of [
+        [idOf('a', '.env'), 'OPERATION_NOT_ALLOWED'],
+        [idOf('a', 'gone.md'), 'LOCAL_ARTIFACT_UNAVAILABLE'],
+        [idOf('b', 'b.md'), 'RESOURCE_NOT_FOUND'],
+      ] as const)
+        await expect(localFiles.detail(id)).rejects.toMatchObject({ code });
+    }),
+  );
+
+  it(
+    'pages in the order in which the page merges lists',
+    asOwner(async ({ addTask, list }) => {
+      addTask(
+        'a',
+        Array.from({ length: 130 }, (_, number) => `${number}.md`),
+      );
+      for (const request of [
+        { sort: 'oldest' },
+        { sort: 'recent' },
+        { sortBy: 'size' },
+        { sortBy: 'createdAt' },
+      ] as const) {
+        const first = await list(request);
+        const items = [...first.items, ...(await list(request, first.nextCursor)).items];
+        expect(new Set(items.map(({ id }) => id)).size).toBe(130);
+        expect(items).toEqual(items.toSorted((a, b) => compareArtifacts(a, b, request)));
+      }
+    }),
+  );
+
+  it(
+    'protects the published build from abandoned builds and bad sources',
+    asOwner(async ({ folder, addTask, names, repository, capture }) => {
+      addTask('a', ['a.md']);
+      await names();
+      const context = capture();
+      const active = repository.getActive(context.scopeKey)!;
+      const filePath = path.join(folder, 'a.md');
+      const entries = [
+        {
+          file: (await inspectLocalArtifactFile(filePath, context))!,
+          sources: [{ subChatId: 'b', filePath, sessionName: null }],
+        },
+      ];
+      expect(() => repository.replaceSession(active, { subChatId: 'a', entries })).toThrow(
+        '产物来源不属于当前会话',
+      );
+      expect(() => repository.discard(active)).toThrow('不能丢弃正在使用的产物索引');
+      repository.replaceSession(repository.createBuild(context.scopeKey), {
+        subChatId: 'b',
+        entries,
+      });
+      repository.createBuild(context.scopeKey);
+      expect(prepared('SELECT build_id FROM local_artifact_index_files').all({})).toEqual([
+        { build_id: active.buildId },
+      ]);
+      expect(await names()).toEqual(['a.md']);
+    }),
+  );
+});
+
+it('stages a rename that refuses a taken name and can be undone after a failed commit', async () => {
+  const folder = temporaryDirectory();
+  const [old, taken, next] = ['old', 'taken', 'next'].map((name) => path.join(folder, name)) as [
+    string,
+    string,
+    string,
+  ];
+  for (const file of [old, taken]) writeFileSync(file, file);
+  await expect(stageLocalFileRename(old, taken, () => {})).rejects.toMatchObject({
+    code: 'EEXIST',
+  });
+  const staged = await stageLocalFileRename(old, next, () => {});
+  await expect(staged.commit(() => Promise.reject(new Error('Not stored')))).rejects.toThrow(
+    'Not stored',
+  );
+  expect(existsSync(old)).toBe(false);
+  await staged.rollback();
+  expect(readdirSync(folder).sort()).toEqual(['old', 'taken']);
+});

@@ -1,0 +1,51 @@
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
+import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
+import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import { getActiveTrackingTransport } from '#main/lib/observability/tracking-transport.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { getArtifactSpace } from './artifact-space.ts';
+import { startLocalArtifactIndexRuntime } from './local/index-runtime.ts';
+import { ArtifactMetrics } from './metrics/artifact-metrics.ts';
+import { getArtifactMetricsGate, registerArtifactMetricsFeature } from './metrics/metrics-gate.ts';
+
+/** Indexes and counts the artifacts of turns until disposed. */
+export function startArtifactSpace(): Dispose {
+  const { index, uploadJobs } = getArtifactSpace();
+  const disposals = [
+    startLocalArtifactIndexRuntime(index),
+    ...startMetrics(),
+    () => uploadJobs.dispose(),
+  ];
+  return () => disposals.forEach((dispose) => dispose());
+}
+
+function startMetrics(): Dispose[] {
+  const { extensions } = getChatSessions();
+  const metrics = new ArtifactMetrics({
+    getGate: getArtifactMetricsGate,
+    getAccount: () => getAuthManagerV2().getCommittedAuthContextSnapshot(),
+    getTransport: getActiveTrackingTransport,
+    send: (event, deliveryGuard) => trackingService.trackImmediate(event, undefined, deliveryGuard),
+  });
+  return [
+    addGateFeature(registerArtifactMetricsFeature),
+    extensions.scopes.register(({ chatId, subChatId, source }) =>
+      metrics.beginLocalArtifactMetricsTurn(chatId, subChatId, source),
+    ),
+    extensions.artifactCardObservers.register((subChatId, ...card) =>
+      metrics.observeOnlineArtifactCard(metrics.findLocalArtifactMetricsTurn(subChatId), ...card),
+    ),
+    extensions.consumers.register({
+      onEvent({ subChatId, assistantMessageId }, event) {
+        if (event.type !== 'artifact-available' || event.artifact.metadata?.kind === 'changed')
+          return;
+        metrics.observeCommittedLocalArtifact(
+          metrics.findLocalArtifactMetricsTurn(subChatId),
+          event.artifact,
+          assistantMessageId,
+        );
+      },
+    }),
+  ];
+}

@@ -1,0 +1,164 @@
+import path from 'node:path';
+import type { CallToolResult } from '@modelcontextprotocol/server';
+import * as z from 'zod';
+import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
+import { getSubChatSessionInfo } from '#main/lib/data/session-history/sub-chat-session-info.ts';
+import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import {
+  errorResult,
+  parseArguments,
+  textResult,
+  toInputSchema,
+} from '#main/lib/host-tools/registry/tool-results.ts';
+import type { ToolConfirmationHandler } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { pageToolNames } from '#shared/mcp/tool-names.ts';
+import { pageCategorySchema } from '#shared/pages/records.ts';
+import type { Pages } from './create-pages.ts';
+import { PageServiceError } from './errors.ts';
+import type { ContentSettings } from './page-content.ts';
+import { pagePolicyActions } from './publish-admission.ts';
+
+type Input = Record<string, unknown>;
+
+const publishSchema = z.object({
+  path: z.string().describe('One self-contained HTML file, or the task’s publish_dir'),
+  name: z.string().min(1).describe('A short name for the page, in the user’s language'),
+  category: pageCategorySchema.default('static'),
+  entrypoint: z.string().optional().describe('The server script of a dynamic page'),
+  command: z.array(z.string()).optional().describe('Such as ["node", "server.js"]'),
+});
+const policySchema = z.object({
+  action: z.enum(pagePolicyActions),
+  input_ref: z.string().optional().describe('The message in which the user said so'),
+  user_instruction: z.string().optional().describe('The user’s words, for "decline" and "allow"'),
+});
+const provisionSchema = z.object({ name: z.string().optional() });
+const migrationSchema = z.object({ domain: z.string().min(1), sql: z.string().min(1) });
+
+export function createPageTools(pages: Pages): BuiltinTool[] {
+  const isVisible = (): boolean => pages.policy.getCurrentState().publishAllowed;
+  const hasDatabases = async (): Promise<boolean> => {
+    if (!isVisible()) return false;
+    const info = await pages.account.userInfo().catch(() => undefined);
+    return info?.page?.page_database_enabled === true;
+  };
+  const bind = (
+    handler: (pages: Pages, input: Input, call: HostToolCall) => Promise<CallToolResult>,
+  ) => withPagesRuntime((input, call) => handler(pages, input, call));
+  return [
+    {
+      name: pageToolNames.policy,
+      description:
+        'With "status", says how this task can publish a web page: its publish_dir and what the service can host. Use "decline" when the user says not to publish, and "allow" when they take that back.',
+      inputSchema: toInputSchema(policySchema),
+      annotations: { readOnlyHint: true },
+      isVisible,
+      run: bind(handlePagesPolicy),
+    },
+    {
+      name: pageToolNames.publish,
+      description: `Publishes or updates this task’s one web page, when the user asks for that. For several files, put them with an index.html in the publish_dir that ${pageToolNames.policy} names. The user confirms who may open it. Tell them the url, and if reachableFrom is "this-computer", that it opens nowhere else.`,
+      inputSchema: toInputSchema(publishSchema),
+      isVisible,
+      run: bind(publish),
+    },
+    {
+      name: pageToolNames.provisionDatabase,
+      description: 'Creates the database of this task’s dynamic page and waits until it runs.',
+      inputSchema: toInputSchema(provisionSchema),
+      isVisible: hasDatabases,
+      run: bind(provisionDatabase),
+    },
+    {
+      name: pageToolNames.applyMigration,
+      description: 'Applies SQL to the database of this task’s page.',
+      inputSchema: toInputSchema(migrationSchema),
+      isVisible: hasDatabases,
+      run: bind(applyMigration),
+    },
+  ];
+}
+
+/** Returns the confirmation that takes the place of the publish tool's ordinary approval. */
+export function createPublishConfirmationHandler({ admission }: Pages): ToolConfirmationHandler {
+  return (input, call) => admission.request(readContentSettings(input, call), call);
+}
+
+/** Runs a handler for the conversation that the gateway has authenticated, and only while its owner is signed in. */
+function withPagesRuntime(handler: BuiltinTool['run']): BuiltinTool['run'] {
+  return async (input, call) => {
+    const scope = requireChatIdentityScope();
+    assertSubChatIdentityAccess(call.subChatId, scope, call.chatId);
+    call.signal.throwIfAborted();
+    const result = await handler(input, call);
+    assertLocalIdentityScope(scope);
+    return result;
+  };
+}
+
+function readContentSettings(
+  input: Input,
+  { subChatId, signal }: Pick<HostToolCall, 'subChatId' | 'signal'>,
+): ContentSettings {
+  const { path: given, name, category, entrypoint, command } = parseArguments(publishSchema, input);
+  const session = getSubChatSessionInfo(subChatId);
+  if (!session?.cwd) throw new PageServiceError('The task has no folder to publish from', 400);
+  return {
+    sessionId: session.chatId,
+    workspace: session.cwd,
+    filePath: path.resolve(session.cwd, given),
+    name,
+    category,
+    dynamicPageEntrypoint: entrypoint,
+    dynamicPageCommand: command,
+    signal,
+  };
+}
+
+async function publish({ service, admission }: Pages, input: Input, call: HostToolCall) {
+  const { chatId, subChatId, turnId } = call;
+  const { access, expectedAction } = admission.take(subChatId, turnId);
+  const publication = await service.publish({
+    ...readContentSettings(input, call),
+    workSessionRef: { chatId, subChatId },
+    access,
+    expectedAction,
+  });
+  return jsonResult({ ...publication, access: access?.accessMode ?? 'unchanged' });
+}
+
+async function provisionDatabase({ service }: Pages, { name }: Input, call: HostToolCall) {
+  const { chatId, subChatId, signal } = call;
+  const sessionId = chatId || subChatId;
+  if (!sessionId) return errorResult('A chat session is required to provision a page database');
+  const reference = chatId && subChatId ? { chatId, subChatId } : undefined;
+  const pageName = typeof name === 'string' ? name : undefined;
+  return jsonResult(await service.provisionDatabase(sessionId, [], pageName, signal, reference));
+}
+
+async function applyMigration({ service }: Pages, input: Input, { chatId, signal }: HostToolCall) {
+  const { data } = migrationSchema.safeParse(input);
+  if (!data) return errorResult('Missing required parameters: domain, sql');
+  return jsonResult(await service.migrateDatabase(data.domain, data.sql, signal, chatId));
+}
+
+async function handlePagesPolicy({ admission }: Pages, input: Input, call: HostToolCall) {
+  const { chatId, subChatId, cwd, signal } = call;
+  const { data } = policySchema.safeParse(input);
+  if (!data) return errorResult('Invalid Pages policy action');
+  const { action, input_ref: inputRef, user_instruction: userInstruction } = data;
+  try {
+    const request = { action, chatId, subChatId, cwd, inputRef, userInstruction, signal };
+    return jsonResult(await admission.apply(request));
+  } catch (error) {
+    signal.throwIfAborted();
+    return errorResult(errorMessage(error) || 'Pages policy operation failed');
+  }
+}
+
+function jsonResult(result: unknown): CallToolResult {
+  return textResult(JSON.stringify(result));
+}

@@ -1,0 +1,116 @@
+import { useMutation } from '@tanstack/react-query';
+import { RotateCw } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { SearchField } from '#renderer/platform/design/search-field.tsx';
+import { Select } from '#renderer/platform/design/select.tsx';
+import { t } from '#renderer/platform/locale/t.ts';
+import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
+import {
+  artifactCategories,
+  type ArtifactCategory,
+  type ArtifactItem,
+  type ListRequestInput,
+} from '#shared/artifact-space/records.ts';
+import { CreationsTab } from '../creations/creations-tab.tsx';
+import { useArtifactSpace } from '../page/space-context.ts';
+import { useReloadLists } from '../page/use-artifact-list.ts';
+import { UploadButton, UploadList } from '../uploads/uploads.tsx';
+import { ArtifactList } from './artifact-list.tsx';
+
+const orders = {
+  newest: { sort: 'newest' },
+  oldest: { sort: 'oldest' },
+  recent: { sort: 'recent' },
+  largest: { sortBy: 'size' },
+} as const;
+
+const orderNames = ['newest', 'oldest', 'recent', 'largest'] as const;
+
+/** Renders the list of artifacts with its tabs, filters and uploads. */
+export function Library({ onOpen }: { onOpen: (item: ArtifactItem) => void }) {
+  const { procedures } = useArtifactSpace();
+  const tabs = [
+    'mine',
+    'favorites',
+    ...(useFeatureFlag('flickoWorkspaceEnabled') ? (['creative'] as const) : []),
+  ] as const;
+  const includePageApps = useFeatureFlag('pagesEnabled');
+  const [tab, setTab] = useState<(typeof tabs)[number]>('mine');
+  const [query, setQuery] = useState('');
+  const [category, setCategory] = useState<ArtifactCategory | 'all'>('all');
+  const [order, setOrder] = useState<keyof typeof orders>('newest');
+  const refresh = useMutation({
+    ...procedures.refreshLocal.mutationOptions(),
+    onSettled: useReloadLists(),
+  });
+  const request = useMemo<ListRequestInput>(
+    () => ({
+      tab: tab === 'favorites' ? tab : 'mine',
+      query: query.trim().slice(0, 200),
+      categories: category === 'all' ? [] : [category],
+      includePageApps,
+      ...orders[order],
+    }),
+    [tab, query, category, order, includePageApps],
+  );
+  return (
+    <>
+      <MainHeader title={t('artifactSpace.title')}>
+        <IconButton
+          icon={RotateCw}
+          label={t('artifactSpace.refresh')}
+          disabled={refresh.isPending}
+          onClick={() => refresh.mutate({ force: true })}
+        />
+        <UploadButton />
+      </MainHeader>
+      <div className="@container mx-auto flex min-h-0 w-full max-w-[1032px] flex-1 flex-col px-4">
+        <div className="mb-3 flex flex-wrap items-center gap-2">
+          <div className="flex flex-1 gap-1">
+            {tabs.map((each) => (
+              <Button
+                key={each}
+                kind="quiet"
+                aria-pressed={each === tab}
+                className="aria-pressed:bg-pressed aria-pressed:text-ink"
+                onClick={() => setTab(each)}
+              >
+                {t(`artifactSpace.tab.${each}`)}
+              </Button>
+            ))}
+          </div>
+          {tab !== 'creative' && (
+            <>
+              <SearchField label={t('artifactSpace.search')} value={query} onChange={setQuery} />
+              <Select
+                isLabelHidden
+                label={t('artifactSpace.category')}
+                value={category}
+                onChange={setCategory}
+                options={(['all', ...artifactCategories] as const).map((value) => ({
+                  value,
+                  label: t(`artifactSpace.category.${value}`),
+                }))}
+              />
+              <Select
+                isLabelHidden
+                label={t('artifactSpace.order')}
+                value={order}
+                onChange={setOrder}
+                options={orderNames.map((value) => ({
+                  value,
+                  label: t(`artifactSpace.order.${value}`),
+                }))}
+              />
+            </>
+          )}
+        </div>
+        <UploadList />
+        {tab === 'creative' ? <CreationsTab /> : <ArtifactList request={request} onOpen={onOpen} />}
+      </div>
+    </>
+  );
+}

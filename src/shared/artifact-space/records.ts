@@ -1,0 +1,165 @@
+import * as z from 'zod';
+import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
+
+/** The path prefix of the cloud file store's API. */
+export const artifactApiPrefix = '/duxo/v1';
+/** Stands in for a conversation's id where the artifact space shows a file that no conversation owns. */
+export const artifactSpaceSessionId = 'artifact-space';
+
+export const artifactCategories = [
+  'document',
+  'spreadsheet',
+  'presentation',
+  'image',
+  'video',
+  'web',
+  'code',
+  'application',
+  'other',
+] as const;
+export const externalResourceTypes = ['tamblo_doc', 'tamblo_table', 'felto_app'] as const;
+
+const categorySchema = z.enum(artifactCategories);
+const resourceTypeSchema = z.enum([
+  'duxo_file',
+  'local_file',
+  'page_app',
+  ...externalResourceTypes,
+]);
+
+/** Accepts an absolute store path without empty or relative segments, backslashes or control characters. */
+export const duxoFilePathSchema = z
+  .string()
+  .max(1024)
+  .regex(/^(?:\/(?!\.\.?(?:\/|$))[^/\\\p{Cc}]+)+$/u);
+
+export const artifactReferenceSchema = z.object({
+  resourceType: resourceTypeSchema,
+  resourceId: z.string().min(1).max(8192),
+});
+
+export const wireReferenceSchema = z.object({
+  resource_type: resourceTypeSchema,
+  resource_id: z.string(),
+});
+
+export const thumbnailSchema = z.object({
+  status: z.enum(['none', 'ready', 'unsupported']),
+  content_revision: z.string(),
+  data_url: z.string().startsWith('data:image/').optional(),
+});
+
+const capabilitiesSchema = z.object({
+  can_preview: z.boolean(),
+  can_download: z.boolean(),
+  can_rename: z.boolean(),
+  can_delete: z.boolean(),
+  can_attach_to_chat: z.boolean(),
+});
+
+/** An artifact as the service sends it. */
+export const artifactRecordSchema = wireReferenceSchema.extend({
+  name: z.string(),
+  path: z.string(),
+  category: categorySchema.catch('other'),
+  extension: z.string(),
+  mime_type: z.string(),
+  size: z.number().nonnegative(),
+  created_at: z.string(),
+  updated_at: z.string(),
+  last_accessed_at: z.string().nullable(),
+  favorited_at: z.string().nullable(),
+  is_favorited: z.boolean(),
+  content_revision: z.string(),
+  origin: z
+    .object({
+      session_id: z.string(),
+      session_name: z.string().nullish(),
+      url: z.string().optional(),
+    })
+    .nullish(),
+  thumbnail: thumbnailSchema.nullish(),
+  capabilities: capabilitiesSchema,
+  target_url: z.string().refine(isSafeArtifactLinkUrl).optional(),
+  source_resource_id: z.string().optional(),
+  external_org_id: z.string().optional(),
+});
+
+export const listRequestSchema = z.object({
+  tab: z.enum(['mine', 'favorites']).default('mine'),
+  query: z.string().max(400).default(''),
+  /** An empty list selects every category. */
+  categories: z.array(categorySchema).default([]),
+  filesOnly: z.boolean().default(false),
+  includeExternal: z.boolean().default(true),
+  includePageApps: z.boolean().default(false),
+  sort: z.enum(['newest', 'oldest', 'recent', 'recentAscending']).default('newest'),
+  sortBy: z.enum(['updatedAt', 'lastOpenedAt', 'createdAt', 'size']).optional(),
+  sortOrder: z.enum(['asc', 'desc']).optional(),
+});
+
+export type ArtifactCategory = z.infer<typeof categorySchema>;
+export type ArtifactReference = z.infer<typeof artifactReferenceSchema>;
+export type ArtifactRecord = z.infer<typeof artifactRecordSchema>;
+export type ListRequest = z.infer<typeof listRequestSchema>;
+export type ListRequestInput = z.input<typeof listRequestSchema>;
+
+/** An artifact as pages show it. */
+export interface ArtifactItem extends ArtifactReference {
+  id: string;
+  name: string;
+  category: ArtifactCategory;
+  mimeType: string;
+  size: number;
+  createdAt: string;
+  updatedAt: string;
+  lastOpenedAt?: string;
+  contentRevision: string;
+  favorite: boolean;
+  origin?: { sessionId: string; title: string; url?: string };
+  capabilities: z.infer<typeof capabilitiesSchema>;
+  localPath?: string;
+  localStatus?: 'available' | 'missing';
+  thumbnailStatus?: z.infer<typeof thumbnailSchema>['status'];
+  previewPath?: string;
+  drivePath?: string;
+  pageState?: PageState;
+  pageDomain?: string;
+  shareUrl?: string;
+  targetUrl?: string;
+  sourceResourceId?: string;
+  externalOrgId?: string;
+}
+
+export interface PageState {
+  state?: string;
+  status?: string;
+  banned?: boolean;
+  paused?: boolean;
+}
+
+export interface ArtifactItemPage {
+  items: ArtifactItem[];
+  nextCursor?: string;
+}
+
+export type ArtifactSource =
+  | { kind: 'local'; chatId: string; subChatId: string }
+  | { kind: 'web'; url: string; taskId?: string }
+  | { kind: 'unavailable'; reason: 'no-source' | 'task-deleted' };
+
+export function artifactRef({ resourceType, resourceId }: ArtifactReference): ArtifactReference {
+  return { resourceType, resourceId };
+}
+
+export function artifactIdOf({ resourceType, resourceId }: ArtifactReference): string {
+  return `${resourceType}:${resourceId}`;
+}
+
+export function isFileArtifact({ resourceType }: { resourceType: string }): boolean {
+  return resourceType === 'duxo_file' || resourceType === 'local_file';
+}
+
+export function isExternalArtifact({ resourceType }: { resourceType: string }): boolean {
+  return externalResourceTypes.some((type) => type === resourceType);
+}
