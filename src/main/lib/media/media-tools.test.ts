@@ -1,0 +1,167 @@
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
+import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
+import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
+import { listExposedEndpoints } from '#platform/media-router/catalogue.ts';
+import { execute } from '#platform/media-router/library.ts';
+import { silentLogger as log } from '#shared/logger.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { mediaContext } from './context.ts';
+import { MaasMediaGenerationGateway } from './gateway/maas-gateway.ts';
+import { MediaGenerationService } from './media-generation-service.ts';
+import { createMediaTools } from './media-tools.ts';
+import { loadMediaRouterBundle } from './router/bundle.ts';
+
+const png = await sharp({ create: { width: 4, height: 4, channels: 3, background: 'teal' } })
+  .png()
+  .toBuffer();
+
+/** Creates the tools on a gateway that gives `answers` in order, and the picture for any download. */
+function setUp(...answers: (object | Response | Error)[]) {
+  openTestDatabase();
+  runWithTestIdentity(() => {
+    for (const id of ['own', 'other']) createChatAggregate({ chat: { id }, subChat: { id } });
+  });
+  const cwd = path.join(temporaryDirectory(), 'work');
+  mkdirSync(cwd);
+  const sent: { method?: string; body?: unknown }[] = [];
+  const request = async (url: URL, { method, body }: RequestInit): Promise<Response> => {
+    if (url.pathname === '/output') return new Response(png);
+    sent.push({ method, body });
+    const answer = answers.length > 1 ? answers.shift() : answers[0];
+    if (answer instanceof Error) throw answer;
+    return answer instanceof Response ? answer : Response.json(answer);
+  };
+  const tools = createMediaTools({
+    service: new MediaGenerationService({
+      gateway: new MaasMediaGenerationGateway({
+        getBaseUrl: () => 'https://media.test',
+        request,
+        fetch,
+        log,
+      }),
+      authorize: (file) => authorizeExistingPath(file.path, [cwd]),
+      track: () => {},
+      firstPollMs: 1,
+    }),
+    listRoutes: async () => listExposedEndpoints().map(({ apiPath }) => apiPath),
+    getRouter: async () => ({ execute }),
+    createContext: (call) => mediaContext(call, { getCurrentTurnId: () => 'turn', log }),
+  });
+  const call = (name: string, input: Record<string, unknown>, subChatId = 'own') =>
+    runWithTestIdentity(async () => {
+      const { signal } = new AbortController();
+      const context = {
+        subChatId,
+        turnId: 'turn',
+        callId: 'call',
+        cwd,
+        signal,
+        headers: new Map(),
+      };
+      const tool = tools.find((each) => each.name === `nuvikwork_${name}`)!;
+      return JSON.parse(firstText(await tool.run(input, context as unknown as HostToolCall)));
+    });
+  return { cwd, sent, call };
+}
+
+const accepted = { id: 42 };
+const done = { id: 42, status: 'completed', images: ['/output'] };
+
+test('outputs get free names inside the folder, once, and only their conversation reaches the task', async () => {
+  const { cwd, call } = setUp(
+    accepted,
+    new Response(null, { status: 503 }),
+    new TypeError('fetch failed'),
+    accepted,
+    done,
+  );
+  writeFileSync(path.join(cwd, 'chart.png'), 'mine');
+  const { task_id } = await call('image_generate', {
+    prompt: 'A chart',
+    output_name: '../chart.png',
+  });
+  const wait = (subChatId?: string) => call('media_task', { action: 'wait', task_id }, subChatId);
+  const files = [path.join(cwd, 'chart-2.png')];
+  expect(await Promise.all([wait(), wait()])).toMatchObject([{ files }, { files }]);
+  expect(readdirSync(cwd).filter((name) => !name.endsWith('.json'))).toEqual([
+    'chart-2.png',
+    'chart.png',
+  ]);
+  rmSync(files[0]!);
+  expect(await wait()).toMatchObject({ files });
+  expect(await wait('other')).toMatchObject({ success: false });
+});
+
+test.each([
+  [new TypeError('fetch failed'), 'submission_unknown'],
+  [new Response(null, { status: 502 }), 'submission_unknown'],
+  [Response.json({ error: { message: 'No' } }, { status: 400 }), 'rejected'],
+])('a failed submission is not repeated (%#)', async (answer, state) => {
+  const { sent, call } = setUp(answer);
+  expect(await call('music_generate', { prompt: 'Jazz' })).toMatchObject({ success: false, state });
+  expect(sent).toHaveLength(1);
+});
+
+test.each([
+  ['running', 'processing', ['POST', 'GET']],
+  ['queued', 'cancelled', ['POST', 'GET', 'DELETE', 'GET']],
+])('cancelling a task that is %s gives %s', async (status, cancellation, methods) => {
+  const { sent, call } = setUp(accepted, { status }, { status: 'canceled' });
+  const { task_id } = await call('video_generate', { prompt: 'Waves' });
+  expect(await call('media_task', { action: 'cancel', task_id })).toMatchObject({ cancellation });
+  expect(sent.map(({ method }) => method)).toEqual(methods);
+});
+
+test('only sound references from the task’s folders are sent, under their real type', async () => {
+  const { cwd, sent, call } = setUp(accepted);
+  writeFileSync(path.join(cwd, 'cat.jpg'), png);
+  writeFileSync(path.join(cwd, 'cut.png'), png.subarray(0, 60));
+  writeFileSync(path.join(cwd, '../secret.png'), png);
+  const edit = async (image: string) =>
+    (await call('image_generate', { prompt: 'Blue', images: [image] })).error;
+  expect(await edit('../secret.png')).toContain("not a file in this task's folders");
+  expect(await edit('cut.png')).toContain('damaged');
+  expect(await edit('http://a.test/cat.png')).toContain('requires HTTPS');
+  expect(sent).toEqual([]);
+  await edit('cat.jpg');
+  expect(sent[0]?.body).toContain(`data:image/png;base64,${png.toString('base64')}`);
+});
+
+test('the router reads a long command line from a checked file', async () => {
+  const { cwd, call } = setUp(accepted);
+  const argv_file = path.join(cwd, 'argv.json');
+  const run = (text: string, argv_file_sha256 = sha256Hex(text).toUpperCase()) => {
+    writeFileSync(argv_file, text);
+    return call('media_router', { argv_file, argv_file_sha256 });
+  };
+  const line = JSON.stringify(['run', 'nuvikwork/speech-model-a', '--prompt', 'Hello']);
+  expect(await run(line)).toMatchObject({ success: true, model: 'speech-model-a' });
+  expect((await run(line, '0'.repeat(64))).error).toContain('does not match');
+  expect((await run(`\uFEFF${line}`)).error).toContain('without BOM');
+  expect((await run('["list"]')).error).toContain('only supports run');
+});
+
+test('the router library is loaded only if its manifest vouches for it', async () => {
+  const directory = temporaryDirectory();
+  const code = 'export const HOST_API_VERSION = 1, execute = () => "ran";';
+  const load = (library: string, region = 'cn') => {
+    const files = { 'nuvikwork-router-lib': sha256Hex(code) };
+    writeFileSync(path.join(directory, 'nuvikwork-router-lib'), library);
+    writeFileSync(
+      path.join(directory, 'manifest.json'),
+      JSON.stringify({ region, hostApiVersion: 1, files }),
+    );
+    return loadMediaRouterBundle(directory);
+  };
+  expect(await load(code)).toHaveProperty('execute');
+  await expect(load('throw new Error("ran")')).rejects.toThrow('checksum mismatch');
+  await expect(load(code, 'intl')).rejects.toThrow('region or interface mismatch');
+});
