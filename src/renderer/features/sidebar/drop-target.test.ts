@@ -16,7 +16,7 @@ const projects = [testProject('taxes'), testProject('house')];
 function sidebar(recent: SidebarLayout['sort']['recent'] = 'recency') {
   const sort = { pinned: 'recency', projects: 'recency', recent } as const;
   const content = testContent(tasks, projects, { sort, pinnedTaskIds: ['pinned'] });
-  const view = { closedKeys: [], unfoldedProjectIds: [], now: new Date(2026, 4, 20) };
+  const view = { closedKeys: [], unfoldedIds: [], now: new Date(2026, 4, 20) };
   const rows = buildSidebarRows(content, view);
   return { rows, rowOf: (key: string) => rows.find((row) => row.key === key)!, ...content };
 }

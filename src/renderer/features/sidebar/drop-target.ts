@@ -65,11 +65,11 @@ function findTaskTarget(
     return into(over.key, { type: 'pinned' });
   }
   if (over.type === 'task' && over.isPinned) {
-    return beside({ type: 'pinned' }, toSidebarPinnedTaskEntryId(over.task.id), 'pinned');
+    return beside({ type: 'pinned' }, toSidebarPinnedTaskEntryId(orderIdOf(over)), 'pinned');
   }
   if (over.type === 'task' && over.isNested) {
     const projectId = over.task.localProjectId!;
-    return beside({ type: 'project', projectId }, over.task.id, 'projects');
+    return beside({ type: 'project', projectId }, orderIdOf(over), 'projects');
   }
   const isOverRecent =
     over.type === 'task' ||
@@ -77,7 +77,7 @@ function findTaskTarget(
     (over.type === 'section' && over.section === 'recent');
   if (!isOverRecent) return undefined;
   if (over.type === 'task' && isRecentManual)
-    return beside({ type: 'recent' }, over.task.id, 'recent');
+    return beside({ type: 'recent' }, orderIdOf(over), 'recent');
   // Recent tasks are sorted by time, so a task can be moved into that section but not within it.
   const isThere = !dragged.isPinned && !dragged.isNested;
   return isThere ? undefined : into('section:recent', { type: 'recent' });
@@ -101,7 +101,7 @@ function findProjectTarget(
     return beside('projects', id);
   }
   if (over.type === 'task' && over.isPinned) {
-    return beside('pinned', toSidebarPinnedTaskEntryId(over.task.id));
+    return beside('pinned', toSidebarPinnedTaskEntryId(orderIdOf(over)));
   }
   if (over.type !== 'section' || over.section === 'recent') return undefined;
   if (dragged.isPinned === (over.section === 'pinned')) return undefined;
@@ -126,7 +126,16 @@ export function findStep(
   return target?.orderedSection && target;
 }
 
+/** A task in a group has no position of its own. */
+function orderIdOf({ task }: TaskRow): string {
+  return task.group?.id ?? task.id;
+}
+
 function isSibling(row: SidebarRow, moved: MovableRow): boolean {
+  // A group moves as a whole, so its other members are not in the way.
+  const isInSameGroup =
+    row.type === 'task' && moved.type === 'task' && orderIdOf(row) === orderIdOf(moved);
+  if (isInSameGroup) return row.key === moved.key;
   if (moved.isPinned) return (row.type === 'task' || row.type === 'project') && row.isPinned;
   if (row.type === 'task' && moved.type === 'task') {
     const isSameProject = row.task.localProjectId === moved.task.localProjectId;

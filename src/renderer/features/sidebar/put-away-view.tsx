@@ -2,6 +2,7 @@ import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { Archive, RotateCcw, Trash2 } from 'lucide-react';
 import { useEffect } from 'react';
 import { forgetDrafts } from '#renderer/platform/composer/draft.ts';
+import { forgetPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -41,7 +42,7 @@ export default function PutAwayView({ view }: { view: MainView<'archive' | 'tras
     if (!isAgreed) return;
     change.mutate(async () => {
       await chats.emptyTrash.mutate();
-      for (const { id } of deleted) forgetDrafts(scope.identityKey, id);
+      for (const { id } of deleted) forgetTask(scope.identityKey, id);
     });
   };
   return (
@@ -100,7 +101,7 @@ function PutAwayTask({ task, isTrash }: { task: HiddenChat; isTrash: boolean }) 
     if (!isAgreed) return;
     change.mutate(async () => {
       await chats.deletePermanently.mutate(selection);
-      forgetDrafts(scope.identityKey, id);
+      forgetTask(scope.identityKey, id);
     });
   };
   const texts = (
@@ -155,4 +156,10 @@ function useChange() {
         queryClient.invalidateQueries(chats.listDeleted.queryFilter()),
       ]),
   });
+}
+
+/** Removes what the window has stored for a deleted task. */
+function forgetTask(owner: string, chatId: string): void {
+  forgetDrafts(owner, chatId);
+  forgetPanel(owner, chatId);
 }

@@ -4,6 +4,7 @@ import {
   ArrowUp,
   FileDown,
   FolderInput,
+  History,
   Pencil,
   Pin,
   PinOff,
@@ -12,6 +13,7 @@ import {
 } from 'lucide-react';
 import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
+import { fromSidebarCronGroupTaskId } from '#shared/sidebar/group-ids.ts';
 import type { TaskMove } from '#shared/sidebar/sidebar-requests.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { findStep, type MovableRow } from './drop-target.ts';
@@ -36,6 +38,8 @@ export function menuOf(row: SidebarRow, parts: MenuParts): MenuEntry[] | undefin
       return projectMenu(row, parts);
     case 'task':
       return taskMenu(row, parts);
+    case 'group':
+      return groupMenu(row, parts);
     case 'day':
     case 'rest':
     case 'hint':
@@ -76,7 +80,12 @@ function taskMenu(row: TaskRow, parts: MenuParts): MenuEntry[] {
       ],
     },
     'separator',
-    { icon: FileDown, label: t('sidebar.export'), onSelect: () => actions.export(task) },
+    { icon: FileDown, label: t('sidebar.export'), onSelect: () => actions.export(task, 'md') },
+    {
+      icon: FileDown,
+      label: t('fileActions.exportText'),
+      onSelect: () => actions.export(task, 'txt'),
+    },
     { icon: Archive, label: t('sidebar.archive'), onSelect: () => actions.archive(task) },
     {
       icon: Trash2,
@@ -84,6 +93,19 @@ function taskMenu(row: TaskRow, parts: MenuParts): MenuEntry[] {
       shortcut: 'delete',
       onSelect: () => actions.moveToTrash(task),
     },
+  ];
+}
+
+function groupMenu({ key }: SidebarRow, { actions }: MenuParts): MenuEntry[] | undefined {
+  const taskId = fromSidebarCronGroupTaskId(key)?.cronTaskId;
+  if (!taskId) return undefined;
+  return [
+    {
+      icon: History,
+      label: t('cron.showRuns'),
+      onSelect: () => mainNavigation.navigate({ type: 'cron', tab: 'runLogs', taskId }),
+    },
+    { icon: Archive, label: t('cron.archiveRuns'), onSelect: () => actions.archiveRunsOf(taskId) },
   ];
 }
 

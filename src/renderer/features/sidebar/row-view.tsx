@@ -1,4 +1,4 @@
-import { Plus, SquarePen } from 'lucide-react';
+import { CalendarClock, Plus, SquarePen } from 'lucide-react';
 import { memo } from 'react';
 import { ProjectIcon } from '#renderer/platform/projects/project-icon.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
@@ -11,6 +11,9 @@ import { TaskMark } from './task-mark.tsx';
 import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
 type RowViewProps = RowState & { today: Date };
+
+/** The indentation at each depth: a task can be in a project, in a group, or in both. */
+const indents = [undefined, 'pl-8', 'pl-14'];
 
 /** Renders one row. It is memoised, so it renders again only when its visible data changes. */
 export const RowView = memo(function RowView(props: RowViewProps) {
@@ -76,11 +79,24 @@ export const RowView = memo(function RowView(props: RowViewProps) {
         </RowFrame>
       );
     }
-    case 'task': {
-      const { task, isNested } = row;
+    case 'group':
       return (
         <RowFrame {...props}>
-          <RowButton {...props} className={isNested ? 'pl-8' : undefined}>
+          <RowButton {...props} isOpen={row.isOpen} className={row.isNested ? 'pl-8' : undefined}>
+            <CalendarClock size={16} className="shrink-0 text-muted" aria-hidden />
+            <span className="truncate">{row.name}</span>
+            <OpenMark isOpen={row.isOpen} />
+            {!row.isOpen && <TaskMark task={row.task} />}
+          </RowButton>
+          <RowTools {...props} name={row.name} />
+        </RowFrame>
+      );
+    case 'task': {
+      const { task, isNested } = row;
+      const indent = indents[Number(isNested) + Number(task.group !== undefined)];
+      return (
+        <RowFrame {...props}>
+          <RowButton {...props} className={indent}>
             <span
               title={nameOf(task)}
               className={classNames('flex-1 truncate', task.isUnread && 'font-medium')}

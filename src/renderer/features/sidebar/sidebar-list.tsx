@@ -44,10 +44,10 @@ export function SidebarList() {
 function KnownList({ content }: { content: SidebarContent }) {
   const today = useToday();
   const [closedKeys, setClosedKeys] = useAtom(closedKeysAtom);
-  const [unfoldedProjectIds, setUnfoldedProjectIds] = useState<readonly string[]>([]);
+  const [unfoldedIds, setUnfoldedIds] = useState<readonly string[]>([]);
   const rows = useMemo(
-    () => buildSidebarRows(content, { closedKeys, unfoldedProjectIds, now: today }),
-    [content, closedKeys, unfoldedProjectIds, today],
+    () => buildSidebarRows(content, { closedKeys, unfoldedIds, now: today }),
+    [content, closedKeys, unfoldedIds, today],
   );
   const view = useMainView(mainNavigation);
   const activeKey = view.type === 'chat' ? view.chatId : undefined;
@@ -62,7 +62,7 @@ function KnownList({ content }: { content: SidebarContent }) {
   };
   const open = (row: SidebarRow): void => {
     if (row.type === 'task') mainNavigation.navigate({ type: 'chat', chatId: row.task.id });
-    else if (row.type === 'rest') setUnfoldedProjectIds([...unfoldedProjectIds, row.projectId]);
+    else if (row.type === 'rest') setUnfoldedIds([...unfoldedIds, row.ownerId]);
     else toggle(row);
   };
   const add = (row: SidebarRow): void => {

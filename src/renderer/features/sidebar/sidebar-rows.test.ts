@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { buildSidebarRows } from './sidebar-rows.ts';
 import { testContent, testProject, testTask } from './test-content.ts';
 
-const view = { closedKeys: [], unfoldedProjectIds: [], now: new Date(2026, 4, 20) };
+const view = { closedKeys: [], unfoldedIds: [], now: new Date(2026, 4, 20) };
 
 it('puts each task where it belongs', () => {
   const inTaxes = Array.from({ length: 8 }, (_, index) =>
@@ -44,7 +44,7 @@ it('puts each task where it belongs', () => {
     'in April',
     'of a project that is gone',
   ]);
-  expect(keysOf({ unfoldedProjectIds: ['taxes'] })).toContain('bill 7');
+  expect(keysOf({ unfoldedIds: ['taxes'] })).toContain('bill 7');
   expect(keysOf({ closedKeys: ['taxes', 'section:recent'] })).toEqual([
     'section:pinned',
     'pinned',

@@ -8,6 +8,7 @@ import type {
   SidebarTask,
 } from '#shared/sidebar/sidebar-records.ts';
 import { materializeSidebarTaskOrder, type TaskSortMode } from '#shared/sidebar/task-order.ts';
+import { toTaskRows } from '#shared/sidebar/task-rows.ts';
 import { type Day, groupByDay } from './group-by-day.ts';
 import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
 
@@ -19,10 +20,19 @@ export type SidebarRow =
   | { type: 'day'; key: string; day: Day }
   | { type: 'project'; key: string; project: SidebarProject; isPinned: boolean; isOpen: boolean }
   | { type: 'task'; key: string; task: SidebarTask; isPinned: boolean; isNested: boolean }
+  /** Heads the runs of a scheduled task. `task` is the run whose state most needs attention. */
+  | {
+      type: 'group';
+      key: string;
+      name: string;
+      task: SidebarTask;
+      isNested: boolean;
+      isOpen: boolean;
+    }
   /** A hint takes the place of an empty task list. */
   | { type: 'hint'; key: string; text: 'sidebar.noTasks' | 'sidebar.noOtherTasks' }
-  /** A "rest" row stands for the hidden tasks of a project. */
-  | { type: 'rest'; key: string; projectId: string; count: number };
+  /** A "rest" row stands for the hidden tasks of a project or a group. */
+  | { type: 'rest'; key: string; ownerId: string; count: number };
 
 export type TaskRow = Extract<SidebarRow, { type: 'task' }>;
 export type ProjectRow = Extract<SidebarRow, { type: 'project' }>;
@@ -30,16 +40,73 @@ export type ProjectRow = Extract<SidebarRow, { type: 'project' }>;
 export interface SidebarView {
   /** The keys of the collapsed sections and projects. */
   closedKeys: readonly string[];
-  /** Projects that show all of their tasks. */
-  unfoldedProjectIds: readonly string[];
+  /** The projects and groups that show all of their tasks. */
+  unfoldedIds: readonly string[];
   now: Date;
 }
 
 /** A project initially shows this many tasks, so that it does not push the others out of view. */
 const shownInProject = 5;
+const shownInGroup = 3;
 
 export function buildSidebarRows(content: SidebarContent, view: SidebarView): SidebarRow[] {
-  const { tasks, projects, layout } = content;
+  const { tasks, groups } = collapseGroups(content.tasks.values());
+  return arrangeRows(tasks, content, view).flatMap((row) => {
+    const members = row.type === 'task' && groups.get(row.key);
+    return members ? toGroupRows(row, members, view) : [row];
+  });
+}
+
+/** Replaces each group by one stand-in task, so that the group is placed and sorted like a task. */
+function collapseGroups(all: Iterable<SidebarTask>) {
+  const tasks: SidebarTask[] = [];
+  const groups = new Map<string, SidebarTask[]>();
+  for (const task of all) {
+    if (!task.group) tasks.push(task);
+    else if (groups.has(task.group.id)) groups.get(task.group.id)!.push(task);
+    else groups.set(task.group.id, [task]);
+  }
+  for (const members of groups.values()) {
+    members.sort((a, b) => +b.createdAt - +a.createdAt);
+    tasks.push({ ...members[0]!, ...toTaskRows(members)[0] });
+  }
+  return { tasks, groups };
+}
+
+function toGroupRows(
+  standIn: TaskRow,
+  members: readonly SidebarTask[],
+  view: SidebarView,
+): SidebarRow[] {
+  const { key, isNested } = standIn;
+  const isOpen = !view.closedKeys.includes(key);
+  const task = members.find(({ state }) => state === 'waiting') ?? members[0]!;
+  const head: SidebarRow = {
+    type: 'group',
+    key,
+    name: standIn.task.name ?? '',
+    task,
+    isNested,
+    isOpen,
+  };
+  const rows = isOpen ? members.map((member) => toTaskRow(member, standIn)) : [];
+  return [head, ...fold(rows, shownInGroup, key, view)];
+}
+
+function fold(rows: SidebarRow[], shown: number, ownerId: string, view: SidebarView): SidebarRow[] {
+  // A "show more" row that hides a single task would save no space.
+  if (view.unfoldedIds.includes(ownerId) || rows.length <= shown + 1) return rows;
+  return [
+    ...rows.slice(0, shown),
+    { type: 'rest', key: `rest:${ownerId}`, ownerId, count: rows.length },
+  ];
+}
+
+function arrangeRows(
+  tasks: readonly SidebarTask[],
+  { projects, layout }: SidebarContent,
+  view: SidebarView,
+): SidebarRow[] {
   const { sort, orders } = layout;
   const pinnedTaskIds = new Set(layout.pinnedTaskIds);
   const pinnedProjectIds = new Set(layout.pinnedProjectIds);
@@ -47,9 +114,9 @@ export function buildSidebarRows(content: SidebarContent, view: SidebarView): Si
   const pinnedTasks: SidebarTask[] = [];
   const recentTasks: SidebarTask[] = [];
   const tasksByProject = new Map<string, SidebarTask[]>();
-  for (const task of tasks.values()) {
+  for (const task of tasks) {
     const { id, localProjectId } = task;
-    if (pinnedTaskIds.has(task.group?.id ?? id)) pinnedTasks.push(task);
+    if (pinnedTaskIds.has(id)) pinnedTasks.push(task);
     else if (!localProjectId || !projectIds.has(localProjectId)) recentTasks.push(task);
     else if (tasksByProject.has(localProjectId)) tasksByProject.get(localProjectId)!.push(task);
     else tasksByProject.set(localProjectId, [task]);
@@ -65,12 +132,7 @@ export function buildSidebarRows(content: SidebarContent, view: SidebarView): Si
     const rows = materializeSidebarTaskOrder(members, sort.projects, order).map((task) =>
       toTaskRow(task, { isNested: true }),
     );
-    // A "show more" row that hides a single task would save no space.
-    if (view.unfoldedProjectIds.includes(project.id) || rows.length <= shownInProject + 1) {
-      return [head, ...rows];
-    }
-    const rest = { type: 'rest', key: `rest:${project.id}`, projectId: project.id } as const;
-    return [head, ...rows.slice(0, shownInProject), { ...rest, count: rows.length }];
+    return [head, ...fold(rows, shownInProject, project.id, view)];
   };
 
   const pinnedProjects = projects.filter(({ id }) => pinnedProjectIds.has(id));
@@ -91,7 +153,7 @@ export function buildSidebarRows(content: SidebarContent, view: SidebarView): Si
     ...toSection('projects', others.flatMap(toProjectRows)),
     ...toSection(
       'recent',
-      recent.length > 0 ? toRecentRows(recent, sort.recent, view.now) : [toHint(tasks.size)],
+      recent.length > 0 ? toRecentRows(recent, sort.recent, view.now) : [toHint(tasks.length)],
     ),
   ];
 }

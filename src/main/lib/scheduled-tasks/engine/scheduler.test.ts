@@ -1,0 +1,212 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import type { RunResult } from '../task-repository.ts';
+import { minute, TestScheduler } from '../test/test-scheduler.ts';
+
+const hour = 60 * minute;
+const day = 24 * hour;
+const start = '2027-01-04T08:00:00Z';
+const daily = { kind: 'cron', expr: '0 9 * * *', tz: 'UTC' } as const;
+const everyTenMinutes = { kind: 'every', everyMs: 10 * minute } as const;
+
+/** Makes every run last until it is ended or aborted. Returns the function that ends the oldest one. */
+function holdRuns(clock: TestScheduler): () => void {
+  const endings: ((result: RunResult) => void)[] = [];
+  clock.execute = ({ signal }) =>
+    new Promise((resolve) => {
+      endings.push(resolve);
+      signal.addEventListener('abort', () => resolve({ status: 'error', error: 'cancelled' }));
+    });
+  return () => endings.shift()?.({ status: 'ok' });
+}
+
+test('a single run takes place once, and an interval keeps its grid through an edit', async () => {
+  const clock = new TestScheduler(start);
+  const once = await clock.create({ kind: 'at', at: '2027-01-04T08:02:00Z' });
+  const repeated = await clock.create(everyTenMinutes);
+  await clock.pass(15 * minute);
+  const { payload } = clock.asUser((service) => service.getTask(repeated));
+  await clock.asUser((service) =>
+    service.updateTask(repeated, { name: 'New', schedule: everyTenMinutes, payload }),
+  );
+  await clock.pass(16 * minute);
+  expect(clock.history(once)).toEqual(['08:02 ok']);
+  expect(clock.history(repeated)).toEqual(['08:10 ok', '08:20 ok', '08:30 ok']);
+});
+
+test.each<[string, (clock: TestScheduler) => unknown]>([
+  ['startup', (clock) => clock.kill(2 * day)],
+  ['sleep', (clock) => clock.sleep(2 * day)],
+  ['timer_late', (clock) => clock.jump(2 * day)],
+])('occurrences that pass unseen are one visible miss: %s', async (reason, beAway) => {
+  const clock = new TestScheduler(start);
+  const id = await clock.create(daily);
+  // By now the first occurrence has its admission record.
+  await clock.pass(55 * minute);
+  await beAway(clock);
+  await clock.pass(10 * minute);
+  expect(clock.history(id)).toEqual([`09:00 missed ${reason} 2`, '09:00 ok']);
+  expect(clock.asUser((service) => service.getTask(id)).nextRunAt).toBe(
+    Date.parse('2027-01-07T09:00Z'),
+  );
+});
+
+test('a run that a kill cut off is closed, and the task runs at its next time', async () => {
+  const clock = new TestScheduler(start);
+  const finish = holdRuns(clock);
+  const id = await clock.create(everyTenMinutes);
+  await clock.pass(11 * minute);
+  await clock.kill(minute);
+  finish();
+  await clock.pass(9 * minute);
+  expect(clock.history(id)).toEqual(['08:10 error app_restart', '08:20 running']);
+});
+
+test('a long run holds back its own task only, and all but the latest held occurrence are missed', async () => {
+  const clock = new TestScheduler(start);
+  const finish = holdRuns(clock);
+  const slow = await clock.create(everyTenMinutes);
+  await clock.pass(11 * minute);
+  clock.execute = async () => ({ status: 'ok' });
+  const other = await clock.create({ kind: 'at', at: '2027-01-04T08:15:00Z' });
+  await clock.pass(25 * minute);
+  expect(clock.asUser((service) => service.runNow(slow))).toEqual({
+    success: false,
+    reason: 'task_running',
+  });
+  finish();
+  await clock.pass(minute);
+  expect(clock.history(other)).toEqual(['08:15 ok']);
+  expect(clock.history(slow)).toEqual(['08:10 ok', '08:20 missed superseded 1', '08:36 ok']);
+});
+
+test('a pause owes nothing, a resumed occurrence runs once, and a clock set back repeats nothing', async () => {
+  const clock = new TestScheduler(start);
+  const id = await clock.create(daily);
+  const toggle = (enabled: boolean) =>
+    clock.asUser((service) => service.toggleEnabled(id, enabled));
+  await clock.pass(58 * minute);
+  toggle(false);
+  toggle(true);
+  await clock.pass(3 * minute);
+  clock.jump(-10 * minute);
+  toggle(false);
+  toggle(true);
+  await clock.pass(20 * minute);
+  toggle(false);
+  await clock.sleep(3 * day);
+  expect(clock.history(id)).toEqual(['09:00 ok']);
+});
+
+test('a task returns to its schedule once a wrong date has been corrected', async () => {
+  const clock = new TestScheduler(start);
+  const id = await clock.create(daily);
+  await clock.pass(minute);
+  clock.jump(365 * day);
+  await clock.pass(2 * minute);
+  clock.jump(-364 * day);
+  await clock.pass(hour);
+  expect(clock.history(id)).toEqual(['09:00 missed timer_late 100', '09:00 ok']);
+});
+
+test('records that were planned in another time zone do not keep the timer firing', async () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv('TZ', 'UTC');
+  const clock = new TestScheduler(start);
+  const id = await clock.create({ kind: 'cron', expr: '5,10 8 * * *' });
+  vi.stubEnv('TZ', 'Asia/Shanghai');
+  await clock.pass(11 * minute);
+  await clock.waitForNextPass();
+  expect(await clock.waitForNextPass()).toBe(minute);
+  expect(clock.history(id)).toEqual(['08:05 ok']);
+});
+
+test('a task that cannot start does not hold up the others', async () => {
+  const clock = new TestScheduler(start);
+  const broken = await clock.create({ kind: 'at', at: '2027-01-04T08:01:00Z' });
+  const sound = await clock.create({ kind: 'at', at: '2027-01-04T08:01:01Z' });
+  await clock.pass(1000);
+  clock.asUser(() => {
+    const { tasks } = clock.scheduler;
+    tasks.revise(tasks.find(broken)!, { runningAt: new Date() });
+  });
+  await clock.pass(5 * minute);
+  expect(clock.history(broken)).toEqual(['08:01 missed timer_late 1']);
+  expect(clock.history(sound)).toEqual(['08:02 ok']);
+});
+
+test('an identity switch interrupts runs and hides tasks until their owner returns', async () => {
+  const clock = new TestScheduler(start);
+  holdRuns(clock);
+  const id = await clock.create(everyTenMinutes);
+  await clock.pass(11 * minute);
+  await clock.switchIdentity('other');
+  await clock.pass(20 * minute);
+  expect(clock.runs(id)).toEqual([]);
+  expect(clock.asUser((service) => service.runNow(id))).toEqual({
+    success: false,
+    reason: 'task_not_found',
+  });
+  await clock.switchIdentity('owner');
+  expect(clock.history(id)).toEqual(['08:10 error identity_unavailable', '08:20 missed startup 2']);
+});
+
+test('a task of an inactive app mode is missed, and suspending the mode disables it once', async () => {
+  const clock = new TestScheduler(start);
+  const id = await clock.create(everyTenMinutes);
+  clock.scheduler.setModeAdmission(() => false);
+  await clock.pass(11 * minute);
+  const suspend = () =>
+    clock.asUser((service) => service.suspendTasksForNamespace(AppProfile.sessionNamespace));
+  expect([suspend(), suspend()]).toEqual([{ suspended: 1 }, { suspended: 0 }]);
+  await clock.pass(20 * minute);
+  expect(clock.history(id)).toEqual(['08:10 missed mode_policy_rejected 1']);
+});
+
+test('a year of sleeps, kills and clock changes in three zones accounts for every day exactly once', async () => {
+  const clock = new TestScheduler('2026-12-31T12:00:00Z');
+  // In these zones the time is skipped in spring, or doubled in autumn, or both by half an hour.
+  const times = {
+    'Europe/Berlin': '30 2',
+    'America/New_York': '30 1',
+    'Australia/Lord_Howe': '15 2',
+  };
+  const tasks = await Promise.all(
+    Object.entries(times).map(async ([tz, time]) => ({
+      tz,
+      id: await clock.create({ kind: 'cron', expr: `${time} * * *`, tz }),
+    })),
+  );
+  const nextRunOf = (id: string): number =>
+    clock.asUser((service) => service.getTask(id)).nextRunAt!;
+  const dayOf = (instant: number, timeZone: string): number =>
+    Date.parse(new Date(instant).toLocaleDateString('en-CA', { timeZone })) / day;
+  const firstDays = tasks.map(({ id, tz }) => dayOf(nextRunOf(id), tz));
+
+  for (let step = 0; Date.now() < Date.parse('2028-01-01'); step++) {
+    // Nothing is due before the next run, so the time until then can be skipped.
+    clock.jump(
+      Math.max(0, Math.min(...tasks.map(({ id }) => nextRunOf(id))) - Date.now() - 30_000),
+    );
+    if (step % 13 === 3) await clock.sleep((step % 70) * hour + minute);
+    else if (step % 17 === 5) await clock.kill((step % 50) * hour + minute);
+    else if (step % 29 === 7) clock.jump(5 * hour);
+    await clock.pass(2 * minute);
+    if (step % 31 === 11) {
+      clock.jump(-5 * minute);
+      await clock.pass(6 * minute);
+    }
+  }
+
+  for (const [index, { id, tz }] of tasks.entries()) {
+    const runs = clock.runs(id);
+    const days = runs.flatMap(({ runAt, missedCount }) =>
+      Array.from({ length: missedCount ?? 1 }, (_, later) => dayOf(runAt, tz) + later),
+    );
+    const length = dayOf(nextRunOf(id), tz) - firstDays[index]!;
+    expect(days).toEqual(Array.from({ length }, (_, later) => firstDays[index]! + later));
+    expect(new Set(runs.map(({ error }) => error))).toEqual(
+      new Set([null, 'sleep', 'startup', 'timer_late']),
+    );
+  }
+}, 300_000);

@@ -1,0 +1,131 @@
+import { createRecordId } from '#main/lib/data/db/columns.ts';
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
+import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { RunTrigger } from '#shared/scheduled-tasks/records.ts';
+import type {
+  IdentityCronRepository,
+  InterruptionReason,
+  RunResult,
+  TaskRow,
+} from '../task-repository.ts';
+import type { CronTracking, RunCapture } from '../tracking/cron-tracking.ts';
+
+export interface RunOptions {
+  /** The chat from which the agent asked for the run. */
+  callerSourceChatId?: string;
+  chatId?: string;
+  runId?: string;
+}
+
+export interface TaskRun extends RunOptions {
+  task: TaskRow;
+  runId: string;
+  trigger: RunTrigger;
+  /** The tasks of the identity that the run belongs to. */
+  tasks: IdentityCronRepository;
+  /** Aborts when that identity is gone. */
+  signal: AbortSignal;
+  tracking: RunCapture;
+  /** Tells the windows that the run has its chat. */
+  onLinked: () => void;
+}
+
+/** Carries a run out and resolves once its turn has ended. */
+export type TaskExecutor = (run: TaskRun) => Promise<RunResult>;
+
+interface Deps {
+  execute: TaskExecutor;
+  tracking: Pick<CronTracking, 'captureCronRunTracking'>;
+  now: () => number;
+  /** Is called when a run starts, gets its chat or ends. */
+  onChanged: () => void;
+  log: CategoryLogger;
+}
+
+/** Holds the runs of this process, which can outlive the activation of their identity, and records how they end. */
+export class TaskRuns {
+  readonly #deps: Deps;
+  readonly #controllers = new Map<string, AbortController>();
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  get ids(): string[] {
+    return [...this.#controllers.keys()];
+  }
+
+  /** Opens the run's log entry and returns the function that starts the run. Call that after the commit. */
+  begin(
+    tasks: IdentityCronRepository,
+    task: TaskRow,
+    { scheduledAt, ...options }: RunOptions & { trigger: RunTrigger; scheduledAt: number | null },
+  ): () => void {
+    const { tracking, now, onChanged } = this.#deps;
+    const { runId = createRecordId(), trigger } = options;
+    const runAt = now();
+    businessAdmission.assertTaskExecutionAvailable();
+    if (!tasks.beginRun(task.id, { id: runId, trigger, scheduledAt, runAt })) {
+      throw new CodedError('CRON_TASK_CHANGED');
+    }
+    return () => {
+      const controller = new AbortController();
+      this.#controllers.set(runId, controller);
+      const capture = tracking.captureCronRunTracking(task, { trigger, runId, scheduledAt, runAt });
+      const { signal } = controller;
+      void this.#executeTask({
+        ...options,
+        task,
+        runId,
+        tasks,
+        signal,
+        tracking: capture,
+        onLinked: onChanged,
+      });
+      onChanged();
+    };
+  }
+
+  /** Stops every run. Each is recorded as interrupted once its turn has ended. */
+  interruptAll(reason: InterruptionReason): void {
+    for (const controller of this.#controllers.values()) controller.abort(reason);
+  }
+
+  async #executeTask(run: TaskRun): Promise<void> {
+    const { execute, onChanged, log } = this.#deps;
+    const { task, runId } = run;
+    const result = await businessAdmission
+      .runTask(() => execute(run))
+      .catch((error: unknown): RunResult => {
+        const fields = { taskId: task.id, taskName: task.name, error: errorMessage(error) };
+        log.error('Scheduled task execution failed', fields);
+        return { status: 'error', error: errorCode(error) ?? errorMessage(error) };
+      });
+    try {
+      this.#finish(run, result);
+    } catch (error) {
+      // The next recovery closes the run.
+      log.error('Failed to record the end of a scheduled run', {
+        runId,
+        error: errorMessage(error),
+      });
+    }
+    this.#controllers.delete(runId);
+    onChanged();
+  }
+
+  #finish({ task, runId, trigger, tasks, signal, tracking }: TaskRun, result: RunResult): void {
+    const at = this.#deps.now();
+    tracking.settled(result.status === 'error' ? 'execution_error' : undefined);
+    if (signal.aborted && result.status !== 'ok') {
+      tasks.captureInterruption(task.id, runId)(signal.reason as InterruptionReason, at);
+      return;
+    }
+    tasks.finishRun(task.id, runId, result, at);
+    const current = tasks.find(task.id);
+    if (current?.deleteAfterRun && trigger === 'scheduled' && result.status === 'ok') {
+      tasks.revise(current, { deletedAt: new Date(at), enabled: false, nextRunAt: null });
+    }
+  }
+}

@@ -1,0 +1,171 @@
+import * as z from 'zod';
+import { createApiSession, getAuthManagerV2 } from '#main/auth/accounts.ts';
+import {
+  getModelCatalogService,
+  getModelLevel,
+  getSessionModelRouteService,
+} from '#main/lib/agent-engines/engines.ts';
+import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
+import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecycle.ts';
+import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
+import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
+import { defineGate } from '#main/lib/config/gates/gate.ts';
+import { exactlyTrue } from '#main/lib/config/gates/value-rules.ts';
+import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
+import { archiveChatsBatch } from '#main/lib/data/chats/archive-chats.ts';
+import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
+import { getSetting } from '#main/lib/data/settings/settings.ts';
+import { getShell } from '#main/lib/desktop/shell.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { getMachineId } from '#main/lib/observability/machine-id.ts';
+import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import { getActiveTrackingTransport } from '#main/lib/observability/tracking-transport.ts';
+import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import { getApplicationVersion } from '#main/lib/config/release.ts';
+import { buildValues } from '#shared/build-values.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { resolveScheduledTaskAdmissionEndpoint } from './admission/admission-endpoint.ts';
+import type { AdmissionContext } from './admission/admission-record.ts';
+import { ScheduledTaskSlotClient } from './admission/slot-client.ts';
+import { CronService } from './cron-service.ts';
+import { CronScheduler } from './engine/cron-scheduler.ts';
+import { createTaskExecutor } from './engine/task-executor.ts';
+import { CronModels } from './payload.ts';
+import { CronTracking } from './tracking/cron-tracking.ts';
+import type { Fields, HostConditions } from './tracking/facts.ts';
+
+/** Scheduled runs use only the catalogue's models unless the deployment allows the user's own. */
+const ownKeyModelsGate = defineGate({
+  key: 'cron.ownKeyModels.enabled',
+  defaultValue: true,
+  rule: exactlyTrue,
+});
+
+const preventSleepSetting = defineSetting({
+  key: 'preventSleepEnabled',
+  schema: z.boolean(),
+  default: false,
+  scope: 'device',
+});
+
+const log = createCategoryLogger('Cron');
+let scheduledTasks: { cronScheduler: CronScheduler; cronService: CronService } | undefined;
+
+export function getScheduledTasks(): NonNullable<typeof scheduledTasks> {
+  scheduledTasks ??= createScheduledTasks();
+  return scheduledTasks;
+}
+
+function createScheduledTasks(): NonNullable<typeof scheduledTasks> {
+  const { submitter, sessions } = getChatSessions();
+  const track = trackingService.track.bind(trackingService);
+  const common = { now: Date.now, track, log };
+  const models = new CronModels({
+    listModels: () => getModelCatalogService().listModels(),
+    resolveNewRoute: (modelKey) => getSessionModelRouteService().resolveNewRoute(modelKey),
+    areOwnKeyModelsAllowed: () => ownKeyModelsGate.get(),
+    log,
+  });
+  const { creation } = getChatLifecycle();
+  const cronScheduler = new CronScheduler({
+    ...common,
+    accounts: getAuthManagerV2(),
+    onSystemResumed: (listener) => getShell().power.onResumed(listener),
+    execute: createTaskExecutor({ models, creation, submitter, prepareAccount, log }),
+    slotClient: new ScheduledTaskSlotClient({
+      ...common,
+      getEndpoint: resolveScheduledTaskAdmissionEndpoint,
+      getContext: getAdmissionContext,
+      createSession: (baseUrl) => createApiSession(createApiConfigFor(baseUrl)),
+    }),
+    tracking: new CronTracking({
+      ...common,
+      getClientInstanceId,
+      getContext: getTrackingContext,
+      hostConditions,
+      sessionId: trackingService.getDefaultSessionId(),
+      send: (event, canDeliver) => trackingService.trackImmediate(event, undefined, canDeliver),
+      turnEvents: agentTurnEventStream,
+      interactions: runtimeInteractionCoordinator,
+    }),
+    getClientInstanceId,
+    random: Math.random,
+  });
+  const cronService = new CronService({
+    ...common,
+    scheduler: cronScheduler,
+    models,
+    getPreferredModel: getModelLevel,
+    conversations: {
+      isRunning: (subChatId) => sessions.isTaskRunning(subChatId),
+      stop: (subChatId) => sessions.stopByUser(subChatId),
+      archive: archiveChatsBatch,
+    },
+  });
+  return { cronScheduler, cronService };
+}
+
+function getClientInstanceId(): string {
+  return `${getMachineId()}:${buildValues.channel}`;
+}
+
+function getAdmissionContext(): AdmissionContext | undefined {
+  const account = getAuthManagerV2().getCommittedAuthContextSnapshot();
+  if (!account) return undefined;
+  return {
+    accountId: account.accountId,
+    environmentKey: getServiceEndpoints().getDeploymentEnvironment(),
+  };
+}
+
+async function prepareAccount(taskId: string): Promise<void> {
+  const accounts = getAuthManagerV2();
+  const { authContextMode } = resolveScheduledTaskAdmissionEndpoint();
+  if (authContextMode !== 'sameIdentityDeviceRefresh') return;
+  if (getAdmissionContext() || !accounts.isAuthenticated()) return;
+  try {
+    const { state } = await accounts.refreshLocalIdentityStatus();
+    if (getAdmissionContext()) return;
+    log.warn('Cron execution auth context remains unavailable after calibration', {
+      taskId,
+      state,
+    });
+  } catch (error) {
+    log.warn('Cron execution auth context calibration failed', {
+      taskId,
+      error: errorMessage(error),
+    });
+  }
+}
+
+function getTrackingContext(): Fields {
+  const account = getAuthManagerV2().getCommittedAuthContextSnapshot();
+  const transport = getActiveTrackingTransport();
+  return {
+    product: buildValues.product,
+    market: 'cn',
+    environment: 'production',
+    channel: buildValues.channel,
+    platform: process.platform,
+    app_version: getApplicationVersion(),
+    profile_id: AppProfile.id,
+    identity_target: account?.identity.target ?? 'unknown',
+    tier: account?.edition.tier ?? 'unknown',
+    deployment: account?.edition.deployment ?? 'unknown',
+    user_id: account?.accountId ?? '',
+    org_id: account?.orgId ?? '',
+    tracking_transport: transport.id,
+    tracking_scope: transport.scopeKey?.(),
+  };
+}
+
+/** The shell tells neither whether it is keeping the system awake nor whether the network is up. */
+function hostConditions(): HostConditions {
+  return {
+    prevent_sleep_enabled: getSetting(preventSleepSetting),
+    prevent_sleep_active: null,
+    prevent_sleep_capability: 'unknown',
+    network_state: 'unknown',
+  };
+}

@@ -1,0 +1,42 @@
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
+import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { getScheduledTasks } from './scheduled-tasks.ts';
+import { createCronTool, cronToolName } from './tool/cron-tool.ts';
+
+/** Runs the scheduled tasks of the signed-in identity until disposed. */
+export function startScheduledTasks(): Dispose {
+  const { cronScheduler, cronService } = getScheduledTasks();
+  cronService.registerModeAdmission();
+  cronScheduler.start();
+  const tool = createCronTool({
+    service: cronService,
+    isIsolated: IS_LOCAL_IDENTITY_PHASE1A,
+    isSubjectToQueueing: () =>
+      getAuthManagerV2().getCommittedAuthContextSnapshot()?.edition.tier === 'personal',
+    isScopedToProject: () => AppProfile.policy.flag('cron.scopeJobsToProject'),
+    now: Date.now,
+    log: createCategoryLogger('Cron'),
+  });
+  const disposals = [
+    BuiltinToolRegistry.getInstance().registerTool(tool),
+    // A run that could schedule further runs might multiply without anybody watching.
+    getChatSessions().extensions.policies.register((policy, { source }) => {
+      if (source !== 'cron') return policy;
+      return {
+        ...policy,
+        disallowedTools: [...policy.disallowedTools, builtinToolPrefix + cronToolName],
+      };
+    }),
+  ];
+  return () => {
+    for (const dispose of disposals) dispose();
+    cronScheduler.stop();
+    cronService.unregisterModeAdmission();
+  };
+}

@@ -1,0 +1,133 @@
+import { expect, test } from 'vitest';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import { localProjects } from '#main/lib/data/projects/schema.ts';
+import { scheduledTasks } from '#main/lib/data/scheduled-tasks/schema.ts';
+import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import { errorCode } from '#shared/errors.ts';
+import { silentLogger } from '#shared/logger.ts';
+import type { Schedule } from '#shared/scheduled-tasks/schedule.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { TestScheduler } from '../test/test-scheduler.ts';
+import {
+  type Filter,
+  prepareTrigger,
+  resolveExecutionTarget,
+  Selections,
+  TAMBLO_SELF_VALUE,
+  validateFilterLabels,
+} from './automation-input.ts';
+import { createCronTool } from './cron-tool.ts';
+import { getCronCreationNotice } from './peak-hours.ts';
+
+const noticeDeps = { isSubjectToQueueing: () => true, log: silentLogger };
+const cron = (expr: string): Schedule => ({ kind: 'cron', expr, tz: 'Asia/Shanghai' });
+
+test('the agent adds, changes and removes a task, unless the tool is closed', async () => {
+  const clock = new TestScheduler('2027-01-04T08:00:00Z');
+  let isScoped = false;
+  const call = (input: Record<string, unknown>, isIsolated = false) =>
+    clock.asUser(async (service) => {
+      const tool = createCronTool({
+        ...noticeDeps,
+        service,
+        isIsolated,
+        isScopedToProject: () => isScoped,
+        now: Date.now,
+      });
+      const { content, isError } = await tool.run(input, {
+        chatId: 'chat',
+        subChatId: 'sub',
+      } as HostToolCall);
+      const text = content[0]?.type === 'text' ? content[0].text : '';
+      return isError ? text : JSON.parse(text);
+    });
+  const payload = { message: 'Write it', cwd: temporaryDirectory() };
+  const job = { name: 'Report', schedule: cron('0 9 * * *'), payload };
+  const { task, notice } = await call({ action: 'add', job });
+  expect(notice.code).toBe('scheduled_task_high_peak');
+  const patched = await call({
+    action: 'update',
+    taskId: task.id,
+    patch: { name: 'Later', enabled: false },
+  });
+  expect(patched.task).toMatchObject({ name: 'Later', enabled: false, payload });
+  getDatabase()
+    .insert(localProjects)
+    .values({ id: 'sales', name: 'Sales', icon: '', iconColor: '' })
+    .run();
+  getDatabase().update(scheduledTasks).set({ localProjectId: 'sales' }).run();
+  isScoped = true;
+  expect(await call({ action: 'list' })).toEqual({ success: true, tasks: [] });
+  expect(await call({ action: 'remove', taskId: task.id })).toBe('Task not found');
+  isScoped = false;
+  await call({ action: 'remove', taskId: task.id });
+  expect(await call({ action: 'list', location: 'all' })).toEqual({ success: true, local: [] });
+  expect(await call({ action: 'add', job: { ...job, location: 'cloud' } })).toMatch(
+    /top-level location/,
+  );
+  await expect(call({ action: 'list' }, true)).rejects.toThrow('LOCAL_IDENTITY_PHASE_RESTRICTED');
+});
+
+test.each<[Schedule, boolean]>([
+  [cron('*/30 * * * 1'), true],
+  [cron('0 9 * * 6,0'), false],
+  [cron('30 0 9 * * *'), false],
+  [cron('5 9 * * *'), false],
+  [{ kind: 'every', everyMs: 60_000 }, false],
+])('the peak notice for %j', (schedule, hasNotice) => {
+  expect(Boolean(getCronCreationNotice(schedule, Date.parse('2027-01-01'), noticeDeps))).toBe(
+    hasNotice,
+  );
+});
+
+test('a message trigger gains the default rules once, unless it asks for the user’s own messages', () => {
+  const notSelf = { field: 'sender', operator: 'not_in', value: [TAMBLO_SELF_VALUE] };
+  const events = { getDefaultMessageFilter: () => ({ combinator: 'and', rules: [notSelf] }) };
+  const filter = { field: 'text', operator: 'exists' };
+  const trigger = { providerId: 'tamblo', eventType: 'message', filter };
+  const prepared = prepareTrigger(trigger, [], events);
+  expect(prepared.filter).toEqual({ combinator: 'and', rules: [filter, notSelf] });
+  expect(prepareTrigger(prepared, [], events)).toEqual(prepared);
+  expect(prepareTrigger({ ...trigger, includeSelf: true }, [], events)).toEqual(trigger);
+  expect(() => prepareTrigger({ ...trigger, id: 'unknown' }, [], events)).toThrow(
+    'INVALID_TRIGGER_ID',
+  );
+});
+
+test.each<[Filter, boolean]>([
+  [{ field: 'to', operator: 'in', value: ['u1', TAMBLO_SELF_VALUE], labels: { u1: 'Ann' } }, true],
+  [{ field: 'to', operator: 'in', value: ['u1'], labels: { u1: ' ' } }, false],
+  [{ field: 'to', operator: 'equals', value: 'u1' }, false],
+  [{ field: 'body.originatorUserId', operator: 'in', value: [TAMBLO_SELF_VALUE] }, false],
+])('the labels of %j', async (rule, isValid) => {
+  const validate = async () =>
+    validateFilterLabels({ combinator: 'or', rules: [rule] }, 'message', {
+      getIdentityFieldKind: () => 'user',
+    });
+  const outcome = await validate().catch(errorCode);
+  expect(outcome).toBe(isValid ? undefined : 'AUTOMATION_FILTER_LABELS_REQUIRED');
+});
+
+test('this device is a target only while remote access is on, and others must be known', async () => {
+  const resolve = (deviceId: string, isOn: boolean) =>
+    resolveExecutionTarget({ kind: 'desktop', deviceId }, undefined, {
+      list: async () => ({ current: { id: 'own', name: 'Laptop' }, others: [] }),
+      isMobileRemoteEnabled: () => isOn,
+    });
+  expect(await resolve('own', true)).toMatchObject({ deviceName: 'Laptop' });
+  await expect(resolve('own', false)).rejects.toThrow('REMOTE_ACCESS_DISABLED');
+  await expect(resolve('other', true)).rejects.toThrow('DEVICE_NOT_FOUND');
+});
+
+test('selections belong to their caller, and the oldest make room', () => {
+  const selections = new Selections();
+  const refs = Array.from(
+    { length: 300 },
+    () =>
+      selections.retainSelection('chat', 'user', { id: 'u', id_type: 'user', name: 'Ann' })
+        .selectionRef,
+  );
+  expect(selections.find('chat', refs[0]!)).toBeUndefined();
+  expect(selections.find('other', refs[299]!)).toBeUndefined();
+  expect(selections.find('chat', refs[299]!)?.item.name).toBe('Ann');
+});

@@ -1,0 +1,56 @@
+import * as z from 'zod';
+import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import {
+  listRunLogLocalProjects,
+  listRunLogs,
+  listScheduledTasks,
+} from '#main/lib/scheduled-tasks/run-logs.ts';
+import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
+import { runLogQuerySchema, taskDefinitionSchema } from '#shared/scheduled-tasks/records.ts';
+import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
+import { identityProcedure, router } from './trpc.ts';
+
+const taskSchema = z.object({ id: z.string() });
+const service = () => getScheduledTasks().cronService;
+
+export const cronProcedures = router({
+  list: identityProcedure.query(() => listScheduledTasks()),
+  /** Signals that the tasks or their runs have changed. */
+  onChanged: identityProcedure.subscription(({ signal }) =>
+    eventStream(getScheduledTasks().cronScheduler.onChanged, signal),
+  ),
+  create: identityProcedure
+    .input(taskDefinitionSchema)
+    .mutation(({ input }) => service().createTask(input)),
+  update: identityProcedure
+    .input(taskSchema.extend({ definition: taskDefinitionSchema, expectedRevision: z.int() }))
+    .mutation(({ input }) =>
+      service().updateTask(input.id, input.definition, input.expectedRevision),
+    ),
+  toggleEnabled: identityProcedure
+    .input(taskSchema.extend({ enabled: z.boolean() }))
+    .mutation(({ input: { id, enabled } }) => {
+      const task = service().toggleEnabled(id, enabled);
+      const fields = { task_id: id, to_state: enabled ? 'enabled' : 'disabled' };
+      trackingService.track({ event_type: CRON_EVENTS.SCHEDULES_TASK_TOGGLE_CLK, ...fields });
+      return task;
+    }),
+  delete: identityProcedure
+    .input(taskSchema)
+    .mutation(({ input }) => service().deleteTask(input.id)),
+  runNow: identityProcedure.input(taskSchema).mutation(({ input: { id } }) => {
+    const result = service().runNow(id);
+    if (result.success) {
+      trackingService.track({ event_type: CRON_EVENTS.SCHEDULES_TASK_RUN_NOW_CLK, task_id: id });
+    }
+    return result;
+  }),
+  listRunLogs: identityProcedure.input(runLogQuerySchema).query(({ input }) => listRunLogs(input)),
+  listRunLogLocalProjects: identityProcedure.query(() => listRunLogLocalProjects()),
+  archiveExecutions: identityProcedure
+    .input(
+      z.object({ taskId: z.string(), runningPolicy: z.enum(['reject', 'stop', 'finished-only']) }),
+    )
+    .mutation(({ input }) => service().archiveExecutions(input)),
+});

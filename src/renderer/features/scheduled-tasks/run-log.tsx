@@ -1,0 +1,172 @@
+import { useInfiniteQuery, useQuery } from '@tanstack/react-query';
+import { History } from 'lucide-react';
+import { useState } from 'react';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { List, ListRow } from '#renderer/platform/design/list.tsx';
+import { Select } from '#renderer/platform/design/select.tsx';
+import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
+import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { formatDuration } from '#renderer/platform/locale/format.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type { ErrorCode } from '#shared/errors.ts';
+import type { LabelKey } from '#shared/locale/page-texts.ts';
+import { MISSED_OCCURRENCE_CAP } from '#shared/scheduled-tasks/occurrences.ts';
+import type { RunRow, ScheduledTask } from '#shared/scheduled-tasks/records.ts';
+import { formatRunTime } from './describe-schedule.ts';
+import { runPageSize, type RunSource, useMergedRunListPagination } from './merged-runs.ts';
+import { allValue, type RunLogFilter, selectRunLogTaskFilter } from './run-log-filter.ts';
+import { RunStatus } from './run-status.tsx';
+import { taskFailureTexts, useAutomationTaskActions } from './use-task-actions.ts';
+
+const missTexts: Readonly<Record<string, LabelKey>> = {
+  startup: 'cron.runLogs.detail.missedReasons.startup',
+  sleep: 'cron.runLogs.detail.missedReasons.sleep',
+  migration: 'cron.runLogs.detail.missedReasons.migration',
+  timer_late: 'cron.runLogs.detail.missedReasons.timer_late',
+  too_late: 'cron.runLogs.detail.missedReasons.timer_late',
+  request_deadline: 'cron.runLogs.detail.missedReasons.request_deadline',
+  superseded: 'cron.runLogs.detail.missedReasons.superseded',
+  mode_policy_rejected: 'cron.runLogs.detail.missedReasons.mode_policy_rejected',
+  authentication_failed: 'cron.runLogs.detail.missedReasons.authentication_failed',
+  account_policy_rejected: 'cron.runLogs.detail.missedReasons.account_policy_rejected',
+};
+
+const interruptionTexts: Readonly<Record<string, LabelKey>> = {
+  app_restart: 'cron.failure.restart',
+  identity_unavailable: 'cron.failure.signedOut',
+  cancelled: 'cron.failure.stopped',
+};
+
+export function RunLog({ tasks, taskId }: { tasks: readonly ScheduledTask[]; taskId?: string }) {
+  const [filter, setFilter] = useState<RunLogFilter>({ kind: 'all', location: 'local', taskId });
+  const projects = useQuery(useRpc().cron.listRunLogLocalProjects.queryOptions()).data ?? [];
+  const local = useLocalRuns(filter);
+  const { rows, waiting, sentinel } = useMergedRunListPagination([local]);
+  const options = tasks.map(({ id, name }) => ({
+    value: id,
+    label: name,
+    location: 'local' as const,
+    taskId: id,
+  }));
+  return (
+    <>
+      <div className="mb-4 flex flex-wrap gap-2">
+        <Select
+          label={t('cron.runLogs.task')}
+          isLabelHidden
+          value={filter.taskId ?? allValue}
+          options={[{ value: allValue, label: t('cron.runLogs.allTasks') }, ...options]}
+          onChange={(value) => setFilter(selectRunLogTaskFilter(filter, value, options))}
+        />
+        {projects.length > 0 && (
+          <Select
+            label={t('cron.runLogs.project')}
+            isLabelHidden
+            value={filter.localProjectId ?? allValue}
+            options={[
+              { value: allValue, label: t('cron.runLogs.allProjects') },
+              ...projects.map(({ id, name }) => ({ value: id, label: name })),
+            ]}
+            onChange={(id) =>
+              setFilter({ ...filter, localProjectId: id === allValue ? undefined : id })
+            }
+          />
+        )}
+      </div>
+      {rows.length > 0 && (
+        <List label={t('cron.tabs.runLogs')} isLabelHidden>
+          {rows.map((row) => (
+            <RunLogRow
+              key={row.key}
+              row={row}
+              canRerun={tasks.some(({ id }) => id === row.taskId)}
+            />
+          ))}
+        </List>
+      )}
+      {local.error ? <ErrorState error={local.error} onRetry={local.retry} /> : null}
+      {waiting && <SkeletonLines label={t('design.loading')} />}
+      {rows.length === 0 && !waiting && !local.error && (
+        <EmptyState
+          icon={History}
+          title={t('cron.runLogs.none')}
+          text={t('cron.runLogs.none.text')}
+        />
+      )}
+      <div ref={sentinel} />
+    </>
+  );
+}
+
+function useLocalRuns({ taskId, localProjectId }: RunLogFilter): RunSource & { retry: () => void } {
+  const { listRunLogs } = useRpc().cron;
+  const query = { taskId, localProjectId, limit: runPageSize, offset: 0 };
+  const runs = useInfiniteQuery({
+    queryKey: listRunLogs.queryKey(query),
+    queryFn: ({ pageParam: offset }) => listRunLogs.query({ ...query, offset }),
+    initialPageParam: 0,
+    getNextPageParam: (last, pages) =>
+      last.length < runPageSize ? undefined : pages.length * runPageSize,
+  });
+  // A run that starts between two loads shifts the offsets, so a row can arrive twice.
+  const rows = [...new Map(runs.data?.pages.flat().map((row) => [row.key, row])).values()];
+  return {
+    rows,
+    error: runs.error,
+    retry: () => void runs.refetch(),
+    pagination: {
+      key: JSON.stringify(query),
+      hasMore: runs.isPending || runs.hasNextPage,
+      loadedThrough: rows.at(-1)?.runAt,
+      loading: runs.isFetching,
+      loadMore: () => void runs.fetchNextPage(),
+    },
+  };
+}
+
+function RunLogRow({ row, canRerun }: { row: RunRow; canRerun: boolean }) {
+  const { status, chatId, durationMs } = row;
+  const actions = useAutomationTaskActions();
+  const text = (
+    <>
+      <span className="flex flex-wrap gap-x-3">
+        <RunStatus status={status} chatId={chatId} />
+        <span>{formatRunTime(row.runAt)}</span>
+        {durationMs !== null && <span>{formatDuration(durationMs)}</span>}
+        {row.trigger === 'manual' && <span>{t('cron.runLogs.manual')}</span>}
+      </span>
+      <span title={explain(row)}>{explain(row)}</span>
+    </>
+  );
+  return (
+    <ListRow title={row.taskName ?? ''} text={text}>
+      {status === 'error' && canRerun && (
+        <Button size="small" kind="quiet" onClick={() => actions.rerunFromRunLog(row)}>
+          {t('cron.runLogs.rerun')}
+        </Button>
+      )}
+      {chatId && row.chatExists && (
+        <Button size="small" onClick={() => mainNavigation.navigate({ type: 'chat', chatId })}>
+          {t('cron.runLogs.detail.viewConversation')}
+        </Button>
+      )}
+    </ListRow>
+  );
+}
+
+/** Says why a run failed or did not take place. */
+function explain({ status, error, missedCount }: RunRow): string {
+  if (error === null) return '';
+  if (status !== 'missed') {
+    const known = interruptionTexts[error] ?? taskFailureTexts[error as ErrorCode];
+    return known ? t(known) : error;
+  }
+  const reason = t(missTexts[error] ?? 'cron.runLogs.detail.missedReasons.refused');
+  const count = missedCount ?? 1;
+  if (count === 1) return reason;
+  const key =
+    count < MISSED_OCCURRENCE_CAP ? 'cron.runLogs.missedCount' : 'cron.runLogs.missedAtLeast';
+  return `${reason} ${t(key, { count })}`;
+}

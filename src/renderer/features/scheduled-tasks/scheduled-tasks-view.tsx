@@ -1,0 +1,97 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { Plus } from 'lucide-react';
+import { type ReactNode, useEffect, useState } from 'react';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
+import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
+import { ErrorState } from '#renderer/platform/design/states.tsx';
+import { Tabs } from '#renderer/platform/design/tabs.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type { MainView } from '#renderer/platform/workbench/navigation.ts';
+import type { ScheduledTask } from '#shared/scheduled-tasks/records.ts';
+import { LatestWinsRunner } from './latest-wins-runner.ts';
+import { RunLog } from './run-log.tsx';
+import { TaskDialog } from './task-dialog.tsx';
+import { TaskList } from './task-list.tsx';
+
+type TabId = 'tasks' | 'runLogs' | 'recommended';
+
+export default function ScheduledTasksView({ view }: { view: MainView<'cron'> }) {
+  const { cron } = useRpc();
+  const tasks = useQuery(cron.list.queryOptions());
+  const [dialog, setDialog] = useState<{ task?: ScheduledTask }>();
+  useLiveTasks();
+  return (
+    <>
+      <MainHeader title={t('cron.title')} />
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <div className="mx-auto w-full max-w-[46rem] px-6 pt-2 pb-8">
+          <PageIntro text={t('cron.text')}>
+            <Button kind="primary" icon={Plus} onClick={() => setDialog({})}>
+              {t('cron.new')}
+            </Button>
+          </PageIntro>
+          {tasks.isPending && <SkeletonLines label={t('design.loading')} />}
+          {tasks.isError && <ErrorState error={tasks.error} onRetry={() => void tasks.refetch()} />}
+          {tasks.data && (
+            <ScheduledTaskTabs
+              activeTab={view.tab === 'runLogs' ? 'runLogs' : 'tasks'}
+              onChange={(tab) => mainNavigation.navigate({ type: 'cron', tab })}
+              content={{
+                tasks: <TaskList tasks={tasks.data} onEdit={(task) => setDialog({ task })} />,
+                runLogs: <RunLog key={view.taskId} tasks={tasks.data} taskId={view.taskId} />,
+              }}
+            />
+          )}
+        </div>
+      </div>
+      {dialog && <TaskDialog task={dialog.task} onClose={() => setDialog(undefined)} />}
+    </>
+  );
+}
+
+interface ScheduledTaskTabsProps {
+  activeTab: TabId;
+  onChange: (tab: TabId) => void;
+  content: Partial<Record<TabId, ReactNode>>;
+  /** True where automations are listed beside the scheduled tasks. */
+  isProactiveWorkEnabled?: boolean;
+  /** Names the tabs as those of a page of automations, which also has templates. */
+  isHeading?: boolean;
+}
+
+function ScheduledTaskTabs(props: ScheduledTaskTabsProps) {
+  const { activeTab, onChange, content, isProactiveWorkEnabled, isHeading } = props;
+  const tasksLabel = isProactiveWorkEnabled ? 'cron.tabs.myAutomaticTasks' : 'cron.tabs.myTasks';
+  const labels = [
+    ['tasks', isHeading ? 'automation.pageHeader.myTasks' : tasksLabel],
+    ['runLogs', 'cron.tabs.runLogs'],
+    ...(isHeading ? ([['recommended', 'automation.pageHeader.templates']] as const) : []),
+  ] as const;
+  const tabs = labels.map(([id, label]) => ({ id, label: t(label), content: content[id] }));
+  return <Tabs label={t('cron.title')} tabs={tabs} value={activeTab} onChange={onChange} />;
+}
+
+/** Reloads the tasks and their runs when they change. A burst of changes costs at most two reloads. */
+function useLiveTasks(): void {
+  const { cron } = useRpc();
+  const queryClient = useQueryClient();
+  useEffect(() => {
+    const runner = new LatestWinsRunner();
+    const queries = [cron.list, cron.listRunLogs, cron.listRunLogLocalProjects];
+    const reload = () =>
+      Promise.all(queries.map((query) => queryClient.invalidateQueries(query.queryFilter())));
+    const subscription = cron.onChanged.subscribe(undefined, {
+      onData: () => void runner.run(reload),
+    });
+    // Whatever is cached dates from the last visit.
+    void runner.run(reload);
+    return () => {
+      subscription.unsubscribe();
+      runner.dispose();
+    };
+  }, [cron, queryClient]);
+}

@@ -1,0 +1,130 @@
+import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
+import { failureText } from '#renderer/platform/design/failure-text.ts';
+import { TextArea, TextField } from '#renderer/platform/design/field.tsx';
+import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
+import { Select } from '#renderer/platform/design/select.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { useCurrentModel } from '#renderer/platform/models/use-current-model.ts';
+import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
+import type { ScheduledTask, TaskDefinition } from '#shared/scheduled-tasks/records.ts';
+import { describeScheduleProblem, ScheduleFields } from './schedule-fields.tsx';
+import { toSchedule, toScheduleForm } from './schedule-form.ts';
+import { taskFailureTexts } from './use-task-actions.ts';
+
+/** Says where runs work: in a project, in a folder, or with neither in a new folder each. */
+interface Workplace {
+  localProjectId?: string | null;
+  cwd?: string;
+}
+
+/** Creates a task, or edits the given one. */
+export function TaskDialog({ task, onClose }: { task?: ScheduledTask; onClose: () => void }) {
+  const { cron } = useRpc();
+  const [name, setName] = useState(task?.name ?? '');
+  const [message, setMessage] = useState(task?.payload.message ?? '');
+  const [storedForm] = useState(() => toScheduleForm(task?.schedule));
+  const [scheduleForm, setScheduleForm] = useState(storedForm);
+  const [workplace, setWorkplace] = useState<Workplace>({
+    localProjectId: task?.localProjectId,
+    cwd: task?.payload.cwd,
+  });
+  const [chosenModel, setModel] = useState(task?.payload.model);
+  const [isChecked, setIsChecked] = useState(false);
+  const { models, current } = useCurrentModel(undefined);
+  const model = chosenModel ?? current?.key;
+  const save = useMutation({
+    meta: { showsFailure: true },
+    mutationFn: (definition: TaskDefinition) =>
+      task
+        ? cron.update.mutate({ id: task.id, definition, expectedRevision: task.taskRevision })
+        : cron.create.mutate(definition),
+    onSuccess: onClose,
+  });
+  const submit = (): void => {
+    setIsChecked(true);
+    // An untouched schedule is sent as it is stored: the fields round times to the minute, and its date may be past.
+    const kept = scheduleForm === storedForm ? task?.schedule : undefined;
+    const schedule =
+      kept ?? (describeScheduleProblem(scheduleForm) ? undefined : toSchedule(scheduleForm));
+    if (save.isPending || !schedule || !name.trim() || !message.trim()) return;
+    const { localProjectId, cwd } = workplace;
+    save.mutate({ name, schedule, localProjectId, payload: { message, model, cwd } });
+  };
+  const modelOptions = models.map(({ key, displayName }) => ({ value: key, label: displayName }));
+  if (model && !models.some(({ key }) => key === model)) {
+    modelOptions.push({ value: model, label: t('cron.form.model.gone') });
+  }
+  return (
+    <FormDialog
+      title={t(task ? 'cron.edit.title' : 'cron.new')}
+      action={t('cron.save')}
+      error={save.isError ? failureText(save.error, taskFailureTexts) : undefined}
+      isBusy={save.isPending}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      <TextField
+        label={t('cron.form.name')}
+        maxLength={200}
+        value={name}
+        error={isChecked && !name.trim() ? t('cron.form.name.missing') : undefined}
+        onChange={({ target }) => setName(target.value)}
+      />
+      <TextArea
+        label={t('cron.form.instructions')}
+        hint={t('cron.form.instructions.hint')}
+        value={message}
+        error={isChecked && !message.trim() ? t('cron.form.instructions.missing') : undefined}
+        onChange={({ target }) => setMessage(target.value)}
+      />
+      <ScheduleFields form={scheduleForm} onChange={setScheduleForm} />
+      <div className="grid gap-4 sm:grid-cols-2">
+        <WorkplaceSelect workplace={workplace} onChange={setWorkplace} />
+        {model && (
+          <Select
+            label={t('cron.form.model')}
+            value={model}
+            options={modelOptions}
+            onChange={setModel}
+          />
+        )}
+      </div>
+    </FormDialog>
+  );
+}
+
+function WorkplaceSelect({
+  workplace,
+  onChange,
+}: {
+  workplace: Workplace;
+  onChange: (next: Workplace) => void;
+}) {
+  const { localProjectId, cwd } = workplace;
+  const projects = useSidebarContent()?.projects ?? [];
+  const pick = useMutation({
+    ...useRpc().files.selectFilesAndFolders.mutationOptions(),
+    onSuccess: ({ paths: [picked] }) => picked && onChange({ cwd: picked.path }),
+  });
+  const choose = (value: string): void => {
+    if (value === 'browse')
+      pick.mutate({ type: 'folders', title: t('home.chooseFolder'), multiSelect: false });
+    else if (value === 'new') onChange({});
+    else if (projects.some(({ id }) => id === value)) onChange({ localProjectId: value });
+  };
+  return (
+    <Select
+      label={t('cron.form.folder')}
+      value={cwd ? 'folder' : (localProjectId ?? 'new')}
+      options={[
+        { value: 'new', label: t('cron.form.folder.new') },
+        ...projects.map(({ id, name }) => ({ value: id, label: name })),
+        ...(cwd ? [{ value: 'folder', label: cwd.split(/[\\/]/).findLast(Boolean) ?? cwd }] : []),
+        { value: 'browse', label: t('home.chooseFolder') },
+      ]}
+      onChange={choose}
+    />
+  );
+}

@@ -1,0 +1,103 @@
+import { CalendarClock, Ellipsis, History, Pause, Pencil, Play, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { List, ListRow } from '#renderer/platform/design/list.tsx';
+import { Menu } from '#renderer/platform/design/menu.tsx';
+import { EmptyState } from '#renderer/platform/design/states.tsx';
+import { Status } from '#renderer/platform/design/status.tsx';
+import { t } from '#renderer/platform/locale/t.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type { ScheduledTask } from '#shared/scheduled-tasks/records.ts';
+import { describeSchedule, formatRunTime } from './describe-schedule.ts';
+import { RunStatus } from './run-status.tsx';
+import { useAutomationTaskActions } from './use-task-actions.ts';
+
+const pageSize = 50;
+
+interface TaskListProps {
+  tasks: readonly ScheduledTask[];
+  onEdit: (task: ScheduledTask) => void;
+}
+
+export function TaskList({ tasks, onEdit }: TaskListProps) {
+  const [shown, setShown] = useState(pageSize);
+  if (tasks.length === 0) {
+    return <EmptyState icon={CalendarClock} title={t('cron.none')} text={t('cron.none.text')} />;
+  }
+  return (
+    <>
+      <List label={t('cron.tabs.myTasks')} isLabelHidden>
+        {tasks.slice(0, shown).map((task) => (
+          <TaskRow key={task.id} task={task} onEdit={() => onEdit(task)} />
+        ))}
+      </List>
+      {tasks.length > shown && (
+        <Button onClick={() => setShown(shown + pageSize)}>{t('cron.showMore')}</Button>
+      )}
+    </>
+  );
+}
+
+function TaskRow({ task, onEdit }: { task: ScheduledTask; onEdit: () => void }) {
+  const { id, name, enabled, schedule } = task;
+  const actions = useAutomationTaskActions();
+  const isFinished = enabled && task.nextRunAt === null;
+  const text = (
+    <>
+      {describeSchedule(schedule)}
+      <TaskState task={task} />
+    </>
+  );
+  const entries = [
+    { icon: Pencil, label: t('cron.edit'), onSelect: onEdit },
+    {
+      icon: History,
+      label: t('cron.showRuns'),
+      onSelect: () => mainNavigation.navigate({ type: 'cron', tab: 'runLogs', taskId: id }),
+    },
+    'separator' as const,
+    {
+      icon: Trash2,
+      label: t('cron.delete'),
+      isDangerous: true,
+      onSelect: () => actions.remove(task),
+    },
+  ];
+  return (
+    <ListRow title={name} text={text} onOpen={onEdit}>
+      <span className="flex shrink-0 items-center gap-1">
+        <Button size="small" isBusy={actions.isRunPending} onClick={() => actions.runNow(id)}>
+          {t('cron.runNow')}
+        </Button>
+        <IconButton
+          icon={enabled ? Pause : Play}
+          label={t(enabled ? 'cron.pause' : 'cron.resume')}
+          disabled={isFinished}
+          onClick={() => actions.setEnabled(id, !enabled)}
+        />
+        <Menu entries={entries}>
+          <IconButton icon={Ellipsis} label={t('cron.more', { name })} />
+        </Menu>
+      </span>
+    </ListRow>
+  );
+}
+
+function TaskState({ task: { enabled, nextRunAt, activeRun, lastRun } }: { task: ScheduledTask }) {
+  const idleText = t(enabled ? 'cron.finished' : 'cron.paused');
+  return (
+    <span className="flex flex-wrap gap-x-3">
+      <Status tone={nextRunAt === null ? 'off' : 'ok'}>
+        {nextRunAt === null ? idleText : t('cron.nextRun', { time: formatRunTime(nextRunAt) })}
+      </Status>
+      {activeRun && <RunStatus status="running" chatId={activeRun.chatId} />}
+      {!activeRun && lastRun?.status === 'missed' && (
+        <Status tone="warning">{t('cron.lastMissed')}</Status>
+      )}
+      {!activeRun && lastRun?.status === 'error' && (
+        <Status tone="error">{t('cron.lastFailed')}</Status>
+      )}
+    </span>
+  );
+}

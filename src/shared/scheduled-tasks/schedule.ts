@@ -1,0 +1,17 @@
+import * as z from 'zod';
+import { parseJson } from '../json.ts';
+
+export const scheduleSchema = z.discriminatedUnion('kind', [
+  z.object({ kind: z.literal('at'), at: z.string() }),
+  z.object({ kind: z.literal('every'), everyMs: z.int().positive() }),
+  z.object({ kind: z.literal('cron'), expr: z.string(), tz: z.string().optional() }),
+]);
+
+/** Says when a task runs: once, at an interval from its first run, or by a cron expression. */
+export type Schedule = z.infer<typeof scheduleSchema>;
+export type CronSchedule = Extract<Schedule, { kind: 'cron' }>;
+
+/** Returns undefined if the stored text is not a schedule. */
+export function parseSchedule(text: string): Schedule | undefined {
+  return scheduleSchema.safeParse(parseJson(text)).data;
+}
