@@ -6,8 +6,10 @@ declare module '#shared/errors.ts' {
     data:
       | LocalProjectErrorCode
       | SessionDraftErrorCode
+      | 'BROWSER_SESSION_DELETED'
       | 'CHAT_MODE_CONFLICT'
       | 'CHAT_NOT_FOUND'
+      | 'CLAIM_CHAT_SOURCE_INVALID'
       | 'CLAIM_DATABASE_ALREADY_INITIALIZED'
       | 'CLAIM_STARTUP_PREPARATION_REQUIRED'
       | 'DATABASE_HISTORY_UNKNOWN'

@@ -1,8 +1,12 @@
+import { eq } from 'drizzle-orm';
 import * as z from 'zod';
 import type { ContextUsage } from '#platform/agent-sdk/context-usage.ts';
 import { isRecord } from '#shared/json.ts';
+import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
+import { getDatabase } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
-import { updateSubChatExt } from './ext.ts';
+import { parseExt, updateSubChatExt } from './ext.ts';
+import { subChats } from './schema.ts';
 
 const runtimeScopeSchema = z.object({
   hostSessionId: z.string(),
@@ -14,10 +18,25 @@ const runtimeScopeSchema = z.object({
 /** The engine's latest report on how the conversation's context window is used. */
 export interface ContextUsageSnapshot extends Partial<ContextUsage> {
   cost?: { amount?: number; currency?: string };
+  usageMetadata?: Record<string, unknown>;
+  /** The model that the numbers belong to. It comes together with `version`. */
+  route?: ModelExecutionRouteV2;
+  version?: 2;
   messageBreakdown?: { attachmentsByType?: unknown[]; toolCallsByType?: unknown[] };
   /** The engine session that the numbers belong to. A new session counts from zero. */
   runtimeScope?: z.infer<typeof runtimeScopeSchema>;
   updatedAt: number;
+}
+
+/** Returns the stored snapshot, unchecked, or undefined if the conversation has none. */
+export function readSubChatContextUsageSnapshot(
+  subChatId: string,
+): ContextUsageSnapshot | undefined {
+  assertSubChatIdentityAccess(subChatId);
+  const isThis = eq(subChats.id, subChatId);
+  const row = getDatabase().select({ ext: subChats.ext }).from(subChats).where(isThis).get();
+  const stored = parseExt(row?.ext).contextUsageSnapshot;
+  return isRecord(stored) ? (stored as unknown as ContextUsageSnapshot) : undefined;
 }
 
 /** Stores the snapshot with the conversation, so that it can be shown while no engine session is open. */

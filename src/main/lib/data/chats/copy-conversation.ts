@@ -59,6 +59,21 @@ function copyNextMessage(source: Conversation, copy: Conversation, after: number
   return next.sequence;
 }
 
+/** Replaces literal texts in the parts and the metadata of a copy's messages. */
+export function replaceInCopiedMessages(
+  subChatId: string,
+  pairs: readonly (readonly [from: string, to: string])[],
+): void {
+  identityTransaction(() => {
+    assertSubChatIdentityAccess(subChatId);
+    const update = prepared(
+      `UPDATE messages SET parts = replace(parts, $from, $to), metadata = replace(metadata, $from, $to)
+       WHERE sub_chat_id = $subChatId AND instr(parts, $from) > 0`,
+    );
+    for (const [from, to] of pairs) update.run({ subChatId, from, to });
+  });
+}
+
 type CopiedAnswer = Pick<Message, 'id' | 'role' | 'parts' | 'metadata'>;
 
 /** Lists a copy's answers in order. Their parts are empty unless `needsParts` asks for them. */

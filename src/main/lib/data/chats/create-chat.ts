@@ -13,7 +13,7 @@ import { notifyManagedConversationChanged } from './conversation-changes.ts';
 import { parseExt } from './ext.ts';
 import { type ChatRow, getChatRow } from './read-chats.ts';
 import { chats, subChats } from './schema.ts';
-import { conversationBranchCreations } from './session-changes.ts';
+import { publishConversationBranchCreated } from './session-changes.ts';
 import { getCurrentSessionNamespace, withSessionNamespace } from './session-namespace.ts';
 
 interface NewChatAggregate {
@@ -49,14 +49,18 @@ export function createChatAggregate({ chat, subChat }: NewChatAggregate): void {
   });
 }
 
-/** Adds a conversation to an existing chat. */
-export function createSubChatRecord(subChat: typeof subChats.$inferInsert & { id: string }): void {
+/** Adds a conversation to an existing chat. What `alsoWrite` writes is committed with it. */
+export function createSubChatRecord(
+  subChat: typeof subChats.$inferInsert & { id: string },
+  alsoWrite?: () => void,
+): void {
   identityTransaction(() => {
     assertChatIdentityAccess(subChat.chatId);
     runMetadataWrite(getDatabase(), 'subChats', getDatabase().insert(subChats).values(subChat));
+    alsoWrite?.();
   });
   notifyManagedConversationChanged(subChat.chatId, 'updated', subChat.id);
-  conversationBranchCreations.emit({ chatId: subChat.chatId });
+  publishConversationBranchCreated(subChat.chatId);
 }
 
 /** Returns an active chat of the workspace project, creating one if there is none. */

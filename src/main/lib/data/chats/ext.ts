@@ -48,3 +48,8 @@ function updateExt(
     );
   });
 }
+
+export function readWorkspaceModeId(ext: string | null | undefined): string | undefined {
+  const { workspaceModeId } = parseExt(ext);
+  return typeof workspaceModeId === 'string' ? workspaceModeId : undefined;
+}

@@ -13,6 +13,10 @@ export const sessionTitleChanges = new Emitter<{ chatId: string; subChatId: stri
 /** Announces that a chat gained a conversation. */
 export const conversationBranchCreations = new Emitter<{ chatId: string }>(reportFailure);
 
+export function publishConversationBranchCreated(chatId: string): void {
+  conversationBranchCreations.emit({ chatId });
+}
+
 /** Announces that a conversation uses another model from its next turn on. */
 export const modelSelectionChanges = new Emitter<{
   scope: 'session';

@@ -147,9 +147,7 @@ it('restores a missing search index', () => {
 
 it('adds the version column once to a history that has admissions without it', () => {
   const { $client } = openTestDatabase();
-  $client.exec(
-    'ALTER TABLE chats DROP COLUMN version; CREATE TABLE scheduled_task_admissions (id)',
-  );
+  $client.exec('ALTER TABLE chats DROP COLUMN version');
   const { lastAppliedAt } = readAppliedSnapshot($client);
   const results = [1, lastAppliedAt, lastAppliedAt].map((time) =>
     repairLegacyAdmissionChatVersion($client, time),

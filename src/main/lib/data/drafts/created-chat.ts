@@ -3,15 +3,22 @@ import { chats, subChats } from '../chats/schema.ts';
 import { getDatabase } from '../db/database.ts';
 import { checkChatIdentityAccess, checkSubChatIdentityAccess } from '../ownership.ts';
 import { targetConflict } from './session-draft-error.ts';
-import type { SessionDraftRow } from './session-draft-repository.ts';
+import { sessionDraftRepository, type SessionDraftRow } from './session-draft-repository.ts';
 
-export interface CreatedChatAggregate {
+/** The reserved ids that the new task must use. */
+export type SessionDraftTarget = Pick<SessionDraftRow, 'chatId' | 'subChatId'>;
+
+export interface CreatedChat extends SessionDraftTarget {
+  chat: typeof chats.$inferSelect;
+}
+
+interface CreatedChatAggregate {
   chat: typeof chats.$inferSelect | undefined;
   subChat: typeof subChats.$inferSelect | undefined;
 }
 
 /** Returns a chat and one of its conversations, each if it exists. Throws if another identity owns them. */
-export function readCreatedChatAggregate(chatId: string, subChatId: string): CreatedChatAggregate {
+function readCreatedChatAggregate(chatId: string, subChatId: string): CreatedChatAggregate {
   return { chat: readChat(chatId), subChat: readSubChat(subChatId) };
 }
 
@@ -22,7 +29,7 @@ export function readCreatedChatAggregateForSubChat(subChatId: string): CreatedCh
 }
 
 /** Returns whether the draft has become a task. Throws if other records have taken its ids. */
-export function hasCreatedTarget(draft: SessionDraftRow): boolean {
+function hasCreatedTarget(draft: SessionDraftRow): boolean {
   const { chat, subChat } = readCreatedChatAggregate(draft.chatId, draft.subChatId);
   if (!chat && !subChat) return false;
   const isTarget =
@@ -34,6 +41,41 @@ export function hasCreatedTarget(draft: SessionDraftRow): boolean {
     throw targetConflict('Session draft target does not match its reserved aggregate');
   }
   return true;
+}
+
+/** Reads a new task back by its ids. Throws `DRAFT_TARGET_CONFLICT` if it does not exist. */
+export function readCreatedSessionDraftChat({
+  chatId,
+  subChatId,
+}: SessionDraftTarget): CreatedChat {
+  const { chat, subChat } = readCreatedChatAggregate(chatId, subChatId);
+  if (!chat || !subChat) throw targetMissing();
+  return { chatId, subChatId, chat };
+}
+
+/** Returns whether this message created the task. */
+export function isAcceptedSessionDraftFirstTurn(
+  { chatId, subChatId }: SessionDraftTarget,
+  userMessageId: string,
+): boolean {
+  const draft = sessionDraftRepository.get(subChatId);
+  if (draft?.submissionId !== userMessageId || draft.chatId !== chatId) return false;
+  return reconcile(draft).status === 'created';
+}
+
+/** Repairs the status of a draft whose task was stored just before the application exited. */
+export function reconcile(draft: SessionDraftRow): SessionDraftRow {
+  const { subChatId, status } = draft;
+  if (status === 'draft') return draft;
+  const isCreated = hasCreatedTarget(draft);
+  if (isCreated === (status === 'created')) return draft;
+  if (!isCreated) throw targetMissing();
+  sessionDraftRepository.changeStatus(subChatId, [status], 'created');
+  return { ...draft, status: 'created' };
+}
+
+function targetMissing(): Error {
+  return targetConflict('Created session draft target is missing');
 }
 
 function readChat(chatId: string): CreatedChatAggregate['chat'] {

@@ -1,43 +1,56 @@
 import { expect, it } from 'vitest';
+import { Emitter } from '#shared/async/emitter.ts';
+import type { AuthContextChange } from '#shared/auth-events.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { createChatAggregate } from '../chats/create-chat.ts';
-import { SessionDrafts, type SessionDraftTarget } from './session-drafts.ts';
+import { markChatsDeleted } from '../chats/archive-chats.ts';
+import type { SessionDraftTarget } from './created-chat.ts';
+import { SessionDrafts } from './session-drafts.ts';
+import { mainWindow } from './test/draft-window.ts';
 
 function openDrafts() {
   openTestDatabase();
   const released: string[] = [];
   const disk = { isFull: false };
+  const authChanges = new Emitter<Pick<AuthContextChange, 'reason'>>();
+  const readiness = { boundaryKey: 'first', state: 'ready' };
+  const accounts = {
+    onAuthContextChanged: authChanges.on,
+    getBusinessIdentityReadiness: () => readiness,
+    getCalibratedOrInheritedAccountId: () => 'account',
+  };
   const drafts = new SessionDrafts({
     async releaseSessionResources({ chatId }) {
       if (disk.isFull) throw new Error('The disk is full');
       released.push(chatId);
     },
+    getAccounts: () => accounts,
     log: silentLogger,
   });
-  return { drafts, released, disk };
+  return { drafts, released, disk, authChanges, readiness };
 }
 
 it('gives a draft up with what was gathered for it, at the latest when the next one is wanted', async () => {
   const { drafts, released, disk } = openDrafts();
   await runWithTestIdentity(async () => {
-    const first = drafts.getOrCreateSessionDraft('main');
-    const second = drafts.getOrCreateSessionDraft('main', { forceNew: true });
+    const first = drafts.getOrCreateSessionDraft(mainWindow);
+    const second = drafts.getOrCreateSessionDraft(mainWindow, { forceNew: true });
     const preferred = { preferredSubChatId: second.subChatId };
-    expect(drafts.getOrCreateSessionDraft('main', preferred)).toEqual(second);
-    expect(drafts.getOrCreateSessionDraft('main')).toEqual(first);
+    expect(drafts.getOrCreateSessionDraft(mainWindow, preferred)).toEqual(second);
+    expect(drafts.getOrCreateSessionDraft(mainWindow)).toEqual(first);
 
-    await expect(drafts.discardSessionDraft(first.subChatId, 'another window')).rejects.toThrow(
-      'DRAFT_WINDOW_MISMATCH',
-    );
+    await expect(
+      drafts.discardSessionDraft(first.subChatId, { ...mainWindow, storageId: 'other' }),
+    ).rejects.toThrow('DRAFT_WINDOW_MISMATCH');
     disk.isFull = true;
-    await expect(drafts.discardSessionDraft(first.subChatId, 'main')).rejects.toThrow('disk');
+    await expect(drafts.discardSessionDraft(first.subChatId, mainWindow)).rejects.toThrow('disk');
     disk.isFull = false;
-    expect(drafts.getOrCreateSessionDraft('main')).toEqual(second);
+    expect(drafts.getOrCreateSessionDraft(mainWindow)).toEqual(second);
     await eventually(() => released).toEqual([first.chatId]);
-    expect(() => drafts.getSessionDraft(first.subChatId, 'main')).toThrow('DRAFT_INACTIVE');
+    expect(() => drafts.getSessionDraft(first.subChatId, mainWindow)).toThrow('DRAFT_INACTIVE');
   });
 });
 
@@ -47,24 +60,84 @@ it.each([
 ])('a task %s', async (_name, isStored) => {
   const { drafts, released } = openDrafts();
   await runWithTestIdentity(async () => {
-    const { chatId, subChatId } = drafts.getOrCreateSessionDraft('main');
+    const { chatId, subChatId } = drafts.getOrCreateSessionDraft(mainWindow);
     let goOn = (): void => {};
     const pause = new Promise<void>((resolve) => (goOn = resolve));
     const store = (target: SessionDraftTarget, check: () => void): void => {
       check();
       createChatAggregate({ chat: { id: target.chatId }, subChat: { id: target.subChatId } });
     };
-    const attempt = { subChatId, windowStorageId: 'main', submissionId: 'm', requestHash: 'h' };
+    const attempt = { subChatId, window: mainWindow, submissionId: 'm', requestHash: 'h' };
     const creation = drafts.runSessionDraftCreation(attempt, async (target, check) => {
       if (isStored) store(target, check);
       await pause;
       if (!isStored) store(target, check);
     });
-    const discard = drafts.discardSessionDraft(subChatId, 'main');
+    const discard = drafts.discardSessionDraft(subChatId, mainWindow);
     goOn();
     const [created] = await Promise.allSettled([creation, discard]);
     expect(created.status).toBe(isStored ? 'fulfilled' : 'rejected');
     expect(released).toEqual(isStored ? [] : [chatId]);
     await discard;
+  });
+});
+
+it.each([
+  ['credential-refresh', {}, 'fulfilled'],
+  ['credential-refresh', { boundaryKey: 'second' }, 'rejected'],
+  ['credential-refresh', { state: 'unavailable' }, 'rejected'],
+  ['identity-switch', {}, 'rejected'],
+] as const)('a creation that meets %s with %o is %s', async (reason, change, status) => {
+  const { drafts, authChanges, readiness } = openDrafts();
+  await runWithTestIdentity(async () => {
+    const { chatId, subChatId } = drafts.getOrCreateSessionDraft(mainWindow);
+    const attempt = { subChatId, window: mainWindow, submissionId: 'm', requestHash: 'h' };
+    const creation = drafts.runSessionDraftCreation(attempt, async (_target, check) => {
+      await Promise.resolve();
+      check();
+      createChatAggregate({ chat: { id: chatId }, subChat: { id: subChatId } });
+    });
+    // A second window that looks at the draft must not disturb the creation.
+    drafts.getSessionDraft(subChatId, { ...mainWindow, id: 'second' });
+    Object.assign(readiness, change);
+    authChanges.emit({ reason });
+    expect(await Promise.allSettled([creation])).toMatchObject([{ status }]);
+  });
+});
+
+it('lets only the window that holds a draft gather things for it', () => {
+  const { drafts } = openDrafts();
+  runWithTestIdentity(() => {
+    const draft = drafts.getOrCreateSessionDraft(mainWindow);
+    const second = { ...mainWindow, id: 'second' };
+    const check = drafts.access.captureSessionDraftMaterialObservation(draft, mainWindow);
+    expect(() => drafts.access.captureSessionDraftMaterialObservation(draft, second)).toThrow(
+      'DRAFT_WINDOW_MISMATCH',
+    );
+    drafts.getSessionDraft(draft.subChatId, mainWindow);
+    check();
+    drafts.getSessionDraft(draft.subChatId, second);
+    expect(check).toThrow('DRAFT_INACTIVE');
+  });
+});
+
+it('opens the browser of a draft to its own window, and of a task to any until it is deleted', async () => {
+  const { drafts } = openDrafts();
+  await runWithTestIdentity(async () => {
+    const { chatId, subChatId } = drafts.getOrCreateSessionDraft(mainWindow);
+    const elsewhere = { ...mainWindow, storageId: 'other' };
+    const open = (window = elsewhere, id = subChatId) =>
+      drafts.access.assertBrowserSessionAccess(id, window)?.status;
+    expect(open(mainWindow)).toBe('draft');
+    expect(() => open()).toThrow('DRAFT_WINDOW_MISMATCH');
+    expect(() => open(mainWindow, 'unknown')).toThrow('DRAFT_TARGET_CONFLICT');
+
+    const attempt = { subChatId, window: mainWindow, submissionId: 'm', requestHash: 'h' };
+    await drafts.runSessionDraftCreation(attempt, async () =>
+      createChatAggregate({ chat: { id: chatId }, subChat: { id: subChatId } }),
+    );
+    expect(open()).toBe('created');
+    markChatsDeleted([chatId]);
+    expect(() => open()).toThrow('BROWSER_SESSION_DELETED');
   });
 });

@@ -1,34 +1,32 @@
-import type { SessionDraft } from '#shared/chats/session-drafts.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
+import type { SessionDraft } from '#shared/chats/session-drafts.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
 import { checkSubChatIdentityAccess } from '../ownership.ts';
 import { findChatIdOfSubChat } from '../workspaces/chat-directories.ts';
-import { hasCreatedTarget } from './created-chat.ts';
 import {
-  draftInactive,
-  SessionDraftError,
-  submissionConflict,
-  targetConflict,
-} from './session-draft-error.ts';
+  type CreatedChat,
+  readCreatedSessionDraftChat,
+  type SessionDraftTarget,
+} from './created-chat.ts';
+import { type DraftAccounts, DraftLeases, type DraftWindow } from './draft-leases.ts';
+import { SessionDraftAccess } from './session-draft-access.ts';
+import { draftInactive, submissionConflict } from './session-draft-error.ts';
 import { sessionDraftRepository, type SessionDraftRow } from './session-draft-repository.ts';
 
 /** One attempt to create a task from a draft. */
 export interface SessionDraftCreationAttempt {
   subChatId: string;
-  windowStorageId: string;
+  window: DraftWindow;
   submissionId: string;
   /** The hash is equal for the same message with the same options. */
   requestHash: string;
 }
 
-/** The reserved ids that the new task must use. */
-export type SessionDraftTarget = Pick<SessionDraftRow, 'chatId' | 'subChatId'>;
-
 interface Deps {
   /** Removes the attachments and other resources of a discarded draft. */
   releaseSessionResources: (target: SessionDraftTarget) => Promise<void>;
+  getAccounts: () => DraftAccounts | undefined;
   log: CategoryLogger;
 }
 
@@ -36,60 +34,51 @@ interface Deps {
  * Reserves the ids of new tasks and creates exactly one task per draft, however often its first message is sent.
  */
 export class SessionDrafts {
+  readonly access: SessionDraftAccess;
   readonly #deps: Deps;
+  readonly #leases: DraftLeases;
   /** Holds the running creations, by sub-chat id. */
-  readonly #creations = new Map<string, Promise<void>>();
-  readonly #discards = new SingleFlight<string, void>();
+  readonly #creations = new Map<string, Promise<CreatedChat>>();
+  readonly #discards = new SingleFlight<string, SessionDraft>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
+    this.#leases = new DraftLeases(deps.getAccounts);
+    this.access = new SessionDraftAccess({
+      leases: this.#leases,
+      isCreating: (subChatId) => this.#creations.has(subChatId),
+    });
   }
 
   /** Returns the window's unused draft, or creates one. */
   getOrCreateSessionDraft(
-    windowStorageId: string,
+    window: DraftWindow,
     wanted: {
       /** Creates a new draft even if the window has one. */
       forceNew?: boolean;
       preferredSubChatId?: string;
     } = {},
   ): SessionDraft {
-    this.#finishDiscards(windowStorageId);
-    const { forceNew, preferredSubChatId } = wanted;
-    if (forceNew) return toSessionDraft(sessionDraftRepository.create(windowStorageId));
-    if (preferredSubChatId !== undefined && sessionDraftRepository.get(preferredSubChatId)) {
-      return this.getSessionDraft(preferredSubChatId, windowStorageId);
-    }
-    // A draft whose first message is being submitted is taken, so the next task needs another.
-    const free = sessionDraftRepository
-      .list(windowStorageId, ['draft', 'creating'])
-      .filter(({ subChatId }) => !this.#creations.has(subChatId))
-      .find(({ subChatId }) => !checkSubChatIdentityAccess(subChatId));
-    return toSessionDraft(free ?? sessionDraftRepository.create(windowStorageId));
+    this.#finishDiscards(window);
+    const known = wanted.forceNew ? undefined : this.#findDraft(window, wanted.preferredSubChatId);
+    const { subChatId } = known ?? sessionDraftRepository.create(window.storageId);
+    return this.getSessionDraft(subChatId, window);
   }
 
-  getSessionDraft(subChatId: string, windowStorageId: string): SessionDraft {
-    return toSessionDraft(this.assertSessionDraftAccess(subChatId, windowStorageId));
-  }
-
-  /** Returns the reconciled draft. Throws unless it belongs to this window and the current identity. */
-  assertSessionDraftAccess(subChatId: string, windowStorageId: string): SessionDraftRow {
-    const draft = sessionDraftRepository.get(subChatId);
-    if (draft?.sessionNamespace !== getCurrentSessionNamespace()) throw draftInactive();
-    if (draft.windowStorageId !== windowStorageId) {
-      const reason = 'Session draft belongs to another window storage partition';
-      throw new SessionDraftError('DRAFT_WINDOW_MISMATCH', reason);
-    }
-    return this.#reconcile(draft);
+  getSessionDraft(subChatId: string, window: DraftWindow): SessionDraft {
+    return toSessionDraft(this.#require(subChatId, window));
   }
 
   /** Returns the id of the chat that a conversation belongs to, or that is reserved for it. */
-  getReservedChatId(subChatId: string, windowStorageId: string): string {
-    const chatId = findChatIdOfSubChat(subChatId);
-    if (chatId) return chatId;
-    const draft = this.assertSessionDraftAccess(subChatId, windowStorageId);
-    if (draft.status === 'discarding') throw draftInactive();
-    return draft.chatId;
+  getReservedChatId(subChatId: string, window: DraftWindow): string {
+    return findChatIdOfSubChat(subChatId) ?? this.#require(subChatId, window, false).chatId;
+  }
+
+  /** Returns the result of a repeated attempt that is running or has succeeded, or undefined for a new attempt. */
+  resumeAcceptedSessionDraftCreation(
+    attempt: SessionDraftCreationAttempt,
+  ): Promise<CreatedChat> | undefined {
+    return this.#findResult(this.#prepareSessionDraftCreationAttempt(attempt));
   }
 
   /**
@@ -98,63 +87,92 @@ export class SessionDrafts {
    */
   async runSessionDraftCreation(
     attempt: SessionDraftCreationAttempt,
-    create: (target: SessionDraftTarget, check: () => void) => Promise<void>,
-  ): Promise<SessionDraftTarget> {
+    create: (target: SessionDraftTarget, check: () => void) => Promise<unknown>,
+  ): Promise<CreatedChat> {
     const draft = this.#prepareSessionDraftCreationAttempt(attempt);
-    const target = { chatId: draft.chatId, subChatId: draft.subChatId };
-    const { subChatId } = target;
-    const running = this.#creations.get(subChatId);
-    if (running) await running;
-    if (running || draft.status === 'created') return target;
+    const accepted = this.#findResult(draft);
+    if (accepted) return accepted;
 
+    const { chatId, subChatId } = draft;
+    const lease = this.#leases.bind(subChatId, attempt.window);
     sessionDraftRepository.beginAttempt(draft, attempt);
     const check = (): void => {
-      const current = sessionDraftRepository.get(subChatId);
-      if (current?.status !== 'creating')
-        throw draftInactive('Session draft is no longer editable');
+      const isCreating = sessionDraftRepository.get(subChatId)?.status === 'creating';
+      if (!isCreating || this.#leases.get(subChatId) !== lease) throw noLongerEditable();
     };
-    const created = create(target, check);
-    this.#creations.set(subChatId, created);
-    try {
-      await created;
-      sessionDraftRepository.changeStatus(subChatId, ['creating', 'discarding'], 'created');
-      return target;
-    } catch (error) {
-      sessionDraftRepository.changeStatus(subChatId, ['creating'], 'draft');
-      throw error;
-    } finally {
-      this.#creations.delete(subChatId);
-    }
+    const creation = this.#create(draft, () => create({ chatId, subChatId }, check)).finally(() =>
+      this.#creations.delete(subChatId),
+    );
+    this.#creations.set(subChatId, creation);
+    return creation;
   }
 
-  /** Returns whether this message created the task. */
-  isAcceptedSessionDraftFirstTurn(
-    { chatId, subChatId }: SessionDraftTarget,
-    userMessageId: string,
-  ): boolean {
-    const draft = sessionDraftRepository.get(subChatId);
-    if (draft?.submissionId !== userMessageId || draft.chatId !== chatId) return false;
-    return this.#reconcile(draft).status === 'created';
-  }
-
-  /** Discards a draft and its resources, unless it has become a task. */
-  async discardSessionDraft(subChatId: string, windowStorageId: string): Promise<void> {
-    const { status } = this.assertSessionDraftAccess(subChatId, windowStorageId);
-    if (status === 'created') return;
-    sessionDraftRepository.changeStatus(subChatId, ['draft', 'creating'], 'discarding');
-    await this.#discards.run(subChatId, async () => {
-      await Promise.allSettled([this.#creations.get(subChatId)]);
-      const draft = this.assertSessionDraftAccess(subChatId, windowStorageId);
-      if (draft.status === 'created') return;
-      await this.#deps.releaseSessionResources(draft);
-      sessionDraftRepository.delete(subChatId);
+  /** Lists the drafts whose discard is unfinished, except those that another open window holds. */
+  listDiscardingSessionDrafts(window: DraftWindow): SessionDraftRow[] {
+    return sessionDraftRepository.list(window.storageId, ['discarding']).filter(({ subChatId }) => {
+      const holder = this.#leases.get(subChatId)?.window;
+      return !holder || holder.id === window.id || holder.isClosed();
     });
   }
 
+  /** Discards a draft and its resources, unless it has become a task. Returns its final state. */
+  async discardSessionDraft(subChatId: string, window: DraftWindow): Promise<SessionDraft> {
+    const before = this.#require(subChatId, window);
+    if (before.status === 'created') return toSessionDraft(before);
+    sessionDraftRepository.changeStatus(subChatId, ['draft', 'creating'], 'discarding');
+    return this.#discards.run(subChatId, async () => {
+      await Promise.allSettled([this.#creations.get(subChatId)]);
+      const draft = toSessionDraft(this.#require(subChatId, window));
+      this.#leases.revoke(subChatId);
+      if (draft.status === 'created') return draft;
+      await this.#deps.releaseSessionResources(draft);
+      sessionDraftRepository.delete(subChatId);
+      return { ...draft, status: 'discarded' };
+    });
+  }
+
+  #require(subChatId: string, window: DraftWindow, allowDiscarding = true): SessionDraftRow {
+    const options = { allowCreating: true, allowDiscarding };
+    const draft = this.access.assertSessionDraftAccess(subChatId, window, options);
+    if (!draft) throw draftInactive();
+    return draft;
+  }
+
+  #findDraft(window: DraftWindow, preferredId: string | undefined): SessionDraftRow | undefined {
+    const preferred =
+      preferredId === undefined ? undefined : sessionDraftRepository.get(preferredId);
+    if (preferred) return preferred;
+    // A draft whose first message is being submitted is taken, so the next task needs another.
+    return sessionDraftRepository
+      .list(window.storageId, ['draft', 'creating'])
+      .find(
+        ({ subChatId }) =>
+          !this.#creations.has(subChatId) && !checkSubChatIdentityAccess(subChatId),
+      );
+  }
+
+  #findResult(draft: SessionDraftRow): Promise<CreatedChat> | undefined {
+    if (draft.status === 'created') return Promise.resolve(readCreatedSessionDraftChat(draft));
+    return this.#creations.get(draft.subChatId);
+  }
+
+  async #create(draft: SessionDraftRow, create: () => Promise<unknown>): Promise<CreatedChat> {
+    const { subChatId } = draft;
+    try {
+      await create();
+    } catch (error) {
+      sessionDraftRepository.changeStatus(subChatId, ['creating'], 'draft');
+      throw error;
+    }
+    sessionDraftRepository.changeStatus(subChatId, ['creating', 'discarding'], 'created');
+    this.#leases.revoke(subChatId);
+    return readCreatedSessionDraftChat(draft);
+  }
+
   /** Retries discards that failed or were interrupted by a shutdown. */
-  #finishDiscards(windowStorageId: string): void {
-    for (const { subChatId } of sessionDraftRepository.list(windowStorageId, ['discarding'])) {
-      this.discardSessionDraft(subChatId, windowStorageId).catch((error: unknown) => {
+  #finishDiscards(window: DraftWindow): void {
+    for (const { subChatId } of this.listDiscardingSessionDrafts(window)) {
+      this.discardSessionDraft(subChatId, window).catch((error: unknown) => {
         this.#deps.log.warn('Failed to discard a draft', { error: errorMessage(error) });
       });
     }
@@ -162,9 +180,9 @@ export class SessionDrafts {
 
   /** Throws unless the attempt may create the task, or repeats the attempt that is creating or has created it. */
   #prepareSessionDraftCreationAttempt(attempt: SessionDraftCreationAttempt): SessionDraftRow {
-    const { subChatId, windowStorageId, submissionId, requestHash } = attempt;
-    const draft = this.assertSessionDraftAccess(subChatId, windowStorageId);
-    if (draft.status === 'discarding') throw draftInactive('Session draft is no longer editable');
+    const { subChatId, window, submissionId, requestHash } = attempt;
+    const draft = this.#require(subChatId, window);
+    if (draft.status === 'discarding') throw noLongerEditable();
     if (sessionDraftRepository.isRetiredAttempt(subChatId, submissionId)) {
       throw submissionConflict('A superseded submission ID cannot be reused');
     }
@@ -180,17 +198,10 @@ export class SessionDrafts {
     }
     return draft;
   }
+}
 
-  /** Repairs the status of a draft whose task was stored just before the application exited. */
-  #reconcile(draft: SessionDraftRow): SessionDraftRow {
-    const { subChatId, status } = draft;
-    if (status === 'draft' || this.#creations.has(subChatId)) return draft;
-    const isCreated = hasCreatedTarget(draft);
-    if (isCreated === (status === 'created')) return draft;
-    if (!isCreated) throw targetConflict('Created session draft target is missing');
-    sessionDraftRepository.changeStatus(subChatId, [status], 'created');
-    return { ...draft, status: 'created' };
-  }
+function noLongerEditable(): Error {
+  return draftInactive('Session draft is no longer editable');
 }
 
 function toSessionDraft({

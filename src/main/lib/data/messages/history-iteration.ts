@@ -28,7 +28,7 @@ const RECEIPT_MAX_SCAN_BYTES = 256 * 1024 * 1024;
 
 /**
  * Passes the assistant messages of a conversation to `work`, without metadata and without oversized messages.
- * `maxRows` restricts them to the conversation's newest rows.
+ * `work` may iterate over them more than once. `maxRows` restricts them to the conversation's newest rows.
  */
 export function withArtifactHistoryMessages<Result>(
   subChatId: string,
@@ -41,7 +41,8 @@ export function withArtifactHistoryMessages<Result>(
       `SELECT sequence FROM messages WHERE sub_chat_id = $subChatId
        ORDER BY sequence DESC LIMIT 1 OFFSET $skip`,
     ).get({ subChatId, skip: (maxRows ?? Number.MAX_SAFE_INTEGER) - 1 });
-    return work(iterateHistoryMessages(subChatId, 'assistant', (first?.sequence ?? 0) - 1));
+    const after = (first?.sequence ?? 0) - 1;
+    return work({ [Symbol.iterator]: () => iterateHistoryMessages(subChatId, 'assistant', after) });
   });
 }
 

@@ -1,5 +1,5 @@
 import type { MessageMetadata } from '#shared/messages/message.ts';
-import { prepared, readTransaction } from '../db/database.ts';
+import { getDatabase, prepared, readTransaction, withDatabase } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
 import { readHistoryWindow } from './history-window.ts';
 import {
@@ -80,6 +80,14 @@ export function getMessageById(subChatId: string, messageId: string): StoredMess
   return row && rowToMessage(row);
 }
 
+/** Works like `getMessageById` on the given connection. */
+export function findMessageById(
+  { subChatId, messageId }: { subChatId: string; messageId: string },
+  database = getDatabase(),
+): StoredMessage | undefined {
+  return withDatabase(database, () => getMessageById(subChatId, messageId));
+}
+
 /** Works like `getMessageById`, but returns an oversized message without its content. */
 export function getHistoryMessageById(
   subChatId: string,
@@ -130,7 +138,7 @@ export function hasAssistantHistoryBeforeSequence(subChatId: string, sequence: n
   assertSubChatIdentityAccess(subChatId);
   const found = prepared(
     `SELECT 1 FROM messages WHERE sub_chat_id = $subChatId AND sequence < $sequence
-     AND role = 'assistant' AND parts <> '[]' LIMIT 1`,
+     AND role = 'assistant' AND iif(json_valid(parts), json_array_length(parts), 0) > 0 LIMIT 1`,
   ).get({ subChatId, sequence });
   return found !== undefined;
 }

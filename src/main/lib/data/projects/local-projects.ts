@@ -30,9 +30,20 @@ import {
 type ProjectFields = Pick<SidebarProject, 'name' | 'icon' | 'iconColor' | 'rootPaths'>;
 
 /** Lists the projects of the current identity and namespace, newest first, with their manual order and pins. */
-export function listLocalProjects(): { items: SidebarProject[]; order: LocalProjectOrder } {
+export function listLocalProjects(): {
+  items: SidebarProject[];
+  order: LocalProjectOrder;
+  legacySidebarMigrationCompleted: boolean;
+  legacySidebarGroupMappings: { legacyGroupId: string; projectId: string }[];
+} {
   const records = listVisibleLocalProjectRecords(getCurrentSessionNamespace());
-  return { items: records.map(toSidebarProject), order: readProjectOrder(records) };
+  return {
+    items: records.map(toSidebarProject),
+    order: readProjectOrder(records),
+    // The old groups belong to no identity, so an identity never has any left to migrate.
+    legacySidebarMigrationCompleted: true,
+    legacySidebarGroupMappings: [],
+  };
 }
 
 /** Creates a project. It goes first if the Projects section is sorted manually. */

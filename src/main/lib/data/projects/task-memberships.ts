@@ -79,11 +79,17 @@ export function archiveActiveProjectTasks(archive: {
 
 /** Takes the scheduled tasks out of the project, and returns how many there were. They keep running. */
 export function detachScheduledTasksFromLocalProject(projectId: string): number {
-  const { localProjectId, identityKey, taskRevision } = scheduledTasks;
+  const { localProjectId, identityKey, taskRevision, payload } = scheduledTasks;
+  const withoutFolder = sql`iif(json_valid(${payload}), json_remove(${payload}, '$.cwd'), ${payload})`;
   const isOwn = eq(identityKey, requireChatIdentityScope().identityKey);
   const update = getDatabase()
     .update(scheduledTasks)
-    .set({ localProjectId: null, taskRevision: sql`${taskRevision} + 1` })
+    .set({
+      localProjectId: null,
+      projectId: null,
+      payload: withoutFolder,
+      taskRevision: sql`${taskRevision} + 1`,
+    })
     .where(and(eq(localProjectId, projectId), isOwn));
   return runMetadataWrite(getDatabase(), 'scheduledTasks', update).changes;
 }

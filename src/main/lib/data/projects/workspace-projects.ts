@@ -7,7 +7,7 @@ import { getDatabase, prepared } from '../db/database.ts';
 import { identityTransaction } from '../ownership.ts';
 import { getDefaultWorkspacePath } from '../paths/path-manager.ts';
 import { listWorkspaceConversationDeletionTargets } from '../workspaces/chat-directories.ts';
-import { normalizeDirectory } from '../workspaces/prepare-directories.ts';
+import { workspaceUnavailable } from '../workspaces/prepare-directories.ts';
 import { getGitRemoteInfo } from './git-remote.ts';
 import { projects } from './schema.ts';
 
@@ -19,7 +19,10 @@ export async function createOrTouchWorkspaceProject(workspace: {
   name?: string;
 }): Promise<WorkspaceProject> {
   requireChatIdentityScope();
-  const root = await realpath(normalizeDirectory(workspace.path));
+  if (!path.isAbsolute(workspace.path) || workspace.path.includes('\0')) {
+    throw workspaceUnavailable('Workspace path must be absolute');
+  }
+  const root = await realpath(workspace.path);
   const known = touchProject(root);
   if (known) return known;
   const { remoteUrl, provider, owner, repo } = await getGitRemoteInfo(root);

@@ -27,7 +27,9 @@ export function readArtifactProjection(
         ...options,
         isPresentTool: isPresentArtifactTool,
         channelMediaAsFinalArtifact,
-        requireWriteToolSuccess: true,
+        requireWriteToolSuccess: AppProfile.policy.flagWhenReady(
+          'artifacts.requireWriteToolSuccess',
+        ),
       }),
     maxRows,
   );

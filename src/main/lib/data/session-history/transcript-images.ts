@@ -1,4 +1,7 @@
-import { readLocalImageAttachmentTags } from '#shared/messages/image-mentions.ts';
+import {
+  type LocalImageTag,
+  readLocalImageAttachmentTags,
+} from '#shared/messages/image-mentions.ts';
 import type { ImagePart } from '#shared/messages/media-parts.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import type { ContentBlock } from '#shared/model-api/messages.ts';
@@ -25,14 +28,11 @@ export function restoreLocalImageSources(
   const text = parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
   const tags = readLocalImageAttachmentTags(text);
   if (!tags?.length) return parts;
-  const sourceOf = (path: string) => ({
-    filePath: path,
-    source: { kind: 'local-path' as const, path },
-  });
+  const sourceOf = ({ source }: LocalImageTag) => ({ filePath: source.path, source });
   if (expectedImageCount <= 0) {
     const images = tags
       .toSorted((a, b) => a.ordinal - b.ordinal)
-      .map(({ path }): ImagePart => ({ type: 'data-image', data: sourceOf(path) }));
+      .map((tag): ImagePart => ({ type: 'data-image', data: sourceOf(tag) }));
     return [...images, ...parts];
   }
   const imageCount = parts.filter(({ type }) => type === 'data-image').length;
@@ -43,7 +43,7 @@ export function restoreLocalImageSources(
   return parts.map((part) => {
     if (part.type !== 'data-image') return part;
     ordinal += 1;
-    const path = tags.find((tag) => tag.ordinal === ordinal)?.path;
-    return path === undefined ? part : { ...part, data: { ...part.data, ...sourceOf(path) } };
+    const tag = tags.find((candidate) => candidate.ordinal === ordinal);
+    return tag ? { ...part, data: { ...part.data, ...sourceOf(tag) } } : part;
   });
 }

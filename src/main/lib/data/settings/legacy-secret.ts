@@ -1,3 +1,26 @@
+import type { Secrets } from '#platform/shell/api.ts';
+import type { Setting } from './define-setting.ts';
+import { getSetting, setSetting } from './settings.ts';
+
+type SecretSetting = Setting<string | undefined>;
+
+const encryptedPrefix = 'enc:';
+
+/** Returns a stored secret, and encrypts one that an older version left as plain base64. Throws if that fails. */
+export function readSecretSetting(setting: SecretSetting, secrets: Secrets): string | undefined {
+  const stored = getSetting(setting, { throwOnError: true });
+  if (stored?.startsWith(encryptedPrefix)) {
+    return secrets.decrypt(Buffer.from(stored.slice(encryptedPrefix.length), 'base64'));
+  }
+  const legacy = decodeLegacyBase64Secret(stored);
+  if (legacy !== undefined) writeSecretSetting(setting, legacy, secrets);
+  return legacy;
+}
+
+export function writeSecretSetting(setting: SecretSetting, secret: string, secrets: Secrets): void {
+  setSetting(setting, encryptedPrefix + Buffer.from(secrets.encrypt(secret)).toString('base64'));
+}
+
 /**
  * Returns the secret that an older version stored as plain base64, or undefined for any other value. The
  * caller must store the result again in encrypted form.

@@ -15,8 +15,15 @@ type EncodedParameter = z.infer<typeof encodedParameterSchema>;
 
 /** Encrypts a secret, such as an API key, for storage. Throws if encryption is unavailable. */
 export function encodeParameter(text: string, secrets: Pick<Secrets, 'encrypt'>): EncodedParameter {
-  const value = Buffer.from(secrets.encrypt(text)).toString('base64');
-  return { encoding: 'safeStorage', value };
+  try {
+    return {
+      encoding: 'safeStorage',
+      value: Buffer.from(secrets.encrypt(text)).toString('base64'),
+    };
+  } catch (error) {
+    log.warn('Failed to store a secret parameter because secure storage is unavailable');
+    throw error;
+  }
 }
 
 /** Returns the decrypted secrets by name, omitting those that cannot be decrypted. */

@@ -5,11 +5,13 @@ const identityPreferencePrefix = '__identityPreference:';
 /** The prefix of each identity's sidebar layout and project order. */
 export const projectSettingPrefix = '__localProjectIdentity:';
 
+export const REMOTE_IDENTITY_SETTINGS_PREFIX = '__remoteIdentity:';
+
 /** Key families that only their owning service may read and write. The first match decides the message. */
 const guardedFamilies = [
   ['__vzxHostPrograms', 'Host program permissions require the trusted settings service'],
   ['__vadavorIdentity:', 'VadaVor identity settings require the scoped facade'],
-  ['__remoteIdentity:', 'Remote identity settings require the scoped facade'],
+  [REMOTE_IDENTITY_SETTINGS_PREFIX, 'Remote identity settings require the scoped facade'],
   ['__executionIdentity:', 'Execution identity settings require the scoped facade'],
   ['__awarenessIdentity:', 'Awareness identity settings require the scoped facade'],
   ['__connectorIdentity:', 'Connector identity settings require the scoped facade'],

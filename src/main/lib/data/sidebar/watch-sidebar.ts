@@ -5,6 +5,7 @@ import { onConversationChanged } from '../chats/conversation-changes.ts';
 import { listLocalProjects } from '../projects/local-projects.ts';
 import { onSidebarChanged, type SidebarPart } from './sidebar-changes.ts';
 import { readSidebarLayout } from './sidebar-layout.ts';
+import { markSidebarReady } from './sidebar-ready.ts';
 import { listActiveTasks, readActiveTasks } from './sidebar-tasks.ts';
 import { type TaskStateSources, showTaskStates } from './task-states.ts';
 
@@ -32,6 +33,7 @@ export async function* watchSidebar(
     projects: listLocalProjects().items,
     tasks: showTaskStates(tasks, states),
   };
+  markSidebarReady();
   while (tasks.length === pageSize) {
     await setImmediate();
     tasks = listActiveTasks(pageSize, tasks.at(-1));

@@ -12,7 +12,7 @@ import type { TurnInputRow } from './turn-input.ts';
  * Settles the inputs that a crash left in a transitional state. None restarts automatically. Returns whether
  * anything changed.
  */
-export function recoverInterruptedTurnInputs(subChatId: string): boolean {
+export function recoverInterruptedTransitions(subChatId: string): boolean {
   return identityTransaction(() => {
     assertSubChatIdentityAccess(subChatId);
     const interrupted = getDatabase()

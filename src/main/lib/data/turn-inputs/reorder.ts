@@ -13,17 +13,20 @@ interface Reorder {
  * reordered keep their positions.
  */
 export function resolveTurnInputReorderUpdates(request: Reorder): Map<string, number> | undefined {
-  const { items, inputIds, queueVersion, expectedQueueVersion } = request;
+  const { items, inputIds } = request;
   const movable = items.filter(({ reorderable }) => reorderable);
-  const isSameSet =
-    inputIds.length === movable.length &&
-    new Set(inputIds).size === movable.length &&
-    movable.every(({ id }) => inputIds.includes(id));
-  if (!isSameSet || queueVersion !== expectedQueueVersion) return undefined;
+  if (!isValidTurnInputReorder(movable, request)) return undefined;
   const wanted = movable.map(({ position }, index) => [inputIds[index]!, position] as const);
   return new Map(
     wanted.filter(
       ([id, position]) => movable.find((item) => item.id === id)?.position !== position,
     ),
   );
+}
+
+function isValidTurnInputReorder(movable: Reorder['items'], request: Reorder): boolean {
+  const { inputIds, queueVersion, expectedQueueVersion } = request;
+  const isSameSet =
+    inputIds.length === movable.length && movable.every(({ id }) => inputIds.includes(id));
+  return isSameSet && queueVersion === expectedQueueVersion;
 }

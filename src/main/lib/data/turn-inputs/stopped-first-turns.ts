@@ -2,6 +2,9 @@ import { and, desc, eq } from 'drizzle-orm';
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
 import { getDatabase } from '../db/database.ts';
+import { isAcceptedSessionDraftFirstTurn } from '../drafts/created-chat.ts';
+import { submissionConflict } from '../drafts/session-draft-error.ts';
+import { getMessageById } from '../messages/message-lookups.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
 import { bumpQueueVersion, clearPauseIfQueueEmpty } from './queue-record.ts';
 import { agentTurnInputs } from './schema.ts';
@@ -48,6 +51,18 @@ const restorable: ReadonlySet<string> = new Set<keyof TurnInputParams>([
   'agentToolEntrySource',
 ]);
 
+/** Keeps the first message of a task if it was stopped before it was shown. Returns false for any other input. */
+export function retainUnprojectedCancelledFirstTurn(
+  input: Conversation & { userMessageId: string },
+): boolean {
+  const { subChatId, userMessageId } = input;
+  return (
+    isAcceptedSessionDraftFirstTurn(input, userMessageId) &&
+    !getMessageById(subChatId, userMessageId) &&
+    retainCancelledFirstTurn(input)
+  );
+}
+
 /** Keeps a starting first message with its full content. Returns false for any other input. */
 export function retainCancelledFirstTurn(input: Conversation & { userMessageId: string }): boolean {
   const { chatId, subChatId, userMessageId } = input;
@@ -65,7 +80,8 @@ export function retainCancelledFirstTurn(input: Conversation & { userMessageId: 
 }
 
 export function hasUnrestorableFirstTurnContext(content: PersistedTurnInput): boolean {
-  if (content.stoppedFirstTurnUnsupportedContext) return true;
+  if (content.stoppedFirstTurnUnsupportedContext || content.stoppedFirstTurnMissingFiles)
+    return true;
   const { callerContext, ...params } = content.params;
   // Every desktop message names its source and page visit, and a resent one gets them again.
   const { source, pageVisitId: _visit, ...callerFields } = callerContext ?? { source: 'desktop' };
@@ -115,6 +131,14 @@ export function acknowledgeStoppedFirstTurn(stopped: StoppedFirstTurn): boolean 
     bumpQueueVersion(stopped.subChatId);
     return true;
   });
+}
+
+/** Records that the kept message was sent again. Throws if another window has already sent or dismissed it. */
+export function consumeStoppedFirstTurn(stopped: StoppedFirstTurn): void {
+  if (getStoppedFirstTurnStatus(stopped) !== 'pending') {
+    throw submissionConflict('The stopped first turn is no longer available');
+  }
+  finishTurnInput(readTurnInput(stopped.inputId)!, 'consumed');
 }
 
 function readStopped({ chatId, subChatId }: Conversation): TurnInputRow | undefined {

@@ -21,10 +21,11 @@ import {
   readQueueRecord,
   updateQueueRecord,
 } from './queue-record.ts';
-import { recoverInterruptedTurnInputs } from './recovery.ts';
+import { recoverInterruptedTransitions } from './recovery.ts';
 import { agentTurnInputs } from './schema.ts';
 import { resolveTurnInputReorderUpdates } from './reorder.ts';
 import { steerQueuedInput } from './steering.ts';
+import { consumeStoppedFirstTurn } from './stopped-first-turns.ts';
 import {
   changeTurnInput,
   finishTurnInput,
@@ -54,6 +55,9 @@ export interface TurnInputSubmission {
   errorMessage: string | null;
 }
 
+/** Returns whether a queued input may start now. It runs inside the claim's transaction. */
+export type StartGate = (params: TurnInputParams) => boolean;
+
 interface EditLock {
   id: string;
   /** The page that holds the lock. It is absent when the main process holds it. */
@@ -78,7 +82,7 @@ export class TurnInputRepository {
     deliveryPolicy?: string;
   }): void {
     const { params, requestDigest, source, deliveryPolicy } = input;
-    const { chatId, subChatId, userMessageId } = params;
+    const { chatId, subChatId, userMessageId, restoredFirstTurn } = params;
     identityTransaction(() => {
       const known = readTurnInput(userMessageId, subChatId);
       if (known) {
@@ -86,6 +90,7 @@ export class TurnInputRepository {
         throw new CodedError('IDEMPOTENCY_CONFLICT');
       }
       assertSubChatIdentityAccess(subChatId, getChatIdentityScope(), chatId);
+      if (restoredFirstTurn) consumeStoppedFirstTurn({ chatId, subChatId, ...restoredFirstTurn });
       const content: PersistedTurnInput = { params, requestDigest };
       getDatabase()
         .insert(agentTurnInputs)
@@ -140,10 +145,11 @@ export class TurnInputRepository {
   }
 
   /**
-   * Claims the first input to start its turn. It never skips an input that is being edited, and takes a paused
-   * one only on resume. End the claim with `markConsumed`, `markStartFailed` or `releaseStarting`.
+   * Claims the first input to start its turn. It never skips an input that is being edited or that `canStart` holds
+   * back, and takes a paused one only on resume. End the claim with `markConsumed`, `markStartFailed` or
+   * `releaseStarting`.
    */
-  claimNext(subChatId: string): TurnInputQueueItem | null {
+  claimNext(subChatId: string, canStart?: StartGate): TurnInputQueueItem | null {
     return identityTransaction(() => {
       assertSubChatIdentityAccess(subChatId);
       const waiting = listVisibleInputs(subChatId);
@@ -154,6 +160,7 @@ export class TurnInputRepository {
         ? waiting.find(({ state }) => EDITABLE_QUEUE_STATES.includes(state))
         : waiting.find(({ state, blockedByPause }) => state === 'queued' && !blockedByPause);
       if (!head || this.#isLocked(head)) return null;
+      if (canStart && !canStart(readContent(head).params)) return null;
       if (isResuming) this.#resumeWith(head);
       return this.#claim(head);
     });
@@ -178,9 +185,9 @@ export class TurnInputRepository {
     });
   }
 
-  claimHeadForResume(subChatId: string): TurnInputQueueItem | null {
+  claimHeadForResume(subChatId: string, canStart?: StartGate): TurnInputQueueItem | null {
     const { queuePause } = readQueueRecord(subChatId);
-    return queuePause?.resumingMessageId ? this.claimNext(subChatId) : null;
+    return queuePause?.resumingMessageId ? this.claimNext(subChatId, canStart) : null;
   }
 
   /** Returns a claimed input to the queue without starting it. */
@@ -366,7 +373,7 @@ export class TurnInputRepository {
    * Call it only while the conversation is idle.
    */
   recoverInterruptedTurnInputs(subChatId: string): boolean {
-    const isRecovered = recoverInterruptedTurnInputs(subChatId);
+    const isRecovered = recoverInterruptedTransitions(subChatId);
     const waits = listVisibleInputs(subChatId).some(
       ({ state, blockedByPause, source }) =>
         source === 'desktop' && state === 'queued' && !blockedByPause,

@@ -1,3 +1,7 @@
+import {
+  BACKGROUND_SHELL_COMPLETION_HEADER,
+  BACKGROUND_SHELL_COMPLETION_KIND,
+} from '#shared/chat-session/shell-notice.ts';
 import type { SubmitMessageInput } from '#shared/chat-session/submit-message.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
 import { getEditableUserMessageParts } from '#shared/messages/agent-content.ts';
@@ -31,6 +35,8 @@ export interface TurnInputParams extends Omit<SubmitMessageInput, 'userMessageId
   turnInputId?: string;
   /** Set on a control turn, which runs a command and stores no user message. */
   controlAction?: 'compact';
+  /** Set on a replay: the message's id in the engine's transcript, or the history for a session that is empty. */
+  replay?: { engineUserId?: string; history?: string };
 }
 
 /** The record in the `content` column. */
@@ -42,6 +48,8 @@ export interface PersistedTurnInput {
   stoppedFirstTurnTrusted?: true;
   /** Set when the message has context that the composer cannot restore. */
   stoppedFirstTurnUnsupportedContext?: true;
+  /** Set when the message's files were left behind by a move to another identity. */
+  stoppedFirstTurnMissingFiles?: true;
 }
 
 export type TurnInputRow = typeof agentTurnInputs.$inferSelect;
@@ -81,11 +89,15 @@ export function serializeTerminalMarker(row: TurnInputRow): string {
 export function toQueueItem(row: TurnInputRow, editing = false): TurnInputQueueItem {
   const { params } = readContent(row);
   const editable = getEditableUserMessageParts(params.userMessageParts ?? []);
+  const images = params.userMessageParts?.flatMap((part) =>
+    part.type === 'data-image' ? [part.data] : [],
+  );
   return {
     id: row.id,
     messageId: row.messageId,
     prompt: editable.length > 0 ? inlinePartsToText(editable) : params.prompt,
     userMessageParts: params.userMessageParts,
+    ...(images?.length && { images }),
     promptPreview: row.promptPreview,
     attachmentCount: row.attachmentCount,
     queuedAt: row.createdAt.toISOString(),
@@ -137,10 +149,10 @@ export function replaceEditablePrompt(
 }
 
 /** Returns whether the input is the host's notice that a background command has ended. */
-function isShellNotice(row: TurnInputRow, { userMessageMetadata }: TurnInputParams): boolean {
-  return (
-    (row.source === 'system' || row.source === 'im') &&
-    userMessageMetadata?.isSystemNotification === true &&
-    userMessageMetadata.systemNotificationKind === 'background-shell-completion'
-  );
+function isShellNotice({ source }: TurnInputRow, params: TurnInputParams): boolean {
+  const { isSystemNotification, systemNotificationKind: kind } = params.userMessageMetadata ?? {};
+  if ((source !== 'system' && source !== 'im') || isSystemNotification !== true) return false;
+  return kind === undefined
+    ? params.prompt.startsWith(`${BACKGROUND_SHELL_COMPLETION_HEADER}\n`)
+    : kind === BACKGROUND_SHELL_COMPLETION_KIND;
 }

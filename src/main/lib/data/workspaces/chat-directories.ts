@@ -1,9 +1,13 @@
 import { eq } from 'drizzle-orm';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { shortId } from '#shared/bound-logger.ts';
 import { parseJson } from '#shared/json.ts';
 import { chats } from '../chats/schema.ts';
 import { getDatabase, prepared } from '../db/database.ts';
 import { checkChatIdentityAccess, checkSubChatIdentityAccess } from '../ownership.ts';
 import { projects } from '../projects/schema.ts';
+
+const log = createCategoryLogger('Chats');
 
 interface ChatDirectories {
   /** The agent's working directory, or null if the chat has only its managed directory. */
@@ -33,7 +37,7 @@ export function readChatDirectories(chatId: string): ChatDirectories | undefined
   return {
     worktreePath: row.worktreePath ?? row.projectPath,
     outputDirectory: row.outputDirectory,
-    additionalDirectories: parseDirectoryList(row.additionalDirectories),
+    additionalDirectories: parseStringArray(chatId, row.additionalDirectories),
   };
 }
 
@@ -76,8 +80,13 @@ export function listWorkspaceConversationDeletionTargets(
     .map((chat) => ({ ...chat, subChatIds: JSON.parse(chat.subChatIds) as string[] }));
 }
 
-/** Returns the strings in a JSON array, and no paths for any other text. */
-export function parseDirectoryList(text: string | null): string[] {
-  const list = parseJson(text ?? '');
-  return Array.isArray(list) ? list.filter((entry) => typeof entry === 'string') : [];
+/** Returns the strings in a chat's stored JSON array, and warns about anything else in it. */
+export function parseStringArray(chatId: string, storedJson: string | null): string[] {
+  if (!storedJson) return [];
+  const list = parseJson(storedJson);
+  const strings = Array.isArray(list) ? list.filter((entry) => typeof entry === 'string') : [];
+  if (!Array.isArray(list) || strings.length < list.length) {
+    log.warn('Ignored invalid sidebar additional directories', { chat: shortId(chatId) });
+  }
+  return strings;
 }

@@ -15,7 +15,7 @@ import {
   resolveReadableChatUploadSource,
   uploadsDirectoryOf,
 } from './managed-uploads.ts';
-import { saveUpload } from './uploads.ts';
+import { prepareUploadsDirectory, saveUpload } from './uploads.ts';
 import {
   allocateProjectlessTaskDirectory,
   getTaskFolder,
@@ -48,6 +48,11 @@ export class ChatWorkspaces {
   /** Returns the directory of a chat's attachments. It may not exist yet. */
   getChatUploadsDirectoryById(chatId: string): string {
     return uploadsDirectoryOf(this.#deps.getRoot(), chatId);
+  }
+
+  /** Creates the directory of a chat's attachments, and returns the real path that is safe to write to. */
+  prepareUploadsDirectory(chatId: string): Promise<string> {
+    return prepareUploadsDirectory(this.#deps.getRoot(), chatId);
   }
 
   /** Stores an attachment and returns its path. */

@@ -1,8 +1,10 @@
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { resolveInside } from '#platform/system/path-inside.ts';
+import { artifactSpaceSessionId } from '#shared/artifact-space/records.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
+import { getChatRow } from '../chats/read-chats.ts';
 import { prepared } from '../db/database.ts';
 import {
   accessDenied,
@@ -10,7 +12,8 @@ import {
   isSensitivePath,
   resolveWorkspaceMemberPath,
 } from './authorize-path.ts';
-import { findChatIdOfSubChat, readChatDirectories } from './chat-directories.ts';
+import { findChatIdOfSubChat, getWorkspaceCwdByChatId } from './chat-directories.ts';
+import { normalizeRecord } from './file-context.ts';
 
 /**
  * Returns the real path of a file that belongs to the conversation: one in its directories or uploads, an
@@ -20,20 +23,28 @@ export async function authorizeConversationFile(
   { subChatId, path: file }: ConversationFile,
   workspaceRoot: string,
 ): Promise<string> {
+  // The artifact space has no conversation, and shows only its cached copies of cloud files.
+  if (subChatId === artifactSpaceSessionId) {
+    return authorizeExistingPath(file, [path.join(workspaceRoot, '.remote-files')]);
+  }
   const chatId = findChatIdOfSubChat(subChatId);
   if (!chatId) throw accessDenied('Conversation file context was not found');
-  const { worktreePath, outputDirectory, additionalDirectories } = readChatDirectories(chatId)!;
   const ownDirectory = await resolveOwnDirectory(workspaceRoot, chatId);
-  const roots = [worktreePath, outputDirectory, ...additionalDirectories, ownDirectory].filter(
-    (root) => root !== null,
-  );
-  const named = path.isAbsolute(file) ? file : resolveMember(roots[0] ?? '', file);
+  const readContext = () => normalizeRecord(readFileRecord(chatId, ownDirectory), workspaceRoot);
+  const named = path.isAbsolute(file) ? file : resolveMember(readContext().worktreePath, file);
   const target = isNamedInConversation(subChatId, named)
     ? await realpath(named)
-    : await authorizeExistingPath(named, roots);
+    : await authorizeExistingPath(named, readContext().allowedRoots.concat(ownDirectory ?? []));
   // The real path is checked too, because a link with a harmless name may point to a sensitive file.
   if (isSensitivePath(target)) throw accessDenied('Local file path is sensitive');
   return target;
+}
+
+/** A chat that was given no working directory works in its managed one. */
+function readFileRecord(chatId: string, ownDirectory: string | null) {
+  const chat = getChatRow(chatId);
+  const worktreePath = getWorkspaceCwdByChatId(chatId) ?? ownDirectory;
+  return chat && { ...chat, chatId, worktreePath };
 }
 
 /** Returns the chat's managed directory, or null if it is missing or was replaced by a link. */

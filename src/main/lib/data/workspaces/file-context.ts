@@ -1,7 +1,12 @@
 import { lstatSync } from 'node:fs';
 import path from 'node:path';
+import { getChatRow } from '../chats/read-chats.ts';
 import { accessDenied } from './authorize-path.ts';
-import { getWorkspaceCwdByChatId, parseDirectoryList } from './chat-directories.ts';
+import {
+  findChatIdOfSubChat,
+  getWorkspaceCwdByChatId,
+  parseStringArray,
+} from './chat-directories.ts';
 import { uploadsDirectoryOf } from './managed-uploads.ts';
 import { normalizeWorkspaceFileRoots } from './prepare-directories.ts';
 
@@ -22,7 +27,7 @@ export function normalizeRecord(record: ConversationFileRecord | undefined, work
   if (!worktreePath) {
     throw accessDenied('Conversation file context has no available task directories');
   }
-  const additionalDirectories = parseDirectoryList(record.additionalDirectories);
+  const additionalDirectories = parseStringArray(chatId, record.additionalDirectories);
   const roots = normalizeWorkspaceFileRoots({
     worktreePath,
     outputDirectory,
@@ -36,6 +41,19 @@ export function normalizeRecord(record: ConversationFileRecord | undefined, work
     ...roots,
     allowedRoots: [...new Set([...roots.allowedRoots, ...(isLinked ? [] : [uploads])])],
     ...(legacyMediaResultDirectory && { legacyMediaResultDirectory }),
+  };
+}
+
+/** Returns the folders that a conversation's task works in, or undefined for an unknown conversation. */
+export function resolveChatFileContextBySubChatId(subChatId: string) {
+  const chatId = findChatIdOfSubChat(subChatId);
+  const chat = chatId ? getChatRow(chatId) : undefined;
+  if (!chatId || !chat) return undefined;
+  return {
+    chatId,
+    worktreePath: getWorkspaceCwdByChatId(chatId),
+    outputDirectory: chat.outputDirectory,
+    additionalDirectories: parseStringArray(chatId, chat.additionalDirectories),
   };
 }
 

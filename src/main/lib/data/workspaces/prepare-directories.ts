@@ -45,7 +45,10 @@ export async function prepareWorkspaceDirectories(
     await mkdir(directories.outputDirectory, { recursive: true });
     await assertUsable(directories.outputDirectory, 'Output is not a directory');
   } catch (cause) {
-    throw unavailable(cause instanceof Error ? cause.message : 'Workspace is unavailable', cause);
+    throw workspaceUnavailable(
+      cause instanceof Error ? cause.message : 'Workspace is unavailable',
+      cause,
+    );
   }
   return directories;
 }
@@ -53,9 +56,10 @@ export async function prepareWorkspaceDirectories(
 /** Creates the outputs folder of an imported task. It is synchronous so that it can run inside a transaction. */
 export function prepareImportedOutputs(taskDirectory: string): string {
   if (!path.isAbsolute(taskDirectory)) {
-    throw unavailable('Imported task directory must be absolute');
+    throw workspaceUnavailable('Imported task directory must be absolute');
   }
-  if (!isRealDirectory(taskDirectory)) throw unavailable('Imported task directory is unavailable');
+  if (!isRealDirectory(taskDirectory))
+    throw workspaceUnavailable('Imported task directory is unavailable');
   const outputs = path.join(taskDirectory, 'outputs');
   try {
     mkdirSync(outputs);
@@ -65,13 +69,13 @@ export function prepareImportedOutputs(taskDirectory: string): string {
   const isOwn =
     isRealDirectory(outputs) &&
     realpathSync(outputs) === path.join(realpathSync(taskDirectory), 'outputs');
-  if (!isOwn) throw unavailable('Imported task output directory is unavailable');
+  if (!isOwn) throw workspaceUnavailable('Imported task output directory is unavailable');
   return outputs;
 }
 
 export function normalizeDirectory(directory: string, field = 'path'): string {
   if (!path.isAbsolute(directory) || directory.includes('\0')) {
-    throw unavailable(`${field} must be an absolute path`);
+    throw workspaceUnavailable(`${field} must be an absolute path`);
   }
   return path.resolve(directory);
 }
@@ -90,6 +94,6 @@ async function assertUsable(directory: string, otherwise: string): Promise<void>
   await access(directory, constants.R_OK | constants.W_OK);
 }
 
-function unavailable(reason: string, cause?: unknown): CodedError {
+export function workspaceUnavailable(reason: string, cause?: unknown): CodedError {
   return new CodedError('WORKSPACE_UNAVAILABLE', { details: { kind: 'workspace', reason }, cause });
 }

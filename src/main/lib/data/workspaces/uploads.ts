@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { createFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
+import { resolveManagedImageUploadRoot } from './managed-uploads.ts';
 
 const maxNameLength = 120;
 
@@ -11,15 +12,19 @@ export async function saveUpload(
   chatId: string,
   upload: { name: string; bytes: Uint8Array },
 ): Promise<string> {
-  await mkdir(root, { recursive: true });
-  // An agent may have replaced the directory with a link.
-  const directory = await resolveInside(root, path.join(chatId, 'uploads'));
-  await mkdir(directory, { recursive: true });
+  const directory = await prepareUploadsDirectory(root, chatId);
   const { name, ext } = path.parse(toFileName(upload.name));
   for (let copy = 1; ; copy++) {
     const file = path.join(directory, copy === 1 ? name + ext : `${name} (${copy})${ext}`);
     if (await createFileAtomic(file, upload.bytes)) return file;
   }
+}
+
+/** Creates a chat's uploads directory and returns its real path. Throws if an agent has replaced it with a link. */
+export async function prepareUploadsDirectory(root: string, chatId: string): Promise<string> {
+  await mkdir(root, { recursive: true });
+  await mkdir(await resolveInside(root, path.join(chatId, 'uploads')), { recursive: true });
+  return resolveManagedImageUploadRoot(chatId, root);
 }
 
 /** Returns a name that every file system accepts and that contains no path separators. */
