@@ -12,6 +12,7 @@ import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { createRpcClients } from '#renderer/platform/rpc/client.ts';
 import { createQueryClient } from '#renderer/platform/rpc/query-client.ts';
 import { createRpcApi } from '#renderer/platform/rpc/rpc-api.ts';
+import { openPrivateStorage } from '#renderer/platform/storage/private-storage.ts';
 import { followTheme } from '#renderer/platform/theme/theme.ts';
 import { ClosedPage } from './closed-page.tsx';
 import { PageRoot } from './page-root.tsx';
@@ -45,7 +46,7 @@ export async function startPage(screens: ReactNode): Promise<void> {
   });
   identity.start();
 
-  await followTexts();
+  await Promise.all([followTexts(), openPrivateStorage(() => openRpc.app.getStorageKey.query())]);
 
   const services: PageServices = { identity, clients, openRpc };
   const queryClient = createQueryClient({ log, showFailure: showErrorToast });

@@ -1,15 +1,29 @@
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import { accountContribution } from './account/contribution.ts';
+import { appModesContribution } from './app-modes/contribution.ts';
+import { artifactSpaceContribution } from './artifact-space/contribution.ts';
 import { authContribution } from './auth/contribution.ts';
 import { chatContribution } from './chat/contribution.ts';
+import { fileActionsContribution } from './file-actions/contribution.ts';
 import { frameContribution } from './frame/contribution.ts';
 import { homeContribution } from './home/contribution.ts';
 import { connectorsContribution } from './connectors/contribution.ts';
+import { mediaContribution } from './media/contribution.ts';
 import { modelsContribution } from './models/contribution.ts';
+import { networkContribution } from './network/contribution.ts';
+import { pagesContribution } from './pages/contribution.ts';
 import { projectsContribution } from './projects/contribution.ts';
+import { scheduledTasksContribution } from './scheduled-tasks/contribution.ts';
 import { searchContribution } from './search/contribution.ts';
+import { securityContribution } from './security/contribution.ts';
+import { virtualMachineContribution } from './virtual-machine/contribution.ts';
 import { settingsContribution } from './settings/contribution.ts';
 import { sidebarContribution } from './sidebar/contribution.ts';
 import { skillsContribution } from './skills/contribution.ts';
+import { soundsContribution } from './sounds/contribution.ts';
+import { turnRecordingsContribution } from './turn-recordings/contribution.ts';
+import { webSearchContribution } from './web-search/contribution.ts';
+import { viewersContribution } from './viewers/contribution.ts';
 
 /** All features of the main window. Their order is that of the entries they add to one place. */
 const contributions = [
@@ -19,11 +33,25 @@ const contributions = [
   sidebarContribution,
   projectsContribution,
   chatContribution,
+  viewersContribution,
+  fileActionsContribution,
+  scheduledTasksContribution,
+  artifactSpaceContribution,
+  pagesContribution,
   modelsContribution,
+  mediaContribution,
+  networkContribution,
+  turnRecordingsContribution,
   settingsContribution,
+  soundsContribution,
+  securityContribution,
+  virtualMachineContribution,
   skillsContribution,
   connectorsContribution,
+  webSearchContribution,
+  appModesContribution,
   authContribution,
+  accountContribution,
 ];
 
 export function registerDefaultContributions(): void {

@@ -1,4 +1,7 @@
 import type { PlainKeyOf, TranslatorOf } from './texts.ts';
+import { accountTexts } from './texts/account.ts';
+import { turnAidTexts } from './texts/turn-aids.ts';
+import { agentToolTexts } from './texts/agent-tools.ts';
 import { apiErrorTexts } from './texts/api-errors.ts';
 import { authTexts } from './texts/auth.ts';
 import { chatTexts } from './texts/chat.ts';
@@ -6,11 +9,23 @@ import { commonTexts } from './texts/common.ts';
 import { composerTexts } from './texts/composer.ts';
 import { connectorTexts } from './texts/connectors.ts';
 import { customModelTexts } from './texts/custom-models.ts';
+import { engineTexts } from './texts/engines.ts';
+import { fileActionTexts } from './texts/file-actions.ts';
 import { homeTexts } from './texts/home.ts';
+import { networkTexts } from './texts/network.ts';
 import { pagesTexts } from './texts/pages.ts';
+import { publishedPagesTexts } from './texts/published-pages.ts';
+import { preferenceTexts } from './texts/preferences.ts';
+import { securityCenterTexts } from './texts/security-center.ts';
+import { securityTexts } from './texts/security.ts';
 import { settingsTexts } from './texts/settings.ts';
 import { sidebarTexts } from './texts/sidebar.ts';
+import { mediaTexts } from './texts/media.ts';
+import { recordingsTexts } from './texts/recordings.ts';
+import { scheduledTasksTexts } from './texts/scheduled-tasks.ts';
 import { skillsTexts } from './texts/skills.ts';
+import { artifactSpaceTexts } from './texts/artifact-space.ts';
+import { viewerTexts } from './texts/viewers.ts';
 import { workbenchTexts } from './texts/workbench.ts';
 
 /**
@@ -18,6 +33,9 @@ import { workbenchTexts } from './texts/workbench.ts';
  * catalog per language (see `vite.config.ts`).
  */
 export const pageTexts = {
+  ...accountTexts,
+  ...agentToolTexts,
+  ...turnAidTexts,
   ...apiErrorTexts,
   ...authTexts,
   ...chatTexts,
@@ -25,11 +43,23 @@ export const pageTexts = {
   ...composerTexts,
   ...connectorTexts,
   ...customModelTexts,
+  ...engineTexts,
   ...homeTexts,
+  ...networkTexts,
   ...pagesTexts,
+  ...publishedPagesTexts,
+  ...preferenceTexts,
+  ...recordingsTexts,
+  ...securityTexts,
+  ...securityCenterTexts,
   ...settingsTexts,
   ...sidebarTexts,
+  ...mediaTexts,
+  ...fileActionTexts,
+  ...scheduledTasksTexts,
   ...skillsTexts,
+  ...artifactSpaceTexts,
+  ...viewerTexts,
   ...workbenchTexts,
 };
 

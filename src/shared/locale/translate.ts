@@ -12,6 +12,7 @@ import { desktopTexts } from './texts/desktop.ts';
 import { entryTexts } from './texts/entry.ts';
 import { localServicesTexts } from './texts/local-services.ts';
 import { permissionsTexts } from './texts/permissions.ts';
+import { sandboxTexts } from './texts/sandbox.ts';
 import { shellTexts } from './texts/shell.ts';
 
 /** All texts, for the main process and the local back end. Tables that pages show go in `pageTexts`. */
@@ -23,6 +24,7 @@ const texts = {
   ...entryTexts,
   ...localServicesTexts,
   ...permissionsTexts,
+  ...sandboxTexts,
   ...shellTexts,
 };
 

@@ -7,6 +7,7 @@ import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
+import { computerUseConnectorId } from '#shared/mcp/computer-use.ts';
 import type { ConnectorState } from '#shared/mcp/connector.ts';
 import { ConnectorCard } from './connector-card.tsx';
 import { ConnectorDialog } from './connector-dialog.tsx';
@@ -17,7 +18,12 @@ export default function ConnectorsPage() {
   const [error, setError] = useState<unknown>();
   /** Holds the connector whose form is open, or "new" while adding one. */
   const [edited, setEdited] = useState<ConnectorState | 'new'>();
-  useSubscription(mcp.servers, undefined, { onData: setConnectors, onError: setError });
+  useSubscription(mcp.servers, undefined, {
+    // Computer use has a section of its own.
+    onData: (all: readonly ConnectorState[]) =>
+      setConnectors(all.filter(({ connectorId }) => connectorId !== computerUseConnectorId)),
+    onError: setError,
+  });
 
   if (error) return <ErrorState error={error} />;
   if (!connectors) return <SkeletonLines label={t('design.loading')} />;

@@ -4,6 +4,13 @@ import type { WorkbenchContribution } from '#renderer/platform/workbench/contrib
 
 export const connectorsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.connectors',
+  settingsSections: [
+    {
+      id: 'computer-use',
+      page: 'connectors',
+      component: lazy(() => import('./computer-use-section.tsx')),
+    },
+  ],
   settingsPages: [
     {
       id: 'connectors',

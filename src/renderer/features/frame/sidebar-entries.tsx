@@ -1,17 +1,17 @@
 import { Ellipsis } from 'lucide-react';
 import { Menu } from '#renderer/platform/design/menu.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
-import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { useMainView } from '#renderer/platform/workbench/navigation.ts';
 import { SidebarItem } from '#renderer/platform/workbench/sidebar-item.tsx';
+import { useSidebarEntries } from '#renderer/platform/workbench/use-sidebar-entries.ts';
 
 /** More rows than this would squeeze the task list. */
 const maxRows = 5;
 
 /** Renders the contributed links to main views. Those that do not fit go into a "More" menu. */
 export function SidebarEntries() {
-  const entries = contributionRegistry.list('sidebarEntries');
+  const entries = useSidebarEntries();
   const { type: currentType } = useMainView(mainNavigation);
   const visible = entries.length > maxRows ? entries.slice(0, maxRows - 1) : entries;
   const overflow = entries.slice(visible.length);

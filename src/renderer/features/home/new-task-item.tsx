@@ -4,6 +4,7 @@ import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { useMainView } from '#renderer/platform/workbench/navigation.ts';
 import { SidebarItem } from '#renderer/platform/workbench/sidebar-item.tsx';
+import { useShortcutOf } from '#renderer/platform/workbench/shortcut-settings.ts';
 
 export function NewTaskItem() {
   const { TASK_NEW } = RENDERER_COMMANDS;
@@ -11,7 +12,7 @@ export function NewTaskItem() {
     <SidebarItem
       icon={SquarePen}
       label={t('workbench.newTask')}
-      shortcut={commandRegistry.shortcutOf(TASK_NEW)}
+      shortcut={useShortcutOf(TASK_NEW)}
       isActive={useMainView(mainNavigation).type === 'new-chat'}
       onClick={() => void commandRegistry.execute(TASK_NEW)}
     />

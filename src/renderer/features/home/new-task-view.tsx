@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
 import { Composer } from '#renderer/platform/composer/composer.tsx';
+import { newTaskDraft } from '#renderer/platform/composer/draft.ts';
 import { ModelMenu } from '#renderer/platform/composer/model-menu.tsx';
 import { PermissionMenu } from '#renderer/platform/composer/permission-menu.tsx';
 import { useIdentityReading, useRpc } from '#renderer/platform/identity/page-context.ts';
@@ -8,7 +9,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import { Starters } from './starters.tsx';
-import { newTaskDraft, useSuggestedText } from './suggested-text.ts';
+import { useSuggestedText } from './suggested-text.ts';
 import { useStartTask } from './use-start-task.ts';
 import { useWorkFolders } from './use-work-folders.ts';
 import { useWorkplace } from './use-workplace.ts';
@@ -21,7 +22,8 @@ export function NewTaskView({ view }: { view: MainView<'new-chat'> }) {
 }
 
 function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
-  const { chats, localProjects } = useRpc();
+  const { chats, industryEditions, localProjects } = useRpc();
+  const editionTexts = useQuery(industryEditions.getHomeTexts.queryOptions()).data;
   const projectList = useQuery(localProjects.list.queryOptions());
   const projects = projectList.data?.items ?? [];
   const [workplace, setWorkplace] = useWorkplace(localProjectId);
@@ -44,13 +46,13 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
       <div className="flex min-h-0 flex-1 flex-col overflow-y-auto px-4 pb-12">
         <div className="mx-auto my-auto w-full max-w-[43rem]">
           <h1 className="mb-6 text-center text-[26px]/9 font-semibold text-balance">
-            <Greeting />
+            {editionTexts?.prompt ?? <Greeting />}
           </h1>
           <Composer
             ref={composer}
             isLarge
             conversation={newTaskDraft}
-            placeholder={t('composer.newTask')}
+            placeholder={editionTexts?.placeholder ?? t('composer.newTask')}
             directory={folder}
             onSend={start}
             onUpload={async (upload) => {

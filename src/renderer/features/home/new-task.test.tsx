@@ -59,3 +59,21 @@ it('begins in a project of which the page has not heard yet', async () => {
   await waitFor(() => expect(begin).toHaveBeenCalledOnce());
   expect(begin.mock.lastCall?.[0]).toMatchObject({ cwd: '/home/ann/Harvest', localProjectId: 'p' });
 });
+
+it('offers the suggestions of the active mode in place of the standard ones', async () => {
+  localStorage.clear();
+  const { user } = await renderScreen(
+    <Provider>
+      <NewTaskView view={{ type: 'new-chat' }} />
+    </Provider>,
+    {
+      'agent.listModels': () => ({ models: [{ key: 'standard', displayName: 'Standard' }] }),
+      'industryEditions.listHomePrompts': () => [{ title: 'Margin', prompt: 'Work out my margin' }],
+    },
+  );
+  await user.click(await screen.findByRole('button', { name: 'Margin' }));
+  expect(screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' }).value).toBe(
+    'Work out my margin',
+  );
+  expect(screen.queryByText('Tidy up a folder')).toBeNull();
+});

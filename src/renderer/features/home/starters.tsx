@@ -1,3 +1,5 @@
+import { useQuery } from '@tanstack/react-query';
+import { useAtomValue } from 'jotai';
 import {
   Cpu,
   FileChartColumn,
@@ -5,10 +7,13 @@ import {
   FolderTree,
   Globe,
   GraduationCap,
+  Lightbulb,
   Mail,
   type LucideIcon,
 } from 'lucide-react';
 import { ActionCard, CardGrid } from '#renderer/platform/design/card.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useCurrentModel } from '#renderer/platform/models/use-current-model.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
@@ -43,8 +48,16 @@ interface StartersProps {
 /** Suggests first tasks that the current model can do. Without a real model, it also offers to add one. */
 export function Starters({ modelKey, onChoose }: StartersProps) {
   const { current, isPending, isPractice } = useCurrentModel(modelKey);
+  const language = useAtomValue(languageAtom);
+  const served = useQuery(useRpc().industryEditions.listHomePrompts.queryOptions({ language }));
   if (isPending) return null;
-  const offered = current && (isPractice ? practiceStarters : starters);
+  const recommended = served.data?.map((each) => ({
+    ...each,
+    icon: Lightbulb,
+    needsFolder: false,
+  }));
+  const forRealWork = recommended?.length ? recommended : starters.map(localize);
+  const offered = current && (isPractice ? practiceStarters.map(localize) : forRealWork);
   return (
     <CardGrid label={t('home.starters')}>
       {(isPractice || !current) && (
@@ -54,14 +67,18 @@ export function Starters({ modelKey, onChoose }: StartersProps) {
           onClick={() => void commandRegistry.execute(RENDERER_COMMANDS.MODEL_ADD)}
         />
       )}
-      {offered?.map(({ id, icon, needsFolder }) => (
+      {offered?.map(({ title, prompt, icon, needsFolder }) => (
         <ActionCard
-          key={id}
+          key={title + prompt}
           icon={icon}
-          title={t(`home.starter.${id}`)}
-          onClick={() => onChoose(t(`home.starter.${id}.prompt`), { needsFolder })}
+          title={title}
+          onClick={() => onChoose(prompt, { needsFolder })}
         />
       ))}
     </CardGrid>
   );
+}
+
+function localize({ id, ...starter }: Starter) {
+  return { ...starter, title: t(`home.starter.${id}`), prompt: t(`home.starter.${id}.prompt`) };
 }

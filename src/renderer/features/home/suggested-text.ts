@@ -1,10 +1,7 @@
 import { atom, useAtom } from 'jotai';
 import { useCallback, useEffect, type RefObject } from 'react';
-import { useDraft } from '#renderer/platform/composer/draft.ts';
+import { newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
 import { draftOfMessage } from '#renderer/platform/composer/message-parts.ts';
-
-/** The key under which the draft of the next task is stored. */
-export const newTaskDraft = 'new';
 
 /** Holds text to insert into the composer of a new task. Mentions are written as tokens. */
 export const suggestedTextAtom = atom<string | undefined>(undefined);

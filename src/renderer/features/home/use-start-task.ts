@@ -1,12 +1,11 @@
 import { useQueryClient } from '@tanstack/react-query';
 import * as z from 'zod';
-import { draftInTask, useMoveDraft } from '#renderer/platform/composer/draft.ts';
+import { draftInTask, newTaskDraft, useMoveDraft } from '#renderer/platform/composer/draft.ts';
 import type { OutgoingMessage } from '#renderer/platform/composer/message-parts.ts';
 import type { PageSession } from '#renderer/platform/identity/page-session.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { readStored, writeStored } from '#renderer/platform/storage/page-storage.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import { newTaskDraft } from './suggested-text.ts';
 import type { Workplace } from './use-workplace.ts';
 
 const attemptSchema = z.object({

@@ -1,10 +1,9 @@
 import { useAtom } from 'jotai';
-import { useLayoutEffect } from 'react';
+import { useEffect, useLayoutEffect } from 'react';
 import * as z from 'zod';
-import { isEmptyDraft, useDraft } from '#renderer/platform/composer/draft.ts';
+import { isEmptyDraft, newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { ownStoredAtom } from '#renderer/platform/storage/page-storage.ts';
-import { newTaskDraft } from './suggested-text.ts';
 
 const workplaceSchema = z.object({
   localProjectId: z.string().optional(),
@@ -18,12 +17,21 @@ const workplaceOf = ownStoredAtom('new-task-workplace', workplaceSchema, {});
 
 /** Returns the workplace of the next task. It is stored together with the draft. */
 export function useWorkplace(localProjectId: string | undefined) {
-  const [workplace, setWorkplace] = useAtom(workplaceOf(usePageSession().scope.identityKey));
+  const session = usePageSession();
+  const [workplace, setWorkplace] = useAtom(workplaceOf(session.scope.identityKey));
   const [draft] = useDraft(newTaskDraft);
   const isUnwritten = isEmptyDraft(draft);
   useLayoutEffect(() => {
     if (localProjectId !== undefined || isUnwritten) setWorkplace({ localProjectId });
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- runs only when the view opens
   }, [localProjectId]);
+  useEffect(
+    () =>
+      session.onDesktopEvent('onProfileOverrideUpdated', ({ snapshot }) => {
+        // A project belongs to one app mode.
+        if (snapshot.modeChange) setWorkplace({});
+      }),
+    [session, setWorkplace],
+  );
   return [workplace, setWorkplace] as const;
 }

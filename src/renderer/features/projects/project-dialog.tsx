@@ -8,6 +8,7 @@ import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import type { NewProject } from '#shared/sidebar/project-records.ts';
@@ -90,6 +91,7 @@ function ProjectFolders({ project, rootPaths, onChange }: ProjectFoldersProps) {
     enabled: project !== undefined,
   });
   const missing = folders.data?.filter(({ isMissing }) => isMissing).map(({ path }) => path);
+  const branches = new Map(folders.data?.map(({ path, branch }) => [path, branch]));
   const pick = useMutation({
     ...files.selectFilesAndFolders.mutationOptions(),
     onSuccess: ({ paths }) =>
@@ -99,6 +101,9 @@ function ProjectFolders({ project, rootPaths, onChange }: ProjectFoldersProps) {
   return (
     <fieldset className="flex flex-col items-start gap-2">
       <legend className="mb-1.5 font-medium">{t('projects.folder')}</legend>
+      {project && folders.data?.some(({ branch }) => branch) && (
+        <BranchWatch projectId={project.id} onChange={() => void folders.refetch()} />
+      )}
       {rootPaths.map((path) => (
         <div key={path} className="w-full rounded-control bg-sunken py-1 pr-1 pl-2.5">
           <div className="flex items-center gap-2">
@@ -110,6 +115,11 @@ function ProjectFolders({ project, rootPaths, onChange }: ProjectFoldersProps) {
               onClick={() => onChange(rootPaths.filter((other) => other !== path))}
             />
           </div>
+          {branches.get(path) && (
+            <p className="pb-1 text-small text-muted">
+              {t('projects.folder.branch', { name: branches.get(path) ?? '' })}
+            </p>
+          )}
           {missing?.includes(path) && (
             <p className="pb-1 text-small text-danger">{t('projects.folder.missing')}</p>
           )}
@@ -131,6 +141,12 @@ function ProjectFolders({ project, rootPaths, onChange }: ProjectFoldersProps) {
       )}
     </fieldset>
   );
+}
+
+/** Calls `onChange` when another branch is checked out in one of the project's folders. */
+function BranchWatch({ projectId, onChange }: { projectId: string; onChange: () => void }) {
+  useSubscription(useRpc().localProjects.watchBranches, { id: projectId }, { onData: onChange });
+  return null;
 }
 
 function useSaveProject(project: SidebarProject | undefined) {

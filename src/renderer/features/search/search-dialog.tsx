@@ -10,6 +10,7 @@ import { KeyHint } from '#renderer/platform/design/key-hint.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatDay } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useSidebarEntries } from '#renderer/platform/workbench/use-sidebar-entries.ts';
 import { Highlighted } from './highlighted.tsx';
 import {
   commandEntries,
@@ -152,6 +153,7 @@ function EntryRow({ id, entry, query, isActive, onPoint, onChoose }: EntryRowPro
 }
 
 function useSearch(query: string) {
+  const links = useSidebarEntries();
   const { chats } = useRpc();
   const isEmpty = query.trim() === '';
   const content = useSidebarContent();
@@ -166,7 +168,7 @@ function useSearch(query: string) {
     : hitEntries(found.data ?? [], query.trim());
   const groups: SearchGroup[] = [
     { heading: t(isEmpty ? 'search.recent' : 'search.tasks'), entries: tasks },
-    { heading: t('search.commands'), entries: commandEntries(query) },
+    { heading: t('search.commands'), entries: commandEntries(query, links) },
   ];
   return {
     groups: groups.filter(({ entries }) => entries.length > 0),

@@ -7,8 +7,12 @@ import {
   commandRegistry,
   RENDERER_COMMANDS,
 } from '#renderer/platform/workbench/commands.ts';
-import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import {
+  contributionRegistry,
+  type SidebarEntry,
+} from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import { hotkeysOf } from '#renderer/platform/workbench/shortcut-settings.ts';
 import type { SidebarTask, TaskSearchHit } from '#shared/sidebar/sidebar-records.ts';
 
 /** One selectable search result. */
@@ -64,19 +68,25 @@ export function hitEntries(hits: readonly TaskSearchHit[], query: string): Searc
   });
 }
 
-/** Returns the commands and settings pages whose titles contain every word of the query. */
-export function commandEntries(query: string): SearchEntry[] {
+/** Returns the commands, screens and settings pages whose titles contain every word of the query. */
+export function commandEntries(query: string, links: readonly SidebarEntry[]): SearchEntry[] {
   const { SEARCH_OPEN, SETTINGS_OPEN } = RENDERER_COMMANDS;
   const commands = commandRegistry
     .list()
     .filter(({ command }) => command !== SEARCH_OPEN)
-    .map(({ command, presentation: { title, shortcut } }): SearchEntry => ({
+    .map(({ command, presentation: { title } }): SearchEntry => ({
       key: command,
       icon: ArrowRight,
       title: t(title),
-      shortcut,
+      shortcut: hotkeysOf(command).primary,
       choose: () => void commandRegistry.execute(command as Command).catch(showErrorToast),
     }));
+  const screens = links.map(({ view, title, icon }): SearchEntry => ({
+    key: `view:${view.type}`,
+    icon,
+    title: t(title),
+    choose: () => mainNavigation.navigate(view),
+  }));
   const settings = contributionRegistry.settingsPages.map(({ id, title, icon }): SearchEntry => ({
     key: `settings:${id}`,
     icon,
@@ -85,7 +95,7 @@ export function commandEntries(query: string): SearchEntry[] {
   }));
   if (!query.trim()) return commands;
   const words = query.toLowerCase().split(/\s+/);
-  return [...commands, ...settings].filter(({ title }) =>
+  return [...commands, ...screens, ...settings].filter(({ title }) =>
     words.every((word) => title.toLowerCase().includes(word)),
   );
 }

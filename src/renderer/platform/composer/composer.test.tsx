@@ -1,13 +1,19 @@
 import { fireEvent, screen, waitFor } from '@testing-library/react';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
+import * as z from 'zod';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { CodedError } from '#shared/errors.ts';
+import { testIdentityScope } from '#test/identity.ts';
+import { readPrivate } from '../storage/private-storage.ts';
 import { Composer } from './composer.tsx';
 import type { OutgoingMessage } from './message-parts.ts';
 
-beforeEach(() => localStorage.clear());
-
 let lastConversation = 0;
+
+const readStoredDraft = () =>
+  JSON.stringify(
+    readPrivate(`draft:${testIdentityScope('ann').identityKey}:c${lastConversation}`, z.unknown()),
+  );
 
 async function openComposer(onSend: (message: OutgoingMessage) => Promise<void> = async () => {}) {
   const send = vi.fn<typeof onSend>(onSend);
@@ -66,10 +72,10 @@ it('restores a rejected message and keeps the text typed during delivery', async
   const ids = send.mock.calls.map(([{ userMessageId }]) => userMessageId);
   expect(new Set(ids).size).toBe(2);
   // The id is stored with the text, so that sending again after a reload does not duplicate the message.
-  expect(Object.values(localStorage).join()).toContain(ids[1]);
+  expect(readStoredDraft()).toContain(ids[1]);
   await user.type(box, 'And');
   settle();
-  await waitFor(() => expect(Object.values(localStorage).join()).not.toContain(ids[1]));
+  await waitFor(() => expect(readStoredDraft()).not.toContain(ids[1]));
   expect(box.value).toBe('And');
 
   await user.type(box, ' then{Enter}Bye{Enter}');

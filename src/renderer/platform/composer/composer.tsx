@@ -40,6 +40,8 @@ interface ComposerProps {
   /** Receives the key events that bubble up from the composer. */
   onKeyDown?: (event: KeyboardEvent) => void;
   isLarge?: boolean;
+  /** Rendered inside the frame, above the attachments. */
+  header?: ReactNode;
   /** Extra menus for the left and right side of the toolbar. */
   startMenus?: ReactNode;
   endMenus?: ReactNode;
@@ -96,6 +98,7 @@ export function Composer(props: ComposerProps) {
         isDropTarget ? 'border-accent' : 'border-line-strong focus-within:border-muted/45',
       )}
     >
+      {props.header}
       {draft.attachments.length + attachingCount > 0 && (
         <ul className="flex flex-wrap gap-2 px-3 pt-3">
           {draft.attachments.map((attachment) => (

@@ -1,7 +1,8 @@
 import { atom, useAtom, useStore, type WritableAtom } from 'jotai';
 import * as z from 'zod';
+import { previewAnnotationRecordSchema } from '../annotations/reference.ts';
 import { usePageSession } from '../identity/page-context.ts';
-import { forgetStored, readStored, writeStored } from '../storage/page-storage.ts';
+import { forgetPrivate, readPrivate, writePrivate } from '../storage/private-storage.ts';
 
 /** A reference to a file, skill or similar item. The draft's text contains its label. */
 const mentionSchema = z.object({
@@ -30,6 +31,7 @@ const writtenSchema = z.object({
   text: z.string(),
   mentions: z.array(mentionSchema),
   attachments: z.array(attachmentSchema),
+  annotations: z.array(previewAnnotationRecordSchema).optional(),
   /** The id of an interrupted send. Reusing it after a reload keeps the message from being duplicated. */
   userMessageId: z.string().optional(),
 });
@@ -54,17 +56,23 @@ export type Draft = z.infer<typeof draftSchema>;
 /** A sent message that the main process has not acknowledged yet. */
 export type Outgoing = z.infer<typeof outgoingSchema>;
 
-const nothingWritten = { text: '', mentions: [], attachments: [], userMessageId: undefined };
+const nothingWritten = {
+  text: '',
+  mentions: [],
+  attachments: [],
+  annotations: undefined,
+  userMessageId: undefined,
+};
 export const emptyDraft: Draft = { ...nothingWritten, outgoing: [] };
 
-export function isEmptyDraft({ text, attachments }: Pick<Draft, 'text' | 'attachments'>): boolean {
-  return text.trim() === '' && attachments.length === 0;
+export function isEmptyDraft(draft: Pick<Draft, 'text' | 'attachments' | 'annotations'>): boolean {
+  return draft.text.trim() === '' && draft.attachments.length === 0 && !draft.annotations?.length;
 }
 
 /** Moves the draft's content to the outgoing messages and empties the draft. */
 export function moveToOutgoing(draft: Draft, mode: InteractionMode): Draft {
-  const { text, mentions, attachments, userMessageId = crypto.randomUUID() } = draft;
-  const message = { text, mentions, attachments, userMessageId, mode };
+  const { text, mentions, attachments, annotations, userMessageId = crypto.randomUUID() } = draft;
+  const message = { text, mentions, attachments, annotations, userMessageId, mode };
   return { ...draft, ...nothingWritten, outgoing: [...draft.outgoing, message] };
 }
 
@@ -78,6 +86,7 @@ export function restoreOutgoing({ outgoing, ...draft }: Draft): Draft {
     text: messages.flatMap(({ text }) => text || []).join('\n\n'),
     mentions: messages.flatMap(({ mentions }) => mentions),
     attachments: messages.flatMap(({ attachments }) => attachments),
+    annotations: messages.flatMap(({ annotations }) => annotations ?? []),
     outgoing: [],
   };
 }
@@ -91,23 +100,26 @@ function keyOf(owner: string, conversation: string): string {
 }
 
 /** Returns the atom of a draft, which is stored so that it survives a restart. */
-function draftAtom(owner: string, conversation: string): DraftAtom {
+export function draftAtom(owner: string, conversation: string): DraftAtom {
   const key = keyOf(owner, conversation);
   const known = draftAtoms.get(key);
   if (known) return known;
   const changed = atom<Draft | undefined>(undefined);
   const created: DraftAtom = atom(
-    (get) => get(changed) ?? restoreOutgoing(readStored(key, draftSchema) ?? emptyDraft),
+    (get) => get(changed) ?? restoreOutgoing(readPrivate(key, draftSchema) ?? emptyDraft),
     (get, set, change) => {
       const next = change(get(created));
       set(changed, next);
       const isWorthKeeping = !isEmptyDraft(next) || next.mode || next.outgoing.length > 0;
-      writeStored(key, isWorthKeeping ? next : undefined);
+      writePrivate(key, isWorthKeeping ? next : undefined);
     },
   );
   draftAtoms.set(key, created);
   return created;
 }
+
+/** The key under which the draft of the next task is stored. */
+export const newTaskDraft = 'new';
 
 /** Returns the draft key of a conversation. */
 export function draftInTask(chatId: string, subChatId: string): string {
@@ -117,7 +129,7 @@ export function draftInTask(chatId: string, subChatId: string): string {
 /** Removes the drafts of a permanently deleted task. */
 export function forgetDrafts(owner: string, chatId: string): void {
   const prefix = keyOf(owner, draftInTask(chatId, ''));
-  forgetStored(prefix);
+  forgetPrivate(prefix);
   for (const key of draftAtoms.keys()) if (key.startsWith(prefix)) draftAtoms.delete(key);
 }
 

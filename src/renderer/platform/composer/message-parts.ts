@@ -1,7 +1,9 @@
 import type { SubmitMessageInput } from '#shared/chat-session/submit-message.ts';
 import { getEditableUserMessageParts } from '#shared/messages/agent-content.ts';
+import { isCurrentAnnotation } from '#shared/messages/annotations/records.ts';
 import { findMentionTokens, type MentionToken } from '#shared/messages/mention-tokens.ts';
 import type { MessagePart, UserMessagePart } from '#shared/messages/parts.ts';
+import { recordOf, toAnnotation, toReference } from '../annotations/reference.ts';
 import { emptyDraft, type Attachment, type Draft, type Mention } from './draft.ts';
 
 /** A message in the form that is submitted. */
@@ -13,14 +15,19 @@ export function buildMessageParts({
   text,
   mentions,
   attachments,
-}: Pick<Draft, 'text' | 'mentions' | 'attachments'>): UserMessagePart[] {
+  annotations = [],
+}: Pick<Draft, 'text' | 'mentions' | 'attachments' | 'annotations'>): UserMessagePart[] {
   const words = splitAtMentions(text.trim(), mentions).map((piece, index): UserMessagePart => ({
     type: 'text',
     // Typed text is marked literal, so that it is never parsed as a mention token or other markup.
     ...(typeof piece === 'string' ? { text: piece, literal: true } : { text: piece.token }),
     editorBody: index === 0 ? 'start' : 'continue',
   }));
-  return [...words, ...attachments.map(toPart)];
+  const marks = annotations.map(({ annotation }): UserMessagePart => ({
+    type: 'data-annotation',
+    data: toAnnotation(annotation),
+  }));
+  return [...words, ...attachments.map(toPart), ...marks];
 }
 
 /** Splits a text into plain strings and mentions. */
@@ -74,7 +81,16 @@ export function draftOfMessage(parts: readonly MessagePart[]): Draft {
         : mapMentionTokens(part.text, (words) => words, nameMention),
     )
     .join('');
-  return { ...emptyDraft, text, mentions, attachments: parts.flatMap(toAttachment) };
+  const references = parts.flatMap(referenceOfPart);
+  const annotations =
+    references.length > 0 ? references.map((reference) => recordOf(reference)) : undefined;
+  return { ...emptyDraft, text, mentions, attachments: parts.flatMap(toAttachment), annotations };
+}
+
+function referenceOfPart(part: MessagePart) {
+  if (part.type !== 'data-annotation' || !isCurrentAnnotation(part.data)) return [];
+  const reference = toReference(part.data);
+  return reference ? [reference] : [];
 }
 
 function toAttachment(part: MessagePart): Attachment[] {

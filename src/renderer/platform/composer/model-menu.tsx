@@ -1,4 +1,6 @@
 import { useCurrentModel, useWatchModels } from '../models/use-current-model.ts';
+import { useModelOffers } from '../models/use-model-offers.ts';
+import { useFeatureFlag } from '../configuration/feature-flags.ts';
 import { t } from '../locale/t.ts';
 import type { MenuEntry } from '../design/menu.tsx';
 import { commandRegistry, RENDERER_COMMANDS } from '../workbench/commands.ts';
@@ -13,7 +15,17 @@ interface ModelMenuProps {
 export function ModelMenu({ modelKey, onChange }: ModelMenuProps) {
   const { models, current } = useCurrentModel(modelKey);
   useWatchModels();
+  const canAddModels = useFeatureFlag('allowCustomModels');
+  const offersOf = useModelOffers(models);
   if (!current) return null;
+  const describe = (model: typeof current): string | undefined => {
+    const limits = model.isVl ? [] : [t('composer.model.noImages')];
+    return [...offersOf(model), ...limits].join(' · ') || undefined;
+  };
+  const addModel: MenuEntry = {
+    label: t('customModels.add'),
+    onSelect: () => void commandRegistry.execute(RENDERER_COMMANDS.MODEL_ADD, onChange),
+  };
   return (
     <QuietMenu
       align="end"
@@ -22,15 +34,12 @@ export function ModelMenu({ modelKey, onChange }: ModelMenuProps) {
       entries={[
         ...models.map((model): MenuEntry => ({
           label: model.displayName,
-          description: model.isVl ? undefined : t('composer.model.noImages'),
+          description: describe(model),
           isChecked: model === current,
           onSelect: () => onChange(model.key),
         })),
         'separator',
-        {
-          label: t('customModels.add'),
-          onSelect: () => void commandRegistry.execute(RENDERER_COMMANDS.MODEL_ADD, onChange),
-        },
+        ...(canAddModels ? [addModel] : []),
         {
           label: t('composer.model.settings'),
           onSelect: () => void commandRegistry.execute(RENDERER_COMMANDS.SETTINGS_OPEN, 'models'),

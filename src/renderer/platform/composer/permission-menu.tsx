@@ -1,9 +1,14 @@
-import { Hand, ScanSearch, ShieldOff } from 'lucide-react';
+import { FolderLock, Hand, ScanSearch, ShieldOff } from 'lucide-react';
 import { t } from '../locale/t.ts';
 import { QuietMenu } from './quiet-menu.tsx';
 import { usePermissionMode } from './use-permission-mode.ts';
 
-const icons = { request_approval: Hand, auto_review: ScanSearch, full_access: ShieldOff };
+const icons = {
+  request_approval: Hand,
+  restricted_access: FolderLock,
+  auto_review: ScanSearch,
+  full_access: ShieldOff,
+};
 
 export function PermissionMenu() {
   const permission = usePermissionMode();

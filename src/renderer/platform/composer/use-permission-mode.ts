@@ -4,10 +4,6 @@ import { useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 
-const offeredModes = ['request_approval', 'auto_review', 'full_access'] as const;
-
-type OfferedMode = (typeof offeredModes)[number];
-
 /**
  * Returns the permission mode of all tasks, or undefined while it loads. Selecting full access asks for
  * confirmation.
@@ -23,16 +19,25 @@ export function usePermissionMode() {
   if (!state) return undefined;
   const { mode, fallbackFrom, disabledModes = [], unavailableModes } = state;
   const unusable: readonly PermissionMode[] = [...disabledModes, ...unavailableModes];
-  const setMode = async (next: OfferedMode): Promise<void> => {
+  // While the sandbox restricts reading, restricted access takes the place of the plain approval mode.
+  const asking =
+    mode === 'request_approval' || unusable.includes('restricted_access')
+      ? 'request_approval'
+      : 'restricted_access';
+  const modes = [asking, 'auto_review', 'full_access'] as const;
+  const setMode = async (next: PermissionMode): Promise<void> => {
     if (next === 'full_access' && mode !== next && !(await confirmFullAccess())) return;
     change.mutate({ mode: next });
   };
   return {
-    mode: asOffered(mode),
+    mode,
     /** The user's preferred mode, if it is currently unavailable. */
-    fallbackFrom: fallbackFrom && asOffered(fallbackFrom),
-    offered: offeredModes.filter((each) => !unusable.includes(each)),
-    setMode: (next: OfferedMode) => void setMode(next),
+    fallbackFrom,
+    offered: modes.filter((each) => each === mode || !unusable.includes(each)),
+    /** True if automatic review is allowed but lacks the sandbox or a model. */
+    isReviewMissing:
+      unavailableModes.includes('auto_review') && !disabledModes.includes('auto_review'),
+    setMode: (next: PermissionMode) => void setMode(next),
   };
 }
 
@@ -43,9 +48,4 @@ function confirmFullAccess(): Promise<boolean> {
     action: t('composer.fullAccess.allow'),
     isDangerous: true,
   });
-}
-
-/** "restricted_access" is the approval mode inside of a sandbox, so users see the two as one. */
-function asOffered(mode: PermissionMode): OfferedMode {
-  return mode === 'restricted_access' ? 'request_approval' : mode;
 }

@@ -20,6 +20,9 @@ const commonTexts: FailureTexts = {
   FORK_POINT_UNAVAILABLE: 'failure.noForkPoint',
   CLIENT_APPROVAL_REFUSED: 'failure.notApproved',
   CLIENT_APPROVAL_UNREACHABLE: 'failure.approvalUnreachable',
+  SENSITIVE_SUBMISSION_DENIED: 'securityCenter.check.denied',
+  SENSITIVE_SUBMISSION_CANCELLED: 'securityCenter.check.cancelled',
+  SENSITIVE_STORAGE_UNAVAILABLE: 'securityCenter.check.storageUnavailable',
   RPC_CHANNEL_CLOSED: 'failure.disconnected',
 };
 

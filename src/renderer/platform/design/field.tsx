@@ -18,7 +18,7 @@ interface FieldProps extends FieldTexts {
 /** Lays out a control with its label above and a hint or error below. */
 export function Field({ id, label, isLabelHidden, hint, error, children }: FieldProps) {
   return (
-    <div className="flex flex-col gap-1.5">
+    <div className="flex min-w-0 flex-col gap-1.5">
       <label htmlFor={id} className={isLabelHidden ? 'sr-only' : 'font-medium'}>
         {label}
       </label>

@@ -7,6 +7,8 @@ import { KeyHint } from './key-hint.tsx';
 export interface MenuItem {
   label: string;
   icon?: LucideIcon;
+  /** The address of a picture that stands in for the icon. */
+  image?: string;
   /** A second line that explains the item. */
   description?: string;
   shortcut?: string;
@@ -28,6 +30,10 @@ interface MenuProps {
   /** The element to focus after closing. It defaults to the trigger. */
   focusAfter?: RefObject<HTMLElement | null>;
   onOpenChange?: (isOpen: boolean) => void;
+  align?: 'start' | 'end';
+  side?: 'top' | 'bottom';
+  /** Makes the menu as wide as its trigger. */
+  isFullWidth?: boolean;
 }
 
 /** Renders a drop-down menu with its trigger button. */
@@ -38,7 +44,8 @@ export function Menu({
   onOpenChange,
   align = 'start',
   side,
-}: MenuProps & { align?: 'start' | 'end'; side?: 'top' | 'bottom' }) {
+  isFullWidth,
+}: MenuProps) {
   return (
     // Not modal: that would hide the page from screen readers while its controls stay focusable.
     <Primitive.Root modal={false} onOpenChange={onOpenChange}>
@@ -49,7 +56,7 @@ export function Menu({
           side={side}
           sideOffset={4}
           collisionPadding={8}
-          className={surface}
+          className={classNames(surface, isFullWidth && 'w-(--radix-popper-anchor-width)')}
           onCloseAutoFocus={(event) => {
             // A click outside the menu has already put the focus where the user wants it.
             if (!focusAfter?.current || document.activeElement !== document.body) return;
@@ -163,6 +170,7 @@ function MenuRowContent({ item }: { item: MenuItem }) {
   const { icon: Icon, label, description, shortcut } = item;
   return (
     <>
+      {item.image && <img src={item.image} alt="" className="size-4" />}
       {Icon && (
         <Icon
           size={16}

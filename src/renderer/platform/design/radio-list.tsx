@@ -47,7 +47,7 @@ function RadioRow<Value extends string>({ choice }: { choice: RadioChoice<Value>
         <RadioGroup.Indicator className="size-1.5 rounded-full bg-on-accent" />
       </RadioGroup.Item>
       <span className="min-w-0">
-        <span id={`${id}-title`} className="block">
+        <span id={`${id}-title`} className="block wrap-anywhere">
           {title}
         </span>
         {text && (

@@ -7,18 +7,19 @@ import { controlFrame, Field } from './field.tsx';
 interface SelectProps<Value extends string> {
   label: string;
   isLabelHidden?: boolean;
+  hint?: string;
   value: Value;
   options: readonly { value: Value; label: string }[];
   onChange: (value: Value) => void;
 }
 
 export function Select<Value extends string>(props: SelectProps<Value>) {
-  const { label, isLabelHidden, value, options, onChange } = props;
+  const { label, isLabelHidden, hint, value, options, onChange } = props;
   const id = useId();
   const [isOpen, setIsOpen] = useState(false);
   useInertPage(isOpen);
   return (
-    <Field id={id} label={label} isLabelHidden={isLabelHidden}>
+    <Field id={id} label={label} isLabelHidden={isLabelHidden} hint={hint}>
       <Primitive.Root
         value={value}
         onOpenChange={setIsOpen}
@@ -26,20 +27,23 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
       >
         <Primitive.Trigger
           id={id}
+          aria-describedby={hint && `${id}-help`}
           className={classNames(
             controlFrame,
             'flex h-8 min-w-44 items-center justify-between gap-2 text-left whitespace-nowrap',
           )}
         >
-          <Primitive.Value />
-          <ChevronDown size={16} className="text-muted" aria-hidden />
+          <span className="min-w-0 truncate">
+            <Primitive.Value />
+          </span>
+          <ChevronDown size={16} className="shrink-0 text-muted" aria-hidden />
         </Primitive.Trigger>
         <Primitive.Portal>
           <Primitive.Content
             position="popper"
             sideOffset={4}
             collisionPadding={8}
-            className="z-50 max-h-80 min-w-(--radix-select-trigger-width) animate-rise rounded-card bg-raised p-1 shadow-floating"
+            className="z-50 max-h-80 max-w-[min(32rem,var(--radix-select-content-available-width))] min-w-(--radix-select-trigger-width) animate-rise rounded-card bg-raised p-1 shadow-floating"
           >
             <Primitive.Viewport>
               {options.map((option) => (
@@ -48,7 +52,9 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
                   value={option.value}
                   className="flex h-8 items-center justify-between gap-4 rounded-control px-2 outline-none data-highlighted:bg-hover"
                 >
-                  <Primitive.ItemText>{option.label}</Primitive.ItemText>
+                  <span className="truncate">
+                    <Primitive.ItemText>{option.label}</Primitive.ItemText>
+                  </span>
                   <Primitive.ItemIndicator>
                     <Check size={16} aria-hidden />
                   </Primitive.ItemIndicator>

@@ -61,6 +61,8 @@ export function SplitHandle(props: SplitHandleProps) {
       onKeyDown={handleKeyDown}
       className={classNames(
         'relative z-10 -mx-1 w-2 shrink-0 cursor-col-resize touch-none',
+        // A frame of another origin would take the pointer during a drag, so the handle covers the window.
+        'active:before:fixed active:before:inset-0',
         'after:absolute after:inset-y-0 after:left-1 after:w-px after:bg-line after:transition-colors hover:after:bg-line-strong active:after:bg-accent',
       )}
     />

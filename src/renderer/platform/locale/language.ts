@@ -1,9 +1,8 @@
 import { atom, getDefaultStore } from 'jotai';
 import * as z from 'zod';
 import type { Dispose } from '#shared/async/disposable.ts';
+import type { ApplicationLanguage } from '#shared/locale/languages.ts';
 import { storedAtom } from '../storage/page-storage.ts';
-
-export type ApplicationLanguage = 'en' | 'ja' | 'pt-BR' | 'zh' | 'zh-HK' | 'zh-TW';
 
 /** Returns the supported language that best matches a browser or system language. */
 export function detectApplicationLanguage(language: string): ApplicationLanguage {

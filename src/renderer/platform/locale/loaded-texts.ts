@@ -1,6 +1,7 @@
 import { atom, getDefaultStore } from 'jotai';
 import { toTextLanguage, type Catalog, type TextLanguage } from '#shared/locale/texts.ts';
-import { languageAtom, type ApplicationLanguage } from './language.ts';
+import type { ApplicationLanguage } from '#shared/locale/languages.ts';
+import { languageAtom } from './language.ts';
 
 const catalogs: Record<TextLanguage, () => Promise<{ default: Catalog }>> = {
   en: () => import('./catalogs/en.ts'),

@@ -13,6 +13,9 @@ export function useModelUpdates(): void {
     const subscriptions = [
       session.onDesktopEvent('onModelCatalogRefreshed', reload),
       session.onDesktopEvent('onModelListRefreshRequested', reload),
+      session.onDesktopEvent('onFeatureFlagsUpdated', (changed) => {
+        if ('allowCustomModels' in changed) reload();
+      }),
     ];
     return () => subscriptions.forEach((unsubscribe) => unsubscribe());
   }, [session, queryClient]);

@@ -6,7 +6,7 @@ import { createPageLogger } from '../logging/page-logger.ts';
 const log = createPageLogger('PageStorage');
 
 /**
- * Reads a value that persists across restarts, such as a preference or a draft. A value that fails its schema
+ * Reads a value that persists across restarts, such as a preference. A value that fails its schema
  * counts as absent. Without browser storage, values last only as long as the page.
  */
 export function readStored<Value>(key: string, schema: z.ZodType<Value>): Value | undefined {

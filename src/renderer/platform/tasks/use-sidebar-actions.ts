@@ -34,7 +34,7 @@ const failures: FailureTexts = {
 
 /** Returns the actions on the sidebar's tasks and projects. Failures are shown as toasts. */
 export function useSidebarActions() {
-  const { chats, files, localProjects } = useRpc();
+  const { chats, cron, files, localProjects } = useRpc();
   const store = useSidebarStore();
   const { mutate: run } = useMutation({
     meta: { showsFailure: true },
@@ -100,7 +100,11 @@ export function useSidebarActions() {
           throw error;
         }
       }),
-    export: ({ id }: SidebarTask) => run(() => files.exportChat.mutate({ id })),
+    export: ({ id }: SidebarTask, extension: 'md' | 'txt') =>
+      run(async () => {
+        const path = await files.exportChat.mutate({ chatId: id, extension });
+        if (path) toast(t('fileActions.saved', { path }));
+      }),
     archive: (task: SidebarTask) =>
       run(() =>
         putAway(task, t('sidebar.archived', { name: nameOf(task) }), {
@@ -122,6 +126,8 @@ export function useSidebarActions() {
         const isAgreed = await confirm({ title, action: t('sidebar.archive') });
         if (isAgreed) await localProjects.archiveTasks.mutate({ id });
       }),
+    archiveRunsOf: (taskId: string) =>
+      run(() => cron.archiveExecutions.mutate({ taskId, runningPolicy: 'finished-only' })),
     deleteProject: ({ id, name }: SidebarProject) =>
       run(async () => {
         const isAgreed = await confirm({

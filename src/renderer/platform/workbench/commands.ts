@@ -12,8 +12,14 @@ export const RENDERER_COMMANDS = {
   TASK_NEW: 'task.new' as Command<[text?: string]>,
   SEARCH_OPEN: 'search.open' as Command,
   SIDEBAR_TOGGLE: 'sidebar.toggle' as Command,
+  /** Shows or hides the panel beside the open conversation. */
+  PANEL_TOGGLE: 'panel.toggle' as Command,
+  /** Moves the focus to the message box of the open conversation. */
+  COMPOSER_FOCUS: 'composer.focus' as Command,
   /** Opens the settings at the given page, or at the first one. */
   SETTINGS_OPEN: 'settings.open' as Command<[page?: string]>,
+  /** Opens the dialog that changes the user's display name. */
+  ACCOUNT_RENAME: 'account.rename' as Command,
   /** These open the archived and the trashed tasks. */
   ARCHIVE_OPEN: 'archive.open' as Command,
   TRASH_OPEN: 'trash.open' as Command,
@@ -70,7 +76,8 @@ export class CommandRegistry {
     );
   }
 
-  shortcutOf(command: string): string | undefined {
+  /** Returns the built-in shortcut. `hotkeysOf` applies the user's changes. */
+  defaultShortcutOf(command: string): string | undefined {
     return this.#registrations.get(command)?.presentation?.shortcut;
   }
 }

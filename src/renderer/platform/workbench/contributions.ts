@@ -2,9 +2,13 @@ import type { LucideIcon } from 'lucide-react';
 import type { ComponentType, ReactNode } from 'react';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
+import type { FeatureFlags } from '#shared/feature-flags.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
+import type { FileViewer, ViewerAction } from '../viewers/viewer-types.ts';
 import type { ComposerSection } from './composer-sections.ts';
+import type { InteractionCardProps } from './interaction-card.tsx';
 import type { MainView, MainViewType } from './navigation.ts';
+import type { PanelTabType } from './panel/panel-types.ts';
 
 /** The places of the main window that features fill, and the props that each passes to its components. */
 export interface SlotProps {
@@ -24,10 +28,14 @@ export type SlotName = keyof SlotProps;
 /** A link in the sidebar to a main view. It is highlighted while a view of that type is shown. */
 export interface SidebarEntry {
   view: MainView;
+  /** The name under which the profile orders or hides the entry. It defaults to the view's type. */
+  profileId?: string;
   title: LabelKey;
   icon: LucideIcon;
   /** Shown at the right end, for example a count of unread results. */
   badge?: ComponentType;
+  /** Hides the entry while this feature flag is off. */
+  flag?: keyof FeatureFlags;
 }
 
 /** The groups of the settings navigation, from top to bottom. */
@@ -40,6 +48,8 @@ export interface SettingsPage {
   icon: LucideIcon;
   /** Use `lazy(() => import(...))`, so that the page loads when it is opened. */
   component: ComponentType;
+  /** Hides the page until a feature contributes a section to it. */
+  needsSections?: boolean;
 }
 
 /** Settings that a feature appends to the page of another feature. */
@@ -50,12 +60,23 @@ export interface SettingsSection {
   component: ComponentType;
 }
 
+/** A card that replaces the ordinary approval for a tool's own confirmation. */
+interface ConfirmationCard {
+  /** The `presentation` in the confirmation's payload. */
+  presentation: string;
+  component: ComponentType<InteractionCardProps>;
+}
+
 /** The contributions that are lists. Their items appear in the order of registration. */
 interface ContributedLists {
   sidebarEntries: SidebarEntry;
   settingsPages: SettingsPage;
   settingsSections: SettingsSection;
   composerSections: ComposerSection;
+  confirmationCards: ConfirmationCard;
+  panelTabs: PanelTabType;
+  fileViewers: FileViewer;
+  viewerActions: ViewerAction;
 }
 
 type Lists = { readonly [Name in keyof ContributedLists]?: readonly ContributedLists[Name][] };
@@ -106,7 +127,10 @@ export class ContributionRegistry {
 
   /** The settings pages, ordered by group. */
   get settingsPages(): SettingsPage[] {
-    const pages = this.list('settingsPages');
+    const filled = new Set(this.list('settingsSections').map(({ page }) => page));
+    const pages = this.list('settingsPages').filter(
+      (page) => !page.needsSections || filled.has(page.id),
+    );
     return settingsGroups.flatMap((group) => pages.filter((page) => page.group === group));
   }
 }

@@ -7,6 +7,7 @@ import { languageAtom } from '../locale/language.ts';
 import { t } from '../locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from './commands.ts';
 import { isSidebarShownAtom, useIsNarrow } from './sidebar-state.ts';
+import { useShortcutOf } from './shortcut-settings.ts';
 
 interface MainHeaderProps {
   title?: ReactNode;
@@ -46,7 +47,7 @@ export function SidebarToggle() {
     <IconButton
       icon={PanelLeft}
       label={t('workbench.toggleSidebar')}
-      shortcut={commandRegistry.shortcutOf(RENDERER_COMMANDS.SIDEBAR_TOGGLE)}
+      shortcut={useShortcutOf(RENDERER_COMMANDS.SIDEBAR_TOGGLE)}
       onClick={() => void commandRegistry.execute(RENDERER_COMMANDS.SIDEBAR_TOGGLE)}
     />
   );

@@ -13,6 +13,14 @@ export interface MainViews {
   /** Lists the archived tasks. */
   archive: object;
   trash: object;
+  /** Lists the scheduled tasks or, on the tab "runLogs", their runs. */
+  cron: { tab?: string; taskId?: string };
+  /** Lists the published pages. */
+  pages: object;
+  /** Lists the user's artifacts, or shows the one that is named. */
+  'artifact-space': { resourceType?: string; resourceId?: string };
+  /** Shows the partner's canvas. */
+  'flicko-view': object;
   settings: { page?: string };
   /** Deep links name these two settings pages as views. */
   connectors: object;

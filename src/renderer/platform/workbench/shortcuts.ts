@@ -1,5 +1,7 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { CommandRegistry } from './commands.ts';
+import { resolveShortcutKeyCodes } from './key-codes.ts';
+import { hotkeysOf } from './shortcut-settings.ts';
 
 interface Deps {
   commands: CommandRegistry;
@@ -13,7 +15,11 @@ export function listenForShortcuts({ commands, onFailure, isMac }: Deps): Dispos
     if (event.defaultPrevented || event.isComposing || event.repeat) return;
     const found = commands
       .list()
-      .find(({ presentation }) => matchesShortcut(event, presentation.shortcut, isMac));
+      .find(({ command }) =>
+        Object.values(hotkeysOf(command, undefined, commands)).some((hotkey) =>
+          matchesShortcut(event, hotkey, isMac),
+        ),
+      );
     if (!found) return;
     event.preventDefault();
     commands.execute(found.command).catch(onFailure);
@@ -29,16 +35,14 @@ export function matchesShortcut(
 ): boolean {
   if (!shortcut) return false;
   const keys = shortcut.toLowerCase().split('+');
-  const key = keys.pop();
-  const modifiers = new Set(
-    keys.map((name) => (name === 'mod' ? (isMac ? 'meta' : 'ctrl') : name)),
-  );
+  const key = keys.pop() ?? '';
+  const modifiers = resolveShortcutKeyCodes(keys, isMac);
   return (
-    event.ctrlKey === modifiers.has('ctrl') &&
-    event.metaKey === modifiers.has('meta') &&
-    event.altKey === modifiers.has('alt') &&
-    event.shiftKey === modifiers.has('shift') &&
+    event.ctrlKey === modifiers.includes('ControlLeft') &&
+    event.metaKey === modifiers.includes('MetaLeft') &&
+    event.altKey === modifiers.includes('AltLeft') &&
+    event.shiftKey === modifiers.includes('ShiftLeft') &&
     // Matching the physical key keeps shortcuts working on non-Latin keyboard layouts.
-    (event.key.toLowerCase() === key || event.code.toLowerCase() === `key${key}`)
+    (event.key.toLowerCase() === key || resolveShortcutKeyCodes([key], isMac).includes(event.code))
   );
 }

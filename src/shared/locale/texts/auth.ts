@@ -28,6 +28,86 @@ export const authTexts = {
     zh: '您的组织未允许此账号使用努维办公。请联系管理员，或使用其他账号登录。',
   },
 
+  'auth.requestSeat': { en: 'Ask for access', zh: '申请使用权限' },
+  'auth.seatRequested': {
+    en: 'Your administrator has been asked. You can continue as soon as they agree.',
+    zh: '已向管理员提交申请，通过后即可继续使用。',
+  },
+  'auth.organization.label': { en: 'Work e-mail or sign-in domain', zh: '工作邮箱或登录域名' },
+  'auth.organization.hint': {
+    en: 'Leave it empty if your administrator gave you none.',
+    zh: '如果管理员未提供，请留空。',
+  },
+  'auth.quotaCycleUnavailable': {
+    en: 'The date of the next reset is not available.',
+    zh: '暂时无法获取额度重置时间。',
+  },
+
+  'auth.switch.title': { en: 'Work as', zh: '当前身份' },
+  'auth.switch.personal': { en: 'Personal', zh: '个人' },
+  'auth.switch.confirm.title': { en: 'Switch to {name}?', zh: '切换到{name}？' },
+  'auth.switch.confirm.text': {
+    en: {
+      one: '{count} task is still running and will be stopped. You find it again when you switch back.',
+      other:
+        '{count} tasks are still running and will be stopped. You find them again when you switch back.',
+    },
+    zh: '仍有 {count} 个任务在运行，切换后将停止。切换回来后仍可查看。',
+  },
+  'auth.switch.confirm.action': { en: 'Stop and switch', zh: '停止并切换' },
+  'auth.switch.tasksStarted': {
+    en: 'Another task has just started. Switch again to stop it.',
+    zh: '刚有新任务开始运行。请再次切换以停止它。',
+  },
+
+  'auth.forceLogout.title': { en: 'You have been signed out', zh: '您已被退出登录' },
+  'auth.forceLogout.acknowledge': { en: 'OK', zh: '知道了' },
+  'auth.forceLogout.trustedDeviceDenied': {
+    en: 'Your organisation no longer allows this device. Ask its administrator.',
+    zh: '您的组织已不再允许使用此设备，请联系管理员。',
+  },
+  'auth.forceLogout.accountDisabled': {
+    en: 'Your account has been disabled. Ask your administrator.',
+    zh: '您的账号已被停用，请联系管理员。',
+  },
+  'auth.forceLogout.connectionMissing': {
+    en: 'Your organisation’s single sign-on is not set up. Ask its administrator.',
+    zh: '您的组织尚未配置单点登录，请联系管理员。',
+  },
+  'auth.forceLogout.accountDeleted': {
+    en: 'Your account has been deleted.',
+    zh: '您的账号已被删除。',
+  },
+
+  'auth.device.title': { en: 'This device needs approval', zh: '此设备需要审批' },
+  'auth.device.can_request': {
+    en: 'Your organisation allows only devices that it has approved. You can ask for approval now.',
+    zh: '您的组织仅允许使用已批准的设备。您可以现在提交申请。',
+  },
+  'auth.device.blocked': {
+    en: 'Your organisation does not allow this device. Ask its administrator.',
+    zh: '您的组织不允许使用此设备，请联系管理员。',
+  },
+  'auth.device.pending': {
+    en: 'Your request is waiting for an administrator. This message goes away when they approve it.',
+    zh: '申请正在等待管理员审批，通过后此提示将自动消失。',
+  },
+  'auth.device.approved': {
+    en: 'Your request was approved. Checking this device again…',
+    zh: '申请已通过，正在重新检查此设备…',
+  },
+  'auth.device.rejected': { en: 'Your request was declined.', zh: '您的申请已被拒绝。' },
+  'auth.device.request': { en: 'Ask for approval', zh: '申请审批' },
+  'auth.device.check': { en: 'Check again', zh: '重新检查' },
+
+  'auth.failure.PREMIUM_ORGANIZATION_UNKNOWN': {
+    en: 'No organisation was found for this address. Check it, or ask your administrator for the sign-in domain.',
+    zh: '未找到该地址对应的组织。请检查输入，或向管理员索取登录域名。',
+  },
+  'auth.failure.PREMIUM_ACCOUNT_BASE_MISSING': {
+    en: 'Enter your work e-mail or your organisation’s sign-in domain.',
+    zh: '请输入工作邮箱或组织的登录域名。',
+  },
   'auth.failure.NETWORK': {
     en: 'The sign-in service cannot be reached. Check your network or proxy, then try again.',
     zh: '无法连接登录服务。请检查网络或代理设置后重试。',

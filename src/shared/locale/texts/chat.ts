@@ -10,6 +10,10 @@ export const chatTexts = {
   'chat.fork': { en: 'Branch into a new task', zh: '从此处创建新任务' },
   'chat.runPlan': { en: 'Run this plan', zh: '执行此计划' },
   'chat.runPlan.prompt': { en: 'Run this plan.', zh: '执行此计划。' },
+  'chat.retryUnavailable': {
+    en: 'This answer cannot be replaced. Send your message again instead.',
+    zh: '无法替换此回答，请重新发送您的消息。',
+  },
   'chat.retryChanges': { en: 'Repeat these changes?', zh: '要重复这些更改吗？' },
   'chat.retryChanges.text': {
     en: 'This response already ran commands or made changes. Trying again does not undo them and may repeat them. Your message will be sent again, and this response will be kept.',
@@ -75,20 +79,7 @@ export const chatTexts = {
     en: 'This file is outside the task and cannot be opened from here.',
     zh: '此文件不属于该任务，无法从这里打开。',
   },
-  'chat.noPreview': {
-    en: 'No preview is available. Open the file to view it.',
-    zh: '此文件无法预览。请打开文件查看。',
-  },
   'chat.fileGone': { en: 'This file was moved or deleted.', zh: '此文件已被移动或删除。' },
-  'chat.previewStatic': {
-    en: 'Shown without scripts and content from the web. Open the file to see all of it.',
-    zh: '预览不运行脚本，也不加载网络内容。打开文件可查看全部内容。',
-  },
-  'chat.sheets': { en: 'Sheets', zh: '工作表' },
-  'chat.previewCut': {
-    en: 'Only the beginning is shown.',
-    zh: '仅显示开头部分。',
-  },
   'chat.noDifference': { en: 'The content is the same.', zh: '内容相同。' },
 
   'chat.earlierSteps': { en: '{count} earlier steps', zh: '{count} 个较早的步骤' },
@@ -157,11 +148,18 @@ export const chatTexts = {
   'chat.step.delegate': { en: 'Delegated to a sub-agent', zh: '已委派给子助手' },
   'chat.step.delegate.now': { en: 'Sub-agent working', zh: '子助手正在处理' },
   'chat.step.delegate.request': { en: 'Delegate to a sub-agent', zh: '委派给子助手' },
+  'chat.step.subSteps': {
+    en: { one: '{count} step', other: '{count} steps' },
+    zh: '{count} 个步骤',
+  },
+  'chat.step.subAgentSteps': { en: 'Steps of the sub-agent', zh: '子助手的步骤' },
+  'chat.previewCut': { en: 'Only the beginning is shown.', zh: '仅显示开头部分。' },
   'chat.step.ask': { en: 'Asked you', zh: '已向您提问' },
   'chat.step.ask.now': { en: 'Asking you', zh: '正在向您提问' },
   'chat.step.ask.request': { en: 'Ask you', zh: '向您提问' },
 
   'interaction.more': { en: '{count} more waiting', zh: '还有 {count} 项等待处理' },
+  'interaction.intent': { en: 'What it does, explained by AI', zh: '命令作用（由 AI 解释）' },
   'interaction.approve': { en: 'Approve', zh: '允许' },
   'interaction.approveForTask': { en: 'Approve for this task', zh: '在此任务中允许' },
   'interaction.deny': { en: 'Deny', zh: '拒绝' },
@@ -190,6 +188,9 @@ export const chatTexts = {
   'queue.title': { en: 'Queued messages', zh: '排队中的消息' },
   'queue.paused': { en: 'The queue is paused', zh: '队列已暂停' },
   'queue.startFailed': { en: 'This message could not be sent', zh: '此消息未能发送' },
+  'queue.stopped': { en: 'Stopped before it was sent', zh: '消息在发送前已停止' },
+  'queue.stopped.edit': { en: 'Edit', zh: '编辑' },
+  'queue.stopped.discard': { en: 'Discard', zh: '丢弃' },
   'queue.resume': { en: 'Resume', zh: '继续' },
   'queue.moveUp': { en: 'Move up', zh: '上移' },
   'queue.sendNow': { en: 'Send now', zh: '立即发送' },

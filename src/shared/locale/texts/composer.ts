@@ -42,6 +42,11 @@ export const composerTexts = {
     en: 'Asks before running commands, changing files or opening web pages.',
     zh: '运行命令、更改文件或打开网页前先询问您。',
   },
+  'composer.permission.restricted_access': { en: 'Restricted access', zh: '受限访问' },
+  'composer.permission.restricted_access.text': {
+    en: 'Asks first, also before reading files outside the task.',
+    zh: '先询问，读取任务范围外的文件前也会询问。',
+  },
   'composer.permission.auto_review': { en: 'Auto-review', zh: '自动审查' },
   'composer.permission.auto_review.text': {
     en: 'A second model approves safe actions and asks you about the rest.',

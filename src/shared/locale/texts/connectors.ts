@@ -5,6 +5,38 @@ import type { Texts } from '../texts.ts';
  * `connectors.failure.<code>` and `connectors.refused.<reason>`.
  */
 export const connectorTexts = {
+  'computerUse.group': { en: 'Built in', zh: '内置' },
+  'computerUse.title': { en: 'Computer use', zh: '电脑操作' },
+  'computerUse.text': {
+    en: 'Lets the agent see your screen and operate your apps with the mouse and keyboard.',
+    zh: '允许助手查看屏幕，并用鼠标和键盘操作你的应用。',
+  },
+  'computerUse.starting': { en: 'Downloading and starting…', zh: '正在下载并启动…' },
+  'computerUse.failed': {
+    en: 'Computer use could not be set up. Check your internet connection and try again, or ask your administrator.',
+    zh: '无法启用电脑操作。请检查网络连接后重试，或联系管理员。',
+  },
+  'computerUse.notRunning': {
+    en: 'It is switched on, but not running.',
+    zh: '已开启，但未在运行。',
+  },
+  'computerUse.active': { en: 'The agent is operating your computer', zh: '助手正在操作你的电脑' },
+  'computerUse.lost': {
+    en: 'Computer use has stopped. Reconnect it in Settings, Connectors.',
+    zh: '电脑操作已停止。请在“设置”的“连接器”中重新连接。',
+  },
+  'computerUse.platform_unsupported': {
+    en: 'Not supported on this system. It needs macOS or Windows.',
+    zh: '此系统不支持，需要 macOS 或 Windows。',
+  },
+  'computerUse.architecture_unsupported': {
+    en: 'Not supported on this processor.',
+    zh: '不支持此处理器。',
+  },
+  'computerUse.macos_version_unsupported': {
+    en: 'It needs macOS 14 or later.',
+    zh: '需要 macOS 14 或更高版本。',
+  },
   'connectors.title': { en: 'Connectors', zh: '连接器' },
   'connectors.text': {
     en: 'Connectors let the agent use other apps and web services through the Model Context Protocol (MCP).',

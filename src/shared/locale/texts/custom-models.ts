@@ -8,6 +8,10 @@ export const customModelTexts = {
   'customModels.remove': { en: 'Remove {modelName}', zh: '移除 {modelName}' },
   'customModels.save': { en: 'Save', zh: '保存' },
   'customModels.saved': { en: '{modelName} is ready to use.', zh: '{modelName} 已可使用。' },
+  'customModels.turnedOff': {
+    en: 'Connecting your own models is turned off for this account. Models that you added earlier are kept, but cannot be used.',
+    zh: '此账号已关闭连接自有模型的功能。之前添加的模型会保留，但无法使用。',
+  },
   'customModels.practice': {
     en: 'You are using the practice model, which only gives scripted answers. Add a model for real work.',
     zh: '您正在使用练习模型，它只会给出预设回答。请添加模型以处理实际工作。',
@@ -44,12 +48,25 @@ export const customModelTexts = {
     zh: '服务器提供 {count} 个模型。请选择或输入名称。',
   },
   'customModels.form.format': { en: 'Format', zh: '格式' },
+  'customModels.form.format.hint': {
+    en: 'Most use Chat Completions.',
+    zh: '大多使用 Chat Completions。',
+  },
+  'customModels.form.contextWindow.hint': {
+    en: 'How much it reads at once.',
+    zh: '模型一次能读取的内容量。',
+  },
   'customModels.form.contextWindow': { en: 'Context window (tokens)', zh: '上下文窗口（token）' },
   'customModels.form.contextWindow.invalid': {
     en: 'Enter a number of at least {min}.',
     zh: '请输入不小于 {min} 的数字。',
   },
   'customModels.form.vision': { en: 'Vision', zh: '视觉' },
+  'customModels.form.vision.hint': { en: 'It can read images.', zh: '模型能读取图片。' },
+  'customModels.form.reasoning.hint': {
+    en: 'It thinks before it answers.',
+    zh: '模型先思考再回答。',
+  },
   'customModels.form.reasoning': { en: 'Reasoning', zh: '推理' },
 
   'customModels.errorApiKeyRequired': {

@@ -2,6 +2,17 @@ import type { Texts } from '../texts.ts';
 
 /** Texts that the main process shows outside its windows. */
 export const desktopTexts = {
+  'desktop.fileAccess.denied': {
+    en: 'macOS denied access to this file.',
+    zh: 'macOS 拒绝了对此文件的访问。',
+  },
+  'desktop.fileAccess.guide': {
+    en: 'Allow access in System Settings, under Privacy & Security > Files and Folders. Then try again.',
+    zh: '请在“系统设置”的“隐私与安全性 > 文件与文件夹”中允许访问，然后重试。',
+  },
+  'desktop.fileAccess.openSettings': { en: 'Open System Settings', zh: '打开系统设置' },
+  'desktop.saveAs': { en: 'Save as', zh: '另存为' },
+  'desktop.copyLabel': { en: 'Copy', zh: '副本' },
   'desktop.windowOpen': { en: 'The window is open.', zh: '窗口已打开。' },
   'desktop.openAddress': {
     en: 'Open this address in a browser: {address}',

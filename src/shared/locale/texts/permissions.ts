@@ -3,6 +3,10 @@ import type { Texts } from '../texts.ts';
 /** Texts of approval requests. */
 export const permissionsTexts = {
   'permissions.subAgent': { en: 'Sub-agent: {task}', zh: '子助手：{task}' },
+  'permissions.sensitiveWord': {
+    en: 'Messages that contain “{word}” are not allowed. Reword it and send it again.',
+    zh: '消息中不允许包含“{word}”。请修改后重新发送。',
+  },
 
   'permissions.command': { en: 'Run a command on your computer', zh: '在您的电脑上运行命令' },
   'permissions.command.summary': {
@@ -70,6 +74,19 @@ export const permissionsTexts = {
   'permissions.bulkDeletion': {
     en: 'Move {count} or more files to the trash',
     zh: '将至少 {count} 个文件移到回收站',
+  },
+
+  'permissions.review.doubt': {
+    en: 'Auto-review leaves this to you. {rationale}',
+    zh: '自动审查将此操作交由您决定。{rationale}',
+  },
+  'permissions.review.unreviewed': {
+    en: 'Auto-review could not check this step, so please check it yourself.',
+    zh: '自动审查未能检查此步骤，请您自行确认。',
+  },
+  'permissions.review.stopped': {
+    en: 'Auto-review stopped the agent because its steps were refused or could not be checked. Tell the agent how to go on, or choose “Ask first”.',
+    zh: '由于助手的操作被拒绝或无法检查，自动审查已停止助手。请告诉助手如何继续，或改用“先询问”。',
   },
 
   'permissions.promptRefused': {

@@ -11,11 +11,19 @@ export const settingsTexts = {
 
   'settings.general': { en: 'General', zh: '通用' },
   'settings.theme': { en: 'Theme', zh: '主题' },
-  'settings.language': { en: 'Language', zh: '语言' },
   'settings.sameAsSystem': { en: 'System default', zh: '跟随系统' },
   'settings.light': { en: 'Light', zh: '浅色' },
   'settings.dark': { en: 'Dark', zh: '深色' },
 
+  'settings.gpu': { en: 'Graphics acceleration', zh: '图形加速' },
+  'settings.gpu.text': {
+    en: 'Turn this off if windows flicker or stay blank. It takes effect at the next start.',
+    zh: '如果窗口闪烁或空白，请关闭此项。下次启动时生效。',
+  },
+  'settings.gpu.unsupported': {
+    en: 'This cannot be changed on this system.',
+    zh: '当前系统不支持更改此项。',
+  },
   'settings.taskFolder': { en: 'Default task folder', zh: '默认任务文件夹' },
   'settings.taskFolder.own': {
     en: 'Tasks without a working folder save their files in the application’s data folder.',
@@ -48,7 +56,6 @@ export const settingsTexts = {
     en: 'Couldn’t load the models. Check your connection and try again.',
     zh: '无法加载模型列表。请检查网络后重试。',
   },
-  'settings.models.noImages': { en: 'Does not support images', zh: '不支持图片' },
   'settings.thinking': { en: 'Thinking effort', zh: '思考程度' },
   'settings.thinking.text': {
     en: 'Higher effort gives better results on hard tasks but takes longer.',
@@ -69,9 +76,13 @@ export const settingsTexts = {
     en: 'The agent can read the task’s files. It asks before it runs a command, changes a file or opens a web page. You can allow an action for the rest of the task.',
     zh: '助手可自行读取任务中的文件。运行命令、更改文件或打开网页之前会先询问您。您也可以在该任务中一直允许相同的操作。',
   },
+  'settings.permissions.restricted_access': {
+    en: 'The agent asks before it runs a command, changes a file or opens a web page. Files outside the task stay hidden from it until you allow them. Switch off “Restrict reading” under Security to lift this.',
+    zh: '助手运行命令、更改文件或打开网页之前会先询问您。任务范围外的文件在您允许之前对它不可见。可在“安全”中关闭读取限制。',
+  },
   'settings.permissions.auto_review': {
-    en: 'A second model reviews each step, approves the safe ones and asks you about the rest. It can make mistakes.',
-    zh: '另一个模型会检查每一步，批准安全的操作，其余的询问您。它也可能出错。',
+    en: 'The agent works in the task’s folder without asking, inside the sandbox. A second model reviews the other steps, approves the safe ones and asks you about the rest. It can make mistakes.',
+    zh: '助手可在沙箱内的任务文件夹中直接工作。另一个模型会检查其他步骤，批准安全的操作，其余的询问您。它也可能出错。',
   },
   'settings.permissions.full_access': {
     en: 'The agent can run programs, change any of your files and send data to the internet without asking. Mistakes, or instructions hidden in files and web pages, can cause damage. It still asks before deleting many files at once.',
@@ -81,6 +92,24 @@ export const settingsTexts = {
   'settings.questionAutoSelect.text': {
     en: 'After one minute, the agent continues with its recommended answer. Approvals always wait for you.',
     zh: '一分钟后，助手将按推荐答案继续。审批请求始终等待您确认。',
+  },
+  'settings.permissions.review.missing': {
+    en: 'Auto-review needs the sandbox, which you can switch on under Security, and a model with a large enough context.',
+    zh: '自动审查需要沙箱（可在“安全”中开启）以及上下文足够大的模型。',
+  },
+  'settings.permissions.hooks': { en: 'Your hooks', zh: '您的钩子' },
+  'settings.permissions.hooks.text': {
+    en: 'Commands of your own that run before or after the agent’s steps and can block them. Define them in {file}.',
+    zh: '您自己的命令，在助手的操作之前或之后运行，并可阻止操作。请在 {file} 中定义。',
+  },
+  'settings.permissions.hooks.count': { en: '{count} active', zh: '已启用 {count} 个' },
+  'settings.permissions.hooks.broken': {
+    en: 'Your hooks are not running, because {file} has an error. Correct the file or remove it.',
+    zh: '{file} 有错误，您的钩子未运行。请更正或删除该文件。',
+  },
+  'settings.permissions.hooks.outdated': {
+    en: '{file} has an error. Your previous hooks stay in force until you correct it or quit the app.',
+    zh: '{file} 有错误。在您更正该文件或退出应用之前，先前的钩子仍然有效。',
   },
   'settings.permissions.fallback': {
     en: '“{mode}” is currently unavailable. The agent will ask for your approval instead.',
@@ -104,13 +133,17 @@ export const settingsTexts = {
   'settings.network': { en: 'Network', zh: '网络' },
   'settings.proxy': { en: 'Proxy', zh: '代理' },
   'settings.proxy.text': {
-    en: 'Applies to the application, but not to programs that the agent runs.',
-    zh: '适用于本应用，不适用于助手运行的程序。',
+    en: 'Not used for servers on this computer, or by programs that the agent runs.',
+    zh: '不用于本机上的服务器，也不用于助手运行的程序。',
   },
   'settings.proxy.system': { en: 'Use system proxy', zh: '使用系统代理' },
   'settings.proxy.direct': { en: 'No proxy', zh: '不使用代理' },
   'settings.proxy.manual': { en: 'Manual', zh: '手动设置' },
   'settings.proxy.address': { en: 'Address', zh: '地址' },
+  'settings.proxy.address.hint': {
+    en: 'HTTP or SOCKS5. If the proxy needs a sign-in, write http://name:password@proxy.example:8080.',
+    zh: '支持 HTTP 和 SOCKS5。如代理需要登录，请写作 http://用户名:密码@proxy.example:8080。',
+  },
   'settings.proxy.save': { en: 'Save', zh: '保存' },
   'settings.proxy.saved': { en: 'Proxy settings saved.', zh: '代理设置已保存。' },
   'settings.proxy.empty': { en: 'Enter the proxy address.', zh: '请输入代理地址。' },
@@ -154,8 +187,4 @@ export const settingsTexts = {
     zh: '本应用使用的第三方软件',
   },
   'settings.about.show': { en: 'View', zh: '查看' },
-  'settings.sandbox.missing': {
-    en: 'This version cannot run commands in a sandbox yet.',
-    zh: '此版本尚不支持在沙箱中运行命令。',
-  },
 } satisfies Texts;

@@ -122,6 +122,7 @@ export const sidebarTexts = {
   'projects.folder.choose': { en: 'Choose a folder', zh: '选择文件夹' },
   'projects.folder.add': { en: 'Add a folder', zh: '添加文件夹' },
   'projects.folder.remove': { en: 'Remove {name}', zh: '移除 {name}' },
+  'projects.folder.branch': { en: 'Git branch: {name}', zh: 'Git 分支：{name}' },
   'projects.folder.missing': {
     en: 'Folder not found. It may have been moved, or its drive may be disconnected.',
     zh: '未找到。文件夹可能已移动，或所在磁盘未连接。',

@@ -4,6 +4,8 @@ interface FileLinks {
   /** Returns the short path to display, or undefined for a file outside the task's folders. */
   shortPath: (path: string) => string | undefined;
   show: (path: string) => void;
+  /** Returns the URL from which a local picture loads. */
+  addressOf?: (path: string) => string;
 }
 
 /** Provides link handling for texts that mention local files. */

@@ -1,8 +1,10 @@
 import type { MouseEvent, ReactNode } from 'react';
+import { findPageMentionTarget } from '#shared/artifact-space/page-mentions.ts';
 import { openExternal } from '../../desktop/open-external.ts';
 import { t } from '../../locale/t.ts';
 import { confirm } from '../confirm.tsx';
 import { FileLink, filePathOf } from './file-links.tsx';
+import { PageMention } from './page-mention.tsx';
 
 /**
  * Renders a link that opens externally, except for files. If its text looks like a different URL, the user
@@ -23,9 +25,11 @@ export function MarkdownLink({ href = '', children }: { href?: string; children?
     };
     if (isHonest || (await confirm(question))) await openExternal(href);
   };
+  // A link that the writer has named keeps its words.
+  const mentioned = children === href ? findPageMentionTarget(href) : undefined;
   return (
     <a href={href} title={href} onClick={(event) => void open(event)}>
-      {children}
+      {mentioned ? <PageMention target={mentioned} /> : children}
     </a>
   );
 }

@@ -1,6 +1,7 @@
 import { screen, waitFor } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { renderPage } from '#renderer/test/render-page.tsx';
+import { renderPage, renderScreen } from '#renderer/test/render-page.tsx';
+import { tambloOrigins } from '#shared/profile/origins.ts';
 import { Markdown, MarkdownView } from './markdown.tsx';
 import { closeUnfinished } from './prepare-source.ts';
 
@@ -114,4 +115,17 @@ it.each([
   ['**Done** and *well*.', '**Done** and *well*.'],
 ])('finishes %j while the rest is on its way', (text, finished) => {
   expect(closeUnfinished(text)).toBe(finished);
+});
+
+it('shows the title of an application’s page in place of its bare address', async () => {
+  const asked: string[] = [];
+  const href = `${tambloOrigins.docs}/plan`;
+  await renderScreen(<Markdown text={`${href} [mine](${href}/2) https://example.com/a`} />, {
+    'external.observePageMentionMetadata': (target) => {
+      asked.push(target.href);
+      return [{ title: 'Sales plan' }];
+    },
+  });
+  const link = await screen.findByRole('link', { name: 'Sales plan' });
+  expect([link.getAttribute('href'), asked]).toEqual([href, [href]]);
 });

@@ -4,16 +4,16 @@ import remarkGfm from 'remark-gfm';
 import { t } from '../../locale/t.ts';
 import { CodeBlock } from './code-block.tsx';
 import { filePathOf, InlineCode } from './file-links.tsx';
+import { MarkdownImage } from './image.tsx';
 import { MarkdownLink } from './link.tsx';
 import { mendTree } from './mend-tree.ts';
 import { closeUnfinished, hasMath, prepareSource } from './prepare-source.ts';
-import { RemoteImage } from './remote-image.tsx';
 
 const components: Components = {
   a: ({ href, children }) => <MarkdownLink href={href}>{children}</MarkdownLink>,
   // This handles only inline code; `pre` renders code blocks itself.
   code: ({ children }) => <InlineCode>{children}</InlineCode>,
-  img: ({ src, alt }) => <RemoteImage src={src} alt={alt} />,
+  img: ({ src, alt }) => <MarkdownImage src={src} alt={alt} />,
   // The checkbox of a task list item; its text stands beside it.
   input: ({ checked }) => (
     <input

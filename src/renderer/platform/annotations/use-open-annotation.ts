@@ -1,0 +1,44 @@
+import { useEffect, useRef } from 'react';
+import { toast } from 'sonner';
+import { t } from '../locale/t.ts';
+import { mainNavigation } from '../workbench/main-navigation.ts';
+import { useTaskPanel } from '../workbench/panel/panel-state.ts';
+import { AnnotationSourceResolver, type SourceItem } from './annotation-source.ts';
+import { readAnswerSource } from './answer-source.ts';
+import { quoteOf } from './describe-target.ts';
+import type { PreviewReference } from './reference.ts';
+
+type LocalItem = Required<SourceItem>;
+
+/** Returns a function that shows an annotation's place in the task's panel. */
+export function useOpenAnnotation(chatId: string): (reference: PreviewReference) => void {
+  const panel = useTaskPanel(chatId);
+  const resolver = useRef<AnnotationSourceResolver<LocalItem>>(undefined);
+  useEffect(() => {
+    let isMounted = true;
+    resolver.current = new AnnotationSourceResolver<LocalItem>({
+      isMounted: () => isMounted,
+      getOpenItem: () => undefined,
+      // The tab itself explains a file that is missing or cannot be shown.
+      findLocalReference: async (path) => ({ id: path, path, canPreview: true }),
+      open: ({ path }, focused) =>
+        panel.open({
+          kind: 'file',
+          id: path,
+          title: focused.source.name,
+          data: { focused: { ...focused } },
+        }),
+      onFailure: () => toast.error(t('artifactSpace.operationFailed')),
+    });
+    return () => void (isMounted = false);
+  }, [panel]);
+  return (reference) => {
+    const answer = readAnswerSource(reference.source);
+    if (!answer) {
+      void resolver.current?.resolveAnnotationSource(reference);
+      return;
+    }
+    const match = quoteOf(reference.target)?.split('\n')[0]?.slice(0, 80);
+    mainNavigation.navigate({ type: 'chat', chatId, ...answer, match }, { replace: true });
+  };
+}

@@ -1,0 +1,65 @@
+import { useAtom } from 'jotai';
+import * as z from 'zod';
+import { Avatar } from '../design/avatar.tsx';
+import { ownStoredAtom } from '../storage/page-storage.ts';
+import { usePageSession } from './page-context.ts';
+
+export const avatarColors = ['default', 'red', 'orange', 'green', 'blue', 'purple'] as const;
+
+const preferencesSchema = z.object({
+  color: z.enum(avatarColors),
+  mode: z.enum(['initial', 'emoji']),
+  emoji: z.string(),
+});
+
+const defaults: z.infer<typeof preferencesSchema> = {
+  color: 'default',
+  mode: 'initial',
+  emoji: '',
+};
+const preferencesAtom = ownStoredAtom('avatar', preferencesSchema, defaults);
+
+export function useAvatarPreferences() {
+  return useAtom(preferencesAtom(usePageSession().scope.identityKey));
+}
+
+/** Returns how the user's avatar looks. A colour or emoji that they chose takes the place of their photo. */
+function useAccountAvatarAppearance(displayName: string, useCustom = true) {
+  const [custom] = useAvatarPreferences();
+  const { color, mode, emoji } = useCustom ? custom : defaults;
+  const isEmoji = mode === 'emoji' && emoji !== '';
+  const [first] = Array.from(new Intl.Segmenter().segment(isEmoji ? emoji : displayName.trim()));
+  const tint = color === 'default' ? 'var(--accent)' : `var(--tint-${color})`;
+  return {
+    avatarLetter: first?.segment.toUpperCase() ?? '',
+    avatarFallbackBgVar: color === 'default' ? 'var(--accent-soft)' : 'var(--raised)',
+    avatarFallbackBorderVar: color === 'default' ? 'transparent' : tint,
+    avatarFallbackFgVar: tint,
+    avatarGlyphClassName: isEmoji ? 'scale-125' : 'font-medium',
+    suppressAccountAvatarPhoto: isEmoji || color !== 'default',
+  };
+}
+
+interface AccountAvatarProps {
+  name: string;
+  imageUrl?: string | null;
+  size?: number;
+}
+
+/** Shows the signed-in user as they have chosen to appear. */
+export function AccountAvatar({ name, imageUrl, size }: AccountAvatarProps) {
+  const appearance = useAccountAvatarAppearance(name);
+  return (
+    <Avatar
+      glyph={appearance.avatarLetter}
+      glyphClassName={appearance.avatarGlyphClassName}
+      colors={{
+        background: appearance.avatarFallbackBgVar,
+        borderColor: appearance.avatarFallbackBorderVar,
+        color: appearance.avatarFallbackFgVar,
+      }}
+      imageUrl={appearance.suppressAccountAvatarPhoto ? null : imageUrl}
+      size={size}
+    />
+  );
+}

@@ -1,0 +1,87 @@
+import { PanelRight } from 'lucide-react';
+import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import type { ChatRecord } from '#shared/chats/chat-records.ts';
+import { IconButton } from '../../design/icon-button.tsx';
+import { SplitHandle } from '../../design/split.tsx';
+import { t } from '../../locale/t.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '../commands.ts';
+import { defaultPanelShare, usePanelLayout, useTaskPanel } from './panel-state.ts';
+import { Panel } from './panel.tsx';
+
+const minContentWidth = 380;
+const minPanelWidth = 340;
+const shortcut = 'mod+j';
+
+interface PanelLayoutProps {
+  chat: ChatRecord;
+  subChatId: string;
+  children: ReactNode;
+}
+
+/** Places a task's panel beside its children. Where both do not fit, the open panel covers them. */
+export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
+  const layout = usePanelLayout(chat.id);
+  const panel = useTaskPanel(chat.id);
+  const [area, total] = useWidth();
+  useEffect(
+    () =>
+      commandRegistry.register(RENDERER_COMMANDS.PANEL_TOGGLE, panel.toggle, {
+        title: 'panel.toggle',
+        shortcut,
+      }),
+    [panel],
+  );
+  const maxWidth = total - minContentWidth;
+  const fitsBeside = maxWidth >= minPanelWidth;
+  const isCovering = layout.isOpen && (layout.isMaximized || !fitsBeside);
+  const width = Math.round(Math.max(minPanelWidth, Math.min(maxWidth, layout.share * total)));
+  return (
+    <div ref={area} className="relative flex min-h-0 flex-1">
+      <div inert={isCovering} className="@container/task isolate flex min-w-0 flex-1 flex-col">
+        {children}
+      </div>
+      {layout.isOpen && !isCovering && (
+        <SplitHandle
+          label={t('panel.label')}
+          side="right"
+          size={width}
+          min={minPanelWidth}
+          max={maxWidth}
+          defaultSize={defaultPanelShare * total}
+          onResize={(size) => panel.resize(size / total)}
+        />
+      )}
+      {layout.isOpen && (
+        <div
+          className={isCovering ? 'absolute inset-0' : 'shrink-0'}
+          style={isCovering ? undefined : { width }}
+        >
+          <Panel chat={chat} subChatId={subChatId} canMaximize={fitsBeside} />
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** Renders the header button that opens the panel. The open panel has its own button to close it. */
+export function PanelToggle({ chatId }: { chatId: string }) {
+  const { toggle } = useTaskPanel(chatId);
+  if (usePanelLayout(chatId).isOpen) return null;
+  return (
+    <IconButton icon={PanelRight} label={t('panel.show')} shortcut={shortcut} onClick={toggle} />
+  );
+}
+
+function useWidth() {
+  const element = useRef<HTMLDivElement>(null);
+  const [width, setWidth] = useState(window.innerWidth);
+  useLayoutEffect(() => {
+    const measured = element.current!;
+    const measure = (): void => setWidth(measured.clientWidth || window.innerWidth);
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(measured);
+    return () => observer.disconnect();
+  }, []);
+  return [element, width] as const;
+}

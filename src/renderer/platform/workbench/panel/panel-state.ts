@@ -1,0 +1,93 @@
+import { useAtomValue, useStore } from 'jotai';
+import { useMemo } from 'react';
+import * as z from 'zod';
+import { fileNameOf } from '#shared/files/file-name.ts';
+import { usePageSession } from '../../identity/page-context.ts';
+import { ownStoredAtom, writeStored } from '../../storage/page-storage.ts';
+import { contributionRegistry } from '../contributions.ts';
+import { panelTabSchema, type PanelTab } from './panel-types.ts';
+
+const layoutSchema = z.object({
+  isOpen: z.boolean(),
+  tabs: z.array(panelTabSchema),
+  activeKey: z.string().optional(),
+  /** The panel's share of the main area's width. */
+  share: z.number().min(0).max(1),
+  isMaximized: z.boolean(),
+});
+
+type PanelLayout = z.infer<typeof layoutSchema>;
+
+export const defaultPanelShare = 0.56;
+
+const closedLayout: PanelLayout = {
+  isOpen: false,
+  tabs: [],
+  share: defaultPanelShare,
+  isMaximized: false,
+};
+
+/** Holds one layout for each identity and task. */
+const workbenchLayoutStore = ownStoredAtom('panel', layoutSchema, closedLayout);
+
+export function keyOfTab({ kind, id }: PanelTab): string {
+  return `${kind}:${id}`;
+}
+
+/** Removes the layout of a permanently deleted task. */
+export function forgetPanel(owner: string, chatId: string): void {
+  writeStored(`panel:${owner}:${chatId}`, undefined);
+}
+
+function withTab(layout: PanelLayout, tab: PanelTab): PanelLayout {
+  const activeKey = keyOfTab(tab);
+  const index = layout.tabs.findIndex((other) => keyOfTab(other) === activeKey);
+  const tabs = index < 0 ? [...layout.tabs, tab] : layout.tabs.with(index, tab);
+  return { ...layout, tabs, activeKey, isOpen: true };
+}
+
+function withoutTab(layout: PanelLayout, tab: PanelTab): PanelLayout {
+  const key = keyOfTab(tab);
+  const index = layout.tabs.findIndex((other) => keyOfTab(other) === key);
+  if (index < 0) return layout;
+  const tabs = layout.tabs.toSpliced(index, 1);
+  const neighbour = tabs[index] ?? tabs.at(-1);
+  if (!neighbour) return { ...closedLayout, share: layout.share };
+  const activeKey = layout.activeKey === key ? keyOfTab(neighbour) : layout.activeKey;
+  return { ...layout, tabs, activeKey };
+}
+
+function toggled(layout: PanelLayout): PanelLayout {
+  if (layout.tabs.length > 0) return { ...layout, isOpen: !layout.isOpen, isMaximized: false };
+  const first = contributionRegistry.list('panelTabs').find(({ isListed }) => isListed);
+  return first ? withTab(layout, { kind: first.kind, id: '' }) : layout;
+}
+
+function useLayoutAtom(chatId: string) {
+  return workbenchLayoutStore(`${usePageSession().scope.identityKey}:${chatId}`);
+}
+
+export function usePanelLayout(chatId: string): PanelLayout {
+  return useAtomValue(useLayoutAtom(chatId));
+}
+
+/** Returns the operations on a task's panel. The caller does not render again when the panel changes. */
+export function useTaskPanel(chatId: string) {
+  const layoutAtom = useLayoutAtom(chatId);
+  const store = useStore();
+  return useMemo(() => {
+    const update = (change: (layout: PanelLayout) => PanelLayout): void =>
+      store.set(layoutAtom, change(store.get(layoutAtom)));
+    /** Shows the tab. It replaces an open tab of the same kind and id. */
+    const open = (tab: PanelTab): void => update((layout) => withTab(layout, tab));
+    return {
+      open,
+      openFile: (path: string, { name = fileNameOf(path) }: { name?: string } = {}) =>
+        open({ kind: 'file', id: path, title: name }),
+      close: (tab: PanelTab) => update((layout) => withoutTab(layout, tab)),
+      toggle: () => update(toggled),
+      resize: (share: number) => update((layout) => ({ ...layout, share })),
+      setMaximized: (isMaximized: boolean) => update((layout) => ({ ...layout, isMaximized })),
+    };
+  }, [store, layoutAtom]);
+}

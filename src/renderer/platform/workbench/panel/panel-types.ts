@@ -1,0 +1,39 @@
+import type { LucideIcon } from 'lucide-react';
+import type { ComponentType } from 'react';
+import * as z from 'zod';
+import type { ChatRecord } from '#shared/chats/chat-records.ts';
+import type { LabelKey } from '#shared/locale/page-texts.ts';
+
+/** A tab of the panel beside a conversation. It is stored with its task. */
+export const panelTabSchema = z.object({
+  /** Selects the `PanelTabType` that renders the tab. */
+  kind: z.string(),
+  /** Tells the tabs of one kind apart. A file's tab uses the path. */
+  id: z.string(),
+  /** Replaces the title of the tab's type. */
+  title: z.string().optional(),
+  /** Belongs to the tab's type, which must validate it. */
+  data: z.record(z.string(), z.unknown()).optional(),
+});
+
+export type PanelTab = z.infer<typeof panelTabSchema>;
+
+export interface PanelTabProps {
+  chat: ChatRecord;
+  subChatId: string;
+  tab: PanelTab;
+  /** False while another tab covers this one. Recently shown tabs stay mounted. */
+  isActive: boolean;
+}
+
+export interface PanelTabType {
+  kind: string;
+  title: LabelKey;
+  icon: LucideIcon;
+  /** Returns an icon for one tab, in place of the type's. */
+  iconOf?: (tab: PanelTab) => LucideIcon;
+  /** Offers the type in the panel's "New tab" menu. The first such type fills an empty panel. */
+  isListed?: boolean;
+  /** Use `lazy`, so that the tab's code loads when it is first shown. */
+  component: ComponentType<PanelTabProps>;
+}

@@ -1,0 +1,181 @@
+import { Maximize2, Minimize2, PanelRightClose, Plus, X, type LucideIcon } from 'lucide-react';
+import { Tabs } from 'radix-ui';
+import { Suspense, useEffect, useRef, useState } from 'react';
+import type { ChatRecord } from '#shared/chats/chat-records.ts';
+import { classNames } from '../../design/class-names.ts';
+import { IconButton } from '../../design/icon-button.tsx';
+import { Menu } from '../../design/menu.tsx';
+import { t } from '../../locale/t.ts';
+import { contributionRegistry } from '../contributions.ts';
+import { ErrorBoundary } from '../error-boundary.tsx';
+import { keyOfTab, usePanelLayout, useTaskPanel } from './panel-state.ts';
+import type { PanelTab, PanelTabType } from './panel-types.ts';
+
+/** This many tabs stay mounted, so that they keep their scroll position and zoom. */
+const maxMountedTabs = 5;
+
+interface TabEntry {
+  tab: PanelTab;
+  type: PanelTabType;
+}
+
+interface PanelProps {
+  chat: ChatRecord;
+  subChatId: string;
+  canMaximize: boolean;
+}
+
+/** Renders the tabs of a task's panel and the content of the active one. */
+export function Panel({ chat, subChatId, canMaximize }: PanelProps) {
+  const layout = usePanelLayout(chat.id);
+  const panel = useTaskPanel(chat.id);
+  const types = contributionRegistry.list('panelTabs');
+  // A stored tab may belong to a feature that is no longer there.
+  const entries = layout.tabs.flatMap((tab) => {
+    const type = types.find(({ kind }) => kind === tab.kind);
+    // Element ids are built from the key, and must not contain spaces.
+    return type ? [{ tab, type, key: encodeURIComponent(keyOfTab(tab)) }] : [];
+  });
+  const active = entries.find(({ tab }) => keyOfTab(tab) === layout.activeKey) ?? entries[0];
+  // Tabs are mounted when they are first shown, so that a restored panel loads one viewer only.
+  const mounted = useRecent(active?.key ?? '');
+  return (
+    <Tabs.Root
+      asChild
+      value={active?.key}
+      onValueChange={(value) => panel.open(entries.find(({ key }) => key === value)!.tab)}
+    >
+      <section aria-label={t('panel.label')} className="flex h-full flex-col bg-canvas">
+        <div className="flex h-12 shrink-0 items-center gap-0.5 pr-3 pl-1">
+          <Tabs.List
+            aria-label={t('panel.tabs')}
+            className="flex min-w-0 [scrollbar-width:none] gap-0.5 overflow-x-auto p-1"
+          >
+            {entries.map(({ tab, type, key }) => (
+              <TabButton
+                key={key}
+                value={key}
+                title={tab.title ?? t(type.title)}
+                icon={type.iconOf?.(tab) ?? type.icon}
+                isActive={key === active?.key}
+                onClose={() => panel.close(tab)}
+              />
+            ))}
+          </Tabs.List>
+          <TabMenu chatId={chat.id} entries={entries} />
+          <div className="flex-1" />
+          {canMaximize && (
+            <IconButton
+              icon={layout.isMaximized ? Minimize2 : Maximize2}
+              label={t(layout.isMaximized ? 'panel.restore' : 'panel.maximize')}
+              onClick={() => panel.setMaximized(!layout.isMaximized)}
+            />
+          )}
+          <IconButton icon={PanelRightClose} label={t('panel.hide')} onClick={panel.toggle} />
+        </div>
+        <div className="relative min-h-0 flex-1">
+          {entries.map(({ tab, type, key }) => (
+            <Tabs.Content
+              key={key}
+              value={key}
+              forceMount
+              tabIndex={-1}
+              inert={key !== active?.key}
+              aria-hidden={key !== active?.key}
+              className="absolute inset-0 flex flex-col outline-none data-[state=inactive]:invisible"
+            >
+              {mounted.includes(key) && (
+                <ErrorBoundary>
+                  <Suspense>
+                    <type.component
+                      chat={chat}
+                      subChatId={subChatId}
+                      tab={tab}
+                      isActive={key === active?.key}
+                    />
+                  </Suspense>
+                </ErrorBoundary>
+              )}
+            </Tabs.Content>
+          ))}
+        </div>
+      </section>
+    </Tabs.Root>
+  );
+}
+
+/** Offers the listed kinds of tab, and the open tabs, since those may have scrolled out of view. */
+function TabMenu({ chatId, entries }: { chatId: string; entries: TabEntry[] }) {
+  const panel = useTaskPanel(chatId);
+  const toItem = ({ tab, type }: TabEntry) => ({
+    label: tab.title ?? t(type.title),
+    icon: type.iconOf?.(tab) ?? type.icon,
+    onSelect: () => panel.open(tab),
+  });
+  const listed = contributionRegistry
+    .list('panelTabs')
+    .filter(({ isListed }) => isListed)
+    .map((type) => toItem({ type, tab: { kind: type.kind, id: '' } }));
+  const open = entries.filter(({ tab }) => tab.id !== '').map(toItem);
+  return (
+    <Menu entries={open.length > 0 ? [...listed, { heading: t('panel.tabs') }, ...open] : listed}>
+      <IconButton icon={Plus} label={t('panel.newTab')} />
+    </Menu>
+  );
+}
+
+function useRecent(key: string): string[] {
+  const [recent, setRecent] = useState([key]);
+  if (recent[0] !== key) {
+    setRecent([key, ...recent.filter((other) => other !== key)].slice(0, maxMountedTabs));
+  }
+  return recent;
+}
+
+interface TabButtonProps {
+  value: string;
+  title: string;
+  icon: LucideIcon;
+  isActive: boolean;
+  onClose: () => void;
+}
+
+function TabButton({ value, title, icon: Icon, isActive, onClose }: TabButtonProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (isActive) button.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+  }, [isActive]);
+  return (
+    <Tabs.Trigger
+      ref={button}
+      value={value}
+      title={title}
+      aria-keyshortcuts="Delete"
+      onKeyDown={({ key }) => key === 'Delete' && onClose()}
+      onAuxClick={(event) => event.button === 1 && onClose()}
+      className={classNames(
+        'flex h-8 shrink-0 items-center gap-1.5 rounded-control pl-2.5 transition-colors',
+        isActive
+          ? 'max-w-52 bg-pressed pr-1'
+          : 'max-w-36 pr-2.5 text-muted hover:bg-hover hover:text-ink',
+      )}
+    >
+      <Icon size={15} aria-hidden />
+      <span className="truncate">{title}</span>
+      {/* A tab may not contain another control, so the keyboard closes it with Delete. */}
+      <span
+        aria-hidden
+        title={t('panel.closeTab')}
+        hidden={!isActive}
+        className="flex size-5 shrink-0 items-center justify-center rounded text-muted hover:bg-pressed"
+        onMouseDown={(event) => {
+          event.preventDefault();
+          event.stopPropagation();
+        }}
+        onClick={onClose}
+      >
+        <X size={13} />
+      </span>
+    </Tabs.Trigger>
+  );
+}

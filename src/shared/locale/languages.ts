@@ -1,0 +1,19 @@
+export const SUPPORTED_APPLICATION_LANGUAGES = [
+  'en',
+  'zh',
+  'zh-TW',
+  'zh-HK',
+  'ja',
+  'pt-BR',
+] as const;
+
+export type ApplicationLanguage = (typeof SUPPORTED_APPLICATION_LANGUAGES)[number];
+
+/** Returns the languages to try, in order, for a text that `language` lacks. */
+export function getApplicationLanguageFallbacks(
+  language: ApplicationLanguage,
+): ApplicationLanguage[] {
+  if (language === 'zh-TW') return ['zh-HK', 'zh', 'en'];
+  if (language === 'zh-HK') return ['zh-TW', 'zh', 'en'];
+  return language === 'en' ? [] : ['en'];
+}

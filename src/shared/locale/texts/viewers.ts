@@ -1,0 +1,170 @@
+import type { Texts } from '../texts.ts';
+
+/** Texts of the panel, the file viewers and annotations. */
+export const viewerTexts = {
+  'panel.label': { en: 'Panel', zh: '面板' },
+  'panel.tabs': { en: 'Open tabs', zh: '已打开的标签页' },
+  'panel.toggle': { en: 'Show or hide the panel', zh: '显示或隐藏面板' },
+  'panel.show': { en: 'Show the task’s files', zh: '显示任务文件' },
+  'panel.hide': { en: 'Hide the panel', zh: '隐藏面板' },
+  'panel.newTab': { en: 'New tab', zh: '新建标签页' },
+  'panel.closeTab': { en: 'Close tab', zh: '关闭标签页' },
+  'panel.maximize': { en: 'Expand the panel', zh: '展开面板' },
+  'panel.restore': { en: 'Show the conversation too', zh: '同时显示对话' },
+  'fileTree.title': { en: 'Files', zh: '文件' },
+  'fileTree.label': { en: 'Files of this task', zh: '此任务的文件' },
+  'fileTree.showHidden': { en: 'Show hidden files', zh: '显示隐藏文件' },
+  'fileTree.noFolder': { en: 'This task has no folder yet.', zh: '此任务还没有文件夹。' },
+  'fileTree.empty': { en: 'No files yet', zh: '暂无文件' },
+  'fileTree.unreadable': { en: 'This folder cannot be read.', zh: '无法读取此文件夹。' },
+  'fileTree.unavailable': {
+    en: 'This file was moved, or lies outside the task’s folders.',
+    zh: '此文件已被移动，或不在任务的文件夹中。',
+  },
+  'fileTree.more': { en: 'Show more', zh: '显示更多' },
+  'viewer.file': { en: 'File', zh: '文件' },
+  'viewer.preview': { en: 'Preview', zh: '预览' },
+  'viewer.table': { en: 'Table', zh: '表格' },
+  'viewer.source': { en: 'Source', zh: '源文本' },
+  'viewer.toolbar': { en: 'Viewer tools', zh: '查看工具' },
+  'viewer.page': { en: 'Page', zh: '页码' },
+  'viewer.ofPages': { en: 'of {total}', zh: '/ {total}' },
+  'viewer.zoom': { en: 'Zoom: {value}', zh: '缩放：{value}' },
+  'viewer.zoomIn': { en: 'Zoom in', zh: '放大' },
+  'viewer.zoomOut': { en: 'Zoom out', zh: '缩小' },
+  'viewer.fit': { en: 'Fit to panel', zh: '适应面板' },
+  'viewer.empty': { en: 'This file is empty.', zh: '此文件为空。' },
+  'viewer.changed': {
+    en: 'This file has changed since you opened it.',
+    zh: '此文件在你打开后已更改。',
+  },
+  'viewer.showChanges': { en: 'Show changes', zh: '显示更改' },
+  'viewer.hideChanges': { en: 'Hide changes', zh: '隐藏更改' },
+  'viewer.unchangedLines': { en: '$ unchanged lines', zh: '$ 行未更改' },
+  'viewer.openLink': { en: 'Open this link?', zh: '要打开此链接吗？' },
+  'viewer.openInDefaultApp': { en: 'Open in default app', zh: '用默认应用打开' },
+  'viewer.pictureMissing': {
+    en: 'The picture “{name}” cannot be shown.',
+    zh: '无法显示图片“{name}”。',
+  },
+  'viewer.problem': { en: 'This file cannot be shown here', zh: '无法在此显示此文件' },
+  'viewer.problem.damaged': {
+    en: 'It is damaged, or is not the kind of file that its name says.',
+    zh: '文件已损坏，或其内容与扩展名不符。',
+  },
+  'viewer.problem.encrypted': {
+    en: 'It is protected by a password. Open it in its own app to enter the password.',
+    zh: '文件受密码保护。请用对应的应用打开并输入密码。',
+  },
+  'viewer.problem.oldFormat': {
+    en: 'It is in an old Office format. Ask the agent to convert it, or open it in its own app.',
+    zh: '文件为旧版 Office 格式。可请助手转换，或用对应的应用打开。',
+  },
+  'viewer.problem.tooComplex': {
+    en: 'It holds more content than the viewer can handle.',
+    zh: '文件内容过多，查看器无法处理。',
+  },
+  'viewer.problem.tooLarge': { en: 'It is larger than 30 MB.', zh: '文件大于 30 MB。' },
+  'viewer.problem.tooManyPixels': {
+    en: 'The picture has too many pixels to be shown safely.',
+    zh: '图片像素过多，无法安全显示。',
+  },
+  'viewer.problem.unplayable': {
+    en: 'It is damaged, or uses a format that cannot be played here.',
+    zh: '文件已损坏，或其格式无法在此播放。',
+  },
+  'viewer.problem.unreadable': {
+    en: 'It could not be read. Check that you have permission to open it.',
+    zh: '无法读取文件。请确认你有权打开它。',
+  },
+  'viewer.problem.notRegular': {
+    en: 'It is a folder, or something else that is not an ordinary file.',
+    zh: '这是文件夹或其他非普通文件。',
+  },
+  'viewer.notice.cut': {
+    en: 'This file is very large. Only its beginning is shown.',
+    zh: '此文件很大，仅显示开头部分。',
+  },
+  'viewer.notice.partial': {
+    en: 'Some parts of this file cannot be shown here. Open it in its own app to see everything.',
+    zh: '此文件的部分内容无法在此显示。请用对应的应用打开以查看全部内容。',
+  },
+  'viewer.notice.scripts': {
+    en: 'This file contains macros or scripts. They do not run here.',
+    zh: '此文件包含宏或脚本，它们不会在此运行。',
+  },
+  'viewer.notice.uncalculated': {
+    en: 'Some formulas were saved without their results, so their cells look empty.',
+    zh: '部分公式未保存计算结果，因此对应的单元格显示为空。',
+  },
+  'viewer.notice.offline': {
+    en: 'Content from the internet was blocked. Open the file in your browser to see everything.',
+    zh: '已阻止来自互联网的内容。请在浏览器中打开以查看全部内容。',
+  },
+  'annotation.new': { en: 'Comment on the selection', zh: '批注所选内容' },
+  'annotation.list': { en: 'Annotations', zh: '批注' },
+  'annotation.comment': { en: 'Comment', zh: '批注内容' },
+  'annotation.whatToChange': { en: 'What should change here?', zh: '这里需要如何修改？' },
+  'annotation.addComment': { en: 'Add a comment', zh: '添加批注' },
+  'annotation.add': { en: 'Add to message', zh: '添加到消息' },
+  'annotation.dismiss': { en: 'Dismiss', zh: '取消' },
+  'annotation.remove': { en: 'Remove the annotation', zh: '移除批注' },
+  'annotation.show': { en: 'Show in {name}', zh: '在 {name} 中查看' },
+  'annotation.point': { en: 'A point in the picture', zh: '图片中的一处' },
+  'annotation.page': { en: 'Page {number}', zh: '第 {number} 页' },
+  'annotation.slide': { en: 'Slide {number}', zh: '第 {number} 张幻灯片' },
+  'annotation.line': { en: 'Line {number}', zh: '第 {number} 行' },
+  'artifactPreview.viewerLoadFailed': {
+    en: 'The viewer could not be loaded',
+    zh: '无法加载查看器',
+  },
+  'artifactPreview.viewerLoadFailedDescription': {
+    en: 'Try again, or open the file in its own app.',
+    zh: '请重试，或用对应的应用打开文件。',
+  },
+  'artifactPreview.retryViewer': { en: 'Try again', zh: '重试' },
+  'artifactPreview.previewNotSupported': { en: 'No preview is available', zh: '无法预览' },
+  'artifactPreview.fileFormatNotSupported': {
+    en: 'Files of this kind cannot be shown here.',
+    zh: '无法在此显示此类文件。',
+  },
+  'artifactSpace.operationFailed': {
+    en: 'That did not work. Please try again.',
+    zh: '操作失败，请重试。',
+  },
+  'artifactSpace.previewNotFound': {
+    en: 'This file was moved or deleted.',
+    zh: '此文件已被移动或删除。',
+  },
+  'artifactSpace.previewForbidden': {
+    en: 'You do not have permission to view this file.',
+    zh: '你无权查看此文件。',
+  },
+  'artifactSpace.previewUnsupported': {
+    en: 'Files of this kind cannot be shown here.',
+    zh: '无法在此显示此类文件。',
+  },
+  'artifactSpace.sourceUnavailable': {
+    en: 'This file is not available right now.',
+    zh: '此文件暂时不可用。',
+  },
+  'artifactSpace.sendAcceptedCleanupPending': {
+    en: 'Your message was sent. The task is still being set up.',
+    zh: '消息已发送，任务仍在准备中。',
+  },
+  'cloudUI.checkResult': { en: 'Check', zh: '查询结果' },
+  'cloudUI.checkingResult': { en: 'Checking…', zh: '正在查询…' },
+  'cloudUI.queryResultFailed': {
+    en: 'It could not be checked whether your message was sent.',
+    zh: '无法查询消息是否已发送。',
+  },
+  'cloudConversation.sendSlow': {
+    en: 'Sending is taking longer than usual.',
+    zh: '发送时间比平时长。',
+  },
+  'cloudConversation.sendNotSent': { en: 'Your message was not sent.', zh: '消息未发送。' },
+  'cloudConversation.sendUnknown': {
+    en: 'It is not known whether your message was sent. Check before you send it again.',
+    zh: '尚不确定消息是否已发送。再次发送前请先查询。',
+  },
+} satisfies Texts;
