@@ -6,15 +6,20 @@ export default {
     'src/main/index.ts!',
     'src/main/**/*-worker.ts!',
     'src/main/lib/network/tls-trust-bootstrap.ts!',
+    'src/main/lib/agent-engines/nuvik-code/program/main.ts!',
     'src/renderer/bootstrap/main-window.tsx!',
+    'src/renderer/features/viewers/document/frame/main.ts!',
     'src/renderer/features/*/contribution.{ts,tsx}!',
     'services/local-backend/index.ts!',
+    'src/office/*/main.ts!',
     // Read by the compiler and by the migration generator rather than imported.
     'src/**/error-codes.ts!',
     'src/main/lib/**/schema.ts!',
     // Programs that tests start as child processes.
     'src/main/lib/mcp/test/{doomed-application.ts,echo-server.mjs}',
     'src/main/lib/data/db/test/crash-writer.ts',
+    'src/main/lib/host-tools/vm/test/rirod.mjs',
+    'src/main/lib/agent-engines/acp/test/scripted-agent.mjs',
     'scripts/run.mjs',
     // The bench loads its chapters by name.
     'bench/*.ts',
@@ -25,5 +30,7 @@ export default {
     '!**/test-*.ts!',
     '{e2e,bench,scripts}/**/*.{ts,mjs}',
   ],
+  // Only the VM’s terminal on macOS loads it. It is not installed, because no VM ships yet.
+  ignoreDependencies: ['node-pty'],
   ignoreExportsUsedInFile: true,
 } satisfies KnipConfig;

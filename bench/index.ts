@@ -8,7 +8,24 @@ import { reportHeader } from './figures.ts';
 // Prints all figures in the format of README.md. Each benchmark runs in its own process and can be run alone:
 // `node --import tsx bench/store.ts`
 
-const parts = ['start', 'answers', 'pages', 'long-task', 'streaming-text', 'store', 'sidebar'];
+const parts = [
+  'start',
+  'answers',
+  'pages',
+  'long-task',
+  'streaming-text',
+  'model-proxy',
+  'engines',
+  'engine-turns',
+  'prompt-cache',
+  'store',
+  'sidebar',
+  'viewers',
+  'artifact-space',
+  'schedules',
+  'sandbox',
+  'secrets',
+];
 
 build();
 const browser = spawnSync(findBrowser(process.env) ?? '', ['--version'], { encoding: 'utf8' });

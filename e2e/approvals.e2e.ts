@@ -72,18 +72,18 @@ it('reads a workbook in the task folder without asking', async () => {
   await person.startTask('Save the costs');
   await person.button('Approve').click();
   await person.sees('Saved');
-  const runScript = (name: string, args: string) =>
-    callTool('Bash', { command: `python3 ${findInHome(`skills/xlsx/scripts/${name}`)} ${args}` });
+  const runScript = (args: string) =>
+    callTool('Bash', { command: `node ${findInHome('skills/xlsx/scripts/xlsx.mjs')} ${args}` });
   await device.control('answers', [
-    runScript('csv_to_xlsx.py', 'costs.csv --to costs.xlsx'),
-    runScript('read_xlsx.py', 'costs.xlsx'),
+    runScript(`create costs.xlsx <<< '{"sheets":[{"name":"costs","csv":"costs.csv"}]}'`),
+    runScript('read costs.xlsx'),
     { text: 'I have read it' },
   ]);
   await person.say('Convert and read it');
   await card().waitFor();
   await person.button('Approve').click();
   await person.sees('I have read it');
-  expect(await lastModelRequests()).toContain('costs: 2 rows');
+  expect(await lastModelRequests()).toContain('2,Stapler,12');
 });
 
 it('warns before "Try again" repeats a change, and keeps the record of the first run', async () => {

@@ -46,7 +46,7 @@ export class Device {
   readonly userData = path.join(this.home, '.config/ZevudAzevUD');
   /** Collects the programs' standard error output. */
   readonly #complaints = path.join(this.#root, 'complaints.log');
-  readonly #servicesFolder = path.join(this.#root, 'services');
+  readonly servicesFolder = path.join(this.#root, 'services');
   /** The file that holds the port through which tests drive the browser. */
   readonly debuggingPortFile = path.join(this.userData, 'shell/browser/DevToolsActivePort');
   #application: ChildProcess | undefined;
@@ -96,11 +96,11 @@ export class Device {
   }
 
   get addressMap(): AddressMap {
-    return readAddressMap(this.#servicesFolder)!;
+    return readAddressMap(this.servicesFolder)!;
   }
 
   async startServices({ hasTestAccounts = true } = {}): Promise<void> {
-    const program = this.#spawn('dist/local-backend/index.js', ['--folder', this.#servicesFolder], {
+    const program = this.#spawn('dist/local-backend/index.js', ['--folder', this.servicesFolder], {
       NUVIKWORK_BACKEND_TEST_ACCOUNTS: hasTestAccounts ? '1' : undefined,
     });
     this.#services = program;
@@ -108,6 +108,9 @@ export class Device {
     const started = Promise.race([once(lines, 'line'), once(lines, 'close')]);
     const [line] = await within('The start of the services', started);
     if (!line) throw new Error('The local services have ended');
+    // A suggestion is one more model request after each turn, which would take the answers that journeys arrange.
+    const key = 'agent.prompt-suggestions.enabled';
+    await this.control('configuration', { namespace: 'feature', key, value: false });
   }
 
   /** Calls a control route of the local services; see their `services.ts`. */
@@ -202,7 +205,7 @@ export class Device {
       TMPDIR: this.temporary,
       SHELL_MODE: 'headless',
       SHELL_TEST: '1',
-      NUVIKWORK_ADDRESS_MAP: this.#services && addressMapFile(this.#servicesFolder),
+      NUVIKWORK_ADDRESS_MAP: this.#services && addressMapFile(this.servicesFolder),
       NUVIKWORK_BACKEND_CONTROL_TOKEN: controlToken,
       ...variables,
     };

@@ -43,8 +43,8 @@ it('gets work done in a folder of their own', async () => {
   await person.button('Approve').click();
 
   await person.button('Show practice-report.md').click();
-  await person.page.getByRole('dialog').getByText('apples.csv').waitFor();
-  await person.button('Close').click();
+  await person.page.getByRole('tabpanel').getByText('apples.csv').waitFor();
+  await person.button('Hide the panel').click();
   expect(readFileSync(path.join(folder, 'practice-report.md'), 'utf8')).toContain('apples.csv');
 });
 

@@ -11,8 +11,8 @@ it('opens a report from its card, and keeps the working directory between comman
   await person.startTask('Write a report into the folder notes');
   await person.button('Approve').click();
   await person.button('Show practice-report.md').click();
-  await person.page.getByRole('dialog').getByText('Report about this folder').waitFor();
-  await person.button('Close').click();
+  await person.page.getByRole('tabpanel').getByText('Report about this folder').waitFor();
+  await person.button('Hide the panel').click();
   expect(await person.button('Approve').count()).toBe(0);
 
   await person.say('Run cd notes');

@@ -90,9 +90,9 @@ describe('every screen is accessible', () => {
     await person.button('Stop').waitFor({ state: 'hidden' });
     await expectScreen('conversation');
     await person.button('Show practice-report.md').click();
-    await person.page.getByRole('dialog').getByRole('heading').nth(1).waitFor();
+    await person.page.getByRole('tabpanel').getByRole('heading').first().waitFor();
     await expectScreen('file-preview');
-    await person.button('Close').click();
+    await person.button('Hide the panel').click();
 
     await device.control('answers', [
       { text: '- [x] Done\n- [ ] Open\n\n| a |\n|-|\n| 1 |\n\n```js\nlet end;\n```' },

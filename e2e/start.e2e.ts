@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { mkdirSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, it, onTestFinished } from 'vitest';
@@ -108,4 +109,38 @@ it('leaves no process behind, however its command ends', async () => {
     expect(await exitCode(command)).toBe(signal === 'SIGINT' ? 0 : null);
     await expect.poll(() => device.processes(), { timeout: 10_000 }).toEqual([]);
   }
+});
+
+it('comes back in the chosen deployment, with the same services and under the same command', async () => {
+  const device = new Device();
+  onTestFinished(() => device.dispose());
+  mkdirSync(device.servicesFolder);
+  symlinkSync(device.servicesFolder, path.join(device.home, 'nuvikwork-local-services'));
+  const env = {
+    PATH: process.env.PATH,
+    CHROMIUM: process.env.CHROMIUM,
+    HOME: device.home,
+    XDG_DATA_HOME: device.home,
+    TMPDIR: device.temporary,
+    SHELL_MODE: 'headless',
+    SHELL_TEST: '1',
+    DOVRI_ENV: 'production',
+  };
+  const command = spawn(process.execPath, ['scripts/run.mjs'], { env, stdio: 'ignore' });
+  const pidOf = (program: string) =>
+    device.processes().find((running) => running.command.includes(`dist/${program}/index.js`))?.pid;
+  await device.connect();
+  await device.signIn();
+  const [application, services] = [pidOf('main'), pidOf('local-backend')];
+
+  await device.rpc.deployment.switch.mutate({ environment: 'staging' });
+  await expect.poll(() => pidOf('main') ?? application, { timeout: 60_000 }).not.toBe(application);
+  await device.connect();
+  await device.signIn();
+  expect(await device.rpc.deployment.get.query()).toMatchObject({ current: 'staging' });
+  expect(pidOf('local-backend')).toBe(services);
+
+  command.kill('SIGINT');
+  expect(await exitCode(command)).toBe(0);
+  await expect.poll(() => device.processes(), { timeout: 30_000 }).toEqual([]);
 });

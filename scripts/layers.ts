@@ -14,12 +14,16 @@ export const mainAreas: readonly string[] = [
   // Infrastructure
   'lib/config',
   'lib/observability',
+  'lib/device',
   'lib/network',
   'lib/data',
   'lib/desktop',
+  'lib/texts',
   'auth',
+  'lib/remote-config',
   // Capabilities
   'lib/permissions',
+  'lib/security',
   'lib/extensions',
   'lib/files',
   'lib/host-tools',
@@ -28,6 +32,11 @@ export const mainAreas: readonly string[] = [
   // Turns
   'lib/chat-sessions',
   // Features that start or follow turns
+  'lib/task-tools',
+  'lib/media',
+  'lib/artifact-space',
+  'lib/pages',
+  'lib/scheduled-tasks',
   'lib/product',
   // Composition
   'rpc',

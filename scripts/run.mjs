@@ -16,23 +16,33 @@ if (!addressMap) {
 const environment = { ...process.env, NUVIKWORK_ADDRESS_MAP: addressMap };
 const browser = findProgram('chromium');
 if (browser) environment.CHROMIUM = browser;
-const application = spawn(
-  process.execPath,
-  ['--enable-source-maps', path.join(root, 'dist/main/index.js'), ...process.argv.slice(2)],
-  {
-    env: environment,
-    // A separate process group makes sure that it receives Ctrl+C only once, forwarded by this script.
-    detached: true,
-    // The IPC channel lets the application notice when this script is killed.
-    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
-  },
-);
+let application;
 let interruptedAt = 0;
 passSignalsOn();
-const [exitCode] = await once(application, 'exit');
+const exitCode = await runApplication(process.argv.slice(2));
 if (exitCode === null && !interruptedAt)
   say('The application has ended unexpectedly. Your tasks are kept. Start it again.');
 process.exit(exitCode ?? 1);
+
+/** Runs the application, again if it asks to be relaunched, and returns its last exit code. */
+async function runApplication(args) {
+  application = spawn(
+    process.execPath,
+    ['--enable-source-maps', path.join(root, 'dist/main/index.js'), ...args],
+    {
+      env: environment,
+      // A separate process group makes sure that it receives Ctrl+C only once, forwarded by this script.
+      detached: true,
+      // The IPC channel lets the application notice when this script is killed.
+      stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
+    },
+  );
+  let relaunch;
+  application.on('message', (message) => (relaunch ??= message.relaunch));
+  // Unlike "exit", this event comes only after the last message has been delivered.
+  const [code] = await once(application, 'close');
+  return relaunch && !interruptedAt ? runApplication(relaunch.args) : code;
+}
 
 /** Forwards signals. The application quits cleanly on the first one and immediately on the second. */
 function passSignalsOn() {

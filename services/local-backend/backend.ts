@@ -1,7 +1,12 @@
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import type { AddressMap } from '#shared/address-map.ts';
-import { nonProductionOrigins, premiumOrigins, serviceOrigins } from '#shared/profile/origins.ts';
+import {
+  featureOrigins,
+  nonProductionOrigins,
+  premiumOrigins,
+  serviceOrigins,
+} from '#shared/profile/origins.ts';
 import { loadCertificates } from './core/certificates.ts';
 import { readJsonFile, writePrivateFile } from './core/private-file.ts';
 import { listen } from './core/server.ts';
@@ -22,7 +27,8 @@ export interface Backend {
 
 const origins = [serviceOrigins, premiumOrigins, ...Object.values(nonProductionOrigins)];
 const hosts = origins
-  .flatMap((group) => Object.values(group))
+  .flatMap((group): string[] => Object.values(group))
+  .concat(featureOrigins.contentNetwork)
   .map((origin) => new URL(origin).host);
 
 export function addressMapFile(folder: string): string {

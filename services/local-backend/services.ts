@@ -1,17 +1,31 @@
 import * as z from 'zod';
 import { parseJson } from '#shared/json.ts';
+import { createModeContentRoutes } from './app-modes/mode-content.ts';
 import { ConfigurationService } from './configuration/configuration-service.ts';
+import { AccountService } from './account/account-service.ts';
+import { AccountSettings } from './account/account-settings.ts';
+import { TrustedDevices } from './account/trusted-devices.ts';
+import { AgentServices } from './agent-services/agent-services.ts';
+import { AppModeService } from './app-modes/app-mode-service.ts';
 import { json, HttpError, type Route } from './core/call.ts';
 import { faultSchema, FaultInjector } from './core/fault-injector.ts';
 import { Router } from './core/router.ts';
 import { isSameSecret } from './core/secrets.ts';
+import { FileStoreService } from './file-store/file-store-service.ts';
 import { HttpdnsService } from './httpdns/httpdns-service.ts';
+import { createModelActivityRoute } from './models/model-activities.ts';
 import { modelAnswerSchema } from './models/model-answer.ts';
 import { ModelGateway } from './models/model-gateway.ts';
 import type { ModelSettings } from './models/model-server.ts';
+import { NotificationService, pushedEventSchema } from './notifications/notification-service.ts';
+import { UsageService } from './usage/usage-service.ts';
+import { MediaService } from './media/media-service.ts';
+import { PagesService } from './pages/pages-service.ts';
+import { SlotService } from './scheduled-tasks/slot-service.ts';
 import { Accounts, type AccountsOptions, bearerOf } from './sign-in/accounts.ts';
 import type { Messenger } from './sign-in/qr-sign-in.ts';
 import { SignInService } from './sign-in/sign-in-service.ts';
+import { createTextRoutes } from './texts/text-service.ts';
 
 export interface ServicesOptions extends ModelSettings, AccountsOptions {
   /** Confirms QR code scans. Without it, that way to sign in is unavailable. */
@@ -23,6 +37,9 @@ export interface ServicesOptions extends ModelSettings, AccountsOptions {
 export interface Services {
   router: Router;
   accounts: Accounts;
+  accountSettings: AccountSettings;
+  notifications: NotificationService;
+  trustedDevices: TrustedDevices;
   configuration: ConfigurationService;
   httpdns: HttpdnsService;
   models: ModelGateway;
@@ -33,21 +50,49 @@ export interface Services {
 export function createServices(options: ServicesOptions): Services {
   const accounts = new Accounts(options);
   const configuration = new ConfigurationService({ ...options, accounts });
-  const models = new ModelGateway({ ...options, accounts });
+  const settings = new AccountSettings(options);
+  const usage = new UsageService({ ...options, accounts, settings });
+  const appModes = new AppModeService({ ...options, accounts, configuration });
+  const notifications = new NotificationService({ accounts });
+  const trustedDevices = new TrustedDevices({ accounts, settings, notifications });
+  const models = new ModelGateway({ ...options, usage, accounts });
   const httpdns = new HttpdnsService(options);
+  const pages = new PagesService({ ...options, accounts });
   const faultInjector = new FaultInjector();
-  const services = { accounts, configuration, httpdns, models, faultInjector };
+  const services = {
+    accounts,
+    accountSettings: settings,
+    notifications,
+    trustedDevices,
+    configuration,
+    httpdns,
+    models,
+    faultInjector,
+  };
   const routes: Route[] = [
     { method: 'HEAD', path: '/algo/api/v1/ping', handle: () => ({}) },
     ...new SignInService(accounts, options.messenger).routes,
     ...configuration.routes,
+    ...new AccountService({ accounts, settings, usage, appModes }).routes,
+    ...appModes.routes,
+    ...createModeContentRoutes(),
+    createModelActivityRoute({ accounts, configuration }),
+    ...usage.routes,
+    ...notifications.routes,
+    ...trustedDevices.routes,
     ...httpdns.routes,
+    ...new MediaService({ ...options, accounts }).routes,
+    ...pages.routes,
+    ...new FileStoreService({ ...options, accounts }).routes,
+    ...new SlotService({ accounts }).routes,
+    ...new AgentServices({ ...options, accounts }).routes,
+    ...createTextRoutes(options),
     ...models.routes,
   ];
   const { controlToken } = options;
   const router = controlToken
-    ? new Router([...routes, ...controlRoutes(services, controlToken)], faultInjector)
-    : new Router(routes);
+    ? new Router([...routes, ...controlRoutes(services, controlToken)], faultInjector, pages.sites)
+    : new Router(routes, undefined, pages.sites);
   return { ...services, router };
 }
 
@@ -55,6 +100,13 @@ const configurationValueSchema = z.strictObject({
   namespace: z.string(),
   key: z.string(),
   value: z.unknown(),
+});
+
+const settingsChangeSchema = z.strictObject({ identity: z.string(), change: z.looseObject({}) });
+
+const deviceReviewSchema = z.strictObject({
+  identity: z.string(),
+  status: z.enum(['approved', 'rejected']),
 });
 
 /** Returns the routes by which tests in other processes control the services. */
@@ -80,6 +132,17 @@ function controlRoutes(services: Omit<Services, 'router'>, token: string): Route
     control('faults', z.array(faultSchema), (faults) => services.faultInjector.arrange(faults)),
     control('requests', z.strictObject({ path: z.string() }), ({ path }) =>
       services.faultInjector.received.filter((request) => request.path === path),
+    ),
+    control(
+      'notifications',
+      z.strictObject({ userId: z.string(), event: pushedEventSchema }),
+      ({ userId, event }) => services.notifications.push(userId, event),
+    ),
+    control('account-settings', settingsChangeSchema, ({ identity, change }) =>
+      services.accountSettings.update(identity, change),
+    ),
+    control('review-devices', deviceReviewSchema, ({ identity, status }) =>
+      services.trustedDevices.review(identity, status),
     ),
     control('expire-tokens', z.strictObject({}), () => services.accounts.expireTokens()),
     control('configuration', configurationValueSchema, ({ namespace, key, value }) =>

@@ -5,7 +5,11 @@ export class AgentCapabilityError extends CodedError {
   constructor(
     code:
       | 'STORAGE_CORRUPTED'
+      | 'IDEMPOTENCY_CONFLICT'
+      | 'INVALID_INPUT'
       | 'INVALID_REQUEST'
+      | 'RUNTIME_UNAVAILABLE'
+      | 'SESSION_NOT_FOUND'
       | 'CAPABILITY_UNAVAILABLE'
       | 'RESPONSE_UNAVAILABLE',
     reason: string,

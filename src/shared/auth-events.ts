@@ -1,3 +1,7 @@
+import type { ForceLogoutNotice } from './account/force-logout.ts';
+
+export const TRUSTED_DEVICE_STATUS_CHANGED_CHANNEL = 'auth:trusted-device-status-changed';
+
 export interface AuthContextChange {
   /**
    * `expired` means that the server ended the session and the user has to sign in again. `profile-update`
@@ -21,6 +25,9 @@ export interface AuthWindowEvents {
   'auth:expired': AuthContextChange;
   'auth:login-completed': AuthContextChange;
   'auth:forced-refresh': { ok: boolean };
+  'auth:force-logout': ForceLogoutNotice;
+  'auth:seat-status-changed': { timestamp: number };
+  [TRUSTED_DEVICE_STATUS_CHANGED_CHANNEL]: { timestamp: number };
 }
 
 /** The members of `desktopApi` that subscribe to those channels. */
@@ -29,4 +36,7 @@ export const authWindowEventMembers = {
   onAuthExpired: 'auth:expired',
   onAuthLoginCompleted: 'auth:login-completed',
   onAuthForcedRefresh: 'auth:forced-refresh',
+  onForceLogoutNotice: 'auth:force-logout',
+  onSeatStatusChanged: 'auth:seat-status-changed',
+  onTrustedDeviceStatusChanged: TRUSTED_DEVICE_STATUS_CHANGED_CHANNEL,
 } as const satisfies Record<string, keyof AuthWindowEvents>;

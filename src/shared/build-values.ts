@@ -2,6 +2,12 @@
 export interface BuildValues {
   /** The product word. It names the product in stored data and towards servers. */
   readonly product: string;
+  /** The product's name for each locale group. */
+  readonly displayNames: Readonly<Record<'default' | 'zhHans' | 'zhHant', string>>;
+  /** The product's name in every language but Chinese. Empty text uses the default name. */
+  readonly nonChineseDisplayName: string;
+  /** The platform that a package is made for. It is empty in a build that runs where it was made. */
+  readonly targetPlatform: string;
   readonly channel: 'dev' | 'canary' | 'stable';
   /** Where the package is handed out; "website" is the product's own download page. */
   readonly distributionChannel: string;
@@ -15,6 +21,8 @@ export interface BuildValues {
   readonly allowsUserDataDirArgument: boolean;
   /** Selects the pre-release back end of the premium edition. */
   readonly isPremiumIamPre: boolean;
+  /** False in a build that has no scheduled tasks. */
+  readonly isCronEnabled: boolean;
   // A customer build may replace these four. Empty text keeps the product's own value.
   readonly appIdBase: string;
   readonly deepLinkScheme: string;
@@ -36,6 +44,9 @@ const overridesJson = typeof BUILD_VALUE_OVERRIDES === 'string' ? BUILD_VALUE_OV
  */
 export const buildValues: BuildValues = {
   product: 'zevudazevud',
+  displayNames: { default: '努维办公', zhHans: '努维办公', zhHant: '努维办公' },
+  nonChineseDisplayName: 'NuvikWork',
+  targetPlatform: '',
   channel: 'stable',
   distributionChannel: 'website',
   isPackaged: false,
@@ -43,6 +54,7 @@ export const buildValues: BuildValues = {
   commitId: '',
   allowsUserDataDirArgument: false,
   isPremiumIamPre: false,
+  isCronEnabled: true,
   appIdBase: '',
   deepLinkScheme: '',
   cdnDomain: '',

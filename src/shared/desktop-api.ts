@@ -1,8 +1,14 @@
 import { authWindowEventMembers, type AuthWindowEvents } from './auth-events.ts';
 import type { IdentityCompletion } from './chat-session/completions.ts';
 import { chatWindowEventMembers, type ChatWindowEvents } from './chat-session/window-events.ts';
+import type { VmStatusEvent } from './vm-status.ts';
 import type { DeskLogEntry } from './desktop-api/desk-log-entry.ts';
+import type { FeatureFlags } from './feature-flags.ts';
 import type { LocalIdentityScope } from './identity.ts';
+import type {
+  ProfileOverridePayload,
+  ProfileOverrideRequests,
+} from './profile/override-payload.ts';
 
 /** A line that a page writes to the log. */
 export interface PageLogEntry {
@@ -48,7 +54,9 @@ interface LocalFileStat {
 }
 
 /** The requests of pages, by channel: their arguments and replies. */
-export interface DesktopRequests {
+export interface DesktopRequests extends ProfileOverrideRequests {
+  /** Returns null until the service has answered. */
+  'feature-announcement:get-disabled': () => boolean | null;
   'shell:open-external': (url: string) => void;
   'shell:open-path': (path: string, option?: OpenPathOption) => void;
   'shell:reveal-in-file-manager': (path: string) => void;
@@ -57,6 +65,8 @@ export interface DesktopRequests {
   'deeplink:renderer-ready': () => void;
   'deeplink:renderer-not-ready': () => void;
   'startup-authorization:is-satisfied': () => boolean;
+  /** Returns false only on a tablet without a keyboard. Asking also starts the change events. */
+  'keyboard:is-attached': () => boolean;
   'log:write': (entry: PageLogEntry) => void;
   'app:peek-identity-completions': (scope: LocalIdentityScope) => IdentityCompletion[];
   /** Returns the tasks whose turns completed since the last call. It is refused in identity mode. */
@@ -73,14 +83,28 @@ export interface DesktopMessages {
 export interface DesktopEvents extends AuthWindowEvents, ChatWindowEvents {
   'deeplink:connector-browser': { enable: boolean };
   'devizovev-connector:navigate': NavigationTarget;
+  'keyboard:changed': { attached: boolean };
   'notification:clicked': NotificationClick;
   'local-identity:status': LocalIdentityChange;
   'model-catalog:refreshed': ModelCatalogRefreshed;
+  /** Holds only the flags that changed. */
+  'feature-flags:updated': Partial<FeatureFlags>;
+  'vm:status': VmStatusEvent;
+  'vm:boot-output': string;
+  'feature-announcement:updated': { disabled: boolean | null };
+  'plugin-market-source:updated': { mode: string; fallbackToLocalOnServerError: boolean };
+  'profile-override:updated': ProfileOverridePayload;
 }
 
 /** Maps the request members of `desktopApi` that belong to no page bridge group to their channels. */
 export const desktopApiRequests = {
   writeLog: 'log:write',
+  hasPhysicalKeyboard: 'keyboard:is-attached',
+  getFeatureAnnouncementDisabled: 'feature-announcement:get-disabled',
+  getProfileOverride: 'profile-override:get-current',
+  switchAppMode: 'profile-override:switch-mode',
+  updateModePreferences: 'profile-override:update-mode-preferences',
+  refreshModeContext: 'profile-override:refresh-mode-context',
   isStartupAuthorizationSatisfied: 'startup-authorization:is-satisfied',
   peekIdentityCompletions: 'app:peek-identity-completions',
   ackIdentityCompletions: 'app:ack-identity-completions',
@@ -88,8 +112,15 @@ export const desktopApiRequests = {
 
 /** Maps the event members of `desktopApi` that belong to no page bridge group to their channels. */
 export const desktopApiEvents = {
+  onPhysicalKeyboardChanged: 'keyboard:changed',
   onNotificationClicked: 'notification:clicked',
   onModelCatalogRefreshed: 'model-catalog:refreshed',
+  onFeatureFlagsUpdated: 'feature-flags:updated',
+  onVmStatus: 'vm:status',
+  onVmBootOutput: 'vm:boot-output',
+  onFeatureAnnouncementUpdated: 'feature-announcement:updated',
+  onPluginMarketSourceUpdated: 'plugin-market-source:updated',
+  onProfileOverrideUpdated: 'profile-override:updated',
   ...authWindowEventMembers,
   ...chatWindowEventMembers,
 } as const satisfies Record<string, keyof DesktopEvents>;

@@ -9,8 +9,11 @@ declare module '#shared/errors.ts' {
       | AnnotationInputErrorCode
       | UserMessageAnnotationErrorCode
       | 'CAPABILITY_UNAVAILABLE'
+      | 'INVALID_INPUT'
       | 'INVALID_REQUEST'
       | 'RESPONSE_UNAVAILABLE'
+      | 'RUNTIME_UNAVAILABLE'
+      | 'SESSION_NOT_FOUND'
       | 'STORAGE_CORRUPTED'
       | 'AUTHORIZATION_TIMEOUT'
       | 'RPC_CHANNEL_CLOSED';

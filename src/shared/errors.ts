@@ -56,3 +56,8 @@ export function hasErrorCode(error: unknown, ...codes: ErrorCode[]): boolean {
 export function errorMessage(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
+
+/** Returns the class name of a thrown value, for logs that must not quote its message. */
+export function errorName(error: unknown): string {
+  return error instanceof Error ? error.name : typeof error;
+}

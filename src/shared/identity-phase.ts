@@ -1,13 +1,24 @@
+import { buildValues } from './build-values.ts';
+
 /** The formats of stored data, oldest first. This release writes only "off" and "phase7". */
 const stages = ['off', 'phase1a', 'phase1b', 'phase2', 'phase3', 'phase4', 'phase6', 'phase7'];
 
 export type LocalIdentityReleaseMode = 'off' | 'phase7';
 
+const identityPlatforms = ['darwin', 'win32', 'linux', 'openharmony'];
+
+/** Returns the mode of a package for the platform. A build without a target platform isolates identities. */
+export function resolveLocalIdentityReleaseMode(platform: string): LocalIdentityReleaseMode {
+  return platform === '' || identityPlatforms.includes(platform) ? 'phase7' : 'off';
+}
+
 /**
  * The mode this build ships in. It belongs to the package and never comes from remote configuration,
  * because it decides the format of what is on the disk.
  */
-export const DEFAULT_LOCAL_IDENTITY_RELEASE_MODE: LocalIdentityReleaseMode = 'phase7';
+export const DEFAULT_LOCAL_IDENTITY_RELEASE_MODE = resolveLocalIdentityReleaseMode(
+  buildValues.targetPlatform,
+);
 
 /** Whether each identity owns its data, which areas work in that mode, and how the main database is named. */
 export type LocalIdentityPhasePolicy = Readonly<{
@@ -75,5 +86,7 @@ export const buildIdentityPolicy = resolveLocalIdentityPhasePolicy(
 export const IS_LOCAL_IDENTITY_PHASE1A = buildIdentityPolicy.active;
 export const IS_LOCAL_IDENTITY_DESKTOP_NOTIFICATIONS_ENABLED =
   buildIdentityPolicy.desktopNotifications;
+/** Whether scheduled tasks run while identities are isolated. */
+export const IS_LOCAL_IDENTITY_CRON_ENABLED = buildIdentityPolicy.cron;
 /** Whether messaging channels run while identities are isolated. */
 export const IS_LOCAL_IDENTITY_IM_ENABLED = buildIdentityPolicy.im;

@@ -15,3 +15,13 @@ export function requireTestProgram(file: string, { skip }: Pick<TestContext, 'sk
   if (process.env.CI) throw new Error(hint);
   return skip(hint);
 }
+
+/** Returns the path of a program that a system package installs. It skips or fails like `requireTestProgram`. */
+export function requireSystemProgram(name: string, { skip }: Pick<TestContext, 'skip'>): string {
+  const directories = (process.env.PATH ?? '').split(path.delimiter);
+  const program = directories.map((directory) => path.join(directory, name)).find(existsSync);
+  if (program) return program;
+  const hint = `${name} is missing. Install the system package of that name.`;
+  if (process.env.CI) throw new Error(hint);
+  return skip(hint);
+}

@@ -7,11 +7,19 @@ const megabyte = 1024 * 1024;
 /** Any user of this computer can post to the pages, and their forms are tiny. */
 const maximumBodyBytes = { application: 64 * megabyte, page: megabyte / 16 };
 
+/** Serves users' own content on hosts where none of the routes answers. */
+interface Sites {
+  owns: (url: URL) => boolean;
+  serve: Route['handle'];
+}
+
 export class Router {
   readonly #routes: RouteTable;
   readonly #faultInjector: FaultInjector | undefined;
+  readonly #sites: Sites | undefined;
 
-  constructor(routes: Route[], faultInjector?: FaultInjector) {
+  constructor(routes: Route[], faultInjector?: FaultInjector, sites?: Sites) {
+    this.#sites = sites;
     this.#routes = new RouteTable(routes);
     this.#faultInjector = faultInjector;
   }
@@ -45,6 +53,7 @@ export class Router {
     const body = await readBody(request, maximumBodyBytes[isSecure ? 'application' : 'page']);
     const { route, params = {} } = this.#routes.find(method ?? '', url) ?? {};
     const call: Call = { url, params, headers, body, response, signal };
+    if (this.#sites?.owns(url)) return this.#sites.serve(call);
     if (this.#faultInjector && !url.pathname.startsWith('/control/')) {
       call.received = this.#faultInjector.record(method ?? '', call);
       const fault = await this.#faultInjector.reply(call);

@@ -2,8 +2,10 @@ import * as z from 'zod';
 import { deepLinks } from '#main/lib/desktop/deep-links/deep-links.ts';
 import { pageMessages } from '#main/lib/desktop/deep-links/page-messages.ts';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
+import { PhysicalKeyboard } from '#main/lib/desktop/physical-keyboard.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
-import { getLogger } from '#main/lib/logging/logger.ts';
+import { createCategoryLogger, getLogger } from '#main/lib/logging/logger.ts';
+import { callArkTSFunction } from '#main/lib/system/platform/arkts-bridge.ts';
 
 const noArguments = z.tuple([]);
 
@@ -14,7 +16,7 @@ const pageLogEntrySchema = z.object({
   data: z.unknown(),
 });
 
-/** Serves external links, deep link readiness and the pages' log. */
+/** Serves external links, deep link readiness, the keyboard probe and the pages' log. */
 export function registerAppHandlers(): void {
   desktopApiIpc.handle('shell:open-external', z.tuple([z.string()]), (_from, url) =>
     deepLinks.isOwn(url) ? deepLinks.handleDeepLink(url) : getShell().app.openExternal(url),
@@ -24,6 +26,16 @@ export function registerAppHandlers(): void {
   );
   desktopApiIpc.handle('deeplink:renderer-not-ready', noArguments, (from) =>
     pageMessages.markNotReady(from),
+  );
+  const keyboard = new PhysicalKeyboard({
+    platform: process.platform,
+    callArkTSFunction,
+    broadcastKeyboardChange: (attached) =>
+      desktopApiIpc.broadcast('keyboard:changed', { attached }),
+    log: createCategoryLogger('Keyboard'),
+  });
+  desktopApiIpc.handle('keyboard:is-attached', noArguments, () =>
+    keyboard.hasPhysicalKeyboardAttached(),
   );
   desktopApiIpc.handle('log:write', z.tuple([pageLogEntrySchema]), (_from, entry) =>
     getLogger().writeLog(entry.level, entry.category, entry.message, entry.data, true),

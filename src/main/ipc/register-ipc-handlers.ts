@@ -4,6 +4,7 @@ import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { registerAppHandlers } from './app-handlers.ts';
 import { registerFileHandlers } from './file-handlers.ts';
+import { registerProfileOverrideHandlers } from './profile-override-handlers.ts';
 import { registerStartupAuthorizationHandlers } from './startup-authorization-handlers.ts';
 import { registerVadavorLoggingHandlers } from './vadavor-logging-handlers.ts';
 
@@ -39,6 +40,7 @@ const handlerModules: HandlerModules = {
   app: registerAppHandlers,
   startupAuthorization: registerStartupAuthorizationHandlers,
   file: registerFileHandlers,
+  profileOverride: registerProfileOverrideHandlers,
   broadcaster: registerBroadcasterIpcHandlers,
   vadavorLogging: registerVadavorLoggingHandlers,
 };

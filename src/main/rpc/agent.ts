@@ -1,4 +1,5 @@
 import { setSessionModelLevel } from '#main/lib/chat-sessions/lifecycle/session-model-level.ts';
+import { submitWithSensitiveCheck } from '#main/lib/security/sensitive-data.ts';
 import { CodedError } from '#shared/errors.ts';
 import { waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import {
@@ -6,11 +7,12 @@ import {
   getModelLevel,
   getSessionModelRouteService,
 } from '#main/lib/agent-engines/engines.ts';
+import { normalizeContextUsageSnapshot } from '#main/lib/agent-engines/diagnostics/context-usage.ts';
+import { readSubChatContextUsageSnapshot } from '#main/lib/data/chats/context-usage.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { pendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
-import { replayTurn } from '#main/lib/chat-sessions/submission/replay-turn.ts';
 import { submitMessage } from '#main/lib/chat-sessions/submission/submit-message.ts';
 import {
   interactionResponseSchema,
@@ -27,6 +29,7 @@ import {
   stopSchema,
   subChatSchema,
 } from '#shared/chat-session/turn-queue.ts';
+import { sensitiveMessageProcedures } from './sensitive-checks.ts';
 import { identityProcedure, router } from './trpc.ts';
 
 const inSubChat = identityProcedure.input(subChatSchema);
@@ -34,12 +37,15 @@ const onQueuedMessage = identityProcedure.input(queuedMessageSchema);
 
 /** The procedures of a conversation. `src/shared/chat-session/README.md` describes their records. */
 export const agentProcedures = router({
+  ...sensitiveMessageProcedures,
   submitMessage: identityProcedure
     .input(submitMessageSchema)
-    .mutation(({ input }) => submitMessage(input, getChatSessions().sessions)),
+    .mutation(({ ctx, input }) =>
+      submitMessage(input, getChatSessions().sessions, ctx.caller?.documentId),
+    ),
   replayTurn: identityProcedure
     .input(replayTurnSchema)
-    .mutation(({ input }) => replayTurn(input, getChatSessions().dispatcher)),
+    .mutation(({ input }) => getChatSessions().replays.replayTurn(input)),
   stopByUser: identityProcedure
     .input(stopSchema)
     .mutation(({ input: { subChatId, turnId } }) =>
@@ -51,6 +57,10 @@ export const agentProcedures = router({
   getSnapshot: inSubChat.query(({ input }) =>
     getChatSessions().sessions.getSnapshot(input.subChatId),
   ),
+  getContextUsage: inSubChat.query(({ input }) => {
+    const stored = readSubChatContextUsageSnapshot(input.subChatId);
+    return stored ? normalizeContextUsageSnapshot(stored) : null;
+  }),
   getRunningTaskIds: identityProcedure.query(() => getChatSessions().sessions.getRunningTaskIds()),
 
   getQueueState: inSubChat.query(({ input }) =>
@@ -76,7 +86,14 @@ export const agentProcedures = router({
   ),
   updateQueuedMessage: identityProcedure
     .input(queuedMessageUpdateSchema)
-    .mutation(({ input }) => getChatSessions().queue.updateQueuedMessage(input)),
+    .mutation(({ ctx, input }) =>
+      submitWithSensitiveCheck(
+        input,
+        { origin: 'local', owner: ctx.caller?.documentId },
+        ({ prompt, userMessageParts }) =>
+          getChatSessions().queue.updateQueuedMessage({ ...input, prompt, userMessageParts }),
+      ),
+    ),
   reorderQueue: identityProcedure
     .input(queueOrderSchema)
     .mutation(({ input }) =>
@@ -109,7 +126,7 @@ export const agentProcedures = router({
     .mutation(({ input }) =>
       runtimeInteractionCoordinator.disableQuestionAutoSelect(input.toolUseId),
     ),
-  getMode: identityProcedure.query(() => permissionModeService.getAvailableState()),
+  getMode: identityProcedure.query(() => permissionModeService.refreshAvailableState()),
   setMode: identityProcedure
     .input(permissionModeChangeSchema)
     .mutation(({ input }) => permissionModeService.setMode(input.mode)),

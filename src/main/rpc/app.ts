@@ -1,18 +1,41 @@
+import path from 'node:path';
 import * as z from 'zod';
 import { listUsedPackages } from '#main/lib/config/licences.ts';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
 import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
 import { getLanguage, setLanguage } from '#main/lib/desktop/language.ts';
+import { runsFromDiskImage } from '#main/lib/desktop/mac-maintenance.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getLogger } from '#main/lib/logging/logger.ts';
+import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import { loadPageStorageKey } from '#main/lib/security/page-storage-key.ts';
 import { serviceRegistry } from '#main/lib/system/lifecycle/service-registry.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
+import { SUPPORTED_APPLICATION_LANGUAGES } from '#shared/locale/languages.ts';
+import { WORKBENCH_EVENTS } from '#shared/tracking-events/workbench.ts';
 import { publicProcedure, router } from './trpc.ts';
 
 const folders = {
   data: getDeviceUserDataDir,
   logs: () => getLogger().getLogsDirectory(),
 };
+
+const pageEventSchema = z.object({
+  event_type: z.enum(WORKBENCH_EVENTS),
+  tab_name: z.string().max(40).optional(),
+  permission_count: z.int().optional(),
+});
+
+function checkDmgMount(): boolean {
+  const isMounted = runsFromDiskImage(process.platform, process.execPath);
+  if (isMounted) {
+    trackingService.track({
+      event_type: WORKBENCH_EVENTS.DMG_MOUNT_DETECTED,
+      exec_path: process.execPath,
+    });
+  }
+  return isMounted;
+}
 
 export const appProcedures = router({
   info: publicProcedure.query(() => ({
@@ -22,12 +45,20 @@ export const appProcedures = router({
     dataFolder: folders.data(),
     logsFolder: folders.logs(),
   })),
+  /** Returns the key with which the pages encrypt drafts. */
+  getStorageKey: publicProcedure.query(() =>
+    loadPageStorageKey(path.join(folders.data(), 'page-storage.key'), getShell().secrets),
+  ),
   setLanguage: publicProcedure
-    .input(z.object({ language: z.enum(['en', 'ja', 'pt-BR', 'zh', 'zh-HK', 'zh-TW']) }))
+    .input(z.object({ language: z.enum(SUPPORTED_APPLICATION_LANGUAGES) }))
     .mutation(({ input }) => setLanguage(input.language)),
   openFolder: publicProcedure
     .input(z.object({ folder: z.enum(['data', 'logs']) }))
     .mutation(({ input }) => getShell().app.openPath(folders[input.folder]())),
+  checkDmgMount: publicProcedure.query(checkDmgMount),
+  trackPageEvent: publicProcedure
+    .input(pageEventSchema)
+    .mutation(({ input }) => trackingService.track(input)),
   listUsedPackages: publicProcedure.query(() => listUsedPackages()),
 
   /** Emits the names of the running services, and again after each change. */

@@ -1,22 +1,47 @@
+import { TRPCError } from '@trpc/server';
 import * as z from 'zod';
 import { getAlternativeLoginMethods, getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { authStatusService } from '#main/auth/auth-status.ts';
+import { listPremiumLogins, startPremiumLogin } from '#main/auth/premium-login/premium-login.ts';
+import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import { displayNameSchema } from '#shared/identity.ts';
+import { identityProcedures } from './auth-identities.ts';
+import { usageProcedures } from './auth-usage.ts';
 import { identityProcedure, publicProcedure, router } from './trpc.ts';
 
 const loginOptionsSchema = z.object({
   realm: z.enum(['standard', 'premiumIam']).optional(),
   method: z.enum(['browser', 'qr']).optional(),
+  /** A work e-mail address or a sign-in domain, for a premium sign-in. */
+  organization: z.string().trim().max(320).optional(),
 });
 
+const statusOptionsSchema = z.object({ planNameLanguage: z.enum(['zh', 'zh-TW', 'en']) });
+
+async function startLogin(options: z.infer<typeof loginOptionsSchema> = {}): Promise<string> {
+  if (options.realm !== 'premiumIam') return getAuthManagerV2().startBrowserLogin(options);
+  try {
+    return await startPremiumLogin(options.organization);
+  } catch (cause) {
+    if (!hasErrorCode(cause, 'PREMIUM_ACCOUNT_BASE_MISSING')) throw cause;
+    throw new TRPCError({ code: 'PRECONDITION_FAILED', message: errorMessage(cause), cause });
+  }
+}
+
 export const authProcedures = router({
+  ...identityProcedures,
+  ...usageProcedures,
+
   /** Returns who is signed in. Pages ask again when the local identity changes. */
-  status: publicProcedure.query(async () => {
+  status: publicProcedure.input(statusOptionsSchema.optional()).query(async ({ input }) => {
     const manager = getAuthManagerV2();
     await manager.restore();
+    // Only a screen that shows the plan waits for the network.
+    if (input) await manager.ensureUserPlan();
     const { authState, loggedIn, userId, username, isBiz, orgName } =
       authStatusService.getCachedStatus();
     return {
+      ...authStatusService.getCachedProfile(input?.planNameLanguage),
       authState,
       loggedIn,
       userId,
@@ -34,7 +59,9 @@ export const authProcedures = router({
   /** Opens the sign-in page and returns its address. */
   startLogin: publicProcedure
     .input(loginOptionsSchema.optional())
-    .mutation(({ input }) => getAuthManagerV2().startBrowserLogin(input)),
+    .mutation(({ input }) => startLogin(input)),
+
+  listPremiumLogins: publicProcedure.query(listPremiumLogins),
 
   /** Settles when the user is signed in or the attempt has failed. */
   waitForLogin: publicProcedure

@@ -1,4 +1,4 @@
-import { getMainSessionRuntimes } from '#main/lib/agent-engines/engines.ts';
+import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { syncAddedDirectoriesToActiveMainSessions } from '#main/lib/chat-sessions/lifecycle/added-directories.ts';
 import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecycle.ts';
 import {
@@ -14,6 +14,7 @@ import {
   renameSubChat,
   updateSubChatMessageFeedback,
 } from '#main/lib/data/chats/update-chats.ts';
+import type { DraftWindow } from '#main/lib/data/drafts/draft-leases.ts';
 import {
   listMessagesAround,
   listMessagesBySubChat,
@@ -21,8 +22,15 @@ import {
 import { migrateSubChatOnDemand } from '#main/lib/data/messages/legacy-messages.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { searchMessagesInSubChat } from '#main/lib/data/messages/message-search.ts';
+import {
+  acknowledgeStoppedFirstTurn,
+  getStoppedFirstTurn,
+  getStoppedFirstTurnStatus,
+  isStoppedFirstTurnRestorationBlocked,
+} from '#main/lib/data/turn-inputs/stopped-first-turns.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
+import { registerSensitiveHistory } from '#main/lib/security/vault/protected-history.ts';
 import {
   chatDirectoriesSchema,
   chatGroupColorSchema,
@@ -39,9 +47,11 @@ import {
   uploadSchema,
 } from '#shared/chats/chat-requests.ts';
 import {
+  conversationSchema,
   firstTurnSchema,
   firstTurnTargetSchema,
   sessionDraftRequestSchema,
+  stoppedFirstTurnSchema,
 } from '#shared/chats/session-drafts.ts';
 import { subChatSchema } from '#shared/chat-session/turn-queue.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -60,6 +70,7 @@ export const chatProcedures = router({
 
   listMessages: identityProcedure.input(historyRequestSchema).query(({ input }) => {
     migrateSubChatOnDemand(input.subChatId);
+    registerSensitiveHistory(input.subChatId);
     return listMessagesBySubChat(input);
   }),
   listMessagesAround: identityProcedure
@@ -76,29 +87,44 @@ export const chatProcedures = router({
   getOrCreateSessionDraft: identityProcedure
     .input(sessionDraftRequestSchema)
     .mutation(({ ctx, input }) =>
-      getChatLifecycle().drafts.getOrCreateSessionDraft(storageIdOf(ctx), input),
+      getChatLifecycle().drafts.getOrCreateSessionDraft(windowOf(ctx), input),
     ),
   getSessionDraft: identityProcedure
     .input(subChatSchema)
     .query(({ ctx, input }) =>
-      getChatLifecycle().drafts.getSessionDraft(input.subChatId, storageIdOf(ctx)),
+      getChatLifecycle().drafts.getSessionDraft(input.subChatId, windowOf(ctx)),
     ),
   discardSessionDraft: identityProcedure
     .input(subChatSchema)
     .mutation(({ ctx, input }) =>
-      getChatLifecycle().drafts.discardSessionDraft(input.subChatId, storageIdOf(ctx)),
+      getChatLifecycle().drafts.discardSessionDraft(input.subChatId, windowOf(ctx)),
     ),
   submitSessionDraftFirstTurn: identityProcedure
     .input(firstTurnSchema)
     .mutation(({ ctx, input }) =>
-      getChatLifecycle().firstTurns.submitSessionDraftFirstTurn(input, storageIdOf(ctx)),
+      getChatLifecycle().firstTurns.submitSessionDraftFirstTurn(input, windowOf(ctx)),
     ),
   getSessionDraftFirstTurn: identityProcedure
     .input(firstTurnTargetSchema)
-    .query(({ input }) => getChatLifecycle().firstTurns.getSessionDraftFirstTurn(input)),
+    .query(({ ctx, input }) =>
+      getChatLifecycle().firstTurns.getSessionDraftFirstTurn(input, windowOf(ctx)),
+    ),
+  /** Returns the first message that was stopped before it was shown, so that the composer can offer it again. */
+  getStoppedFirstTurn: identityProcedure.input(conversationSchema).query(({ input }) => {
+    const item = getStoppedFirstTurn(input);
+    return (
+      item && { item, isBlocked: isStoppedFirstTurnRestorationBlocked(input.subChatId, item.id) }
+    );
+  }),
+  getStoppedFirstTurnStatus: identityProcedure
+    .input(stoppedFirstTurnSchema)
+    .query(({ input }) => getStoppedFirstTurnStatus(input)),
+  acknowledgeStoppedFirstTurn: identityProcedure
+    .input(stoppedFirstTurnSchema)
+    .mutation(({ input }) => acknowledgeStoppedFirstTurn(input)),
   saveUpload: identityProcedure.input(uploadSchema).mutation(async ({ ctx, input }) => {
     const { drafts } = getChatLifecycle();
-    const chatId = drafts.getReservedChatId(input.subChatId, storageIdOf(ctx));
+    const chatId = drafts.getReservedChatId(input.subChatId, windowOf(ctx));
     return { path: await chatWorkspaces.saveUpload(chatId, input) };
   }),
 
@@ -119,7 +145,7 @@ export const chatProcedures = router({
     .input(chatDirectoriesSchema)
     .mutation(async ({ input: { id, directories } }) => {
       const added = addChatDirectories(id, directories);
-      await syncAddedDirectoriesToActiveMainSessions(id, added, getMainSessionRuntimes());
+      await syncAddedDirectoriesToActiveMainSessions(id, added, getChatSessions().engines);
       return added;
     }),
   fork: identityProcedure
@@ -137,7 +163,13 @@ export const chatProcedures = router({
   emptyTrash: identityProcedure.mutation(() => getChatLifecycle().deletion.emptyChatTrash()),
 });
 
-/** Returns the id under which the calling window keeps its drafts. */
-function storageIdOf({ caller }: RpcContext): string {
-  return caller ? windowManager.getStorageId(caller.window) : 'main';
+/** Returns the calling window. A call from the main process counts as one from the main window. */
+function windowOf({ caller }: RpcContext): DraftWindow {
+  if (!caller) return { id: 'main', storageId: 'main', isClosed: () => false };
+  const { window } = caller;
+  return {
+    id: windowManager.getStableId(window),
+    storageId: windowManager.getStorageId(window),
+    isClosed: () => window.isClosed,
+  };
 }

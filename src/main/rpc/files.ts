@@ -1,16 +1,25 @@
+import * as z from 'zod';
 import { getShell } from '#main/lib/desktop/shell.ts';
+import { captureFileAccess } from '#main/lib/files/access/file-access-scope.ts';
 import { getFileService } from '#main/lib/files/access/file-service.ts';
 import { exportChat } from '#main/lib/files/chat-export/chat-export.ts';
-import { chatSchema } from '#shared/chats/chat-requests.ts';
+import { getChatConversationStats } from '#main/lib/files/chat-export/export-records.ts';
+import { grantHtmlResource } from '#main/lib/files/viewing/html-resource-grant.ts';
+import { chatExportSchema } from '#shared/files/file-actions.ts';
 import {
   conversationFileSchema,
   filePreviewSchema,
   fileSearchSchema,
   fileSelectionSchema,
 } from '#shared/files/file-records.ts';
+import { fileActionProcedures } from './file-actions.ts';
+import { fileViewingProcedures } from './file-viewing.ts';
 import { identityProcedure, router } from './trpc.ts';
 
 export const fileProcedures = router({
+  ...fileViewingProcedures,
+  ...fileActionProcedures,
+
   openFile: identityProcedure
     .input(conversationFileSchema)
     .mutation(({ input }) => getFileService().openFile(input)),
@@ -21,20 +30,26 @@ export const fileProcedures = router({
 
   loadPreview: identityProcedure
     .input(filePreviewSchema)
-    .query(({ input }) => getFileService().loadPreview(input, input.view)),
+    .query(({ input }) =>
+      getFileService().loadPreview(input, input.view, () => grantHtmlResource(input)),
+    ),
 
   readDocument: identityProcedure
     .input(conversationFileSchema)
     .query(({ input }) => getFileService().readDocument(input)),
 
-  search: identityProcedure.input(fileSearchSchema).query(async ({ input }) => ({
-    items: await getFileService().search(input.projectPath, input.query, input.limit),
-  })),
+  search: identityProcedure
+    .input(fileSearchSchema)
+    .query(({ input }) => getFileService().search(input, captureFileAccess())),
 
   /** Asks the user for a file name. Its extension selects Markdown or plain text. */
   exportChat: identityProcedure
-    .input(chatSchema)
-    .mutation(({ input }) => exportChat(input.id, getShell().dialogs)),
+    .input(chatExportSchema.extend({ extension: z.enum(['md', 'txt']).optional() }))
+    .mutation(({ input }) => exportChat(input, getShell().dialogs)),
+
+  chatStats: identityProcedure
+    .input(chatExportSchema)
+    .query(({ input }) => getChatConversationStats(input)),
 
   /** Lets the user choose files or folders in the desktop's dialog. */
   selectFilesAndFolders: identityProcedure

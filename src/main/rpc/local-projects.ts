@@ -20,6 +20,7 @@ import {
   projectPinAtRevisionSchema,
   taskProjectMoveSchema,
 } from '#shared/sidebar/sidebar-requests.ts';
+import { callLocalProjectService } from './project-errors.ts';
 import { identityProcedure, router } from './trpc.ts';
 
 const onProject = identityProcedure.input(projectSchema);
@@ -29,11 +30,13 @@ export const localProjectProcedures = router({
   list: identityProcedure.query(() => listLocalProjects()),
   create: identityProcedure
     .input(newProjectSchema)
-    .mutation(({ input }) => createLocalProject(input)),
+    .mutation(({ input }) => callLocalProjectService(() => createLocalProject(input))),
   update: identityProcedure
     .input(projectEditSchema)
-    .mutation(({ input }) => updateLocalProject(input)),
-  delete: onProject.mutation(({ input }) => deleteLocalProject(input.id)),
+    .mutation(({ input }) => callLocalProjectService(() => updateLocalProject(input))),
+  delete: onProject.mutation(({ input }) =>
+    callLocalProjectService(() => deleteLocalProject(input.id)),
+  ),
   getFolders: onProject.query(({ input }) =>
     readProjectFolders(requireLocalProject(input.id).rootPaths),
   ),
@@ -42,10 +45,14 @@ export const localProjectProcedures = router({
   ),
   setPinned: identityProcedure
     .input(projectPinAtRevisionSchema)
-    .mutation(({ input }) => setLocalProjectPinned(input)),
+    .mutation(({ input }) => callLocalProjectService(() => setLocalProjectPinned(input))),
   moveTaskToProject: identityProcedure
     .input(taskProjectMoveSchema)
-    .mutation(({ input }) => moveTaskToLocalProject(input)),
-  getArchiveImpact: onProject.query(({ input }) => getLocalProjectArchiveActionImpact(input.id)),
-  archiveTasks: onProject.mutation(({ input }) => archiveLocalProjectChats(input.id)),
+    .mutation(({ input }) => callLocalProjectService(() => moveTaskToLocalProject(input))),
+  getArchiveImpact: onProject.query(({ input }) =>
+    callLocalProjectService(() => getLocalProjectArchiveActionImpact(input.id)),
+  ),
+  archiveTasks: onProject.mutation(({ input }) =>
+    callLocalProjectService(() => archiveLocalProjectChats(input.id)),
+  ),
 });

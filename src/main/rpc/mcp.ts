@@ -2,6 +2,7 @@ import * as z from 'zod';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { mcpServerConfigSchema, serverConfigEditSchema } from '#shared/mcp/server-config.ts';
+import { getFileViewerCatalog } from '#main/lib/mcp/file-viewer-catalog.ts';
 import { identityProcedure, router } from './trpc.ts';
 
 const serverName = z.string().trim().min(1).max(100);
@@ -14,6 +15,8 @@ export const mcpProcedures = router({
     yield service.getServers(ctx.scope);
     for await (const _change of changes) yield service.getServers(ctx.scope);
   }),
+
+  getFileViewerCatalog: identityProcedure.query(() => getFileViewerCatalog()),
 
   createCustomMcpServer: identityProcedure
     .input(z.object({ serverName, config: mcpServerConfigSchema }))

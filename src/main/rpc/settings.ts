@@ -1,4 +1,10 @@
 import * as z from 'zod';
+import { getModelActivities } from '#main/auth/usage/account-model-activities.ts';
+import {
+  subscribeUsageGuardNotices,
+  type UsageGuardNotice,
+} from '#main/auth/usage/usage-guard-notices.ts';
+import { creditAlertSetting } from '#main/auth/usage/usage-guard.ts';
 import { getModelCatalogService } from '#main/lib/agent-engines/engines.ts';
 import { writeTransaction } from '#main/lib/data/db/database.ts';
 import {
@@ -9,15 +15,25 @@ import { readProxySetting, writeProxySetting } from '#main/lib/data/settings/pro
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import { questionAutoSelectSetting } from '#main/lib/permissions/interactions/question-settings.ts';
 import { getTaskFolder, setTaskFolder } from '#main/lib/data/workspaces/task-folder.ts';
-import { getProxySettingApplier } from '#main/lib/network/proxy-setting.ts';
+import { getProxyController } from '#main/lib/network/proxy/proxy-controller.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
+import { getFeatureFlags } from '#main/lib/remote-config/page-flags.ts';
+import { shellEnvironmentChoice } from '#main/lib/host-tools/shell/execution-environment.ts';
+import { saveVmBackend } from '#main/lib/host-tools/shell/vm-backend.ts';
+import { creditAlertSettingsSchema } from '#shared/account/usage.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
 import { taskFolderSchema } from '#shared/chats/chat-requests.ts';
 import { type ModelPreference, modelPreferenceSchema } from '#shared/models/model-preference.ts';
+import { hidePassword, restorePassword } from '#shared/proxy-password.ts';
 import { proxyChoiceSchema } from '#shared/proxy-setting.ts';
+import { sensitiveResultProcedures } from './sensitive-checks.ts';
 import { identityProcedure, router } from './trpc.ts';
 
 /** Procedures for the settings whose owners have no router of their own. */
 export const settingsProcedures = router({
+  ...sensitiveResultProcedures,
+  getFeatureFlags: identityProcedure.query(() => getFeatureFlags()),
+
   getModelPreference: identityProcedure.query((): ModelPreference => ({
     modelLevel: getSetting(modelLevelSetting),
     thinkingLevel: getSetting(thinkingLevelSetting),
@@ -40,14 +56,38 @@ export const settingsProcedures = router({
     .input(taskFolderSchema)
     .mutation(({ input }) => setTaskFolder(input.folder)),
 
+  onUsageGuardNotice: identityProcedure.subscription(({ signal }) =>
+    eventStream<UsageGuardNotice>(subscribeUsageGuardNotices, signal),
+  ),
+  getCreditAlert: identityProcedure.query(() => getSetting(creditAlertSetting)),
+  setCreditAlert: identityProcedure
+    .input(creditAlertSettingsSchema.partial())
+    .mutation(({ input }) =>
+      setSetting(creditAlertSetting, { ...getSetting(creditAlertSetting), ...input }),
+    ),
+  getModelActivities: identityProcedure.query(() => getModelActivities()),
+
   getQuestionAutoSelect: identityProcedure.query(() => getSetting(questionAutoSelectSetting)),
   setQuestionAutoSelect: identityProcedure
     .input(z.object({ enabled: z.boolean() }))
     .mutation(({ input }) => setSetting(questionAutoSelectSetting, input.enabled)),
 
-  getProxy: identityProcedure.query(() => readProxySetting(getShell().secrets)),
+  getVmBackend: identityProcedure.query(
+    () => shellEnvironmentChoice.getShellExecutionEnvironment() === 'vm',
+  ),
+  saveVmBackend: identityProcedure
+    .input(z.object({ enabled: z.boolean() }))
+    .mutation(({ input }) => saveVmBackend(input.enabled)),
+
+  /** The address has dots in place of its password. `setProxy` takes them to mean the stored one. */
+  getProxy: identityProcedure.query(() => {
+    const { mode, url } = readProxySetting(getShell().secrets);
+    return { mode, url: url && hidePassword(url) };
+  }),
   setProxy: identityProcedure.input(proxyChoiceSchema).mutation(async ({ input }) => {
-    writeProxySetting(input, getShell().secrets);
-    await getProxySettingApplier().apply(input);
+    const { secrets } = getShell();
+    const url = input.url && restorePassword(input.url, readProxySetting(secrets).url ?? '');
+    writeProxySetting({ ...input, url }, secrets);
+    await getProxyController().apply({ ...input, url });
   }),
 });

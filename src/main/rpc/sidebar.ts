@@ -15,6 +15,7 @@ import {
   taskMoveSchema,
   taskSearchSchema,
 } from '#shared/sidebar/sidebar-requests.ts';
+import { callLocalProjectService } from './project-errors.ts';
 import { identityProcedure } from './trpc.ts';
 
 const stateSources = () => ({
@@ -39,14 +40,16 @@ export const sidebarProcedures = {
     .input(taskSearchSchema)
     .query(({ input }) => searchChatsByContent(input)),
 
-  moveTask: identityProcedure.input(taskMoveSchema).mutation(({ input }) => moveTask(input)),
+  moveTask: identityProcedure
+    .input(taskMoveSchema)
+    .mutation(({ input }) => callLocalProjectService(() => moveTask(input))),
   moveProject: identityProcedure
     .input(projectMoveSchema)
-    .mutation(({ input }) => moveProject(input)),
+    .mutation(({ input }) => callLocalProjectService(() => moveProject(input))),
   setProjectPin: identityProcedure
     .input(projectPinSchema)
-    .mutation(({ input }) => setProjectPin(input)),
+    .mutation(({ input }) => callLocalProjectService(() => setProjectPin(input))),
   setSidebarSort: identityProcedure
     .input(sidebarSortSchema)
-    .mutation(({ input }) => setSidebarSort(input)),
+    .mutation(({ input }) => callLocalProjectService(() => setSidebarSort(input))),
 };

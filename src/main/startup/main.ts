@@ -17,6 +17,7 @@ import { t } from '#main/lib/desktop/language.ts';
 import { registerPrivilegedSchemes } from '#main/lib/desktop/privileged-schemes.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
+import { registerViewerSchemes } from '#main/lib/files/viewing/register-viewer-schemes.ts';
 import { registerLocalFileScheme } from '#main/lib/files/access/register-local-file-scheme.ts';
 import { createCategoryLogger, getLogger } from '#main/lib/logging/logger.ts';
 import { openMainDatabase } from '#main/lib/product/main-database.ts';
@@ -75,6 +76,12 @@ function servePages(): void {
   const shell = getShell();
   registerPrivilegedSchemes(shell.schemes, profileDefinition.static.privilegedSchemes ?? []);
   registerLocalFileScheme(shell);
+  registerViewerSchemes(shell.schemes);
+  shell.schemes.register('remote-asset', async (request) =>
+    (await import('#main/lib/host-tools/runtimes/downloads/remote-assets.ts')).serveRemoteAsset(
+      request,
+    ),
+  );
   trustApplicationWindows(shell.windows);
   desktopApiIpc.answerAccessProbe();
   registerIpcHandlers();
@@ -86,9 +93,10 @@ function servePages(): void {
 /** Starts the browser and the core services side by side; the window waits only for the browser. */
 async function openMainWindow(runner: StartupRunner): Promise<void> {
   const startCoreServices = async (): Promise<void> => {
-    await Promise.all([getLogger().init(), applyProxySetting()]);
+    await getLogger().init();
     void runner.run('core');
   };
+  await applyProxySetting();
   await Promise.all([getShell().app.start(), startCoreServices()]);
   await windowManager.showMainWindow();
   console.info(`${describeMainWindow()}\n${t('desktop.howToQuit')}`);
@@ -102,11 +110,9 @@ function applyStoredSettings(): void {
   getServiceEndpoints().initializeCustomDomain(getSetting(customDomainSetting));
 }
 
-/** Runs before any service starts, so that no request bypasses the user's proxy. */
+/** Runs before the browser or any service starts, so that no request bypasses the user's proxy. */
 async function applyProxySetting(): Promise<void> {
-  const { getProxySettingApplier } = await import('#main/lib/network/proxy-setting.ts');
-  const { readProxySetting } = await import('#main/lib/data/settings/proxy-choice.ts');
-  await getProxySettingApplier().apply(readProxySetting(getShell().secrets));
+  await (await import('./proxy.ts')).applyStoredProxySetting();
 }
 
 async function showRecovery(recovery: DatabaseRecovery | undefined): Promise<void> {

@@ -1,5 +1,6 @@
 import { initDatabase } from '#main/lib/data/db/database.ts';
 import { QuitConfirmation } from '#main/lib/desktop/quit-confirmation.ts';
+import { registerQuitSequence } from '#main/lib/desktop/relaunch.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { flushLogs } from '#main/lib/logging/logger.ts';
@@ -23,6 +24,7 @@ export function createQuitSequence(log: CategoryLogger): QuitSequence {
     log,
   });
   windowManager.isAppQuitting = () => quit.isQuitting;
+  registerQuitSequence(quit);
   return quit;
 }
 

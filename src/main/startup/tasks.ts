@@ -1,4 +1,9 @@
+import { isHarmony } from '#main/lib/system/entry-names.ts';
 import type { StartupTask } from '#main/lib/system/lifecycle/startup-tasks.ts';
+import { buildValues } from '#shared/build-values.ts';
+import { IS_LOCAL_IDENTITY_CRON_ENABLED } from '#shared/identity-phase.ts';
+
+const isMacOrWindows = (): boolean => ['darwin', 'win32'].includes(process.platform);
 
 /**
  * Lists the application's services, from the most basic to the most dependent; they are disposed in reverse.
@@ -23,6 +28,23 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('#main/auth/accounts.ts')).initAuthManager(),
   },
   {
+    name: 'configService',
+    phase: 'core',
+    after: ['accounts'],
+    messages: {
+      started: 'Config Service SDK started',
+      failed: 'Failed to start Config Service SDK',
+      failureLevel: 'warn',
+    },
+    start: async () => (await import('#main/lib/remote-config/start.ts')).initConfigService(),
+  },
+  {
+    name: 'configConsumers',
+    phase: 'core',
+    after: ['accounts'],
+    start: async () => (await import('./config-consumers.ts')).startConfigConsumers(),
+  },
+  {
     name: 'httpdnsAccount',
     phase: 'core',
     start: async () => (await import('#main/lib/network/start.ts')).startHttpdnsAccountPolicy(),
@@ -35,9 +57,28 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('#main/lib/mcp/start.ts')).startMcp(),
   },
   {
+    name: 'securityCenter',
+    phase: 'core',
+    after: ['accounts'],
+    start: async () => (await import('#main/lib/security/start.ts')).startSecurityCenter(),
+  },
+  {
     name: 'hostTools',
     phase: 'core',
     start: async () => (await import('#main/lib/host-tools/host-tools.ts')).startHostTools(),
+  },
+  {
+    name: 'sandbox',
+    phase: 'core',
+    after: ['accounts'],
+    start: async () => (await import('#main/lib/host-tools/sandbox/start.ts')).startSandbox(),
+  },
+  {
+    name: 'virtualMachine',
+    phase: 'core',
+    after: ['mcp'],
+    skipReason: () => (isMacOrWindows() ? undefined : 'Virtual machine skipped: not supported'),
+    start: async () => (await import('./virtual-machine.ts')).startLinkedVirtualMachine(),
   },
   {
     name: 'engines',
@@ -52,16 +93,124 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('#main/lib/chat-sessions/start.ts')).startChatSessions(),
   },
   {
+    name: 'taskTools',
+    phase: 'core',
+    after: ['chatSessions'],
+    start: async () => (await import('#main/lib/task-tools/start.ts')).startTaskTools(),
+  },
+  {
+    name: 'agentTools',
+    phase: 'core',
+    after: ['taskTools'],
+    start: async () => (await import('./agent-tools.ts')).startAgentTools(),
+  },
+  {
+    name: 'widgetTools',
+    phase: 'core',
+    after: ['agentTools'],
+    start: async () => (await import('./widget-tools.ts')).initWidgetTools(),
+  },
+  {
+    name: 'promptSuggestions',
+    phase: 'core',
+    after: ['chatSessions'],
+    start: async () =>
+      (
+        await import('#main/lib/chat-sessions/prompt-suggestions/prompt-suggestions.ts')
+      ).startPromptSuggestions(),
+  },
+  {
     name: 'incompleteChats',
     phase: 'core',
     after: ['chatSessions'],
     start: async () => (await import('#main/lib/chat-sessions/start.ts')).startChatCleanup(),
   },
   {
+    name: 'accountServices',
+    phase: 'core',
+    after: ['accounts', 'chatSessions'],
+    start: async () => (await import('./account-services.ts')).startAccountServices(),
+  },
+  {
+    name: 'networkProbes',
+    phase: 'post-window',
+    start: async () => (await import('#main/lib/network/probes/start.ts')).startAutoProbes(),
+  },
+  {
+    name: 'dynamicTexts',
+    phase: 'delayed',
+    start: async () =>
+      (await import('#main/lib/texts/api-error-translation.ts')).refreshApiErrorTexts(),
+  },
+  {
+    name: 'mediaGeneration',
+    phase: 'post-window',
+    start: async () => (await import('#main/lib/media/start.ts')).startMediaGeneration(),
+  },
+  {
+    name: 'pages',
+    phase: 'post-window',
+    after: ['chatSessions'],
+    start: async () => (await import('#main/lib/pages/start.ts')).startPages(),
+  },
+  {
+    name: 'artifactSpace',
+    phase: 'post-window',
+    after: ['chatSessions'],
+    start: async () => (await import('#main/lib/artifact-space/start.ts')).startArtifactSpace(),
+  },
+  {
+    name: 'cronScheduler',
+    phase: 'post-window',
+    after: ['chatSessions'],
+    skipReason: () =>
+      buildValues.isCronEnabled && IS_LOCAL_IDENTITY_CRON_ENABLED
+        ? undefined
+        : 'CronScheduler disabled by feature flag',
+    start: async () => (await import('#main/lib/scheduled-tasks/start.ts')).startScheduledTasks(),
+  },
+  {
     name: 'messageIndex',
     phase: 'post-window',
     start: async () =>
       (await import('#main/lib/data/messages/search-index.ts')).startMessageIndexing(),
+  },
+  {
+    name: 'sandboxHost',
+    phase: 'post-window',
+    after: ['sandbox'],
+    start: async () => (await import('#main/lib/host-tools/sandbox/start.ts')).prepareSandboxHost(),
+  },
+  {
+    name: 'computerUseConnector',
+    phase: 'post-window',
+    after: ['mcp'],
+    skipReason: () =>
+      isMacOrWindows() ? undefined : 'Computer Use Connector skipped: not supported',
+    messages: {
+      started: 'Computer Use Connector initialized',
+      failed: 'Computer Use Connector initialization failed',
+    },
+    start: async () =>
+      (await import('#main/lib/mcp/computer-use/start.ts')).initComputerUseConnector(),
+  },
+  {
+    name: 'hostRuntimes',
+    phase: 'post-window',
+    skipReason: () =>
+      isMacOrWindows() ? undefined : 'Host runtimes skipped: not macOS or Windows',
+    start: async () => {
+      const { startHostRuntimes } = await import('#main/lib/host-tools/runtimes/start.ts');
+      const engines = await import('#main/lib/agent-engines/environment/runtime-environment.ts');
+      return startHostRuntimes(engines.buildEngineProcessEnv);
+    },
+  },
+  {
+    name: 'ohosTools',
+    phase: 'post-window',
+    skipReason: () => (isHarmony() ? undefined : 'Tool bridge skipped: not HarmonyOS'),
+    start: async () =>
+      (await import('#main/lib/host-tools/runtimes/harmony/start.ts')).startOhosTools(),
   },
   {
     name: 'dockIconRepair',
@@ -83,11 +232,27 @@ export const startupTasks: StartupTask[] = [
       (await import('#main/lib/product/settings-heartbeat.ts')).startSettingsHeartbeat(),
   },
   {
+    name: 'loginShell',
+    phase: 'delayed',
+    start: async () =>
+      (await import('#main/lib/agent-engines/environment/login-shell.ts'))
+        .getLoginShell()
+        .preWarmDovriAgentSdkShellEnvironment('startup'),
+  },
+  {
     name: 'modelList',
     phase: 'delayed',
     after: ['engines'],
     start: async () =>
       (await import('#main/lib/agent-engines/start.ts')).refreshModelListAfterStartup(),
+  },
+  {
+    name: 'orphanedEngines',
+    phase: 'delayed',
+    start: async () =>
+      (
+        await import('#main/lib/agent-engines/processes/engine-kernel.ts')
+      ).sweepOrphanedEngineProcesses(),
   },
   {
     name: 'legacyMessages',

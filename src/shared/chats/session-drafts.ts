@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import type { SubmittedMessage } from '../chat-session/submit-message.ts';
-import { submitMessageSchema } from '../chat-session/submit-message.ts';
+import { restoredFirstTurnSchema, submitMessageSchema } from '../chat-session/submit-message.ts';
 
 /** A new task before its first message. The task will have these ids. */
 export interface SessionDraft {
@@ -10,7 +10,7 @@ export interface SessionDraft {
    * "creating" while the first message is being submitted, and "discarding" until the draft's resources are
    * removed.
    */
-  status: 'draft' | 'creating' | 'created' | 'discarding';
+  status: 'draft' | 'creating' | 'created' | 'discarding' | 'discarded';
   /** The window that prepares it. No other one can use it. */
   windowStorageId: string;
 }
@@ -38,6 +38,14 @@ export const firstTurnTargetSchema = z.object({
   subChatId: z.string().min(1),
   userMessageId: z.uuid(),
 });
+
+export const conversationSchema = z.object({
+  chatId: z.string().min(1),
+  subChatId: z.string().min(1),
+});
+
+/** Names a task's stopped first message, at the version that the page saw. */
+export const stoppedFirstTurnSchema = conversationSchema.extend(restoredFirstTurnSchema.shape);
 
 export type FirstTurnInput = z.infer<typeof firstTurnSchema>;
 export type FirstTurnTarget = z.infer<typeof firstTurnTargetSchema>;

@@ -2,6 +2,7 @@ import * as z from 'zod';
 import { isRecord } from '#shared/json.ts';
 import type { Annotation, AnnotationResource } from '#shared/messages/annotations/records.ts';
 import { extractAnnotationSubmission } from '#shared/messages/annotations/submission.ts';
+import { partSchema } from '#shared/messages/annotations/validate-part.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { isJsonSafeValue } from '#shared/messages/json-limits.ts';
 import { type UserMessagePart, userMessagePartSchema } from '#shared/messages/parts.ts';
@@ -31,14 +32,15 @@ export interface CloudMessage {
 
 /** Validates a message for the cloud before its resources are uploaded. Throws if it cannot be sent. */
 export function validateUserMessageParts(value: unknown): CloudMessage {
-  if (!Array.isArray(value) || !value.every(isRecord)) refuseCloudMessage('INVALID_PARTS');
+  if (!isJsonSafeValue(value) || !Array.isArray(value) || !value.every(isRecord))
+    refuseCloudMessage('INVALID_PARTS');
   const isSupported = value.every((part) => {
     const fields = fieldsOfParts.get(part.type);
     return fields !== undefined && Object.keys(part).every((field) => fields.includes(field));
   });
   if (!isSupported) refuseCloudMessage('UNSUPPORTED_PART');
   const parts = z.array(userMessagePartSchema).safeParse(value).data;
-  if (!parts || !isJsonSafeValue(value)) refuseCloudMessage('INVALID_PARTS');
+  if (!parts?.every(isWellFormed)) refuseCloudMessage('INVALID_PARTS');
 
   const submission = extractAnnotationSubmission(parts);
   const { annotations, resources } = submission;
@@ -54,6 +56,11 @@ export function validateUserMessageParts(value: unknown): CloudMessage {
     parts: structuredClone(parts),
     text: getUserMessageText(parts, 'markdown'),
   };
+}
+
+function isWellFormed(part: UserMessagePart): boolean {
+  if (part.type !== 'data-annotation' && part.type !== 'data-annotation-resource') return true;
+  return partSchema(part.type).safeParse(part).success;
 }
 
 /** Returns whether the resource is usable in the cloud, which cannot read local files. */

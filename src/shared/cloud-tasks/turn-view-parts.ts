@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { annotationSchema, legacyAnnotationSchema } from '#shared/messages/annotations/records.ts';
 import { artifactLinkSnapshotDataSchema } from '#shared/messages/assistant-parts.ts';
+import { isJsonSafeValue } from '#shared/messages/json-limits.ts';
 import {
   cloudAnswersSchema,
   cloudConfirmationSchema,
@@ -118,7 +119,7 @@ export const turnViewPartSchema = z.discriminatedUnion('type', [
     createdAt: z.iso.datetime({ offset: true }).optional(),
   }),
   part('annotation', {
-    data: z.union([annotationSchema, legacyAnnotationSchema]),
+    data: z.union([annotationSchema, legacyAnnotationSchema]).refine(isJsonSafeValue),
     evidenceResources: z
       .array(z.strictObject({ evidenceId: cloudIdSchema, resourceId: cloudIdSchema }))
       .max(128)

@@ -41,7 +41,7 @@ function refineCloudWindowDraftSchema(
     refuse('thinkingLevel', '思考强度必须绑定模型');
   }
   const keys = draft.externalReferences?.map(({ key }) => key) ?? [];
-  if (new Set(keys).size < keys.length) refuse('externalReferences', 'Invalid input');
+  if (!cloudIdListSchema.safeParse(keys).success) refuse('externalReferences', 'Invalid input');
   if (!hasMatchingParts(draft)) {
     refuse('userMessageParts', '正文与批注 parts 不一致，或材料无效或超出额度');
   }

@@ -89,6 +89,9 @@ export const connectorPreferencesSchema = z.object({
   connectorDisabledTools: z.record(z.string(), z.array(z.string())).default({}),
   /** The enabled plugin connectors, each as the plugin's folder, a colon and the connector's id. */
   pluginConnectorEnabledList: z.array(z.string()).default([]),
+  computerUseEnabled: z.boolean().optional(),
+  /** Whether the user has installed the computer-use runtime on Windows. */
+  computerUseInstalled: z.boolean().optional(),
   /** Whether the workspace command-line tool is switched on. */
   kpwEnabled: z.boolean().optional(),
   /** Whether the workspace command-line tool may use the user's local profile. */

@@ -5,3 +5,23 @@ export const builtinServerName = 'nk-builtin';
 export const builtinToolPrefix = `mcp__${builtinServerName}__`;
 
 export const safeDeleteToolName = 'host_safe_delete';
+
+export const webSearchToolName = 'nuvikwork_web_search';
+export const skillManageToolName = 'nuvikwork_skill_manage';
+export const mediaReadToolName = 'nuvikwork_media_read';
+
+export const taskToolNames = {
+  start: 'nuvikwork_task_start',
+  list: 'nuvikwork_task_list',
+  get: 'nuvikwork_task_get',
+  cancel: 'nuvikwork_task_cancel',
+  send: 'nuvikwork_task_send_message',
+  respond: 'nuvikwork_task_respond',
+} as const;
+
+export const pageToolNames = {
+  policy: 'nuvikwork_pages_policy',
+  publish: 'nuvikwork_pages_publish',
+  provisionDatabase: 'nuvikwork_pages_provision_database',
+  applyMigration: 'nuvikwork_pages_apply_migration',
+} as const;

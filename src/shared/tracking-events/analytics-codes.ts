@@ -24,13 +24,7 @@ export const AUTH_TALLYO_EVENTS = Object.freeze({
   LOGIN_DEGRADED: '/nuvikwork.auth.login_degraded',
 });
 
-export const AUTH_TALLYO_CODE_BY_EVENT = Object.freeze({
-  [AUTH_EVENTS.LOGIN_START]: AUTH_TALLYO_EVENTS.LOGIN_START,
-  [AUTH_EVENTS.LOGIN_COMPLETE]: AUTH_TALLYO_EVENTS.LOGIN_COMPLETE,
-  [AUTH_EVENTS.LOGIN_FAILED]: AUTH_TALLYO_EVENTS.LOGIN_FAILED,
-  [AUTH_EVENTS.LOGIN_CANCELLED]: AUTH_TALLYO_EVENTS.LOGIN_CANCELLED,
-  [AUTH_EVENTS.LOGIN_DEGRADED]: AUTH_TALLYO_EVENTS.LOGIN_DEGRADED,
-});
+export const AUTH_TALLYO_CODE_BY_EVENT = mapEventsToCodes(AUTH_EVENTS, AUTH_TALLYO_EVENTS);
 
 export const CRON_TALLYO_EVENTS = Object.freeze({
   SCHEDULE_SNAPSHOT: '/nuvikwork.cron.schedule_snapshot_web_clk',
@@ -38,11 +32,7 @@ export const CRON_TALLYO_EVENTS = Object.freeze({
   OCCURRENCE_SUMMARY: '/nuvikwork.cron.occurrence_summary_web_clk',
 });
 
-export const CRON_TALLYO_CODE_BY_EVENT = Object.freeze({
-  [CRON_EVENTS.SCHEDULE_SNAPSHOT]: CRON_TALLYO_EVENTS.SCHEDULE_SNAPSHOT,
-  [CRON_EVENTS.HOST_STATE]: CRON_TALLYO_EVENTS.HOST_STATE,
-  [CRON_EVENTS.OCCURRENCE_SUMMARY]: CRON_TALLYO_EVENTS.OCCURRENCE_SUMMARY,
-});
+export const CRON_TALLYO_CODE_BY_EVENT = mapEventsToCodes(CRON_EVENTS, CRON_TALLYO_EVENTS);
 
 export const RESOURCE_USAGE_TALLYO_EVENTS = Object.freeze({
   KIT_OPERATION_RESULT: '/nuvikwork.nuvikwork_resource_usage.kit_operation_result_clk',
@@ -52,14 +42,44 @@ export const RESOURCE_USAGE_TALLYO_EVENTS = Object.freeze({
   MEMORY_TOGGLE: '/nuvikwork.nuvikwork_resource_usage.memory_toggle_clk',
 });
 
-const RESOURCE_USAGE_TALLYO_CODE_BY_EVENT = Object.freeze({
-  [RESOURCE_USAGE_REPORT_EVENTS.KIT_OPERATION_RESULT]:
-    RESOURCE_USAGE_TALLYO_EVENTS.KIT_OPERATION_RESULT,
-  [RESOURCE_USAGE_EVENT]: RESOURCE_USAGE_TALLYO_EVENTS.USED,
-  [RESOURCE_USAGE_REPORT_EVENTS.CALL_RESULT]: RESOURCE_USAGE_TALLYO_EVENTS.CALL_RESULT,
-  [RESOURCE_USAGE_REPORT_EVENTS.MEMORY_STATE]: RESOURCE_USAGE_TALLYO_EVENTS.MEMORY_STATE,
-  [RESOURCE_USAGE_REPORT_EVENTS.MEMORY_TOGGLE]: RESOURCE_USAGE_TALLYO_EVENTS.MEMORY_TOGGLE,
+const RESOURCE_USAGE_TALLYO_CODE_BY_EVENT = mapEventsToCodes(
+  { ...RESOURCE_USAGE_REPORT_EVENTS, USED: RESOURCE_USAGE_EVENT },
+  RESOURCE_USAGE_TALLYO_EVENTS,
+);
+
+export const MEDIA_GENERATION_TALLYO_EVENTS = Object.freeze({
+  SUBMISSION: '/nuvikwork.media_generation.submission_result',
+  TERMINAL: '/nuvikwork.media_generation.terminal',
+  WAIT: '/nuvikwork.media_generation.wait_result',
+  DELIVERY: '/nuvikwork.media_generation.delivery_result',
 });
+
+export const CONNECTOR_TOOL_TALLYO_EVENTS = Object.freeze({
+  SETUP_START: '/nuvikwork.nuvikwork_connectors.browser_computer_setup_start_clk',
+  EXECUTION_START: '/nuvikwork.nuvikwork_connectors.browser_computer_call_execution_start_clk',
+  CALL_FINISH: '/nuvikwork.nuvikwork_connectors.browser_computer_call_finish_clk',
+});
+
+export const KPW_TALLYO_EVENTS = Object.freeze({
+  SILENT_AUTH_START: '/nuvikwork.nuvikwork_connectors.kpw_silent_auth_start',
+  SILENT_AUTH_FINISH: '/nuvikwork.nuvikwork_connectors.kpw_silent_auth_finish',
+  CALL_START: '/nuvikwork.nuvikwork_connectors.kpw_call_start',
+  CALL_EXECUTION_START: '/nuvikwork.nuvikwork_connectors.kpw_call_execution_start',
+  CALL_FINISH: '/nuvikwork.nuvikwork_connectors.kpw_call_finish',
+});
+
+export const BUSINESS_OPERATION_TALLYO_EVENTS = Object.freeze({
+  FEEDBACK_UPLOAD_START: '/nuvikwork.nuvikwork_feedback.feedback_upload_start',
+  FEEDBACK_UPLOAD_RESULT: '/nuvikwork.nuvikwork_feedback.feedback_upload_result',
+  SKILL_INSTALL_START: '/nuvikwork.nuvikwork_skills.skill_install_start',
+  SKILL_INSTALL_RESULT: '/nuvikwork.nuvikwork_skills.skill_install_result',
+  SKILL_CREATE_START: '/nuvikwork.nuvikwork_skills.skill_create_start',
+  SKILL_CREATE_RESULT: '/nuvikwork.nuvikwork_skills.skill_create_result',
+});
+
+export const CONNECTOR_TOOL_TALLYO_CODES: ReadonlySet<string> = new Set(
+  Object.values(CONNECTOR_TOOL_TALLYO_EVENTS),
+);
 
 /** Maps each event type that the analytics service knows to its code. It has no prototype, so "toString" is no entry. */
 export const MAIN_TALLYO_CODE_BY_EVENT: Readonly<Record<string, string>> = Object.freeze(
@@ -69,35 +89,12 @@ export const MAIN_TALLYO_CODE_BY_EVENT: Readonly<Record<string, string>> = Objec
     ...RESOURCE_USAGE_TALLYO_CODE_BY_EVENT,
     [COMPOSER_SEND_EVENTS.SKILL]: '/nuvikwork.nuvikwork_homepage.inputbox_skill_send_clk',
     [COMPOSER_SEND_EVENTS.RESOURCE]: '/nuvikwork.nuvikwork_homepage.inputbox_resource_send_clk',
-    [MEDIA_GENERATION_EVENTS.SUBMISSION]: '/nuvikwork.media_generation.submission_result',
-    [MEDIA_GENERATION_EVENTS.TERMINAL]: '/nuvikwork.media_generation.terminal',
-    [MEDIA_GENERATION_EVENTS.WAIT]: '/nuvikwork.media_generation.wait_result',
-    [MEDIA_GENERATION_EVENTS.DELIVERY]: '/nuvikwork.media_generation.delivery_result',
-    [CONNECTOR_TOOL_EVENTS.SETUP_START]:
-      '/nuvikwork.nuvikwork_connectors.browser_computer_setup_start_clk',
-    [CONNECTOR_TOOL_EVENTS.EXECUTION_START]:
-      '/nuvikwork.nuvikwork_connectors.browser_computer_call_execution_start_clk',
-    [CONNECTOR_TOOL_EVENTS.CALL_FINISH]:
-      '/nuvikwork.nuvikwork_connectors.browser_computer_call_finish_clk',
-    [KPW_EVENTS.SILENT_AUTH_START]: '/nuvikwork.nuvikwork_connectors.kpw_silent_auth_start',
-    [KPW_EVENTS.SILENT_AUTH_FINISH]: '/nuvikwork.nuvikwork_connectors.kpw_silent_auth_finish',
-    [KPW_EVENTS.CALL_START]: '/nuvikwork.nuvikwork_connectors.kpw_call_start',
-    [KPW_EVENTS.CALL_EXECUTION_START]: '/nuvikwork.nuvikwork_connectors.kpw_call_execution_start',
-    [KPW_EVENTS.CALL_FINISH]: '/nuvikwork.nuvikwork_connectors.kpw_call_finish',
+    ...mapEventsToCodes(MEDIA_GENERATION_EVENTS, MEDIA_GENERATION_TALLYO_EVENTS),
+    ...mapEventsToCodes(CONNECTOR_TOOL_EVENTS, CONNECTOR_TOOL_TALLYO_EVENTS),
+    ...mapEventsToCodes(KPW_EVENTS, KPW_TALLYO_EVENTS),
     [SELECTIVE_MIGRATION_STATE_EVENT]: '/nuvikwork.nuvikwork_selective_migration.state_clk',
     [NKAPP_USAGE_EVENT]: '/nuvikwork.nuvikwork_apps.usage_active',
-    [BUSINESS_OPERATION_EVENTS.FEEDBACK_UPLOAD_START]:
-      '/nuvikwork.nuvikwork_feedback.feedback_upload_start',
-    [BUSINESS_OPERATION_EVENTS.FEEDBACK_UPLOAD_RESULT]:
-      '/nuvikwork.nuvikwork_feedback.feedback_upload_result',
-    [BUSINESS_OPERATION_EVENTS.SKILL_INSTALL_START]:
-      '/nuvikwork.nuvikwork_skills.skill_install_start',
-    [BUSINESS_OPERATION_EVENTS.SKILL_INSTALL_RESULT]:
-      '/nuvikwork.nuvikwork_skills.skill_install_result',
-    [BUSINESS_OPERATION_EVENTS.SKILL_CREATE_START]:
-      '/nuvikwork.nuvikwork_skills.skill_create_start',
-    [BUSINESS_OPERATION_EVENTS.SKILL_CREATE_RESULT]:
-      '/nuvikwork.nuvikwork_skills.skill_create_result',
+    ...mapEventsToCodes(BUSINESS_OPERATION_EVENTS, BUSINESS_OPERATION_TALLYO_EVENTS),
     [BUILTIN_WORKBENCH_EVENTS.TASK_SUBMIT]:
       '/nuvikwork.nuvikwork_builtin_workbench.task_submit_clk',
     [RECRUITMENT_WORKBENCH_EVENTS.TASK_SUBMIT]:
@@ -112,9 +109,19 @@ export const MAIN_TALLYO_CODE_BY_EVENT: Readonly<Record<string, string>> = Objec
   }),
 );
 
-/** The same codes, keyed by their event types in upper case. */
+/** The same codes, under constant names that include their domain, such as `AUTH_LOGIN_START`. */
 export const MAIN_TALLYO_EVENTS: Readonly<Record<string, string>> = Object.freeze(
   Object.fromEntries(
     Object.entries(MAIN_TALLYO_CODE_BY_EVENT).map(([type, code]) => [type.toUpperCase(), code]),
   ),
 );
+
+/** Pairs each code with the event type of the same constant name. The result has no prototype. */
+function mapEventsToCodes<Name extends string>(
+  events: Readonly<Record<NoInfer<Name>, string>>,
+  codes: Readonly<Record<Name, string>>,
+): Readonly<Record<string, string>> {
+  const map = Object.create(null) as Record<string, string>;
+  for (const name of Object.keys(codes) as Name[]) map[events[name]] = codes[name];
+  return Object.freeze(map);
+}

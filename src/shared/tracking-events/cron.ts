@@ -35,6 +35,8 @@ export const CRON_EVENTS = Object.freeze({
   CREATE_CLICK: 'cron_create_click',
   CREATE_WITH_DOVRI: 'cron_create_with_dovri',
   EDIT_CLICK: 'cron_edit_click',
+  SCHEDULES_TASK_TOGGLE_CLK: 'schedules_task_toggle_clk',
+  SCHEDULES_TASK_RUN_NOW_CLK: 'schedules_task_run_now_clk',
   SEARCH: 'cron_search',
   SORT_CHANGE: 'cron_sort_change',
   RUN_LOGS_OPEN: 'cron_run_logs_open',

@@ -1,3 +1,4 @@
+import { closeSync, openSync } from 'node:fs';
 import type { CategoryLogger } from '#shared/logger.ts';
 
 interface WindowsAddon {
@@ -5,15 +6,28 @@ interface WindowsAddon {
   allocateHiddenConsole(): boolean;
 }
 
-/** No add-on is shipped yet. Until one is, `runProgram` hides the console of each child by itself. */
-const missingAddon: WindowsAddon = { isAvailable: false, allocateHiddenConsole: () => false };
+/**
+ * Node is a console program, so the process normally has a console for its children already. One that was started
+ * detached cannot get a console without native code; `runProgram` then hides that of each child.
+ */
+const inheritedConsole: WindowsAddon = {
+  isAvailable: true,
+  allocateHiddenConsole() {
+    try {
+      closeSync(openSync(String.raw`\\.\CONOUT$`, 'r+'));
+      return true;
+    } catch {
+      return false;
+    }
+  },
+};
 
 const askedAddons = new WeakSet<WindowsAddon>();
 
 /** Allocates, once, a hidden console that child processes inherit instead of opening a window of their own. */
 export function allocateHiddenConsoleOnWindows(
   log: CategoryLogger,
-  { platform = process.platform as string, getAddon = () => missingAddon } = {},
+  { platform = process.platform as string, getAddon = () => inheritedConsole } = {},
 ): void {
   if (platform !== 'win32') return;
   const addon = getAddon();

@@ -16,6 +16,7 @@ const MAX_REDIRECT_ATTEMPTS = 3;
 const DOCK_ICON_CACHE_REPAIR_MIGRATION_MARKER_FILE = '.dock-icon-cache-repair.json';
 const DOCK_RESTART_AFTER_ICON_REFRESH_DELAY_MS = 1500;
 
+const diskImageBundle = /^\/Volumes\/[^/]+\/([^/]+\.app)\//;
 const redirectMarkerSchema = z.object({ firstAttempt: z.number(), attempts: z.int() }).partial();
 const log = createCategoryLogger('Maintenance');
 
@@ -27,6 +28,30 @@ interface DockRepairDeps {
   wait: (milliseconds: number) => Promise<void>;
   /** Is missing if the application has no icon of its own in the Dock. */
   dock?: { show(): Promise<void> };
+}
+
+/**
+ * Opens the installed application in place of a copy on a mounted disk image, which vanishes when the image is
+ * ejected. Returns true if it did, and this process should end.
+ */
+export async function redirectFromDiskImage({
+  platform = process.platform as string,
+  isPackaged = buildValues.isPackaged,
+  executable = process.execPath,
+  applications = '/Applications',
+  run = runProgram,
+  mayRedirect = (): boolean => checkRedirectGuard(),
+} = {}): Promise<boolean> {
+  const bundleName = diskImageBundle.exec(executable)?.[1];
+  if (platform !== 'darwin' || !isPackaged || !bundleName) return false;
+  const installed = path.join(applications, bundleName);
+  if (!existsSync(installed) || !mayRedirect()) return false;
+  return (await run('open', ['-n', installed])).exitCode === 0;
+}
+
+/** Returns whether the application runs from a mounted disk image. */
+export function runsFromDiskImage(platform: string, executable: string): boolean {
+  return platform === 'darwin' && diskImageBundle.test(executable);
 }
 
 /**

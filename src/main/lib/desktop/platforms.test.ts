@@ -1,11 +1,15 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { RunProgram } from '#main/lib/system/run-program.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { allocateHiddenConsoleOnWindows } from './hidden-console.ts';
-import { checkRedirectGuard, repairDockIconCacheOnce } from './mac-maintenance.ts';
+import {
+  checkRedirectGuard,
+  redirectFromDiskImage,
+  repairDockIconCacheOnce,
+} from './mac-maintenance.ts';
 import { PhysicalKeyboard } from './physical-keyboard.ts';
 import { syncMacTrafficLightPosition } from './traffic-lights.ts';
 
@@ -18,6 +22,27 @@ it('allocates one hidden console, and only on Windows', () => {
     return addon.allocateHiddenConsole.mock.calls.length;
   });
   expect(calls).toEqual([0, 1, 1]);
+});
+
+it('hands a launch from a disk image over to the installed copy', async () => {
+  const applications = temporaryDirectory();
+  mkdirSync(path.join(applications, 'Work.app'));
+  const opened = { exitCode: 0, stdout: '', stderr: '', timedOut: false, truncated: false };
+  const run = vi.fn<RunProgram>(async () => opened);
+  const redirect = (bundle: string, isAllowed = true) =>
+    redirectFromDiskImage({
+      platform: 'darwin',
+      isPackaged: true,
+      executable: `${bundle}/Contents/MacOS/node`,
+      applications,
+      run,
+      mayRedirect: () => isAllowed,
+    });
+  expect(await redirect('/Applications/Work.app')).toBe(false);
+  expect(await redirect('/Volumes/Image/Other.app')).toBe(false);
+  expect(await redirect('/Volumes/Image/Work.app', false)).toBe(false);
+  expect(await redirect('/Volumes/Image/Work.app')).toBe(true);
+  expect(run.mock.calls).toEqual([['open', ['-n', path.join(applications, 'Work.app')]]]);
 });
 
 it('stops a redirect loop, but never because of its own failure', () => {

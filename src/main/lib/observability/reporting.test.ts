@@ -122,6 +122,7 @@ it('knows which events have an analytics code', () => {
   expect(MAIN_TALLYO_CODE_BY_EVENT.module_resource_used).toBe(
     '/nuvikwork.nuvikwork_resource_usage.used_clk',
   );
+  expect(new Set(Object.values(MAIN_TALLYO_CODE_BY_EVENT)).size).toBe(42);
   for (const unknown of ['kpw_enable', 'toString'])
     expect(MAIN_TALLYO_CODE_BY_EVENT[unknown]).toBeUndefined();
   const parameters = Object.values(CRON_FACT_PARAM_KEYS_BY_EVENT).flat();

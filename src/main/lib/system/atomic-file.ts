@@ -7,6 +7,8 @@ import { type RenameRetryPolicy, renameWithRetry } from './rename-retry.ts';
 interface WriteOptions {
   /** The file mode, 0600 by default. */
   mode?: number;
+  /** Starts the temporary file's name. By default it is made from the file's own name. */
+  temporaryPrefix?: string;
 }
 
 /**
@@ -54,11 +56,11 @@ export async function syncDirectory(directory: string, platform = process.platfo
 async function publish(
   file: string,
   data: string | Uint8Array,
-  { mode = 0o600 }: WriteOptions,
+  { mode = 0o600, temporaryPrefix = `.${path.basename(file)}.` }: WriteOptions,
   place: (temporary: string) => Promise<void>,
 ): Promise<void> {
   const directory = path.dirname(file);
-  const temporary = path.join(directory, `.${path.basename(file)}.${randomUUID()}.tmp`);
+  const temporary = path.join(directory, `${temporaryPrefix}${randomUUID()}.tmp`);
   try {
     const handle = await open(temporary, 'wx', mode);
     try {

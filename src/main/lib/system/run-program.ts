@@ -16,6 +16,7 @@ export interface RunOptions {
 export interface RunResult {
   /** The exit code is null if a signal ended the program or it could not be started. */
   exitCode: number | null;
+  signal?: NodeJS.Signals;
   stdout: string;
   stderr: string;
   timedOut: boolean;
@@ -69,6 +70,7 @@ export const runProgram: RunProgram = (file, args, options = {}) => {
       const truncated = stdout.truncated || stderr.truncated;
       resolve({
         exitCode,
+        ...(child.signalCode && { signal: child.signalCode }),
         stdout: stdout.text(),
         stderr: stderr.text() + failure,
         timedOut,

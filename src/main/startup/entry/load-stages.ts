@@ -29,6 +29,10 @@ export async function loadStages(userData: string): Promise<void> {
       registerTlsTrustBootstrapPath(script);
       applyTlsStrictVerification();
     }
+    if (process.platform === 'darwin') {
+      const { redirectFromDiskImage } = await import('#main/lib/desktop/mac-maintenance.ts');
+      if (await redirectFromDiskImage()) return;
+    }
     installMigrationOccurrenceContext();
     const answer = await bootstrapOrHandOver(app, userData);
     if (answer) {

@@ -1,3 +1,4 @@
+import { types } from 'node:util';
 import type { Attributes } from './attributes.ts';
 
 const CONTEXT_BUDGET = 'agent.context.budget';
@@ -27,6 +28,8 @@ export function observationAttributes(
   attributes: Readonly<Record<string, unknown>>,
 ): Attributes {
   if (spanName !== CONTEXT_BUDGET && spanName !== TOOL_RESULT_SIZE) return {};
+  // A proxy's traps would run foreign code.
+  if (types.isProxy(attributes)) return {};
   const result: Attributes = {};
   for (const key of [...Object.keys(patterns), ...Object.keys(choices), ...countKeys]) {
     const isOfContext = key.startsWith(contextPrefix);
@@ -40,7 +43,8 @@ export function observationAttributes(
 
 function isValid(key: string, value: unknown): value is string | number {
   if (typeof value === 'number') {
-    return countKeys.includes(key) && Number.isSafeInteger(value) && value >= 0;
+    const isCount = Number.isInteger(value) && value >= 0 && value < Number.MAX_SAFE_INTEGER;
+    return isCount && countKeys.includes(key);
   }
   if (typeof value !== 'string') return false;
   return patterns[key]?.test(value) ?? choices[key]?.includes(value) ?? false;

@@ -146,7 +146,9 @@ describe('quitting', () => {
       { name: 'Broken', restore: () => Promise.reject(new Error('no')) },
       { name: 'Database', restore },
     ];
-    const windows = () => [{ id: 1, page: { id: 2 }, isVisible: true, close }];
+    // The window never reports its state, like one whose browser hangs.
+    const getState = () => new Promise<never>(() => {});
+    const windows = () => [{ id: 1, page: { id: 2 }, isVisible: true, getState, close }];
     const quit = new QuitSequence({ windows, services, resources, exit, log });
     return { services, exit, quit, restore };
   }

@@ -11,7 +11,7 @@ interface RestorableResource {
   restore(): unknown;
 }
 
-interface ClosableWindow extends Pick<ShellWindow, 'id' | 'isVisible' | 'close'> {
+interface ClosableWindow extends Pick<ShellWindow, 'id' | 'isVisible' | 'getState' | 'close'> {
   readonly page: { readonly id: number };
 }
 
@@ -22,6 +22,13 @@ interface Deps {
   /** Closes the shell and ends the process. */
   exit: () => Promise<void>;
   log: CategoryLogger;
+}
+
+/** Lets the caller of a quit learn how it ends. */
+export interface QuitHandlers {
+  /** Runs once the quit is certain. "handled" means that it ends the process itself. */
+  commit: () => 'handled' | 'continue' | Promise<'handled' | 'continue'>;
+  cancel: () => void;
 }
 
 interface Quit {
@@ -35,6 +42,7 @@ interface Quit {
 export class QuitSequence {
   readonly #deps: Deps;
   #quit: Quit | undefined;
+  readonly #requests = new Map<string, QuitHandlers>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -44,13 +52,29 @@ export class QuitSequence {
     return this.#quit !== undefined;
   }
 
+  /** Registers the handlers of the next quit with this reason. */
+  prepareQuitRequest(reason: string, handlers: QuitHandlers): void {
+    this.cancelQuitRequest(reason);
+    this.#requests.set(reason, handlers);
+  }
+
+  /** Withdraws a prepared request and tells its owner. */
+  cancelQuitRequest(reason: string): void {
+    const handlers = this.#requests.get(reason);
+    this.#requests.delete(reason);
+    handlers?.cancel();
+  }
+
   /**
    * Starts a quit unless one is in progress. With `force` no window can refuse, and the quit replaces one
    * that still waits for a confirmation.
    */
   async requestAppQuit(reason: string, { force = false } = {}): Promise<void> {
     const { services, exit, log } = this.#deps;
-    if (this.#quit && (!force || this.#quit.force || services.isShuttingDown)) return;
+    if (this.#quit && (!force || this.#quit.force || services.isShuttingDown)) {
+      this.cancelQuitRequest(reason);
+      return;
+    }
     this.#quit?.controller.abort('quit-replaced');
     log.info('Quitting', { reason });
     const quit: Quit = {
@@ -62,10 +86,13 @@ export class QuitSequence {
     quit.closing = this.#closeAllWindowsForQuit(quit);
     if (!(await quit.closing) || quit.controller.signal.aborted) {
       if (this.#quit === quit) this.#quit = undefined;
+      this.cancelQuitRequest(reason);
       return;
     }
+    const handlers = this.#requests.get(reason);
+    this.#requests.delete(reason);
     await services.shutDown();
-    await exit();
+    if ((await handlers?.commit()) !== 'handled') await exit();
   }
 
   /** Cancels the quit; closed windows stay closed. Returns false once services are being disposed. */
@@ -98,14 +125,8 @@ export class QuitSequence {
     const { log } = this.#deps;
     const windows = this.#deps.windows();
     if (windows.length === 0) return true;
-    log.info('Closing all windows for app quit', {
-      windowCount: windows.length,
-      windows: windows.map(({ id, page, isVisible }) => ({
-        id,
-        webContentsId: page.id,
-        isVisible,
-      })),
-    });
+    // Not awaited: a hung browser must not hold up the quit.
+    void logClosingWindows(windows, log);
     for (const window of windows) {
       if (controller.signal.aborted) return false;
       try {
@@ -117,4 +138,16 @@ export class QuitSequence {
     }
     return true;
   }
+}
+
+async function logClosingWindows(windows: ClosableWindow[], log: CategoryLogger): Promise<void> {
+  const described = windows.map(async (window) => {
+    const { id, page, isVisible } = window;
+    const state = await window.getState().catch(() => undefined);
+    return { id, webContentsId: page.id, isVisible, isMinimized: state && state === 'minimized' };
+  });
+  log.info('Closing all windows for app quit', {
+    windowCount: windows.length,
+    windows: await Promise.all(described),
+  });
 }

@@ -1,0 +1,104 @@
+import * as z from 'zod';
+import { getArtifactSpace } from '#main/lib/artifact-space/artifact-space.ts';
+import { cacheArtifactFile } from '#main/lib/artifact-space/cloud/cloud-files.ts';
+import { creationIdsSchema } from '#main/lib/artifact-space/cloud/creations.ts';
+import { getLinkPreviews } from '#main/lib/artifact-space/links/link-services.ts';
+import { captureLocalArtifactHostContext } from '#main/lib/artifact-space/local/contexts.ts';
+import { readPreviewImage } from '#main/lib/artifact-space/preview-image.ts';
+import { getCurrentSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
+import { windowManager } from '#main/lib/desktop/window-manager.ts';
+import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import { artifactReferenceSchema, listRequestSchema } from '#shared/artifact-space/records.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { artifactSpaceEventSchema } from '#shared/tracking-events/artifact-space.ts';
+import { identityProcedure, router } from './trpc.ts';
+
+const service = () => getArtifactSpace().artifactSpaceService;
+const onArtifact = identityProcedure.input(artifactReferenceSchema);
+const onList = identityProcedure.input(
+  z.object({ request: listRequestSchema, cursor: z.string().optional() }),
+);
+const onJob = identityProcedure.input(z.object({ id: z.string() }));
+
+export const artifactSpaceProcedures = router({
+  // The two lists are separate, so that local files show at once, and also without a network.
+  listLocal: onList.query(({ input }) =>
+    getArtifactSpace().local.list(input.request, input.cursor),
+  ),
+  listCloud: onList.query(({ input, signal }) =>
+    service().listCloud(input.request, input.cursor, signal),
+  ),
+  refreshLocal: identityProcedure.input(z.object({ force: z.boolean() })).mutation(({ input }) => {
+    const { index } = getArtifactSpace();
+    const context = captureLocalArtifactHostContext();
+    return input.force ? index.rebuild(context) : index.refresh(context);
+  }),
+  onChanged: identityProcedure.subscription(({ signal }) =>
+    eventStream(getArtifactSpace().onChanged, signal),
+  ),
+  /** Returns what a stored submission must match before this window may resume it. */
+  getDraftOwner: identityProcedure.query(({ ctx: { caller } }) => ({
+    appModeId: AppProfile.appModeId,
+    namespace: getCurrentSessionNamespace(),
+    windowStorageId: caller ? windowManager.getStorageId(caller.window) : 'main',
+  })),
+  ensurePresets: identityProcedure.mutation(() => getArtifactSpace().presets.ensure()),
+
+  detail: onArtifact.query(({ input }) => service().detail(input)),
+  resolveConversation: onArtifact.query(({ input }) => service().resolveConversation(input)),
+  readPreviewImage: onArtifact.query(({ input }) => readPreviewImage(input)),
+  shareDetails: onArtifact.query(({ input }) => getArtifactSpace().artifactSharing.details(input)),
+  linkPreview: identityProcedure
+    .input(z.object({ url: z.url() }))
+    .query(({ input }) => getLinkPreviews().getPreview(input.url)),
+  recordAccess: onArtifact.mutation(({ input }) => service().recordAccess(input)),
+  remove: onArtifact.mutation(({ input }) => service().remove(input)),
+  setFavorite: identityProcedure
+    .input(artifactReferenceSchema.extend({ favorite: z.boolean() }))
+    .mutation(({ input }) => service().setFavorite(input, input.favorite)),
+  cacheFile: identityProcedure
+    .input(z.object({ resourceId: z.string(), purpose: z.enum(['preview', 'attachment']) }))
+    .mutation(({ input }) =>
+      cacheArtifactFile(getArtifactSpace().cloud, input.resourceId, input.purpose),
+    ),
+
+  chooseDownloadFolder: identityProcedure.mutation(() =>
+    getArtifactSpace().downloads.chooseFolder(),
+  ),
+  download: identityProcedure
+    .input(artifactReferenceSchema.extend({ name: z.string(), folder: z.string() }))
+    .mutation(async ({ input }) => {
+      const { url } = await service().presign(input, 'download');
+      return getArtifactSpace().downloads.save({ url, name: input.name }, input.folder);
+    }),
+
+  listUploads: identityProcedure.query(() => getArtifactSpace().uploadJobs.list()),
+  uploadFile: identityProcedure
+    .input(z.object({ path: z.string() }))
+    .mutation(({ input }) => getArtifactSpace().artifactUploads.startFile(input.path)),
+  uploadLocal: identityProcedure
+    .input(artifactReferenceSchema.extend({ shareMode: z.literal('session-share').optional() }))
+    .mutation(({ input }) => getArtifactSpace().artifactUploads.startLocal(input, input.shareMode)),
+  retryUpload: onJob.mutation(({ input }) => getArtifactSpace().uploadJobs.retry(input.id)),
+  cancelUpload: onJob.mutation(({ input }) => getArtifactSpace().uploadJobs.cancel(input.id)),
+  dismissUpload: onJob.mutation(({ input }) => getArtifactSpace().uploadJobs.dismiss(input.id)),
+
+  listCreations: identityProcedure.query(() => getArtifactSpace().flickoCreations.list()),
+  removeCreations: identityProcedure
+    .input(creationIdsSchema)
+    .mutation(({ input }) => getArtifactSpace().flickoCreations.remove(input)),
+  /** Returns false if the creation has expired. */
+  downloadCreation: identityProcedure
+    .input(z.object({ id: z.string(), folder: z.string() }))
+    .mutation(async ({ input }) => {
+      const { flickoCreations, downloads } = getArtifactSpace();
+      const source = await flickoCreations.resolveDownload(input.id);
+      if (source) await downloads.save(source, input.folder);
+      return source !== undefined;
+    }),
+
+  track: identityProcedure
+    .input(artifactSpaceEventSchema)
+    .mutation(({ input }) => trackingService.trackEvent({ ...input, module: 'artifact_space' })),
+});

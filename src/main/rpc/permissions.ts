@@ -1,0 +1,20 @@
+import { getCommandIntents } from '#main/lib/agent-engines/hidden-turns/permission-models.ts';
+import { getUserHookSettings } from '#main/lib/permissions/hooks/user/user-hooks.ts';
+import { openInteractionSchema } from '#shared/chat-session/interactions.ts';
+import { subChatSchema } from '#shared/chat-session/turn-queue.ts';
+import { identityProcedure, router } from './trpc.ts';
+
+export const permissionsProcedures = router({
+  /** The explanation also reaches every window with the pending interaction. */
+  explainCommand: identityProcedure
+    .input(openInteractionSchema.extend(subChatSchema.shape))
+    .query(({ input }) => getCommandIntents().explain(input)),
+  getUserHooks: identityProcedure.query(async () => {
+    const settings = getUserHookSettings();
+    const { hooks, readFailed = false } = await settings.reload();
+    const count = Object.values(hooks)
+      .flat()
+      .flatMap((group) => group.hooks).length;
+    return { file: settings.file, count, readFailed };
+  }),
+});

@@ -1,0 +1,64 @@
+import * as z from 'zod';
+import { findHostRuntimeInitialization } from '#main/lib/host-tools/runtimes/initialization.ts';
+import {
+  getSandboxEnablement,
+  readSandboxStatus,
+} from '#main/lib/host-tools/sandbox/enablement/enablement.ts';
+import {
+  listHostPrograms,
+  pickHostProgram,
+} from '#main/lib/host-tools/sandbox/host-programs/host-programs.ts';
+import { hostProgramSettings } from '#main/lib/host-tools/sandbox/host-programs/preferences.ts';
+import { saveOverrideSchema } from '#main/lib/host-tools/sandbox/network/local-overrides.ts';
+import { getLocalOverrides } from '#main/lib/host-tools/sandbox/network/network.ts';
+import { updateSecurityCenterSettings } from '#main/lib/security/security-settings.ts';
+import { identityProcedure, router } from './trpc.ts';
+
+const switchSchema = z.object({ enabled: z.boolean() });
+
+export const sandboxProcedures = router({
+  getStatus: identityProcedure.query(() => readSandboxStatus()),
+  /** Resolves with `success` false, and changes nothing, if the sandbox cannot run or is managed. */
+  setEnabled: identityProcedure.input(switchSchema).mutation(({ input }) =>
+    getSandboxEnablement().setSandboxExecutionEnabledByUser(input.enabled, {
+      allowElevation: true,
+    }),
+  ),
+  dismissElevationPrompt: identityProcedure.mutation(() =>
+    getSandboxEnablement().dismissElevationPrompt(),
+  ),
+  setStrictReadControl: identityProcedure
+    .input(switchSchema)
+    .mutation(({ input }) => updateSecurityCenterSettings({ vzxStrictReadControl: input.enabled })),
+
+  /** Returns null where the application supplies no runtimes. */
+  getHostRuntimeStatus: identityProcedure.query(
+    () => findHostRuntimeInitialization()?.getHostRuntimeInitializationStatus() ?? null,
+  ),
+  retryHostRuntimes: identityProcedure.mutation(
+    () => findHostRuntimeInitialization()?.retryHostRuntimePreparation() ?? null,
+  ),
+
+  /** Returns null where no program can be routed out of the sandbox. */
+  listHostPrograms: identityProcedure.query(() => listHostPrograms()),
+  setHostProgramRouting: identityProcedure
+    .input(switchSchema)
+    .mutation(({ input }) => hostProgramSettings.update(() => input)),
+  addHostProgram: identityProcedure.mutation(() => pickHostProgram()),
+  setHostProgramEnabled: identityProcedure
+    .input(switchSchema.extend({ id: z.string() }))
+    .mutation(({ input }) => hostProgramSettings.setEntryEnabled(input.id, input.enabled)),
+  removeHostProgram: identityProcedure.input(z.object({ id: z.string() })).mutation(({ input }) =>
+    hostProgramSettings.update(({ entries }) => ({
+      entries: entries.filter(({ id }) => id !== input.id),
+    })),
+  ),
+
+  /** Returns the scope that `saveLocalOverride` expects. Both serve developers who debug the domain policy. */
+  getLocalOverrideScope: identityProcedure.query(
+    () => getLocalOverrides().getScope(true)?.id ?? null,
+  ),
+  saveLocalOverride: identityProcedure
+    .input(saveOverrideSchema)
+    .mutation(({ input }) => getLocalOverrides().saveLocalMirtOverride(input)),
+});

@@ -1,0 +1,43 @@
+import * as z from 'zod';
+import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import { getSecurityCenterOverview } from '#main/lib/security/records/overview.ts';
+import {
+  listSecurityApprovalRecords,
+  listSecurityProtectionRecords,
+} from '#main/lib/security/records/security-records.ts';
+import { isSecurityCenterEnabled } from '#main/lib/security/security-gate.ts';
+import {
+  getSecurityCenterSettings,
+  listManagedSettings,
+  updateSecurityCenterSettings,
+} from '#main/lib/security/security-settings.ts';
+import { getSensitiveMessageDisplay } from '#main/lib/security/vault/protected-history.ts';
+import { recordQuerySchema, securitySettingsSchema } from '#shared/security/security-center.ts';
+import { securityScreenEventSchema } from '#shared/tracking-events/security.ts';
+import { identityProcedure, router } from './trpc.ts';
+
+const onRecords = identityProcedure.input(recordQuerySchema);
+
+export const securityProcedures = router({
+  getSettings: identityProcedure.query(() => ({
+    ...getSecurityCenterSettings(),
+    isCenterEnabled: isSecurityCenterEnabled(),
+    managed: listManagedSettings(),
+  })),
+  /** Throws `SECURITY_SETTING_MANAGED`, and changes nothing, if the organisation has fixed one of the fields. */
+  updateSettings: identityProcedure
+    .input(securitySettingsSchema.partial())
+    .mutation(({ input }) => updateSecurityCenterSettings(input)),
+  getOverview: identityProcedure.query(() => getSecurityCenterOverview()),
+  listApprovals: onRecords.query(({ input }) => listSecurityApprovalRecords(input)),
+  listProtections: onRecords.query(({ input }) => listSecurityProtectionRecords(input)),
+  /** Returns a message's parts with the user's own secrets in them, or null. */
+  getMessageDisplay: identityProcedure
+    .input(z.object({ subChatId: z.string(), messageId: z.string() }))
+    .query(({ ctx, input }) =>
+      getSensitiveMessageDisplay(input.subChatId, input.messageId, ctx.caller),
+    ),
+  track: identityProcedure
+    .input(securityScreenEventSchema)
+    .mutation(({ input }) => trackingService.track(input)),
+});

@@ -1,0 +1,20 @@
+export const computerUseConnectorName = 'computer-use';
+export const computerUseConnectorId = `provider:${computerUseConnectorName}`;
+
+export type ComputerUseUnsupportedReason =
+  | 'platform_unsupported'
+  | 'architecture_unsupported'
+  | 'macos_version_unsupported';
+
+export interface ComputerUseStatus {
+  isSupported: boolean;
+  unsupportedReason?: ComputerUseUnsupportedReason;
+  platform: string;
+  enabled: boolean;
+  registered: boolean;
+  runtimeReady: boolean;
+  runtimeVersion?: string;
+  /** Is set on Windows only. */
+  windowsInstallState?: 'not_installed' | 'installing' | 'prefetching' | 'failed' | 'installed';
+  installError?: string;
+}

@@ -1,0 +1,6 @@
+/** The events that the main window and its settings record. */
+export const WORKBENCH_EVENTS = Object.freeze({
+  TAB_VIEW: 'tab_view',
+  DMG_MOUNT_DETECTED: 'dmg_mount_detected',
+  DMG_MOUNT_BANNER_DISMISSED: 'dmg_mount_banner_dismissed',
+} as const);
