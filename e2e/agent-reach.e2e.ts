@@ -168,7 +168,7 @@ it('searches a large connector, and is reminded of its tools after a summary', a
   const found = await letAgentCall('Find one', call('mcp_tool_search', { query: 'wordy' }));
   expect(found).toContain('nextCursor');
   const guidance = 'Find tools with `nuvikwork_mcp_tool_search`';
-  expect(found).not.toContain(guidance);
+  expect(found).toContain(guidance);
 
   await arrange(
     { error: { status: 400, message: 'prompt is too long: 200001 tokens' } },
@@ -177,6 +177,9 @@ it('searches a large connector, and is reminded of its tools after a summary', a
   );
   await person.say('Continue');
   await person.sees('Going on.');
-  const [, afterGuidance] = (await readLastRequest('We looked for tools.')).split(guidance);
+  const afterSummary = await readLastRequest('We looked for tools.');
+  // The first message carried the same reminder, so it must be gone for the next check to mean anything.
+  expect(afterSummary).not.toContain('Ready: Connectors');
+  const [, afterGuidance] = afterSummary.split(guidance);
   expect(afterGuidance).toMatch(/^[^}]*much__do_49/);
 }, 120_000);

@@ -10,7 +10,7 @@ import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { AgentLoopDebugObserver } from '../debug-recorder/observer.ts';
-import { describeLazyTools } from '../prompt/lazy-tool-list.ts';
+import { buildLazyToolReminder } from '../prompt/lazy-tool-list.ts';
 import { rewindHotSessionWhenReady } from '../replay/hot-rewind.ts';
 import type { ApiErrorOptions } from '../sdk-events/api-error-projection.ts';
 import { originOf, type RunningTurn, type RunningTurnInput } from '../turns/running-turn.ts';
@@ -130,7 +130,7 @@ export class MainSessionEngine implements TurnEngine {
         policySignature: canonicalJsonDigest(policy),
         isVmMode: policy.executionEnvironment === 'vm',
         buildToolListReminder: () =>
-          describeLazyTools(this.#deps.getDeferredToolNames?.(subChatId) ?? []),
+          buildLazyToolReminder(this.#deps.getDeferredToolNames?.(subChatId) ?? []),
         signal,
         onClose: () => lifetime.abort(),
       });

@@ -21,7 +21,7 @@ import {
   createRuntimeRelocationPathGuardHookFactory,
   readRuntimeRelocation,
 } from '../environment/relocation.ts';
-import { describeLazyTools } from '../prompt/lazy-tool-list.ts';
+import { buildLazyToolReminder } from '../prompt/lazy-tool-list.ts';
 import type { TurnExtensions } from '../turn-extensions.ts';
 import { createAgentForegroundHookFactory } from './agent-foreground-hook.ts';
 import {
@@ -46,7 +46,7 @@ function listHookFactories({ chatId }: HookFactoryContext): HookFactory[] {
 }
 
 async function buildLazyToolList({ subChatId }: HookFactoryContext): Promise<string> {
-  return describeLazyTools(getMcpRuntime().getDeferredToolNames(subChatId));
+  return buildLazyToolReminder(getMcpRuntime().getDeferredToolNames(subChatId));
 }
 
 /** Returns a session's built-in hooks, and then the user's. They last until `closed` fires. */
