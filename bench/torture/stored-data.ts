@@ -57,7 +57,8 @@ function readConversations(database: Database.Database): Map<string, StoredConve
   const queue = database
     .prepare<[string, string], string>(
       `SELECT message_id FROM agent_turn_inputs
-       WHERE sub_chat_id = ? AND state IN (SELECT value FROM json_each(?)) ORDER BY position, created_at`,
+       WHERE sub_chat_id = ? AND source != 'system' AND state IN (SELECT value FROM json_each(?))
+       ORDER BY position, created_at`,
     )
     .pluck();
   return new Map(
@@ -66,7 +67,7 @@ function readConversations(database: Database.Database): Map<string, StoredConve
       return [
         id,
         {
-          history: messages.filter(({ role }) => role === 'user').map((message) => message.id),
+          history: messages.filter(isFromUser).map((message) => message.id),
           queue: queue.all(id, JSON.stringify(VISIBLE_QUEUE_STATES)),
           answers: messages
             .filter(({ role }) => role === 'assistant')
@@ -79,6 +80,11 @@ function readConversations(database: Database.Database): Map<string, StoredConve
       ];
     }),
   );
+}
+
+/** The notice that a background command has ended has the user's role too, but nobody sent it. */
+function isFromUser({ role, metadata }: { role: string; metadata: string | null }): boolean {
+  return role === 'user' && JSON.parse(metadata ?? '{}')?.isSystemNotification !== true;
 }
 
 export function textOf(parts: readonly { type: string; text?: string }[]): string {
