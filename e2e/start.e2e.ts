@@ -133,7 +133,10 @@ it('comes back in the chosen deployment, with the same services and under the sa
   await device.signIn();
   const [application, services] = [pidOf('main'), pidOf('local-backend')];
 
-  await device.rpc.deployment.switch.mutate({ environment: 'staging' });
+  // The relaunch can close the page before the answer arrives. The checks below show that the switch took place.
+  await device.rpc.deployment.switch.mutate({ environment: 'staging' }).catch((error: unknown) => {
+    if (!String(error).includes('has been closed')) throw error;
+  });
   await expect.poll(() => pidOf('main') ?? application, { timeout: 60_000 }).not.toBe(application);
   await device.connect();
   await device.signIn();
