@@ -29,6 +29,8 @@ export const mainAreas: readonly string[] = [
   'lib/host-tools',
   'lib/mcp',
   'lib/agent-engines',
+  'lib/memory',
+  'lib/knowledge-bases',
   // Turns
   'lib/chat-sessions',
   // Features that start or follow turns
