@@ -41,6 +41,7 @@ export interface ApiRequestOptions {
 
 export interface ApiResult {
   status: number;
+  headers: Headers;
   data: unknown;
   requestId: string | undefined;
 }
@@ -80,7 +81,7 @@ export class NuvikWorkApiSession {
       options.onResponseFailure?.(response);
       throw new ApiHttpError(response);
     }
-    return { status, data, requestId: requestIdOf(headers) };
+    return { status, headers, data, requestId: requestIdOf(headers) };
   }
 
   #send(

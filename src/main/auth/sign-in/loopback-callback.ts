@@ -1,5 +1,4 @@
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { untilAborted } from '#shared/async/abort.ts';
 import { resultPagePolicy } from './result-page.ts';
 
@@ -30,10 +29,18 @@ const headers = {
   'referrer-policy': 'no-referrer',
 };
 
+interface LoopbackOptions {
+  /** Defaults to any free port. */
+  port?: number;
+  /** The name of this machine in the redirect URI. */
+  host?: 'localhost' | '127.0.0.1';
+  page?: StaticPage;
+}
+
 /** Opens a loopback port for the browser to return to, and optionally serves one page on it. */
 export async function openLoopbackCallback(
   path: string,
-  { port = 0, page }: { port?: number; page?: StaticPage } = {},
+  { port = 0, host = '127.0.0.1', page }: LoopbackOptions = {},
 ): Promise<LoopbackCallback> {
   let expected: { state: string; resolve: (request: CallbackRequest) => void } | undefined;
   const server = createServer((request, response) => {
@@ -53,7 +60,12 @@ export async function openLoopbackCallback(
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject).listen(port, '127.0.0.1', resolve);
   });
-  const origin: string = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const address = server.address();
+  if (address === null || typeof address === 'string') {
+    server.close();
+    throw new Error('Failed to get server address');
+  }
+  const origin: string = `http://${host}:${address.port}`;
   return {
     redirectUri: origin + path,
     receive: (state, signal) =>

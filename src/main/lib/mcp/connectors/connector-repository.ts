@@ -9,6 +9,7 @@ import {
   connectorPreferencesSchema,
   type ConnectorRecord,
 } from '#shared/mcp/connector.ts';
+import { deleteCredential } from '../oauth/connector-credentials.ts';
 import {
   type ConnectorDocument,
   connectorNameKey,
@@ -81,6 +82,7 @@ export class IdentityConnectorSqliteRepository implements ConnectorStorage {
         const database = getDatabase();
         for (const id of removedIds) {
           database.delete(connectorRecords).where(isRecordRow(identityKey, id)).run();
+          deleteCredential(identityKey, id);
         }
         for (const { connectorId, row, encryptedDefinition } of records) {
           const known = isRecordRow(identityKey, connectorId);

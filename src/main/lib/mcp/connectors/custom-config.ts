@@ -5,13 +5,8 @@ import type { ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { McpServerConfig, StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { ConnectorError } from './connector-error.ts';
 
-/** The fields that can change without changing which server receives the credentials. */
-const harmlessFields = new Set([
-  'enabled',
-  'autoAuth',
-  'timeout',
-  'lazyLoadable',
-  '_authResetByUser',
+/** The fields that only say how a connector is shown. */
+export const displayFields = [
   '_displayName',
   '_displayName_zh',
   '_displayNameI18n',
@@ -19,6 +14,16 @@ const harmlessFields = new Set([
   '_displayDescription_zh',
   '_displayDescriptionI18n',
   '_iconUrl',
+] as const;
+
+/** The fields that can change without changing which server receives the credentials. */
+const harmlessFields = new Set<string>([
+  'enabled',
+  'autoAuth',
+  'timeout',
+  'lazyLoadable',
+  '_authResetByUser',
+  ...displayFields,
 ]);
 
 /** Throws unless `config` is an object without system-managed fields. */
@@ -29,7 +34,8 @@ export function assertIdentityCustomConfig(config: unknown): asserts config is M
   }
   if ('_customApiKey' in config) throw new ConnectorError('API_KEY_TEST_REQUIRED');
   const isManaged = Object.keys(config).some(
-    (name) => name.startsWith('_') && !harmlessFields.has(name),
+    // An embedded page names itself as the install source, so that it can replace its own connectors.
+    (name) => name.startsWith('_') && name !== '_installSource' && !harmlessFields.has(name),
   );
   if (isManaged) throw new ConnectorError('IDENTITY_CONNECTOR_PROTECTED_FIELD');
 }

@@ -84,7 +84,7 @@ test('a 401 during a call withdraws the tools, and a refresh does not ask the se
   const { server, openSession, refresh, status } = await startWithRemoteServer();
   const { request } = openSession();
   server.changePassword();
-  expect(await request('tools/call', { name: 'remote__echo' })).toContain('AUTH_REQUIRED');
+  expect(await request('tools/call', { name: 'remote__echo' })).toContain('needs to re-authorize');
   expect(status()).toBe('needs-auth');
   expect(await request('tools/list')).not.toContain('remote__echo');
   const { length } = server.requests;
@@ -196,4 +196,13 @@ test.each([
   ['Token request timed out', false, 'timeout'],
 ])('"%s" with statusFieldsOnly %s is classified as %s', (message, statusFieldsOnly, code) => {
   expect(classifyConnectorDiagnosticFailure(new Error(message), statusFieldsOnly).code).toBe(code);
+});
+
+test('a failure is explained in the server’s own words, or else by its status', () => {
+  const explain = (answer: string): string => {
+    const error = new Error(`Error POSTing to endpoint: ${answer}`);
+    return classifyConnectorDiagnosticFailure(Object.assign(error, { status: 401 }), true).message;
+  };
+  expect(explain('Your trial has ended')).toBe('Your trial has ended');
+  expect(explain('{}')).toBe('HTTP 401');
 });

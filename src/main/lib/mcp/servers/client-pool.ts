@@ -1,37 +1,32 @@
 import type { CallToolResult, ReadResourceResult } from '@modelcontextprotocol/client';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
-import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
+import { waitAtMost } from '#shared/async/deadline.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { ConnectorRecord } from '#shared/mcp/connector.ts';
-import { canUseConnector, type ConnectorAccessPolicySnapshot } from '../access/access-policy.ts';
+import type { ConnectorAccessPolicySnapshot } from '../access/access-policy.ts';
 import { type ConnectorDocument, findByName } from '../connectors/connector-document.ts';
+import { resolveConnectionConfig } from '../connectors/connection-config.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
 import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
 import { ApplicationClients, type Registration } from './application-clients.ts';
 import { type CloudBlockEvidence, readCloudBlockEvidence } from './connector-failure.ts';
+import { listAllowedRecords } from './connector-execution.ts';
 import type { ConnectorInstance } from './connector-instance.ts';
-import { assertMcpExecutionRequest, type ToolExecutionScope } from './execution-scope.ts';
+import { ConnectorSignIns } from './connector-sign-ins.ts';
 import type { ExternalClient } from './external-connection.ts';
 import { IdentityConnectorInstances } from './identity-connector-instances.ts';
-import type { PoolClient, ToolCallOptions } from './pool-client.ts';
+import type { PoolClient } from './pool-client.ts';
 import { ConnectorPreparation } from './preparation.ts';
 import type { ServerEnvironment } from './server-connection.ts';
+import { UpstreamCalls } from './upstream-calls.ts';
 
 interface PoolDeps extends ServerEnvironment {
   store: Pick<IdentityConnectorConfigStore, 'catalog'>;
   accessPolicy: () => ConnectorAccessPolicySnapshot;
   log: CategoryLogger;
-}
-
-interface CallContext extends ToolCallOptions {
-  signal: AbortSignal;
-  executionScope?: ToolExecutionScope;
-  /** Who makes the call: an agent (the default) or a server's view. */
-  source?: 'agent' | 'mcp_app';
 }
 
 /** Holds every server whose tools engines can get: the identity's connectors and the clients of applications. */
@@ -43,6 +38,9 @@ export class McpClientPool {
   readonly #changed = new Emitter();
   readonly #toolsRefreshed = new Emitter();
   readonly #refreshes = new SingleFlight<string, void>();
+  readonly #reconnects = new SingleFlight<string, void>();
+  readonly #signIns: ConnectorSignIns;
+  readonly #calls: UpstreamCalls;
   #isSuspended = false;
   #lifecycleGeneration = 0;
 
@@ -57,7 +55,22 @@ export class McpClientPool {
       listAllowedRecords(store.catalog(scope), accessPolicy());
     this.#deps = deps;
     this.instances = new IdentityConnectorInstances({ environment: deps, records, changed, log });
+    this.#signIns = new ConnectorSignIns({
+      instances: this.instances,
+      authorizations: deps.authorizations,
+      findRecord(scope, name) {
+        const record = findByName(store.catalog(scope), name);
+        return record && { ...record, config: resolveConnectionConfig(record, log) };
+      },
+      reconnect: (scope, name, reason) => this.reconnectOnce(scope, name, reason),
+    });
     this.applications = new ApplicationClients({ changed, isSuspended: () => this.#isSuspended });
+    this.#calls = new UpstreamCalls({
+      instances: this.instances,
+      get: (scope, name) => this.get(scope, name),
+      reconnectOnce: (scope, name, reason) => this.reconnectOnce(scope, name, reason),
+      log,
+    });
     const lifecycleGeneration = (): number => this.#lifecycleGeneration;
     this.#preparation = new ConnectorPreparation({ lifecycleGeneration, accessPolicy });
   }
@@ -107,27 +120,12 @@ export class McpClientPool {
     return url === undefined ? undefined : readCloudBlockEvidence(url, error);
   }
 
-  async callTool(
-    scope: LocalIdentityScope,
-    { upstreamName, originalToolName }: { upstreamName: string; originalToolName: string },
-    input: Record<string, unknown>,
-    { signal, executionScope, source = 'agent', ...options }: CallContext,
-  ): Promise<CallToolResult> {
-    const client = this.#require(scope, upstreamName);
-    assertMcpExecutionRequest(client, executionScope, { toolName: originalToolName });
-    this.#deps.log.debug('Calling an upstream tool', { upstreamName, originalToolName, source });
-    return client.callTool(originalToolName, input, signal, options);
+  callTool(...call: Parameters<UpstreamCalls['callTool']>): Promise<CallToolResult> {
+    return this.#calls.callTool(...call);
   }
 
-  async readResource(
-    scope: LocalIdentityScope,
-    name: string,
-    uri: string,
-    { signal, executionScope }: CallContext,
-  ): Promise<ReadResourceResult> {
-    const client = this.#require(scope, name);
-    assertMcpExecutionRequest(client, executionScope, { resourceUri: uri });
-    return client.readResource(uri, signal);
+  readResource(...read: Parameters<UpstreamCalls['readResource']>): Promise<ReadResourceResult> {
+    return this.#calls.readResource(...read);
   }
 
   /** Makes an in-process client the backend of one of the identity's connector records, and connects it. */
@@ -171,6 +169,40 @@ export class McpClientPool {
       ?.connect();
   }
 
+  /** Restarts one connector. Concurrent callers share one restart. */
+  async reconnectOnce(scope: LocalIdentityScope, name: string, reason: string): Promise<void> {
+    const key = JSON.stringify([scopeKeyOf(scope), name]);
+    const { log } = this.#deps;
+    if (this.#reconnects.isRunning(key))
+      log.info('Waiting for in-flight reconnect', { name, reason });
+    await this.#reconnects.run(key, async () => {
+      log.info('Reconnecting upstream server after recoverable error', { name, reason });
+      await this.reconnect(scope, name);
+    });
+  }
+
+  /**
+   * Signs the user in to a connector and reconnects it. Returns false if the sign-in was cancelled or superseded.
+   * Throws if it fails otherwise.
+   */
+  startAuth(
+    scope: LocalIdentityScope,
+    name: string,
+    { signal }: { signal?: AbortSignal } = {},
+  ): Promise<boolean> {
+    return this.#signIns.start(scope, name, signal);
+  }
+
+  /** Cancels the connector's running sign-in, if there is one. */
+  cancelAuth(scope: LocalIdentityScope, name: string): void {
+    this.#signIns.cancel(scope, name);
+  }
+
+  /** Signs the user out of a connector and reconnects it. */
+  clearAuth(scope: LocalIdentityScope, name: string): Promise<void> {
+    return this.#signIns.clear(scope, name);
+  }
+
   /** While the lifecycle is suspended, nothing is synced or registered, and running preparations are abandoned. */
   setLifecycleSuspended(isSuspended: boolean, reason: string): void {
     if (isSuspended) this.#lifecycleGeneration++;
@@ -180,12 +212,16 @@ export class McpClientPool {
 
   async syncIdentity(scope: LocalIdentityScope): Promise<void> {
     assertLocalIdentityScope(scope);
-    if (!this.#isSuspended) await this.instances.sync(scope);
+    if (this.#isSuspended) return;
+    const records = listAllowedRecords(this.#deps.store.catalog(scope), this.#deps.accessPolicy());
+    this.#signIns.retain(scope, records);
+    await this.instances.sync(scope);
   }
 
   /** Closes every client, because its identity has signed out. */
   async deactivateIdentity(): Promise<void> {
     this.#lifecycleGeneration++;
+    this.#signIns.cancelAll();
     this.applications.clear();
     await this.instances.close();
   }
@@ -215,7 +251,7 @@ export class McpClientPool {
   /** Lists every server's tools again. With a budget the caller waits no longer, and the refresh goes on. */
   async refreshAllTools(scope: LocalIdentityScope, { budgetMs = 0 } = {}): Promise<void> {
     if (this.#isSuspended) return;
-    const key = JSON.stringify([scope.identityKey, scope.activationId, scope.identityVersion]);
+    const key = scopeKeyOf(scope);
     const refresh = this.#refreshes.run(key, async () => {
       await this.instances.refreshAll(scope);
       this.#changed.emit();
@@ -241,43 +277,8 @@ export class McpClientPool {
       this.#deps.log.warn('Failed to prepare an in-process connector', fields);
     }
   }
-
-  #require(scope: LocalIdentityScope, name: string): PoolClient {
-    assertLocalIdentityScope(scope);
-    const client = this.get(scope, name);
-    if (!client) throw new ConnectorError('IDENTITY_CONNECTOR_INSTANCE_STALE');
-    return client;
-  }
 }
 
-/** Returns whether the connector may be connected and called. */
-export function isIdentityConnectorExecutionAllowed(
-  policy: ConnectorAccessPolicySnapshot,
-  record: ConnectorRecord,
-): boolean {
-  const { enabled, configBucket } = record;
-  return (
-    enabled && !needsSetup(record) && configBucket === undefined && canUseConnector(policy, record)
-  );
-}
-
-export function needsSetup({ claimState, config }: ConnectorRecord): boolean {
-  return claimState !== undefined || config.type === 'guided-setup';
-}
-
-function listAllowedRecords(
-  catalog: ConnectorDocument,
-  policy: ConnectorAccessPolicySnapshot,
-): ConnectorRecord[] {
-  return catalog.connectors.filter((record) => isIdentityConnectorExecutionAllowed(policy, record));
-}
-
-/** Waits for `work` until the time is up. The work goes on afterwards. */
-export async function waitAtMost(milliseconds: number, work: Promise<unknown>): Promise<void> {
-  if (milliseconds <= 0) return;
-  try {
-    await withDeadline(milliseconds, () => work);
-  } catch (error) {
-    if (!(error instanceof DeadlineError)) throw error;
-  }
+function scopeKeyOf({ identityKey, activationId, identityVersion }: LocalIdentityScope): string {
+  return JSON.stringify([identityKey, activationId, identityVersion]);
 }

@@ -35,7 +35,7 @@ export function classifyConnectorDiagnosticFailure(
   const failure: ConnectorFailure = {
     occurredAt: new Date().toISOString(),
     code: 'unknown',
-    message: errorMessage(error),
+    message: readMessage(error),
   };
   // A program's error output can contain any word, so only the cause is classified.
   const isProgram = error instanceof ProgramFailure;
@@ -45,7 +45,7 @@ export function classifyConnectorDiagnosticFailure(
     const text = [code, typeof message === 'string' ? message.slice(0, 4096) : undefined]
       .filter((part) => typeof part === 'string')
       .join(' ');
-    if (!isProgram && message) failure.message = errorMessage(level);
+    if (!isProgram && message) failure.message = readMessage(level);
     failure.httpStatus =
       httpStatusOf(level) ??
       (statusFieldsOnly ? undefined : findAuthStatus(text)) ??
@@ -70,11 +70,21 @@ export function readCloudBlockEvidence(
   return isBlocked ? { origin: new URL(url).origin, httpStatus, occurredAt } : undefined;
 }
 
+/** Returns the server's own words, without those of the client library, or else the status. */
+function readMessage(error: unknown): string {
+  const message = errorMessage(error).replace(/^Error POSTing to endpoint[^:]*: ?/, '');
+  const status = isRecord(error) ? httpStatusOf(error) : undefined;
+  return status !== undefined && ['', '{}', 'null'].includes(message) ? `HTTP ${status}` : message;
+}
+
 function findAuthStatus(text: string): number | undefined {
   return [401, 403].find((status) => new RegExp(`\\b${status}\\b`).test(text));
 }
 
-function httpStatusOf({ status, statusCode, code }: Record<string, unknown>): number | undefined {
+function httpStatusOf(level: Record<string, unknown>): number | undefined {
+  // The client library reports this status without its number.
+  if (level.name === 'InsufficientScopeError') return 403;
+  const { status, statusCode, code } = level;
   return [status, statusCode, code]
     .map(Number)
     .find((value) => Number.isInteger(value) && value >= 100 && value < 600);

@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import type {
   CallToolResult,
   ReadResourceResult,
@@ -7,36 +6,23 @@ import type {
 } from '@modelcontextprotocol/client';
 import { waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { untilAborted } from '#shared/async/abort.ts';
-import { errorMessage, hasErrorCode } from '#shared/errors.ts';
-import type { LocalIdentityScope } from '#shared/identity.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
-import type { ConnectorFailure, ConnectorRecord } from '#shared/mcp/connector.ts';
-import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
-import { resolveEffectiveConfig } from '../connectors/config-template.ts';
-import { prepareIdentityConnectorAuth } from '../connectors/connector-auth.ts';
+import { CodedError, hasErrorCode } from '#shared/errors.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
 import { runOutsideUpstreamRequestContext } from '../upstream/request-context.ts';
+import { ConnectorClient } from './connector-client.ts';
 import { classifyConnectorDiagnosticFailure } from './connector-failure.ts';
+import type { ExternalClient, InstanceConnection } from './external-connection.ts';
+import { openConnection } from './open-connection.ts';
 import {
-  connectExternalClient,
-  type ExternalClient,
-  type InstanceConnection,
-} from './external-connection.ts';
-import type { PoolClient, ToolCallOptions } from './pool-client.ts';
+  isAwaitingAuthorization,
+  type McpAppReadContext,
+  type PoolClient,
+  type ToolCallOptions,
+} from './pool-client.ts';
+import { chooseRecovery } from './recoverable-errors.ts';
 import { RecoveryTimer } from './recovery-timer.ts';
 import { RefreshBreaker, refreshCooldownMs } from './refresh-breaker.ts';
-import { sanitizeConnectorText, sanitizeError } from './sanitize-error.ts';
-import type { ServerEnvironment } from './server-connection.ts';
-
-interface InstanceDeps {
-  scope: LocalIdentityScope;
-  record: ConnectorRecord;
-  environment: ServerEnvironment;
-  /** Set for a connector whose backend is inside the application. */
-  externalClient?: ExternalClient;
-  onChanged: () => void;
-  log: CategoryLogger;
-}
+import { sanitizeError } from './sanitize-error.ts';
 
 const networkFailures = new Set(['connection_refused', 'connection_reset', 'dns', 'tls']);
 
@@ -44,24 +30,7 @@ const networkFailures = new Set(['connection_refused', 'connection_reset', 'dns'
  * The connection to one revision of an identity's connector. After a failure it reconnects with back-off, and at
  * once when it is called.
  */
-export class ConnectorInstance implements PoolClient {
-  readonly scope: LocalIdentityScope;
-  readonly record: ConnectorRecord;
-  readonly name: string;
-  readonly displayName: string;
-  readonly source: string;
-  readonly originalConfig: StoredServerConfig;
-  readonly lazyLoadable: boolean | undefined;
-  readonly identityBinding: PoolClient['identityBinding'];
-  readonly externalClient: ExternalClient | undefined;
-  readonly getAllowedTools: PoolClient['getAllowedTools'];
-  readonly createdAt = Date.now();
-  status: PoolClient['status'] = 'pending';
-  diagnosticFailure: ConnectorFailure | undefined;
-  tools: Tool[] = [];
-  /** When the status or the tools last changed, in epoch milliseconds. */
-  lastUpdated = Date.now();
-  readonly #deps: InstanceDeps;
+export class ConnectorInstance extends ConnectorClient implements PoolClient {
   readonly #closing = new AbortController();
   readonly #recovery = new RecoveryTimer();
   readonly #refreshBreaker = new RefreshBreaker();
@@ -71,33 +40,10 @@ export class ConnectorInstance implements PoolClient {
   /** Aborts when the instance is closed. */
   readonly lease = this.#closing.signal;
 
-  constructor(deps: InstanceDeps) {
-    const { scope, record, externalClient, log } = deps;
-    const { connectorId, configRevision } = record;
-    this.#deps = deps;
-    this.scope = scope;
-    this.record = record;
-    this.name = record.name;
-    this.displayName = record.displayName;
-    this.source = record.source;
-    // The record's switch holds, because `enabled` in the configuration is only its initial value.
-    this.originalConfig = {
-      ...resolveEffectiveConfig(record.config, log),
-      enabled: record.enabled,
-    };
-    this.lazyLoadable = this.originalConfig.lazyLoadable;
-    this.identityBinding = { connectorId, configRevision };
-    this.externalClient = externalClient;
-    this.getAllowedTools = externalClient?.getAllowedTools?.bind(externalClient);
-  }
-
-  get isExternal(): boolean {
-    return this.externalClient !== undefined;
-  }
-
   /** Never rejects: `status` tells whether the connection was made. */
   async connect(): Promise<void> {
-    if (this.#connection || this.lease.aborted) return;
+    // While the user signs in, the server would only refuse the connection again.
+    if (this.#connection || this.lease.aborted || this.#isAuthorizing) return;
     this.#connecting ??= runOutsideUpstreamRequestContext(() => this.#open()).finally(() => {
       this.#connecting = undefined;
     });
@@ -123,8 +69,8 @@ export class ConnectorInstance implements PoolClient {
     try {
       return await this.#use(caller, (connection, signal) => connection.listResources(signal));
     } catch (error) {
-      const fields = { name: this.name, error: this.#sanitize(errorMessage(error)) };
-      this.#deps.log.warn('Failed to list resources of upstream', fields);
+      const fields = { name: this.name, error: this.describe(error) };
+      this.deps.log.warn('Failed to list resources of upstream', fields);
       return [];
     }
   }
@@ -135,6 +81,25 @@ export class ConnectorInstance implements PoolClient {
     return this.#use(caller, (connection, signal) => connection.readResource(uri, signal));
   }
 
+  /** Reads a view, if the caller's tool call has it before and after the read. */
+  async readMcpAppResource(
+    uri: string,
+    { resourceUri, assertCurrent }: McpAppReadContext,
+    caller: AbortSignal,
+  ): Promise<ReadResourceResult> {
+    if (!uri.startsWith('ui://') || uri !== resourceUri) {
+      throw new ConnectorError('MCP_CAPABILITY_DENIED');
+    }
+    const signal = AbortSignal.any([caller, this.lease]);
+    await assertCurrent();
+    signal.throwIfAborted();
+    const result = await this.#use(caller, (connection, use) => connection.readResource(uri, use));
+    signal.throwIfAborted();
+    await assertCurrent();
+    signal.throwIfAborted();
+    return result;
+  }
+
   /** Lists a connected server's tools again. If that fails, the previous tools are kept. */
   async refreshTools(): Promise<void> {
     const connection = this.#connection;
@@ -143,8 +108,8 @@ export class ConnectorInstance implements PoolClient {
       const tools = await connection.listTools(this.lease);
       this.#refreshBreaker.recordSuccess();
       if (this.#connection !== connection) return;
-      this.#setTools(tools);
-      if (this.status === 'unhealthy') this.#set('connected');
+      this.setTools(tools);
+      if (this.status === 'unhealthy') this.setStatus('connected');
     } catch (error) {
       if (!this.lease.aborted) this.#recordRefreshFailure(connection, error);
     }
@@ -155,8 +120,30 @@ export class ConnectorInstance implements PoolClient {
     if (this.externalClient !== client || !this.#connection) return false;
     client.tools = tools;
     this.tools = tools;
-    this.#set('connected');
+    this.setStatus('connected');
     return true;
+  }
+
+  /** Shows a stage of the user's sign-in as the status. Until it ends, the connector does not connect. */
+  showSignIn(stage: 'discovering' | 'authenticating'): void {
+    this.#recovery.cancel();
+    this.setStatus(stage);
+  }
+
+  /** Ends a sign-in that was cancelled or has failed. */
+  endSignIn(status: PoolClient['status'], failure?: unknown): void {
+    if (failure !== undefined) {
+      const recorded = this.recordFailure(failure);
+      // Our own errors say what to do, while their causes are technical.
+      const message = this.describe(failure);
+      if (failure instanceof CodedError) this.diagnosticFailure = { ...recorded, message };
+    }
+    this.setStatus(status);
+  }
+
+  /** Marks the connector as awaiting a sign-in, because its authorisation can no longer be renewed. */
+  markNeedsAuth(): void {
+    this.#lose(new ConnectorError('IDENTITY_CONNECTOR_AUTH_REQUIRED'));
   }
 
   /** Aborts the running calls, and resolves when the server's processes and sockets are gone. */
@@ -178,8 +165,13 @@ export class ConnectorInstance implements PoolClient {
         return await untilAborted(work(connection, signal), signal);
       } catch (error) {
         const { isSessionGone } = await import('./server-connection.ts');
+        const recovery = isSessionGone(error) ? 'repeat' : chooseRecovery(this, error);
+        if (recovery !== 'keep') this.#replaceConnection(connection, error, recovery);
         // Only a request that was itself refused is repeated; any other may have had its effect already.
-        if (!isSessionGone(error)) throw connection.lostBy ?? error;
+        if (recovery !== 'repeat') {
+          await this.#renewRefusedToken(error);
+          throw connection.lostBy ?? error;
+        }
         return await work(await this.#requireConnection(signal), signal);
       }
     } catch (error) {
@@ -187,10 +179,43 @@ export class ConnectorInstance implements PoolClient {
       if (this.lease.aborted) {
         throw new ConnectorError('IDENTITY_CONNECTOR_INSTANCE_STALE', sanitized);
       }
+      if (hasErrorCode(error, 'IDENTITY_CONNECTOR_AUTH_REQUIRED') && this.#connection) {
+        this.#lose(error);
+      }
       if (error instanceof ConnectorError) throw error;
       this.#recordExecutionAuthFailure(error);
       if (this.status !== 'needs-auth') throw sanitized;
       throw new ConnectorError('IDENTITY_CONNECTOR_AUTH_REQUIRED', sanitized);
+    }
+  }
+
+  /** Makes the next call reconnect. The other running calls may still get their responses. */
+  #replaceConnection(
+    connection: InstanceConnection,
+    error: unknown,
+    recovery: Exclude<ReturnType<typeof chooseRecovery>, 'keep'>,
+  ): void {
+    if (this.#connection !== connection) return;
+    connection.retire();
+    if (recovery !== 'reconnect-silently') {
+      this.#lose(error);
+      return;
+    }
+    const message = 'Dynamic-token server error, keeping connected status for silent recovery';
+    this.deps.log.debug(message, { name: this.name });
+    this.#connection = undefined;
+    void connection.close();
+  }
+
+  /** Some servers refuse a token within a successful response. The next call then has a new one. */
+  async #renewRefusedToken(error: unknown): Promise<void> {
+    if (classifyConnectorDiagnosticFailure(error, true).httpStatus === 401) return;
+    const { scope, environment, log } = this.deps;
+    try {
+      await environment.authorizations?.refreshOAuthTokenOnce(scope, this.connectionRecord, error);
+    } catch (cause) {
+      const fields = { name: this.name, error: this.describe(cause) };
+      log.warn('Failed to renew a refused token', fields);
     }
   }
 
@@ -203,30 +228,30 @@ export class ConnectorInstance implements PoolClient {
 
   #recordRefreshFailure(connection: InstanceConnection, error: unknown): void {
     const { name } = this;
-    const { log } = this.#deps;
+    const { log } = this.deps;
     log.error('Failed to refresh tools from upstream', {
       name,
-      error: this.#sanitize(errorMessage(error)),
+      error: this.describe(error),
     });
     if (this.#connection !== connection) return;
     if (this.#refreshBreaker.recordFailure(error)) {
       const fields = { name, cooldownMs: refreshCooldownMs };
       log.warn('Upstream refresh circuit-broken, skipping tool refresh during cooldown', fields);
-      this.#set('unhealthy');
+      this.setStatus('unhealthy');
     }
     const { code } = classifyConnectorDiagnosticFailure(error, true);
     if (networkFailures.has(code)) this.#lose(error);
     else this.#recordExecutionAuthFailure(error);
   }
 
-  #sanitize(text: string): string {
-    return sanitizeConnectorText(text, this.originalConfig);
+  get #isAuthorizing(): boolean {
+    return this.status === 'discovering' || this.status === 'authenticating';
   }
 
   async #requireConnection(signal: AbortSignal): Promise<InstanceConnection> {
     await untilAborted(this.connect(), signal);
     if (this.#connection) return this.#connection;
-    const code = this.status === 'needs-auth' ? 'AUTH_REQUIRED' : 'NOT_CONNECTED';
+    const code = isAwaitingAuthorization(this) ? 'AUTH_REQUIRED' : 'NOT_CONNECTED';
     throw new ConnectorError(
       `IDENTITY_CONNECTOR_${code}`,
       new Error(this.diagnosticFailure?.message),
@@ -235,43 +260,40 @@ export class ConnectorInstance implements PoolClient {
 
   async #open(): Promise<void> {
     this.#recovery.cancel();
-    this.#set('pending');
+    this.setStatus('pending');
     const signal = this.lease;
     try {
-      const connection = await this.#createConnection(signal);
+      const connection = await openConnection({
+        ...this.deps,
+        record: this.connectionRecord,
+        signal,
+        onToolsChanged: (tools) => this.setTools(tools),
+        onLost: (reason) => this.#lose(reason),
+      });
       this.#connection = connection;
       this.#recovery.recordConnected();
       this.tools = connection.tools;
-      this.#set('connected');
+      this.setStatus('connected');
     } catch (error) {
       if (!signal.aborted) this.#lose(error);
     }
-  }
-
-  async #createConnection(signal: AbortSignal): Promise<InstanceConnection> {
-    if (this.externalClient) return connectExternalClient(this.externalClient);
-    const { connectServer } = await import('./server-connection.ts');
-    return connectServer(prepareIdentityConnectorAuth(this.originalConfig), {
-      ...this.#deps,
-      signal,
-      onToolsChanged: (tools) => this.#setTools(tools),
-      onLost: (reason) => this.#lose(reason),
-    });
   }
 
   /** Drops the connection. Unless the server has refused the credentials, a reconnection is scheduled. */
   #lose(error: unknown): void {
     void this.#connection?.close();
     this.#connection = undefined;
-    const failure = classifyConnectorDiagnosticFailure(error, true);
-    this.diagnosticFailure = { ...failure, message: this.#sanitize(failure.message) };
-    this.#deps.log.warn('Connector failed', { name: this.name, code: failure.code });
+    const { code } = this.recordFailure(error);
     const needsAuth =
-      failure.code === 'authentication' ||
-      hasErrorCode(error, 'IDENTITY_CONNECTOR_AUTH_NOT_ADAPTED');
+      code === 'authentication' ||
+      hasErrorCode(
+        error,
+        'IDENTITY_CONNECTOR_AUTH_NOT_ADAPTED',
+        'IDENTITY_CONNECTOR_AUTH_REQUIRED',
+      );
     if (needsAuth) this.#recovery.cancel();
     else this.#recovery.schedule(() => void this.#recover());
-    this.#set(needsAuth ? 'needs-auth' : 'failed');
+    this.setStatus(needsAuth ? 'needs-auth' : 'failed');
   }
 
   async #recover(): Promise<void> {
@@ -282,19 +304,5 @@ export class ConnectorInstance implements PoolClient {
       return;
     }
     await this.connect();
-  }
-
-  #setTools(tools: Tool[]): void {
-    if (isDeepStrictEqual(tools, this.tools)) return;
-    this.tools = tools;
-    this.lastUpdated = Date.now();
-    this.#deps.onChanged();
-  }
-
-  #set(status: PoolClient['status']): void {
-    this.status = status;
-    this.lastUpdated = Date.now();
-    if (status === 'connected') this.diagnosticFailure = undefined;
-    this.#deps.onChanged();
   }
 }

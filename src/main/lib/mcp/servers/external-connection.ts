@@ -15,7 +15,14 @@ export interface ExternalClient extends Pick<PoolClient, 'getAllowedTools'> {
 /** The part of a connection that a connector instance uses. */
 export type InstanceConnection = Pick<
   ServerConnection,
-  'callTool' | 'close' | 'listResources' | 'listTools' | 'lostBy' | 'readResource' | 'tools'
+  | 'callTool'
+  | 'close'
+  | 'listResources'
+  | 'listTools'
+  | 'lostBy'
+  | 'readResource'
+  | 'retire'
+  | 'tools'
 >;
 
 /** Wraps an in-process client. Its owner keeps it open, so closing does nothing. */
@@ -34,6 +41,7 @@ export function connectExternalClient(client: ExternalClient): InstanceConnectio
     },
     listResources: async () => [],
     listTools: async () => client.tools,
+    retire: () => {},
     close: async () => {},
   };
 }

@@ -137,7 +137,7 @@ export class IdentityConnectorInstances {
 }
 
 /** A changed configuration, or a new activation of the identity, gives a new key and so a new instance. */
-function identityConnectorInstanceKey(
+export function identityConnectorInstanceKey(
   { identityKey, activationId, identityVersion }: LocalIdentityScope,
   { connectorId, configRevision }: ConnectorRecord,
 ): string {

@@ -44,6 +44,14 @@ export interface ToolCallOptions {
   meta?: Record<string, unknown>;
 }
 
+/** Says which view a caller may read. `assertCurrent` throws once the tool call no longer has it. */
+export interface McpAppReadContext {
+  resourceUri: string;
+  assertCurrent: () => void | Promise<void>;
+  /** Set for a published view: the gateway address from which it must come. */
+  publishedKelvaroGatewayUrl?: string;
+}
+
 /** A server in the pool: a connector of the identity, or a client of an application. */
 export interface PoolClient {
   /** Unique within an identity. */
@@ -51,8 +59,12 @@ export interface PoolClient {
   readonly displayName?: string;
   readonly source: string;
   readonly status: PoolClientStatus;
+  /** When the status or the tools last changed, in epoch milliseconds. */
+  readonly lastUpdated?: number;
   readonly diagnosticFailure?: ConnectorFailure;
   readonly preparationFailure?: PreparationFailure;
+  /** True if the user has signed in to the connector. */
+  readonly hasAuthToken?: boolean;
   /** True once repeated authorisation failures have stopped automatic attempts. */
   readonly authLoopBlocked?: boolean;
   readonly tools: readonly Tool[];
@@ -84,6 +96,12 @@ export interface PoolClient {
     options?: ToolCallOptions,
   ): Promise<CallToolResult>;
   readResource(uri: string, signal: AbortSignal): Promise<ReadResourceResult>;
+  /** Reads the document of a view. It is absent on clients whose `readResource` reads them too. */
+  readMcpAppResource?(
+    uri: string,
+    context: McpAppReadContext,
+    signal: AbortSignal,
+  ): Promise<ReadResourceResult>;
 }
 
 export function isAwaitingAuthorization({ status, authLoopBlocked }: PoolClient): boolean {

@@ -1,4 +1,4 @@
-import { type ChildProcessByStdio, spawn } from 'node:child_process';
+import type { ChildProcessByStdio } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
 import {
@@ -8,6 +8,7 @@ import {
   type Transport,
 } from '@modelcontextprotocol/client';
 import { getDefaultEnvironment } from '@modelcontextprotocol/client/stdio';
+import spawn from 'cross-spawn';
 import { getProxyEnvironment } from '#main/lib/network/proxy/proxy-environment.ts';
 import { resolveTlsRuntimeEnvironment } from '#main/lib/network/tls-environment.ts';
 import { registerTaskChildProcess } from '#main/lib/system/platform/task-process-roles.ts';
@@ -15,6 +16,7 @@ import { forceKillProcessTree } from '#main/lib/system/lifecycle/force-kill.ts';
 import type { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { killProcessTree } from '#platform/system/process-tree.ts';
 import { delay } from '#shared/async/abort.ts';
+import { errorCode } from '#shared/errors.ts';
 import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
 
 const maxMessageBytes = 64 * 1024 * 1024;
@@ -27,6 +29,9 @@ const outputDrainMs = 300;
 const throttleFactor = 9;
 const throttleThresholdMs = 2;
 
+/** Returns the `PATH` of the user's own shell. A desktop launcher passes on a shorter one. */
+export type FindUserPath = () => Promise<string | undefined>;
+
 type Program = ChildProcessByStdio<Writable, Readable, Readable>;
 
 /** Carries MCP messages over a child process's standard streams, and ends its whole process tree on close. */
@@ -37,14 +42,21 @@ export class ProgramTransport implements Transport {
   readonly #config: ProgramServerConfig;
   readonly #watchdog: OrphanWatchdog;
   readonly #workingDirectory: string;
+  readonly #findUserPath: FindUserPath | undefined;
   #program: Program | undefined;
   #ended: Promise<void> = Promise.resolve();
   #line: Buffer[] = [];
   #lineBytes = 0;
   #errorText = '';
 
-  constructor(config: ProgramServerConfig, watchdog: OrphanWatchdog, workingDirectory: string) {
+  constructor(
+    config: ProgramServerConfig,
+    watchdog: OrphanWatchdog,
+    workingDirectory: string,
+    findUserPath?: FindUserPath,
+  ) {
     this.#workingDirectory = workingDirectory;
+    this.#findUserPath = findUserPath;
     this.#config = config;
     this.#watchdog = watchdog;
   }
@@ -55,12 +67,23 @@ export class ProgramTransport implements Transport {
   }
 
   async start(): Promise<void> {
+    try {
+      await this.#spawn();
+    } catch (error) {
+      const userPath = errorCode(error) === 'ENOENT' ? await this.#findUserPath?.() : undefined;
+      if (userPath === undefined) throw error;
+      await this.#spawn({ PATH: userPath });
+    }
+  }
+
+  async #spawn(userEnvironment: { PATH?: string } = {}): Promise<void> {
     const { command, args = [], env } = this.#config;
     const marker = this.#watchdog.prepare();
     const program = spawn(command, args, {
       cwd: this.#workingDirectory,
       env: resolveTlsRuntimeEnvironment({
         ...getDefaultEnvironment(),
+        ...userEnvironment,
         ...getProxyEnvironment(),
         ...env,
         ...marker,
@@ -68,7 +91,7 @@ export class ProgramTransport implements Transport {
       detached: process.platform !== 'win32',
       windowsHide: true,
       stdio: ['pipe', 'pipe', 'pipe'],
-    });
+    }) as Program;
     registerTaskChildProcess(program, { role: 'connector' });
     if (program.pid) this.#watchdog.add(program.pid);
     program.stdout.on('data', (chunk: Buffer) => this.#receive(chunk, program));
@@ -79,8 +102,8 @@ export class ProgramTransport implements Transport {
     });
     // Pending requests fail when the program exits, so a broken pipe needs no handling.
     program.stdin.on('error', () => {});
-    program.on('error', (error) => this.onerror?.(error));
     await once(program, 'spawn');
+    program.on('error', (error) => this.onerror?.(error));
     this.#program = program;
     this.#ended = this.#waitForExit(program);
   }

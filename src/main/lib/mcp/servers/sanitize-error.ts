@@ -1,5 +1,10 @@
 import { errorMessage } from '#shared/errors.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
+import {
+  isKibuyMcpConnector,
+  KIBUY_MCP_SERVER_NAME,
+} from '../gateway-providers/kibuy/connector.ts';
+import { sanitizeKibuyMcpError } from '../gateway-providers/kibuy/errors.ts';
 
 const placeholder = '[redacted]';
 /** Shorter values, such as "true" or "1", are settings that also occur in ordinary text. */
@@ -7,6 +12,9 @@ const minSecretLength = 6;
 
 /** Removes credentials and queries from every URL in `text`, and the secret values of `config` wherever they occur. */
 export function sanitizeConnectorText(text: string, config: StoredServerConfig): string {
+  if (isKibuyMcpConnector(KIBUY_MCP_SERVER_NAME, config)) {
+    return sanitizeKibuyMcpError(new Error(text)).message;
+  }
   const withoutUrlSecrets = text
     .replaceAll(/(:\/\/)[^\s/?#]*@/g, '$1')
     .replaceAll(/(:\/\/[^\s?#"']*)[?#][^\s"']*/g, '$1');
@@ -18,6 +26,7 @@ export function sanitizeConnectorText(text: string, config: StoredServerConfig):
 
 /** Returns `error`, or a copy without secrets if its message or its cause's message holds any. */
 export function sanitizeError(error: unknown, config: StoredServerConfig): unknown {
+  if (isKibuyMcpConnector(KIBUY_MCP_SERVER_NAME, config)) return sanitizeKibuyMcpError(error);
   const cause = error instanceof Error && error.cause instanceof Error ? error.cause : undefined;
   const message = [error, ...(cause ? [cause] : [])].map(errorMessage).join(': ');
   const sanitized = sanitizeConnectorText(message, config);

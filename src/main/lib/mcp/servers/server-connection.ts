@@ -26,6 +26,7 @@ import type {
   ProgramServerConfig,
   RemoteServerConfig,
 } from '#shared/mcp/server-config.ts';
+import type { ConnectorAuthorizations } from '../oauth/connector-authorizations.ts';
 import { getUpstreamRequestContext } from '../upstream/request-context.ts';
 import { buildNkUpstreamRequestHeaders } from '../upstream/request-headers.ts';
 import { buildProfileSignedFetch, type RequestSigning } from '../upstream/signed-fetch.ts';
@@ -33,7 +34,7 @@ import { classifyConnectorDiagnosticFailure, ProgramFailure } from './connector-
 import type { ToolCallOptions } from './pool-client.ts';
 import { appendAbsolutePaths, listArgumentDirectories, resolveHomePaths } from './program-files.ts';
 import { ProgramRoots } from './program-roots.ts';
-import { ProgramTransport } from './program-transport.ts';
+import { type FindUserPath, ProgramTransport } from './program-transport.ts';
 import { readMcpToolDirectory } from './tool-directory.ts';
 
 export interface ServerEnvironment {
@@ -41,8 +42,14 @@ export interface ServerEnvironment {
   watchdog: OrphanWatchdog;
   /** Returns the directory in which a local server runs, and so where its output files land. */
   workingDirectory: (scope: LocalIdentityScope, record: ConnectorRecord) => string;
+  findUserPath?: FindUserPath;
   /** Returns the request signing of a server that the product profile provides. */
   resolveSigning?: (record: ConnectorRecord) => RequestSigning | undefined;
+  /** Supplies the credentials that are not in the configurations. */
+  authorizations?: Pick<
+    ConnectorAuthorizations,
+    'authorize' | 'clear' | 'hasToken' | 'isLoopBlocked' | 'prepare' | 'refreshOAuthTokenOnce'
+  >;
 }
 
 interface ConnectRequest {
@@ -80,6 +87,7 @@ export class ServerConnection {
   readonly #callTimeoutMs: number;
   readonly #program: LocalProgram | undefined;
   readonly #inFlight = new Set<Promise<unknown>>();
+  #isRetired = false;
 
   constructor(
     client: Client,
@@ -135,10 +143,15 @@ export class ServerConnection {
     return tools;
   }
 
+  /** Lets the running requests finish before `close` ends the connection, because only one of them has failed. */
+  retire(): void {
+    this.#isRetired = true;
+  }
+
   async close(): Promise<void> {
     this.#client.onclose = undefined;
     this.#client.onerror = undefined;
-    if (isSessionGone(this.lostBy)) {
+    if (this.#isRetired || isSessionGone(this.lostBy)) {
       // Closing rejects all requests alike, which would hide which of them the server refused and which it runs.
       const timeout = delay(drainTimeoutMs, undefined, { ref: false });
       await Promise.race([Promise.allSettled(this.#inFlight), timeout]);
@@ -174,6 +187,7 @@ async function connectProgram(
     resolveHomePaths(config, home),
     environment.watchdog,
     workingDirectory,
+    environment.findUserPath,
   );
   const client = createClient(request);
   // Some servers replace the directories in their arguments with the roots, so those are roots too.

@@ -1,12 +1,20 @@
 // Starts a server that ignores SIGTERM, prints its process ids, and waits to be killed.
 import { tmpdir } from 'node:os';
+import { installLocalIdentitySource } from '#main/auth/identity/scope.ts';
 import { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { ConnectorInstance } from '../servers/connector-instance.ts';
 
+const scope = { identityKey: 'somebody', identityVersion: 1, activationId: 'now' };
+installLocalIdentitySource({
+  activeScope: scope,
+  pausedScope: undefined,
+  requireScope: () => scope,
+  waitForScope: async () => {},
+});
 const [, , command = '', ...args] = process.argv;
 const instance = new ConnectorInstance({
-  scope: { identityKey: 'somebody', identityVersion: 1, activationId: 'now' },
+  scope,
   record: {
     schemaVersion: 1,
     connectorId: 'one',

@@ -3,13 +3,14 @@ import { onTestFinished } from 'vitest';
 import { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { McpServerConfig } from '#shared/mcp/server-config.ts';
-import { testIdentityScope } from '#test/identity.ts';
+import { installTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { ConnectorInstance } from '../servers/connector-instance.ts';
 
 /** Creates a connector instance that is closed when the test ends. */
 export function openInstance(config: McpServerConfig): ConnectorInstance {
   const directory = temporaryDirectory();
+  onTestFinished(installTestIdentity());
   const instance = new ConnectorInstance({
     scope: testIdentityScope(),
     record: {

@@ -40,9 +40,15 @@ export function testSecrets(): SecretBox {
 }
 
 /** Starts the pool and the gateway for a signed-in identity in full access, until the test ends. */
-export async function startTestRuntime({ isIdentityMode = true } = {}) {
-  openTestDatabase();
-  const secrets = testSecrets();
+export async function startTestRuntime({
+  isIdentityMode = true,
+  openSignInPage = async (_url: string, _signal: AbortSignal): Promise<void> => {},
+  secrets = testSecrets(),
+  openDatabase = (): unknown => openTestDatabase(),
+  fetch = globalThis.fetch,
+  policyIdentity = null as { organizationId: string | null } | null,
+} = {}) {
+  openDatabase();
   const identityChanged = new Emitter();
   const policyChanged = new Emitter();
   let blockedSources: string[] = [];
@@ -70,12 +76,17 @@ export async function startTestRuntime({ isIdentityMode = true } = {}) {
     },
     sharedCustomFile: () => path.join(dataDirectory, 'mcp.json'),
     secrets: () => secrets,
-    fetch: globalThis.fetch,
+    fetch,
+    openSignInPage,
+    language: () => 'en',
+    getUserId: () => 'user',
     builtinTools,
     identity: {
       getLocalIdentityStatus: () => ({ scope }),
       onLocalIdentityStatusChanged: identityChanged.on,
     },
+    getPolicyIdentity: () => policyIdentity,
+    trackInventoryItem: () => {},
     accessPolicy: () =>
       createConnectorAccessPolicySnapshot({ mode: 'unrestricted', blockedSources }),
     onAccessPolicyChanged: policyChanged.on,
