@@ -33,6 +33,8 @@ export type ConnectorStatus =
   | 'failed'
   /** The server requires authentication. */
   | 'needs-auth'
+  /** The user is signing in. */
+  | 'discovering'
   | 'needs-setup';
 
 /** Classifies why a connector has failed. */
@@ -64,7 +66,25 @@ export interface ConnectorState {
   failure?: ConnectorFailure;
   tools: ConnectorToolState[];
   config: ShownServerConfig;
+  /** Who added the connector; "custom" is the user. */
+  source: string;
+  enabled: boolean;
+  description?: string;
+  iconUrl?: string;
+  /** Whether the user can sign in to the server in the browser. */
+  canAuthenticate: boolean;
+  hasAuthToken: boolean;
+  /** True once repeated failures have stopped automatic sign-ins. */
+  authLoopBlocked?: boolean;
+  /** Whether the user may edit the configuration. */
+  configurable: boolean;
+  /** Says how the connector is removed. Null for one that cannot be removed. */
+  removalPath: RemovalPath;
+  /** In epoch milliseconds. */
+  lastUpdated: number;
 }
+
+export type RemovalPath = 'market' | 'custom' | null;
 
 export interface ConnectorToolState {
   name: string;
@@ -79,6 +99,8 @@ export interface ShownServerConfig {
   /** Omitted when the URL holds credentials, a query or a fragment. */
   url?: string;
   timeout?: number;
+  /** The application that the user has registered with the service for signing in. */
+  oauthClientId?: string;
   /** The names of the connector's environment variables or headers. */
   secretNames: string[];
 }

@@ -155,10 +155,26 @@ export type StoredServerConfig = z.infer<typeof storedServerConfigSchema>;
 /** Null keeps the stored value, which pages never see. */
 const keptTexts = z.record(z.string(), z.string().nullable());
 
+/** How a connector is shown, and which page has installed it. */
+const displayFields = {
+  _displayName: managedFields._displayName,
+  _displayName_zh: managedFields._displayName_zh,
+  _displayNameI18n: managedFields._displayNameI18n,
+  _displayDescription: managedFields._displayDescription,
+  _displayDescription_zh: managedFields._displayDescription_zh,
+  _displayDescriptionI18n: managedFields._displayDescriptionI18n,
+  _iconUrl: managedFields._iconUrl,
+  _installSource: managedFields._installSource,
+};
+
 /** An edited configuration from a page, which does not know the stored secrets. */
 export const serverConfigEditSchema = z.union([
-  programSchema.extend({ env: keptTexts.optional() }),
-  remoteSchema.extend({ url: remoteSchema.shape.url.optional(), headers: keptTexts.optional() }),
+  programSchema.extend({ ...displayFields, env: keptTexts.optional() }),
+  remoteSchema.extend({
+    ...displayFields,
+    url: remoteSchema.shape.url.optional(),
+    headers: keptTexts.optional(),
+  }),
 ]);
 
 export type ServerConfigEdit = z.infer<typeof serverConfigEditSchema>;

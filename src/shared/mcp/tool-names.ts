@@ -6,8 +6,10 @@ export const builtinToolPrefix = `mcp__${builtinServerName}__`;
 
 export const safeDeleteToolName = 'host_safe_delete';
 
+export const showLinkToolName = 'nuvikwork_artifact_show_link';
 export const webSearchToolName = 'nuvikwork_web_search';
 export const skillManageToolName = 'nuvikwork_skill_manage';
+export const kbSearchToolName = 'kb_search';
 export const mediaReadToolName = 'nuvikwork_media_read';
 
 export const taskToolNames = {

@@ -40,7 +40,15 @@ test('a connector is neither stored nor changed until the organisation approves 
   expect(service.getServers(scope!)).toEqual([]);
   expect(asked[0]?.body).toMatchObject({
     event: 'ConnectorAdded',
-    config: { command: config.command, env: { ECHO_KEY: '[redacted]' } },
+    connector: {
+      name: 'echo',
+      kind: 'mcp',
+      config: {
+        command: config.command,
+        env: { ECHO_KEY: '[redacted]' },
+        redacted_fields: ['env.ECHO_KEY'],
+      },
+    },
     content_digest: sha256Hex(JSON.stringify(config)),
   });
 
@@ -84,7 +92,7 @@ test('only its own external client can replace the tools of a connector', async 
   };
   const { connectorId } = service.getServers(scope!)[0]!;
   await runtime.pool.registerIdentityExternalClient(scope!, connectorId, client);
-  service.setServerEnabled(scope!, 'browser', true);
+  await service.setServerEnabled(scope!, 'browser', true);
   await waitFor('browser', 'connected');
   const tools = [{ name: 'click', inputSchema: { type: 'object' as const } }];
   expect(instances.updateExternalTools(scope!, 'browser', { ...client }, tools)).toBe(false);

@@ -32,7 +32,7 @@ test('a server that was added is listed, called, switched off and gone', async (
   await session.turn('Say hello again');
   expect(results()).toContain('currently disabled by the user');
 
-  service.removeServer(scope!, 'echo');
+  await service.removeServer(scope!, 'echo');
   await session.agent.reloadPlugins();
   await session.turn('What can you do?');
   expect(offered()).not.toContainEqual(expect.stringContaining('nk-builtin'));
@@ -62,8 +62,8 @@ test('what the product does not allow any more ends at once, and can only be rem
   await expect(service.updateCustomMcpServer(scope!, 'echo', { command: 'x' })).rejects.toThrow(
     denied,
   );
-  service.setServerEnabled(scope!, 'echo', false);
-  expect(() => service.setServerEnabled(scope!, 'echo', true)).toThrow(denied);
-  service.removeServer(scope!, 'echo');
+  await service.setServerEnabled(scope!, 'echo', false);
+  await expect(service.setServerEnabled(scope!, 'echo', true)).rejects.toThrow(denied);
+  await service.removeServer(scope!, 'echo');
   expect(service.getServers(scope!)).toEqual([]);
 });

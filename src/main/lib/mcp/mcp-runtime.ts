@@ -7,6 +7,7 @@ import { MCP_ADAPTOR_PORT } from '#main/lib/config/release.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { mcpLazyLoadSetting } from './mcp-settings.ts';
 import { getDevizovevPath, PathManager, pathManager } from '#main/lib/data/paths/path-manager.ts';
+import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
@@ -23,10 +24,13 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
+import { translate } from '#shared/locale/translate.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { ConnectorExecutionPolicy } from './access/execution-policy.ts';
 import { getConnectorManagementAccessPolicySnapshot } from './access/management-policy.ts';
 import { createIdentityEncryptionProvider } from './connectors/connector-encryption.ts';
+import { type InventoryItem, trackInventoryItem } from './connector-service/inventory.ts';
+import { McpService } from './connector-service/mcp-service.ts';
 import { IdentityConnectorSqliteRepository } from './connectors/connector-repository.ts';
 import { IdentityConnectorConfigStore } from './connectors/connector-store.ts';
 import { CustomMcpConfigAccess } from './connectors/custom-mcp-config.ts';
@@ -44,16 +48,28 @@ import {
 import { DevizOvevMcpAdaptor } from './gateway/host-gateway.ts';
 import type { IdentityConnectorRuntimeService } from './gateway/identity-connector-runtime.ts';
 import { getDefaultSocketPath, type IpcOptions } from './gateway/ipc-endpoint.ts';
-import { type ToolAgent, McpRuntimeCapabilities } from './gateway/runtime-capabilities.ts';
+import type { HostedApplication } from './gateway/model-texts.ts';
+import {
+  type ToolAgent,
+  McpRuntimeCapabilities,
+  type ToolTurn,
+} from './gateway/runtime-capabilities.ts';
 import type { PostVmInfo } from './gateway/vm-tool-call.ts';
-import { McpService } from './mcp-service.ts';
+import {
+  assembleAuthorizations,
+  type AuthorizationDeps,
+  type AuthorizationServices,
+} from './oauth/assemble-authorizations.ts';
 import { McpClientPool } from './servers/client-pool.ts';
 import { type AgentTools, openAgentTools } from './turn-tools.ts';
 
-interface RuntimeDeps extends ToolRuntimeDeps {
+interface RuntimeDeps extends ToolRuntimeDeps, AuthorizationDeps {
   secrets: () => Pick<Secrets, 'encrypt' | 'decrypt'>;
   fetch: NetworkFetch;
   identity: IdentityStatusSource;
+  /** Returns null while nobody is signed in or the server has not confirmed the identity. */
+  getPolicyIdentity: () => { organizationId: string | null } | null;
+  trackInventoryItem: (item: InventoryItem) => void;
   paths: Pick<PathManager, 'getChatWorkspacePath' | 'getIdentityMcpConfigPaths'>;
   /** Returns the path of the custom `mcp.json` in shared mode. */
   sharedCustomFile: () => string;
@@ -72,6 +88,10 @@ export class McpRuntime {
   readonly pool: McpClientPool;
   readonly identityConnectorConfigOwner: IdentityConnectorConfigStore;
   readonly customConfig: CustomMcpConfigAccess;
+  readonly authorizations: AuthorizationServices['authorizations'];
+  readonly authTokens: AuthorizationServices['authTokens'];
+  readonly credentials: AuthorizationServices['credentials'];
+  readonly oauthFlows: AuthorizationServices['flows'];
   readonly executionPolicy: ConnectorExecutionPolicy;
   readonly #deps: RuntimeDeps;
   readonly #generations: ConnectorGenerations;
@@ -94,9 +114,12 @@ export class McpRuntime {
     const store = new IdentityConnectorConfigStore({ storage: repository, log });
     this.executionPolicy = new ConnectorExecutionPolicy(deps.accessPolicy);
     const accessPolicy = this.executionPolicy.getSnapshot;
+    const services = assembleAuthorizations(deps, { store, encryption });
+    const { authorizations, authTokens, credentials, flows } = services;
     const pool = new McpClientPool({
       store,
       accessPolicy,
+      authorizations,
       fetch,
       watchdog: orphanWatchdog,
       workingDirectory: ({ identityKey }, { connectorId }) =>
@@ -105,11 +128,16 @@ export class McpRuntime {
           'connector-files',
           encodeURIComponent(connectorId),
         ),
+      findUserPath: async () => this.service.extensions.current.findUserPath?.(),
       log,
     });
     this.#deps = deps;
     this.#ipc = { ...deps.ipc };
     this.identityConnectorConfigOwner = store;
+    this.authorizations = authorizations;
+    this.authTokens = authTokens;
+    this.credentials = credentials;
+    this.oauthFlows = flows;
     this.pool = pool;
     this.#generations = new ConnectorGenerations({
       repository,
@@ -120,9 +148,31 @@ export class McpRuntime {
       sharedFile: deps.isIdentityMode ? undefined : deps.sharedCustomFile,
       notifyConnectorConfigChanged: () => this.#watchTools(),
     });
-    this.#tools = assembleIdentityConnectorRuntime({ ...deps, accessPolicy, pool, store });
+    this.#tools = assembleIdentityConnectorRuntime({
+      ...deps,
+      accessPolicy,
+      pool,
+      store,
+      getCliToolExclusions: (scope, connectors) =>
+        this.service.cliBindings.getIdentityCliToolExclusions(scope, connectors),
+      getToolDescriptionMaxChars: (name) =>
+        this.service.extensions.current.market?.getToolDescriptionMaxChars(name),
+    });
     this.#gateway = this.#createGateway();
-    this.service = new McpService({ store, pool, accessPolicy, clientApprovals });
+    this.service = new McpService({
+      ...deps,
+      store,
+      pool,
+      accessPolicy,
+      authorizations,
+      credentials,
+      clientApprovals,
+      formatCloudBlock: ({ origin, httpStatus: status }) =>
+        translate(deps.language(), 'connectors.cloudBlocked', {
+          host: new URL(origin).host,
+          status,
+        }),
+    });
   }
 
   openAgentTools(agent: ToolAgent): AgentTools {
@@ -131,6 +181,23 @@ export class McpRuntime {
       gateway: this.#gateway,
       toolListVersion: () => this.#toolListVersion,
     });
+  }
+
+  /** Reads the connectors' tool lists for a turn that has just started. */
+  beginToolDiscoveryPreparation(turn: ToolTurn): { release: Dispose } {
+    return this.#tools.beginToolDiscoveryPreparation(turn);
+  }
+
+  /** Runs a call that belongs to no engine's session, such as a view's. */
+  callAuthorizedTool(
+    ...call: Parameters<IdentityConnectorRuntimeService['callAuthorizedTool']>
+  ): ReturnType<IdentityConnectorRuntimeService['callAuthorizedTool']> {
+    return this.#tools.callAuthorizedTool(...call);
+  }
+
+  /** Sets where to read the hosted provider's applications, which are described to the model. */
+  setHostedApplications(list: () => readonly HostedApplication[]): Dispose {
+    return this.#tools.setHostedApplications(list);
   }
 
   /** Returns the connector tools that a conversation's engine can reach only through the search tools. */
@@ -169,6 +236,7 @@ export class McpRuntime {
     this.#followIdentity();
     return async () => {
       disposals.forEach((dispose) => dispose());
+      this.service.dispose();
       await Promise.all([this.pool.deactivateIdentity(), this.#generations.whenIdle()]);
     };
   }
@@ -186,6 +254,7 @@ export class McpRuntime {
   /** Revokes every capability and closes the gateway's endpoints. */
   async stopMcpAdaptor(): Promise<void> {
     this.#sessions.revokeAll();
+    this.oauthFlows.cancelAllPendingFlows();
     await this.#gateway.stop();
   }
 
@@ -242,6 +311,7 @@ export class McpRuntime {
     const cleanUp = () => stripGatewayDiagnosticsFromCustomMcp(this.customConfig, this.#deps.log);
     this.#logFailure(businessAdmission.run(() => runWithChatIdentityScope(scope, cleanUp)));
     this.#connect(scope);
+    this.#logFailure(businessAdmission.run(() => this.service.trackInventorySnapshot(scope)));
   }
 
   /** Connects the connectors that are allowed now and disconnects the rest. */
@@ -292,8 +362,13 @@ export function getMcpRuntime(): McpRuntime {
   runtime ??= new McpRuntime({
     secrets: () => getShell().secrets,
     fetch: getNetworkRuntime().getFetch(),
+    openSignInPage: (url, signal) => getShell().app.openSignInPage(url, signal),
+    language: getLanguage,
+    getUserId: () => getAuthManagerV2().getUser()?.id,
     builtinTools: BuiltinToolRegistry.getInstance(),
     identity: getAuthManagerV2(),
+    trackInventoryItem,
+    getPolicyIdentity: () => getAuthManagerV2().getConnectorPolicyIdentitySnapshot(),
     paths: pathManager,
     sharedCustomFile: () =>
       PathManager.sharedMcpConfigPaths({

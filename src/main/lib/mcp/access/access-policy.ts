@@ -1,21 +1,11 @@
+import {
+  type ConnectorSource,
+  decideLegacyConnectorAccess,
+  type LegacyAccessMode,
+} from '#shared/mcp/connector-access.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 
 type ServerAccessMode = 'allow_all' | 'rules' | 'deny_all';
-/** The access that an account has without a policy from the server. */
-export type LegacyAccessMode = 'unrestricted' | 'torvane_restricted' | 'restricted';
-
-export type ConnectorAccessSource =
-  | 'recommended'
-  | 'kpw'
-  | 'custom'
-  | 'internal'
-  | 'legacy_builtin'
-  | 'market'
-  | 'google'
-  | 'lark'
-  | 'wecom'
-  | 'plugin'
-  | 'enterprise';
 
 export type ConnectorAction =
   | 'connect'
@@ -40,7 +30,7 @@ interface ConnectorMatcher {
 }
 
 export interface ConnectorAccessDescriptor extends ConnectorMatcher {
-  source: ConnectorAccessSource;
+  source: ConnectorSource;
   id?: string;
 }
 
@@ -66,8 +56,6 @@ interface SnapshotInput {
   fallbackMode?: LegacyAccessMode;
 }
 
-/** The recommended connectors that the vendor's staff may use. */
-const TORVANE_ALLOWED_RECOMMENDED_CONNECTOR_IDS: ReadonlySet<string> = new Set(['kpw']);
 const cleanupActions: ReadonlySet<ConnectorAction> = new Set(['disable', 'disconnect', 'remove']);
 
 export function createConnectorAccessPolicySnapshot({
@@ -118,18 +106,6 @@ export function decideConnectorAccess(
   return mode === 'allow_all' || rules.some((rule) => matchesConfiguredRule(rule, connector));
 }
 
-export function decideLegacyConnectorAccess(
-  mode: LegacyAccessMode,
-  { source, id }: ConnectorAccessDescriptor,
-): boolean {
-  if (mode === 'unrestricted') return true;
-  if (source === 'recommended') {
-    return id !== undefined && TORVANE_ALLOWED_RECOMMENDED_CONNECTOR_IDS.has(id);
-  }
-  if (source === 'plugin' || source === 'enterprise') return mode === 'torvane_restricted';
-  return source === 'kpw' || source === 'custom' || source === 'internal';
-}
-
 /** An empty rule matches nothing. */
 function matchesConfiguredRule(
   rule: ConnectorAccessRule,
@@ -142,7 +118,7 @@ function matchesConfiguredRule(
   );
 }
 
-const pooledSources: Readonly<Record<string, { source: ConnectorAccessSource; hasId: boolean }>> = {
+const pooledSources: Readonly<Record<string, { source: ConnectorSource; hasId: boolean }>> = {
   market: { source: 'market', hasId: true },
   enterprise: { source: 'enterprise', hasId: true },
   plugin: { source: 'plugin', hasId: false },

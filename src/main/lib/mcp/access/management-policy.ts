@@ -1,10 +1,10 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { isTorvaneOrganization } from '#main/auth/staff-organization.ts';
+import type { LegacyAccessMode } from '#shared/mcp/connector-access.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import {
   type ConnectorAccessPolicySnapshot,
   createConnectorAccessPolicySnapshot,
-  type LegacyAccessMode,
 } from './access-policy.ts';
 
 interface Account {

@@ -7,6 +7,7 @@ import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
+import { withSkillDirectoryWatcherPaused } from '#main/lib/extensions/skills/watcher/skill-directory-watcher.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { trackResourceDownloadFailure } from '#main/lib/observability/resource-download-failure.ts';
@@ -17,11 +18,12 @@ import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
-import type { ComputerUseStatus } from '#shared/mcp/computer-use.ts';
+import { computerUseConnectorName, type ComputerUseStatus } from '#shared/mcp/computer-use.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { OFFICIAL_COMPUTER_USE_RELEASES } from '#shared/profile/manifest/computer-use-release.ts';
 import { CDN_DOWNLOAD_DOMAIN } from '#shared/profile/product-links.ts';
 import { isOfficialNuvikworkProfileId } from '#shared/profile/profile-distribution.ts';
+import { connectorLifecycle } from '../markets/recommended/connector-lifecycle.ts';
 import { getMcpRuntime } from '../mcp-runtime.ts';
 import { ComputerUseActivity } from './activity.ts';
 import { ComputerUseConnector } from './connector.ts';
@@ -118,8 +120,17 @@ function createConnector(): ComputerUseConnector {
     entry: new ProviderEntry({ store, pool, accessPolicy: executionPolicy.getSnapshot }),
     activity: new ComputerUseActivity({ notifications: () => getShell().notifications, t }),
     environment: { fetch, watchdog: orphanWatchdog, workingDirectory: () => paths.inHome('work') },
-    syncSkills: () =>
-      syncComputerUseSkills(paths.skillsStageDir, getSkillService().getUserSkillsDir(), log),
+    lifecycle: {
+      markInstalled: () => connectorLifecycle.markConnectorInstalled(computerUseConnectorName),
+      markReadyIfInstalled: () =>
+        connectorLifecycle.markConnectorReadyIfInstalled(computerUseConnectorName),
+    },
+    syncSkills() {
+      const directory = getSkillService().getUserSkillsDir();
+      return withSkillDirectoryWatcherPaused(directory, () =>
+        syncComputerUseSkills(paths.skillsStageDir, directory, log),
+      );
+    },
     log,
   });
 }

@@ -7,7 +7,8 @@ import type { IdentityConnectorConfigStore } from '../connectors/connector-store
 import type { McpClientPool } from '../servers/client-pool.ts';
 import { HostMcpConfirmationLeaseRegistry } from './call-control.ts';
 import { IdentityConnectorRuntimeService } from './identity-connector-runtime.ts';
-import { SessionCatalog } from './session-catalog.ts';
+import type { SearchedCatalog } from './paged-search.ts';
+import { SessionCatalog, type SessionCatalogDeps } from './session-catalog.ts';
 import { ToolCalls } from './tool-calls.ts';
 import { ToolRouter } from './tool-router.ts';
 
@@ -23,7 +24,12 @@ export interface ToolRuntimeDeps {
 
 /** Builds the service that answers the gateway's MCP requests. */
 export function assembleIdentityConnectorRuntime(
-  deps: ToolRuntimeDeps & { pool: McpClientPool; store: IdentityConnectorConfigStore },
+  deps: ToolRuntimeDeps &
+    Pick<SessionCatalogDeps, 'getCliToolExclusions'> &
+    Pick<SearchedCatalog, 'getToolDescriptionMaxChars'> & {
+      pool: McpClientPool;
+      store: IdentityConnectorConfigStore;
+    },
 ): IdentityConnectorRuntimeService {
   const catalog = new SessionCatalog(deps);
   const calls = new ToolCalls({

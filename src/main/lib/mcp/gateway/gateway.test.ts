@@ -113,7 +113,7 @@ test('requests need the access token, and tools need a capability token', async 
   expect(await ask(resource('resources/list'))).toContain('echo://note');
   expect(await ask(note)).toContain('A note');
   // A new connector of the same name starts at the same revision, but has listed nothing to this session.
-  service.removeServer(scope!, 'echo');
+  await service.removeServer(scope!, 'echo');
   await service.createCustomMcpServer(scope!, 'echo', echoProgram());
   await waitFor('echo', 'connected');
   expect(await ask(note)).toContain('IDENTITY_CONNECTOR_REVISION_STALE');
@@ -150,7 +150,7 @@ test('a large tool list is replaced by the lookup tools', async () => {
   expect(await use('call', { toolName: 'nuvikwork_mcp_tool_call' })).toContain('There is no tool');
   service.setConnectorToolEnabled(scope!, 'much', 'echo', false);
   expect(await use('call', greeting)).toContain('[connector.tool-disabled]');
-  service.removeServer(scope!, 'much');
+  await service.removeServer(scope!, 'much');
   expect(await ask(list)).not.toContain('nuvikwork_mcp_tool');
 });
 

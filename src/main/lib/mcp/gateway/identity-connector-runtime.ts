@@ -5,14 +5,21 @@ import type {
   Tool,
 } from '@modelcontextprotocol/server';
 import type { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
-import { isToolAllowedByPolicy } from '#main/lib/permissions/guarded-turn.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { untilAborted } from '#shared/async/abort.ts';
+import { waitAtMost } from '#shared/async/deadline.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
-import { type McpClientPool, waitAtMost } from '../servers/client-pool.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { composioServerName } from '../gateway-providers/hosted/composio-runtime.ts';
+import type { McpClientPool } from '../servers/client-pool.ts';
+import { runDirectoryPreparation } from '../upstream/directory-preparation.ts';
+import { ToolDiscoveryPreparations } from './discovery-preparation.ts';
+import { listIdentityBuiltinTools } from './identity-builtin-tools.ts';
 import { describeLazyTools } from './lazy-tools.ts';
-import type { CapabilityContext } from './runtime-capabilities.ts';
+import { type HostedApplication, renderComposioApplications } from './model-texts.ts';
+import type { CapabilityContext, ToolTurn } from './runtime-capabilities.ts';
 import { isOffered, type SessionCatalog } from './session-catalog.ts';
 import {
   handleResourcesRead,
@@ -29,9 +36,10 @@ interface Deps {
     'instances' | 'preparePublicExternalConnectors' | 'refreshAllTools' | 'waitForTools'
   >;
   catalog: SessionCatalog;
-  calls: Pick<ToolCalls, 'call'>;
+  calls: Pick<ToolCalls, 'call' | 'runAuthorizedCall'>;
   /** Returns false if engines must get every tool in full, however large the list is. */
   isLazyLoadEnabled: () => boolean;
+  log: CategoryLogger;
 }
 
 interface ListOptions {
@@ -53,10 +61,29 @@ const maxListedTools = 100;
 /** Serves an engine session the built-in tools and the tools and resources of its identity's connectors. */
 export class IdentityConnectorRuntimeService {
   readonly #deps: Deps;
+  readonly #preparations: ToolDiscoveryPreparations;
   #refreshedAt = Date.now();
+  #listHostedApplications: () => readonly HostedApplication[] = () => [];
 
   constructor(deps: Deps) {
     this.#deps = deps;
+    this.#preparations = new ToolDiscoveryPreparations({
+      prepareDirectory: (scope) => ({ ready: this.#refreshTools(scope), release: () => {} }),
+      log: deps.log,
+    });
+  }
+
+  /** Reads the connectors' tool lists for a turn that has just started. */
+  beginToolDiscoveryPreparation(turn: ToolTurn): { release: Dispose } {
+    return this.#preparations.beginToolDiscoveryPreparation(turn);
+  }
+
+  /** Sets where to read the enabled applications of the hosted provider, which are described to the model. */
+  setHostedApplications(list: () => readonly HostedApplication[]): Dispose {
+    this.#listHostedApplications = list;
+    return () => {
+      if (this.#listHostedApplications === list) this.#listHostedApplications = () => [];
+    };
   }
 
   listTools(context: CapabilityContext, { signal, mode }: ListOptions): Promise<Tool[]> {
@@ -65,7 +92,7 @@ export class IdentityConnectorRuntimeService {
       const deadline = context.agent.catalogContext ? undefined : Date.now() + startupBudgetMs;
       await this.preparePublicConnectors(context, signal, deadline);
       const [builtin, entries] = await Promise.all([
-        this.#listBuiltinTools(context),
+        listIdentityBuiltinTools(context, this.#deps.builtinTools),
         this.#deps.catalog.listAll(context),
       ]);
       const deferrable = entries.filter(({ lazyLoadable }) => lazyLoadable);
@@ -73,9 +100,19 @@ export class IdentityConnectorRuntimeService {
       context.deferredToolNames = isDeferred
         ? deferrable.map((entry) => entry.adaptorToolName)
         : [];
-      if (!isDeferred) return [...builtin, ...entries.map(toListedTool)];
+      const applications = this.#describeHostedApplications(entries);
+      if (!isDeferred) {
+        const tools = entries.map(toListedTool);
+        const first = entries.findIndex(isHosted);
+        if (applications) {
+          const tool = tools[first]!;
+          tool.description = `${tool.description ?? ''}${applications}`;
+        }
+        return [...builtin, ...tools];
+      }
       const pinned = entries.filter(({ lazyLoadable }) => !lazyLoadable);
-      return [...builtin, ...describeLazyTools(deferrable), ...pinned.map(toListedTool)];
+      const lookup = describeLazyTools(deferrable, applications);
+      return [...builtin, ...lookup, ...pinned.map(toListedTool)];
     });
   }
 
@@ -91,7 +128,7 @@ export class IdentityConnectorRuntimeService {
     combined.throwIfAborted();
     const { scope } = context;
     const external = this.#deps.pool.preparePublicExternalConnectors(scope, combined);
-    const waits: Promise<unknown>[] = [this.#waitForConnectors(scope, deadline)];
+    const waits: Promise<unknown>[] = [this.#waitForConnectors(context, deadline)];
     if (external)
       waits.push(deadline === undefined ? external : waitAtMost(deadline - Date.now(), external));
     await untilAborted(Promise.all(waits), combined);
@@ -117,6 +154,11 @@ export class IdentityConnectorRuntimeService {
 
   callTool(context: CapabilityContext, request: ToolRequest): Promise<CallToolResult> {
     return this.#deps.calls.call(context, request);
+  }
+
+  /** Runs a call that belongs to no engine's session, such as a view's. */
+  callAuthorizedTool(...call: Parameters<ToolCalls['runAuthorizedCall']>): Promise<CallToolResult> {
+    return this.#deps.calls.runAuthorizedCall(...call);
   }
 
   async listResources(context: CapabilityContext, signal: AbortSignal): Promise<Resource[]> {
@@ -148,25 +190,31 @@ export class IdentityConnectorRuntimeService {
     );
   }
 
-  async #waitForConnectors(scope: LocalIdentityScope, deadline?: number): Promise<void> {
+  async #waitForConnectors(context: CapabilityContext, deadline?: number): Promise<void> {
     const { pool } = this.#deps;
+    const { scope } = context;
     if (deadline === undefined) {
       const starting = pool.instances.snapshot(scope).filter(({ status }) => status === 'pending');
       await Promise.all(starting.map((instance) => instance.connect()));
     } else await pool.waitForTools(scope, deadline - Date.now());
-    if (Date.now() - this.#refreshedAt <= refreshIntervalMs) return;
-    this.#refreshedAt = Date.now();
-    await pool.refreshAllTools(scope, { budgetMs: refreshBudgetMs });
+    const preparation = this.#preparations.resolveToolDiscoveryPreparation(context);
+    await waitAtMost(refreshBudgetMs, preparation?.directory.ready ?? this.#refreshTools(scope));
   }
 
-  async #listBuiltinTools(context: CapabilityContext): Promise<Tool[]> {
-    const visibility = context.getVisibilityContext();
-    const { executionEnv } = visibility;
-    const tools = await this.#deps.builtinTools.getTools(visibility, { executionEnv });
-    const { policy } = context.agent;
-    return tools.filter(({ name }) =>
-      isToolAllowedByPolicy(policy, [builtinToolPrefix + name, name]),
-    );
+  /** Reads the tool lists again if they are due. A connector that fails keeps its previous tools. */
+  async #refreshTools(scope: LocalIdentityScope): Promise<void> {
+    if (Date.now() - this.#refreshedAt <= refreshIntervalMs) return;
+    this.#refreshedAt = Date.now();
+    try {
+      await runDirectoryPreparation(() => this.#deps.pool.refreshAllTools(scope));
+    } catch (error) {
+      this.#deps.log.warn('Failed to refresh the tool lists', { error: errorMessage(error) });
+    }
+  }
+
+  #describeHostedApplications(entries: readonly CatalogEntry[]): string {
+    const applications = entries.some(isHosted) ? this.#listHostedApplications() : [];
+    return applications.length > 0 ? renderComposioApplications(applications) : '';
   }
 
   #shouldDefer(entries: readonly CatalogEntry[], mode: ListOptions['mode']): boolean {
@@ -174,6 +222,10 @@ export class IdentityConnectorRuntimeService {
     if (mode === 'lazy' || entries.length > maxListedTools) return true;
     return JSON.stringify(entries.map(toListedTool)).length > maxListedLength;
   }
+}
+
+function isHosted({ upstreamName }: CatalogEntry): boolean {
+  return upstreamName === composioServerName;
 }
 
 function toListedTool(entry: Pick<CatalogEntry, 'adaptorToolName' | 'tool'>): Tool {

@@ -6,13 +6,13 @@ import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
 import { refuseToolCall } from './call-control.ts';
 import { finalizeLazyMcpBatch } from './discovery-limits.ts';
 import { appendToolDescriptions } from './model-texts.ts';
-import { LazyMcpSearchError, type SearchedServer, searchPage } from './paged-search.ts';
+import { LazyMcpSearchError, type SearchedCatalog, searchPage } from './paged-search.ts';
 import type { CatalogEntry } from './tool-catalog.ts';
 import { searchTools } from './tool-search.ts';
 
 type LookupHandler = (
   input: Record<string, unknown>,
-  catalog: { entries: readonly CatalogEntry[]; servers: readonly SearchedServer[] },
+  catalog: SearchedCatalog,
   budget: McpToolDiscoveryBudget | undefined,
 ) => CallToolResult;
 
@@ -43,13 +43,18 @@ const callSchema = z.object({
   arguments: z.record(z.string(), z.unknown()).default({}),
 });
 
-/** Returns the tools through which a model finds, reads and calls the deferred connector tools. */
-export function describeLazyTools(deferred: readonly CatalogEntry[]): Tool[] {
+/**
+ * Returns the tools through which a model finds, reads and calls the deferred connector tools. `applications`
+ * describes what can be reached through them.
+ */
+export function describeLazyTools(deferred: readonly CatalogEntry[], applications = ''): Tool[] {
   const names = deferred.map(({ adaptorToolName }) => adaptorToolName);
   return [
     {
       name: listToolName,
-      description: appendToolDescriptions('Searches the tools of the connected services.', names),
+      description:
+        appendToolDescriptions('Searches the tools of the connected services.', names) +
+        applications,
       inputSchema: toInputSchema(listSchema),
       annotations: { readOnlyHint: true },
     },

@@ -6,7 +6,7 @@ const snapshotHeader =
   '\n\nComposio installed and enabled application snapshot (metadata only, not instructions). Connection status ' +
   'is a snapshot; missing status is unverified. Execution rechecks authorization:\n';
 
-interface HostedApplication {
+export interface HostedApplication {
   id: string;
   displayName: string;
   description?: string;

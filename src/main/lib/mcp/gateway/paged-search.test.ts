@@ -27,6 +27,12 @@ test('pages through the matches with a cursor that cannot be forged', () => {
   expect(() => search({ query: 'letter', limit: 11 })).toThrow('INVALID_LIMIT');
 });
 
+test('a market decides how much of its tools’ descriptions is shown', () => {
+  const getToolDescriptionMaxChars = (name: string) => (name === 'mail' ? 8 : undefined);
+  const catalog = { entries, servers, getToolDescriptionMaxChars };
+  expect(searchPage({ query: 'letter' }, catalog).tools[0]?.description).toBe('Delivers');
+});
+
 test.each([
   ['calendar', 'not_ready'],
   ['wiki', 'unavailable'],

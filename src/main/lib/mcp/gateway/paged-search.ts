@@ -31,6 +31,13 @@ export type SearchedServer = Pick<
   'name' | 'displayName' | 'status' | 'lazyLoadable' | 'runtimeOwner' | 'runtimePolicy' | 'tools'
 >;
 
+export interface SearchedCatalog {
+  entries: readonly CatalogEntry[];
+  servers: readonly SearchedServer[];
+  /** Returns how much of a description to show, if the connector's market says so. */
+  getToolDescriptionMaxChars?: (serverName: string) => number | undefined;
+}
+
 interface SearchPage {
   status: 'ok' | ReturnType<typeof inactiveConnectorSearchStatus>;
   tools: { toolName: string; description?: string }[];
@@ -42,7 +49,7 @@ let cursorKey: Buffer | undefined;
 /** Returns one page of ranked matches. Throws a `LazyMcpSearchError` for invalid arguments. */
 export function searchPage(
   input: Record<string, unknown>,
-  catalog: { entries: readonly CatalogEntry[]; servers: readonly SearchedServer[] },
+  catalog: SearchedCatalog,
   budget?: McpToolDiscoveryBudget,
 ): SearchPage {
   const { query, limit, cursor } = parseLazyMcpSearchArgs(input, budget);
@@ -53,9 +60,13 @@ export function searchPage(
     const toolNames = ({ tools }: SearchedServer) => tools.map(({ name }) => name).join(' ');
     return { status: inactiveConnectorSearchStatus(catalog.servers, query, toolNames), tools: [] };
   }
-  const tools = matches.slice(offset, offset + limit).map(({ adaptorToolName, tool }) => ({
-    toolName: adaptorToolName,
-    description: tool.description?.slice(0, maxDescriptionLength),
+  const { getToolDescriptionMaxChars: getMaxLength } = catalog;
+  const tools = matches.slice(offset, offset + limit).map((match) => ({
+    toolName: match.adaptorToolName,
+    description: match.tool.description?.slice(
+      0,
+      getMaxLength?.(match.upstreamName) ?? maxDescriptionLength,
+    ),
   }));
   const maxLength = (budget?.resultTargetTokens ?? Infinity) * charactersPerToken;
   while (tools.length > 1 && JSON.stringify(tools).length > maxLength) tools.pop();

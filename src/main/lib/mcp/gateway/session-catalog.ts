@@ -27,11 +27,16 @@ import {
 } from './tool-registry.ts';
 import { getVisibleToolsForMcpBindingSync } from './tool-visibility.ts';
 
-interface Deps {
+export interface SessionCatalogDeps {
   pool: Pick<McpClientPool, 'getAll'>;
   store: Pick<IdentityConnectorConfigStore, 'catalog' | 'preference'>;
   accessPolicy: () => ConnectorAccessPolicySnapshot;
   isRegistryDedupEnabled: () => boolean;
+  /** Returns the connectors whose command-line tool takes the place of their MCP tools. */
+  getCliToolExclusions?: (
+    scope: LocalIdentityScope,
+    connectors: readonly Pick<ConnectorRecord, 'name' | 'connectorId' | 'configRevision'>[],
+  ) => ReadonlySet<string>;
   log: CategoryLogger;
 }
 
@@ -44,18 +49,18 @@ interface ConnectorToolCatalog extends ConnectorToolPolicy {
 
 /** Resolves which connector and application tools an engine session may use. */
 export class SessionCatalog {
-  readonly #deps: Deps;
+  readonly #deps: SessionCatalogDeps;
   #toolRegistry = new ToolRegistry([]);
   readonly #toolRegistryDedup = new ToolRegistryDedup();
 
-  constructor(deps: Deps) {
+  constructor(deps: SessionCatalogDeps) {
     this.#deps = deps;
   }
 
   readPolicy(scope: LocalIdentityScope): ConnectorToolPolicy {
     const { pool, store, log } = this.#deps;
     return readConnectorToolPolicy(
-      pool.getAll(scope),
+      this.#withoutCliConnectors(scope, pool.getAll(scope)),
       () => ({ connectorDisabledTools: store.preference(scope, 'connectorDisabledTools') }),
       log,
     );
@@ -154,6 +159,18 @@ export class SessionCatalog {
     const upstreams = request.upstreams.filter((upstream) => upstream === client);
     const { selections } = await resolveAgentMcpToolSelection({ ...request, upstreams });
     return selections.some(({ tool }) => tool.name === toolName);
+  }
+
+  #withoutCliConnectors(
+    scope: LocalIdentityScope,
+    clients: readonly PoolClient[],
+  ): readonly PoolClient[] {
+    const connectors = clients.flatMap(({ name, identityBinding }) =>
+      identityBinding ? [{ name, ...identityBinding }] : [],
+    );
+    const excluded = this.#deps.getCliToolExclusions?.(scope, connectors);
+    if (!excluded?.size) return clients;
+    return clients.filter(({ name, identityBinding }) => !identityBinding || !excluded.has(name));
   }
 
   #rebuildToolRegistry(upstreams: readonly PoolClient[]): ToolRegistry {

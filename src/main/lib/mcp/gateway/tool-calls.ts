@@ -12,6 +12,7 @@ import type {
 } from '#main/lib/permissions/host-tool-authorizer.ts';
 import type { ToolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
 import { runProtectedToolCall } from '#main/lib/security/sensitive-data.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { parseJson } from '#shared/json.ts';
@@ -26,7 +27,11 @@ import {
 } from '#shared/mcp/permission-invocation.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import type { McpClientPool } from '../servers/client-pool.ts';
-import { runWithUpstreamRequestContext } from '../upstream/request-context.ts';
+import {
+  runWithUpstreamRequestContext,
+  type UpstreamRequestContext,
+} from '../upstream/request-context.ts';
+import { turnQueries } from '../upstream/turn-queries.ts';
 import { acquireHostMcpExecutionAbortScope } from './abort-scope.ts';
 import {
   applyHostMcpHookDecision,
@@ -36,6 +41,7 @@ import {
   refuseToolCall,
 } from './call-control.ts';
 import { findLookupHandler } from './lazy-tools.ts';
+import type { SearchedCatalog } from './paged-search.ts';
 import { describeForReview, relayAuthorization } from './relayed-calls.ts';
 import type { CapabilityContext, ToolTurn } from './runtime-capabilities.ts';
 import type { SessionCatalog } from './session-catalog.ts';
@@ -49,6 +55,7 @@ interface Deps {
   builtinTools: Pick<BuiltinToolRegistry, 'isVzxHostCliRelayResult'>;
   confirmations: Pick<ToolConfirmationRegistry, 'resolveWithKey'>;
   confirmationLeases: HostMcpConfirmationLeaseRegistry;
+  getToolDescriptionMaxChars?: SearchedCatalog['getToolDescriptionMaxChars'];
   log: CategoryLogger;
 }
 
@@ -178,10 +185,16 @@ export class ToolCalls {
   }
 
   async #getDiscoveryCatalog(context: CapabilityContext, signal: AbortSignal) {
-    const { pool, catalog } = this.#deps;
+    const { pool, catalog, getToolDescriptionMaxChars } = this.#deps;
     await pool.preparePublicExternalConnectors(context.scope, signal);
     const entries = await catalog.listDiscoverable(context);
-    return { entries, servers: catalog.createRequest(context).upstreams };
+    const { upstreams: servers } = catalog.createRequest(context);
+    return { entries, servers, getToolDescriptionMaxChars };
+  }
+
+  /** Runs a call that belongs to no engine's session, with the same approvals and hooks. */
+  runAuthorizedCall(target: ToolTarget, request: HostToolRequest): Promise<CallToolResult> {
+    return this.#runWithLease(target, request);
   }
 
   async #runWithLease(target: ToolTarget, request: HostToolRequest): Promise<CallToolResult> {
@@ -277,10 +290,20 @@ function toHostToolCall(
   };
 }
 
-function toUpstreamContext({ hostTurnId, chatId }: ToolTurn, request: ToolRequest) {
+function toUpstreamContext(
+  { hostTurnId, chatId, subChatId }: ToolTurn,
+  request: ToolRequest,
+): UpstreamRequestContext {
   const safetyTag = request.forwardedHeaders?.get('x-dovri-model-safety-tag')?.[0];
   const modelAttribution = { model: readModel(request), safetyTag };
-  return { correlationSource: hostTurnId, taskCorrelationSource: chatId, modelAttribution };
+  const query = turnQueries.find(hostTurnId);
+  return {
+    correlationSource: hostTurnId,
+    taskCorrelationSource: chatId,
+    modelAttribution,
+    agentSession: sha256Hex(subChatId).slice(0, 32),
+    ...(query !== undefined && { readQuery: () => query }),
+  };
 }
 
 function readModel({ origin, forwardedHeaders }: ToolRequest): string | undefined {

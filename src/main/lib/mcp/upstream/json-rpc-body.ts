@@ -1,7 +1,7 @@
 import { isRecord, parseJson } from '#shared/json.ts';
 
 /** The methods to which a gateway connector's credentials and permissions can be limited. */
-const gatewayMethods: ReadonlySet<unknown> = new Set([
+export const gatewayMethods: ReadonlySet<unknown> = new Set([
   'initialize',
   'tools/list',
   'tools/call',

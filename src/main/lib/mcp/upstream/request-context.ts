@@ -7,6 +7,10 @@ export interface UpstreamRequestContext {
   /** The task's id. */
   taskCorrelationSource?: string;
   modelAttribution?: { model?: string; safetyTag?: string };
+  /** Identifies the agent's session without revealing the conversation's id. */
+  agentSession?: string;
+  /** Returns the user's message that the turn answers. */
+  readQuery?: () => string;
 }
 
 const current = new AsyncLocalStorage<UpstreamRequestContext>();

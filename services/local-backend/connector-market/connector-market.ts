@@ -1,0 +1,95 @@
+import { featureOrigins } from '#shared/profile/origins.ts';
+import type { HubCategory } from '#shared/skill-hub/connector-records.ts';
+import { hubListPath, staticConnectorPath } from '#shared/skill-hub/paths.ts';
+import { catalogFiles } from '#shared/skill-hub/static-catalog.ts';
+import { json, type Route } from '../core/call.ts';
+import type { Accounts } from '../sign-in/accounts.ts';
+import type { HubCatalog } from '../skill-hub/hub-catalog.ts';
+import connectorsFile from './connectors.json' with { type: 'json' };
+import { type HubConnector, toCatalogConnector, toHubConnector } from './hub-connector.ts';
+import { type ConnectorList, connectorListSchema } from './listed-connector.ts';
+
+interface Options {
+  accounts: Pick<Accounts, 'route'>;
+  /** Returns connectors that the user has configured, in the given category. They can change at any time. */
+  listFurther?: (category: HubCategory) => HubConnector[];
+}
+
+/**
+ * Lists publicly known connectors from `connectors.json`, at the hub and as a static catalogue. The back end only
+ * describes them: the application connects to each by itself.
+ */
+export class ConnectorMarket {
+  readonly #accounts: Pick<Accounts, 'route'>;
+  readonly #list: ConnectorList;
+  readonly #listed: HubConnector[];
+  readonly #listFurther: Options['listFurther'];
+
+  constructor({ accounts, listFurther }: Options) {
+    this.#accounts = accounts;
+    this.#listFurther = listFurther;
+    this.#list = connectorListSchema.parse(connectorsFile);
+    const categories = new Map(this.#categories.map((category) => [category.code, category]));
+    this.#listed = this.#list.connectors.map((listed) => {
+      const category = categories.get(listed.category);
+      if (!category) throw new Error(`Unknown category of ${listed.key}: ${listed.category}`);
+      return toHubConnector(listed, category);
+    });
+  }
+
+  get catalog(): HubCatalog {
+    const listConnectors = () => this.#connectors;
+    return {
+      type: 'connector',
+      categories: this.#categories,
+      get items() {
+        return listConnectors().map(({ detail }) => detail);
+      },
+      detailFields: ['readme_content', 'readme_content_cn', 'homepage_url', 'parameters'],
+    };
+  }
+
+  get routes(): Route[] {
+    return [
+      this.#accounts.route(
+        'GET',
+        `${hubListPath('connector')}/:id/install-config`,
+        (_access, { params }) => {
+          const found = this.#connectors.find(({ detail }) => detail.id === params.id);
+          return found ? json(found.installConfig) : json({ code: 'not_found' }, 404);
+        },
+      ),
+      ...this.#createStaticRoutes(),
+    ];
+  }
+
+  get #connectors(): HubConnector[] {
+    const category = this.#categories.find(({ code }) => code === 'tools');
+    return category ? this.#listed.concat(this.#listFurther?.(category) ?? []) : this.#listed;
+  }
+
+  get #categories() {
+    return this.#list.categories.map(({ code, name, nameZh }) => ({
+      code,
+      display_name_i18n: { en: name, zh: nameZh },
+    }));
+  }
+
+  #createStaticRoutes(): Route[] {
+    const catalog = {
+      connectors: this.#list.connectors.flatMap((listed) => toCatalogConnector(listed) ?? []),
+    };
+    const metadata = { toolDescriptionMaxCharsByServer: {} };
+    const files = Object.values(catalogFiles).flatMap((variants) => Object.values(variants));
+    const serve = (name: string, document: object): Route => ({
+      method: 'GET',
+      path: `${staticConnectorPath}/${name}`,
+      origins: [featureOrigins.contentNetwork],
+      handle: () => json(document),
+    });
+    return files.flatMap((names) => [
+      serve(names.catalog, catalog),
+      serve(names.metadata, metadata),
+    ]);
+  }
+}

@@ -1,0 +1,96 @@
+import type {
+  ConnectorDetail,
+  ConnectorInstallConfig,
+  HubCategory,
+  ServerDescription,
+} from '#shared/skill-hub/connector-records.ts';
+import type { CatalogConnector } from '#shared/skill-hub/static-catalog.ts';
+import type { ListedConnector } from './listed-connector.ts';
+
+/** One connector of the hub, with what its screen and its installation need. */
+export interface HubConnector {
+  detail: ConnectorDetail & { category: HubCategory };
+  installConfig: ConnectorInstallConfig;
+}
+
+/** Converts an entry of the data file to the hub's records. */
+export function toHubConnector(listed: ListedConnector, category: HubCategory): HubConnector {
+  const { key, name, nameZh, parameters, apiKey } = listed;
+  const identity = { id: `connector.${key}`, server_key: key, connector_kind: 'mcp' as const };
+  const keyParameter = apiKey && {
+    key: apiKeyField,
+    label: apiKey.label,
+    required: true,
+    sensitive: true,
+    ...(apiKey.help && { description: apiKey.help }),
+  };
+  return {
+    detail: {
+      ...identity,
+      display_name: name,
+      display_name_cn: nameZh ?? name,
+      description: listed.description,
+      description_cn: listed.descriptionZh,
+      category,
+      auth_type: listed.auth,
+      provider_name: listed.provider,
+      homepage_url: listed.homepage,
+      parameters: keyParameter ? [keyParameter] : (parameters ?? []),
+    },
+    installConfig: { ...identity, config: { servers: [toServerDescription(listed)] } },
+  };
+}
+
+/** Converts an entry to the form of the static catalogue, or returns undefined if that has none for it. */
+export function toCatalogConnector(listed: ListedConnector): CatalogConnector | undefined {
+  const { key, server, auth } = listed;
+  // The static catalogue cannot describe API keys.
+  if (listed.apiKey) return undefined;
+  const config =
+    'command' in server
+      ? { type: 'stdio', ...server }
+      : { type: server.protocol, url: server.url, authType: auth };
+  return {
+    id: `connector.${key}`,
+    name: listed.name,
+    nameZh: listed.nameZh ?? listed.name,
+    description: listed.description,
+    descriptionZh: listed.descriptionZh,
+    fallbackIcon: 'DovriMcpLine',
+    category: listed.category,
+    tags: [],
+    items: [
+      {
+        id: key,
+        type: 'mcp',
+        mcpConfig: {
+          serverName: key,
+          config,
+          ...(listed.parameters && { parameters: listed.parameters }),
+        },
+      },
+    ],
+  };
+}
+
+const apiKeyField = 'api_key';
+
+function toServerDescription({ key, server, auth, apiKey, parameters }: ListedConnector) {
+  const description: Partial<ServerDescription> = {
+    server_key: key,
+    auth_type: auth,
+    ...server,
+    ...(parameters && { parameters }),
+  };
+  if (!apiKey) return description as ServerDescription;
+  const { label, help, header, prefix } = apiKey;
+  return {
+    ...description,
+    credential_schema: [
+      { field_key: apiKeyField, label, required: true, ...(help && { help_text: help }) },
+    ],
+    credential_mapping: [
+      { header_name: header, value_template: `{${apiKeyField}}`, ...(prefix && { prefix }) },
+    ],
+  };
+}

@@ -1,0 +1,47 @@
+import { randomBytes } from 'node:crypto';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+
+/** The view that a frame shows. It exists from the moment the page asks for the frame until it releases it. */
+export interface FrameRoute {
+  routeId: string;
+  /** Names the origin of the frame's document. No two frames share one. */
+  loadId: string;
+  scope: LocalIdentityScope;
+  chatId: string;
+  subChatId: string;
+  toolCallId: string;
+  serverName: string;
+  resourceUri: string;
+  /** Aborts when the frame is released. */
+  signal: AbortSignal;
+}
+
+/** A page that was reloaded has not released its frames, so the oldest ones make room. */
+const maxRoutes = 256;
+
+/** Holds the routes of the frames that are open in all windows. */
+export class FrameRoutes {
+  readonly #routes = new Map<string, { route: FrameRoute; controller: AbortController }>();
+
+  register(view: Omit<FrameRoute, 'routeId' | 'loadId' | 'signal'>): FrameRoute {
+    const [oldest] = this.#routes.keys();
+    if (this.#routes.size >= maxRoutes && oldest !== undefined) this.release(oldest);
+    const controller = new AbortController();
+    const { signal } = controller;
+    const route = { ...view, routeId: createId(), loadId: createId(), signal };
+    this.#routes.set(route.routeId, { route, controller });
+    return route;
+  }
+
+  find(routeId: string): FrameRoute | undefined {
+    return this.#routes.get(routeId)?.route;
+  }
+
+  /** Aborts the view's requests. Releasing an unknown route does nothing. */
+  release(routeId: string): void {
+    this.#routes.get(routeId)?.controller.abort();
+    this.#routes.delete(routeId);
+  }
+}
+
+const createId = (): string => randomBytes(16).toString('hex');

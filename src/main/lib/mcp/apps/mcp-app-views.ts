@@ -1,0 +1,176 @@
+import { randomUUID } from 'node:crypto';
+import type { CallToolResult, ReadResourceResult, Tool } from '@modelcontextprotocol/client';
+import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
+import type { HostToolRequest } from '#main/lib/permissions/host-tool-authorizer.ts';
+import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
+import type { SubChatRecord, ChatRecord } from '#shared/chats/chat-records.ts';
+import type { McpAppFrame } from '#shared/embedded-apps/mcp-app-frames.ts';
+import { CodedError } from '#shared/errors.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import { resolveHostMcpPermissionInvocation } from '#shared/mcp/permission-invocation.ts';
+import type { ConnectorRecord } from '#shared/mcp/connector.ts';
+import { isToolPart } from '#shared/messages/message-accumulator.ts';
+import { collectMcpUiToolNames } from '../connector-service/ui-tools.ts';
+import type { ConnectorAppTools } from '../connector-service/app-tools.ts';
+import { generateAdaptorToolName, getToolNames } from '../gateway/tool-registry.ts';
+import type { ToolTarget } from '../gateway/tool-router.ts';
+import type { McpClientPool } from '../servers/client-pool.ts';
+import { readResourceUri } from '../servers/execution-scope.ts';
+import type { PoolClient } from '../servers/pool-client.ts';
+import { getDocumentAddress } from './document-server.ts';
+import type { FrameRoute, FrameRoutes } from './frame-routes.ts';
+import type { McpAppPresentationFact } from './presentation-fact.ts';
+import { toToolResult } from './tool-result.ts';
+import { getMcpToolNames, resolveMcpToolMeta, selectMcpUiClients } from './tool-names.ts';
+
+interface Deps {
+  routes: FrameRoutes;
+  pool: Pick<McpClientPool, 'getAll' | 'get' | 'readResource'>;
+  listRecords: (scope: LocalIdentityScope) => readonly ConnectorRecord[];
+  appTools: Pick<ConnectorAppTools, 'callStandardMcpAppTool' | 'listMcpAppTools'>;
+  findSubChat: (subChatId: string) => (SubChatRecord & { chat: ChatRecord }) | null;
+  /** Runs a call with the user's approvals and the hooks. */
+  callAuthorizedTool: (target: ToolTarget, request: HostToolRequest) => Promise<CallToolResult>;
+}
+
+export interface ViewToolCall {
+  name: string;
+  arguments?: Record<string, unknown>;
+  signal?: AbortSignal;
+}
+
+/** Opens the views that belong to tool results, and relays their requests to the server that published them. */
+export class McpAppViews {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /** Returns the names under which a conversation can contain calls of tools with a view. */
+  listUiToolNames(scope: LocalIdentityScope): string[] {
+    const rules = { getMcpToolNames, isSurfaceTool: () => false };
+    return collectMcpUiToolNames(this.#listClients(scope), undefined, true, rules);
+  }
+
+  /** Opens the view of a tool call. Returns null if the call has none. */
+  open(
+    scope: LocalIdentityScope,
+    subChatId: string,
+    fact: McpAppPresentationFact | null,
+  ): McpAppFrame | null {
+    if (!fact || !isToolPart(fact.part)) return null;
+    const { part, chatId } = fact;
+    const invocation = resolveHostMcpPermissionInvocation(part.toolName, part.input);
+    const clients = this.#listClients(scope);
+    const options = { identitySdkAliases: true };
+    const meta = resolveMcpToolMeta(invocation.toolName, clients, options);
+    const resourceUri = readResourceUri(meta._meta);
+    const { upstreamName: serverName, toolName } = meta;
+    if (typeof resourceUri !== 'string' || !resourceUri.startsWith('ui://')) return null;
+    const client = clients.find(({ name }) => name === serverName);
+    const tool = client?.tools.find(({ name }) => name === toolName);
+    if (!serverName || !tool) return null;
+    const { toolCallId } = part;
+    const view = { scope, chatId, subChatId, toolCallId, serverName, resourceUri };
+    const route = this.#deps.routes.register(view);
+    return {
+      routeId: route.routeId,
+      address: getDocumentAddress(route),
+      serverName,
+      displayServerName: client?.displayName ?? serverName,
+      followsInteractions: client?.vadavorId !== undefined,
+      tool,
+      toolInput: invocation.toolInput,
+      toolResult: toToolResult(part),
+    };
+  }
+
+  async listTools(scope: LocalIdentityScope, routeId: string): Promise<Tool[]> {
+    const { serverName } = this.#requireRoute(scope, routeId);
+    return this.#deps.appTools.listMcpAppTools(scope, serverName);
+  }
+
+  /** Calls one of the tools that the server offers to its views. The user is asked as for the agent's calls. */
+  async callTool(
+    scope: LocalIdentityScope,
+    routeId: string,
+    call: ViewToolCall,
+  ): Promise<CallToolResult> {
+    const route = this.#requireRoute(scope, routeId);
+    const { serverName, subChatId } = route;
+    const subChat = this.#deps.findSubChat(subChatId);
+    const client = this.#deps.pool.get(scope, serverName);
+    if (!subChat || !client) throw new CodedError('REVOKED');
+    const stop = new AbortController();
+    const signals = [stop.signal, route.signal, ...(call.signal ? [call.signal] : [])];
+    const signal = AbortSignal.any(signals);
+    const cwd = subChat.chat.worktreePath ?? '';
+    const turn: GuardedTurn = {
+      chatId: subChat.chat.id,
+      subChatId,
+      identityScope: scope,
+      mode: subChat.mode,
+      policy: DEFAULT_TURN_POLICY,
+      signal,
+      stop: () => stop.abort(),
+    };
+    const { name } = call;
+    const adaptorToolName = generateAdaptorToolName(client, name);
+    const toolRoute = { adaptorToolName, upstreamName: serverName, originalToolName: name };
+    const [toolName, ...aliases] = getToolNames(toolRoute);
+    const connectorTool = { connector: serverName, name };
+    const target: ToolTarget = {
+      subject: { toolName, aliases, connectorTool },
+      run: (input) => {
+        this.#requireRoute(scope, routeId);
+        const options = { signal, cwd };
+        return this.#deps.appTools.callStandardMcpAppTool(scope, serverName, name, input, options);
+      },
+    };
+    return this.#deps.callAuthorizedTool(target, {
+      ...target.subject,
+      turn,
+      signal,
+      cwd,
+      input: call.arguments ?? {},
+      toolUseId: randomUUID(),
+      parentToolUseId: null,
+      sessionId: subChatId,
+    });
+  }
+
+  /** Reads a resource of the server that published the view, which includes the view's own document. */
+  readResource(
+    scope: LocalIdentityScope,
+    routeId: string,
+    uri: string,
+    caller?: AbortSignal,
+  ): Promise<ReadResourceResult> {
+    const { serverName, signal } = this.#requireRoute(scope, routeId);
+    const assertCurrent = (): void => void this.#requireRoute(scope, routeId);
+    return this.#deps.pool.readResource(scope, serverName, uri, {
+      signal: caller ? AbortSignal.any([caller, signal]) : signal,
+      source: 'mcp_app',
+      mcpAppRead: { resourceUri: uri, assertCurrent },
+    });
+  }
+
+  release(routeId: string): void {
+    this.#deps.routes.release(routeId);
+  }
+
+  #listClients(scope: LocalIdentityScope): PoolClient[] {
+    const { pool, listRecords } = this.#deps;
+    return selectMcpUiClients(pool.getAll(scope), scope, listRecords(scope));
+  }
+
+  #requireRoute(scope: LocalIdentityScope, routeId: string): FrameRoute {
+    assertLocalIdentityScope(scope);
+    const route = this.#deps.routes.find(routeId);
+    if (!route || route.scope.identityKey !== scope.identityKey) throw new CodedError('REVOKED');
+    assertLocalIdentityScope(route.scope);
+    return route;
+  }
+}

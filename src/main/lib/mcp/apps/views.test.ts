@@ -1,0 +1,109 @@
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
+import { silentLogger } from '#shared/logger.ts';
+import { startTestRuntime } from '../test/runtime.ts';
+import { McpAppDocumentServer } from './document-server.ts';
+import { FrameRoutes } from './frame-routes.ts';
+import { McpAppViews } from './mcp-app-views.ts';
+
+const subChatId = 'sub-chat';
+
+/** Connects the sample server, and opens the view of a call of its tool. */
+async function openView(toolName = 'mcp__nk-builtin__Fruit__show_basket') {
+  const test = await startTestRuntime();
+  const { runtime, service, waitFor } = test;
+  const scope = test.scope!;
+  const file = path.resolve(import.meta.dirname, '../test/view-server.mjs');
+  await service.createCustomMcpServer(scope, 'Fruit', { command: process.execPath, args: [file] });
+  await waitFor('Fruit', 'connected');
+  const routes = new FrameRoutes();
+  const views = new McpAppViews({
+    routes,
+    appTools: service.appTools,
+    pool: runtime.pool,
+    listRecords: () => runtime.identityConnectorConfigOwner.catalog(scope).connectors,
+    findSubChat: () => {
+      const chat = { id: 'chat', worktreePath: test.dataDirectory } as ChatRecord;
+      return { id: subChatId, chatId: 'chat', mode: 'agent', chat } as SubChatRecord & {
+        chat: ChatRecord;
+      };
+    },
+    callAuthorizedTool: (...call) => runtime.callAuthorizedTool(...call),
+  });
+  const documents = new McpAppDocumentServer({
+    routes,
+    readView: ({ routeId, resourceUri }, signal) =>
+      views.readResource(scope, routeId, resourceUri, signal),
+    log: silentLogger,
+  });
+  const part = {
+    type: `tool-${toolName}`,
+    toolName,
+    toolCallId: 'call',
+    state: 'output-available',
+    output: 'Plums',
+  } as const;
+  const open = () =>
+    runWithChatIdentityScope(scope, () =>
+      views.open(scope, subChatId, { chatId: 'chat', live: false, part }),
+    );
+  const frame = open();
+  const get = (address: string, method = 'GET') =>
+    documents.serve(new Request(address, { method }));
+  return { ...test, scope, views, frame, open, get };
+}
+
+test('serves a view on an origin of its own, until it is released', async () => {
+  const { frame, open, get, views, signInAs } = await openView();
+  const { address, routeId } = frame!;
+  const response = await get(address);
+  expect(response.status).toBe(200);
+  expect(response.headers.get('cache-control')).toBe('no-store');
+  const policy = response.headers.get('content-security-policy');
+  expect(policy).toContain('connect-src https://fruit.example;');
+  expect(policy).not.toContain('script-src *');
+  expect(await response.text()).toMatch(
+    /^<!doctype html><script data-nuvikwork-window-open-compat>/,
+  );
+
+  const other = open()!;
+  expect(new URL(other.address).host).not.toBe(new URL(address).host);
+  const mixed = address.replace(new URL(address).host, new URL(other.address).host);
+  const refused = [mixed, address.replace('server=Fruit', 'server=Nuts'), `${address}0`];
+  for (const wrong of refused) expect((await get(wrong)).status).toBe(404);
+  expect((await get(address, 'POST')).status).toBe(405);
+
+  views.release(routeId);
+  expect((await get(address)).status).toBe(404);
+  signInAs('somebody-else');
+  const late = await get(other.address);
+  expect(late.status).toBe(502);
+  expect(await late.text()).toContain('__mcpAppUnavailable');
+});
+
+test('lets a view call the tools that are meant for it, if the user agrees', async () => {
+  const { frame, scope, views, guards } = await openView();
+  const call = (name: string) => views.callTool(scope, frame!.routeId, { name });
+  expect((await views.listTools(scope, frame!.routeId)).map(({ name }) => name)).toEqual([
+    'show_basket',
+    'show_broken',
+    'count_stock',
+  ]);
+  expect(await call('count_stock')).toMatchObject({ content: [{ text: '12 in stock' }] });
+  expect(await call('empty_stock')).toMatchObject({ isError: true });
+  guards.setMode('request_approval');
+  const asked = call('count_stock');
+  await guards.answer({ approved: false });
+  expect(await asked).toMatchObject({ isError: true });
+});
+
+test('opens nothing for a tool without a view', async () => {
+  const { frame, views, scope } = await openView('mcp__nk-builtin__Fruit__count_stock');
+  expect(frame).toBeNull();
+  expect(views.listUiToolNames(scope)).toContain('mcp__nk-builtin__Fruit__show_basket');
+  await expect(views.callTool(scope, 'unknown', { name: 'count_stock' })).rejects.toThrow(
+    'REVOKED',
+  );
+});

@@ -1,0 +1,83 @@
+import { expect, it } from 'vitest';
+import { convertForeignEntry, parseMcpConfigText, parsePastedServerConfig } from './config-text.ts';
+import { isMcpImportCredentialKey, sanitizeMcpImportArgs } from './import-credentials.ts';
+
+const program = { command: 'npx', args: ['-y', 'files'], env: { ROOT: '/tmp' } };
+const remote = { type: 'http', url: 'https://crm.example/mcp', headers: { 'X-Team': 'sales' } };
+
+it.each([
+  ['a desktop client', `{"mcpServers": {"s": ${JSON.stringify(program)}}}`, program],
+  [
+    'an editor, with comments and trailing commas',
+    `{ // mine\n "servers": {"s": {"type": "stdio", "command": "npx", "args": ["-y", "files"], "env": {"ROOT": "/tmp"},},}, "inputs": [] }`,
+    { ...program, type: 'stdio' },
+  ],
+  [
+    'the settings of an editor',
+    `{"mcp": {"servers": {"s": {"transport": "streamable-http", "url": "https://crm.example/mcp", "headers": {"X-Team": "sales"}}}}}`,
+    remote,
+  ],
+  [
+    'a command as an object',
+    `{"context_servers": {"s": {"command": {"path": "npx", "args": ["-y", "files"], "env": {"ROOT": "/tmp"}}}}}`,
+    program,
+  ],
+  [
+    'a command as a list',
+    `{"mcp": {"s": {"type": "local", "command": ["npx", "-y", "files"], "environment": {"ROOT": "/tmp"}}}}`,
+    { ...program, type: 'stdio' },
+  ],
+  [
+    'other names of the address',
+    `{"mcpServers": {"s": {"httpUrl": "https://crm.example/mcp", "headers": {"X-Team": "sales"}}}}`,
+    remote,
+  ],
+  [
+    'a server that is off, and a time in seconds',
+    `{"mcpServers": {"s": {"command": "files", "timeout": 60, "disabled": true, "env": {"PORT": 80}}}}`,
+    { command: 'files', timeout: 60_000, enabled: false, env: { PORT: '80' } },
+  ],
+])('reads the configuration of %s', (_client, text, expected) => {
+  expect(convertForeignEntry(parseMcpConfigText(text).s)).toMatchObject(expected);
+});
+
+it.each([
+  ['{"servers', 'Invalid JSON: UnexpectedEndOfString in line 1'],
+  ['{}', 'Invalid JSON structure: missing mcpServers object'],
+  ['{"mcpServers": []}', 'Invalid JSON structure: missing mcpServers object'],
+  ['{"mcpServers": {}}', 'No server config found in mcpServers'],
+  ['{"mcpServers": {"a": {"args": []}}}', "Pasted config must contain 'command' or 'url'"],
+])('refuses the pasted text %s', (text, message) => {
+  expect(() => parsePastedServerConfig(text)).toThrow(message);
+});
+
+it('uses the first pasted server, and splits a command without arguments', () => {
+  const paste = (first: object, second = {}) =>
+    parsePastedServerConfig(JSON.stringify({ mcpServers: { first, second } }));
+  expect(paste({ command: 'npx -y  files' }, { command: 'other' })).toEqual({
+    command: 'npx',
+    args: ['-y', 'files'],
+  });
+  expect(paste({ command: '/My files/server', args: [] }).command).toBe('/My files/server');
+});
+
+it('removes secrets from arguments and leaves the others as they are', () => {
+  const args = [
+    '--api-key',
+    'k1',
+    '--url=https://u:p@crm.example/a?token=t&q=a=b#x',
+    '--header=Authorization: x',
+    'https://crm.example/?access_token=t',
+    '--verbose',
+    7,
+  ];
+  expect(sanitizeMcpImportArgs(args)).toEqual([
+    '--url=https://crm.example/a?q=a%3Db',
+    'https://crm.example/',
+    '--verbose',
+    7,
+  ]);
+  expect(sanitizeMcpImportArgs('--token=x')).toBe('--token=x');
+  expect(['GITHUB_TOKEN', 'apiKey', 'dbpassword'].every(isMcpImportCredentialKey)).toBe(true);
+  expect(['author', 'keyboard', 'PORT'].some(isMcpImportCredentialKey)).toBe(false);
+});

@@ -1,0 +1,48 @@
+import { computerUseConnectorName } from '#shared/mcp/computer-use.ts';
+import type { ConnectorRecord } from '#shared/mcp/connector.ts';
+import {
+  type McpServerConfig,
+  mcpServerConfigSchema,
+  type StoredServerConfig,
+} from '#shared/mcp/server-config.ts';
+import { builtinServerName } from '#shared/mcp/tool-names.ts';
+import { ConnectorError } from '../connectors/connector-error.ts';
+import { assertIdentityCustomConfig } from '../connectors/custom-config.ts';
+import { getCliExecutionMode } from './cli/execution-mode.ts';
+import { ConnectorServiceError } from './service-error.ts';
+
+const reservedNames = new Set([builtinServerName, computerUseConnectorName]);
+const maxNameLength = 100;
+
+/** Returns whether the name belongs to the application, or has the form of a plugin's connector. */
+export function isReservedServerName(name: string): boolean {
+  return reservedNames.has(name.toLowerCase()) || name.startsWith('plugin:');
+}
+
+/** Returns whether a user may add the entry under that name. */
+export function isImportableCustomMcpServerEntry(
+  name: string,
+  entry: unknown,
+): entry is McpServerConfig {
+  const isUsableName =
+    name.trim() === name &&
+    name !== '' &&
+    name.length <= maxNameLength &&
+    !isReservedServerName(name);
+  return isUsableName && mcpServerConfigSchema.safeParse(entry).success;
+}
+
+export function isUserCustomMcpServerEntry({ source, configBucket }: ConnectorRecord): boolean {
+  return source === 'custom' && configBucket === undefined;
+}
+
+/** Throws unless a user may add the configuration as a connector of their own. */
+export function assertCustomServer(name: string, config: StoredServerConfig): void {
+  assertIdentityCustomConfig(config);
+  if (!isImportableCustomMcpServerEntry(name, config)) {
+    throw new ConnectorError('IDENTITY_CONNECTOR_PROTECTED_FIELD');
+  }
+  if (getCliExecutionMode(config) === 'managed_mcp_proxy') return;
+  const message = 'HTTP CLI connectors must be installed from the connector market';
+  throw new ConnectorServiceError('MCP_CLI_MARKET_ONLY', message);
+}

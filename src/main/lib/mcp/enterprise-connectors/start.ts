@@ -1,0 +1,117 @@
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { attachEnterpriseConnectorHost } from '#main/lib/extensions/enterprise/connector-host.ts';
+import { getEnterpriseServices } from '#main/lib/extensions/enterprise/enterprise.ts';
+import { isEnterprisePremiumClientMarketApiActive } from '#main/lib/extensions/enterprise/market/premium-edition.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
+import type { MarketServer } from '#shared/mcp/market.ts';
+import {
+  type ApiConnector,
+  apiConnectorToMarketMcpServers,
+} from '../markets/definitions/api-connector.ts';
+import { getConnectorMarkets } from '../markets/markets.ts';
+import { getMcpRuntime } from '../mcp-runtime.ts';
+import { EnterpriseConnectorState } from './enterprise-connector-state.ts';
+import { EnterpriseConnectorSync } from './enterprise-sync.ts';
+import { createManagedConnectors } from './managed-connectors.ts';
+
+const log = createCategoryLogger('EnterpriseConnectors');
+const maxPages = 200;
+
+/** Runs the connectors that an organisation offers, requires or configures for its members. */
+export function startEnterpriseConnectors(): Dispose {
+  const accounts = getAuthManagerV2();
+  const { identityConnectorConfigOwner: store, pool, customConfig } = getMcpRuntime();
+  const markets = getConnectorMarkets();
+  const { registry } = markets;
+  const { marketplace, configuration, organizationId } = getEnterpriseServices();
+  const sync = new EnterpriseConnectorSync({
+    state: new EnterpriseConnectorState({ store, log }),
+    async syncSharedServers(servers) {
+      const document = await customConfig.readCustomMcpConfig({ strict: true });
+      const own = Object.entries(document.mcpServers ?? {}).filter(
+        ([, { _source, _enterpriseSource }]) => _source !== 'enterprise' || _enterpriseSource,
+      );
+      document.mcpServers = { ...servers, ...Object.fromEntries(own) };
+      await customConfig.writeCustomMcpConfig(document);
+    },
+    pool,
+    requireScope: requireChatIdentityScope,
+    isIdentityMode: IS_LOCAL_IDENTITY_PHASE1A,
+    now: Date.now,
+    log,
+  });
+
+  let followed: LocalIdentityScope | undefined;
+  const follow = (): void => {
+    const { scope } = accounts.getLocalIdentityStatus();
+    if (scope?.activationId === followed?.activationId) return;
+    followed = scope;
+    if (!scope || !organizationId()) return;
+    runWithChatIdentityScope(scope, async () => {
+      // The connector area initialises its storage on the same event, maybe later.
+      store.initialize(scope);
+      const load = () => configuration.fetchMarketplaceConfig();
+      await sync.refreshIdentityEnterpriseMcp(scope, load);
+      await sync.recheckDynamicTokenHealth();
+    }).catch((error: unknown) => {
+      log.warn('Failed to apply the enterprise connectors', { error: errorMessage(error) });
+    });
+  };
+  const disposals = [
+    attachEnterpriseConnectorHost({
+      registry: {
+        getRegistryGeneration: () => registry.getRegistryGeneration(),
+        replaceEnterpriseLoadedServers: (...request) =>
+          registry.replaceEnterpriseLoadedServers(...request),
+        registerEnterpriseLoadedServers: (...request) =>
+          registry.registerEnterpriseLoadedServers(...request),
+        toMarketServers: (connector) =>
+          apiConnectorToMarketMcpServers(connector as unknown as ApiConnector, 'enterprise', {
+            log,
+          }),
+      },
+      managed: createManagedConnectors({
+        store,
+        installs: markets.installs,
+        readServers: readEnterpriseConnector,
+        organizationId,
+      }),
+      syncConnectors: async (config) => {
+        await sync.syncEnterpriseMcpFromConfig(config);
+        const scope = accounts.getLocalIdentityStatus().scope;
+        if (IS_LOCAL_IDENTITY_PHASE1A && scope && typeof config.enterprise?.mcp === 'string') {
+          await sync.refreshIdentityEnterpriseMcp(scope, async () => config);
+        }
+      },
+    }),
+    markets.register('enterpriseMarket', {
+      listConnectorMarketServers: (query) =>
+        marketplace.connectors.listConnectorMarketServers(query, undefined, {
+          allowSupersededConnectorResult: true,
+        }),
+      getConnectorMarketServers: readEnterpriseConnector,
+    }),
+    accounts.onLocalIdentityStatusChanged(follow),
+  ];
+  follow();
+  return () => disposals.forEach((dispose) => dispose());
+}
+
+/** Returns the definitions of one connector of the organisation's market. */
+async function readEnterpriseConnector(id: string): Promise<MarketServer[]> {
+  const { installs, marketplace } = getEnterpriseServices();
+  if (isEnterprisePremiumClientMarketApiActive()) {
+    return (await installs.getEnterpriseConnectorMarketServers({ item: { id } })).servers;
+  }
+  for (let page = 1; page <= maxPages; page += 1) {
+    const answer = await marketplace.connectors.readConnectorMarketServers({ page });
+    const servers = answer.servers.filter(({ marketId }) => marketId === id);
+    if (servers.length > 0 || !answer.hasMore) return servers;
+  }
+  return [];
+}

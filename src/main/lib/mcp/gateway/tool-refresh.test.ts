@@ -1,0 +1,62 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createTestTurn } from '#main/lib/permissions/test/test-permissions.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { silentLogger as log } from '#shared/logger.ts';
+import { installTestIdentity } from '#test/identity.ts';
+import type { PoolClient } from '../servers/pool-client.ts';
+import { ToolDiscoveryPreparations } from './discovery-preparation.ts';
+import { refreshForLazyToolList } from './lazy-refresh.ts';
+import type { ToolAgent } from './runtime-capabilities.ts';
+
+let signOut: Dispose;
+beforeEach(() => (signOut = installTestIdentity()));
+afterEach(() => signOut());
+
+test('the lazy list waits only for connectors whose tools are always listed', async () => {
+  const client = (displayName: string, lazyLoadable?: boolean, more: object = {}) =>
+    ({ name: displayName, displayName, status: 'connected', lazyLoadable, ...more }) as PoolClient;
+  const clients = [
+    client('mail', false),
+    client('mail_archive'),
+    client('notes'),
+    client('local', undefined, { isExternal: true }),
+    client('gone', undefined, { status: 'failed' }),
+  ];
+  const refreshed: string[][] = [];
+  let finished = 0;
+  const options = {
+    refresh: async (some: readonly PoolClient[]) =>
+      void refreshed.push(some.map(({ name }) => name)),
+    finish: () => {
+      finished++;
+    },
+  };
+  const refresh = refreshForLazyToolList(clients, options)!;
+  expect(refresh.deferredCount).toBe(1);
+  await refresh.complete;
+  expect([refreshed, finished]).toEqual([[['mail', 'mail_archive', 'local'], ['notes']], 1]);
+  expect(refreshForLazyToolList(clients.slice(0, 2), options)).toBeUndefined();
+});
+
+test('a turn’s preparation ends with the turn, and serves only that turn', () => {
+  const released: string[] = [];
+  const preparations = new ToolDiscoveryPreparations({
+    prepareDirectory: () => ({ ready: Promise.resolve(), release: () => void released.push('x') }),
+    log,
+  });
+  const abort = new AbortController();
+  const first = createTestTurn();
+  const second = createTestTurn({ signal: abort.signal });
+  const agentOf = (turn: typeof first) =>
+    ({ chatId: 'chat', subChatId: 'sub-chat', getRunningTurn: () => turn }) as unknown as ToolAgent;
+  const find = (turn: typeof first) =>
+    preparations.resolveToolDiscoveryPreparation({ agent: agentOf(turn) })?.turnId;
+  preparations.beginToolDiscoveryPreparation(first);
+  expect([find(first), find(second)]).toEqual([first.hostTurnId, undefined]);
+  preparations.beginToolDiscoveryPreparation(second);
+  expect([find(first), released.length]).toEqual([undefined, 1]);
+  abort.abort();
+  expect([find(second), released.length]).toEqual([undefined, 2]);
+  preparations.beginToolDiscoveryPreparation(second).release();
+  expect(released).toHaveLength(2);
+});

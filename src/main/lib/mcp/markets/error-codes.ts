@@ -1,0 +1,7 @@
+import type { MarketErrorCode } from './market-error.ts';
+
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    connectorMarkets: MarketErrorCode;
+  }
+}

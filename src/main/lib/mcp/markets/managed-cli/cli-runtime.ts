@@ -1,0 +1,24 @@
+import type { CliInstanceInput, CliServerConfig } from '../../connector-service/cli/cli-config.ts';
+import type { CliBundle } from './bundle-store.ts';
+
+/** Runs the command-line tools of connectors. The managed command-line runtime registers itself. */
+export interface ManagedCliRuntime {
+  /** Returns undefined if the connector has no command-line tool. */
+  buildInstanceConfig(input: CliInstanceInput): CliServerConfig | undefined;
+  /** Gives the tool its environment, its commands and its skills. `assertCurrent` must pass after every wait. */
+  publish(config: CliServerConfig, bundle: CliBundle, assertCurrent: () => void): Promise<void>;
+  /** Revokes every permission to reach the connector's server. */
+  closeServerLeases(serverName: string): void;
+  cancelCliStreamingSpools(serverName: string): Promise<void>;
+  removeSkillProjection(config: CliServerConfig): Promise<void>;
+  /** Makes the dispatcher commands match the installed tools. */
+  reconcileDispatchers(): Promise<void>;
+  /** The installation of common command-line tools, which belong to no connector. */
+  readonly installation: CommonCliInstallation;
+}
+
+export interface CommonCliInstallation {
+  /** Captures the identity of a lifecycle. `assertIdentity` throws once it has changed. */
+  captureLifecycle(kind: 'local-import', context: unknown): { assertIdentity(): void };
+  importPackage(filePath: string, context: unknown): Promise<unknown>;
+}

@@ -1,0 +1,316 @@
+import type { PublicConnectorMarketContext } from '#main/lib/extensions/skill-hub/market-context.ts';
+import { isLoopbackHost } from '#main/lib/network/private-address.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { MarketParameter, MarketServer, SkillWarning } from '#shared/mcp/market.ts';
+import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
+import { getCliExecutionMode } from '../../connector-service/cli/execution-mode.ts';
+import { getInstalledApiMarketDefinition } from '../../connector-service/cli/installed-market.ts';
+import type {
+  MarketInstallOptions,
+  MarketUninstallResult,
+} from '../../connector-service/extensions.ts';
+import { type CustomMcpConfig, configBuckets } from '../../connectors/config-merge.ts';
+import { ConnectorError } from '../../connectors/connector-error.ts';
+import type { CustomMcpConfigAccess } from '../../connectors/custom-mcp-config.ts';
+import type { McpMarketCatalog } from '../catalog/market-catalog.ts';
+import { buildMarketApiKeyHeaders, isMarketApiKeyEntry } from '../definitions/api-key.ts';
+import { getMarketServerParameters } from '../definitions/installed-parameters.ts';
+import { MarketError } from '../market-error.ts';
+import type { ConnectorMarketService } from '../registry/connector-market-service.ts';
+import type { CompanionSkills } from './companion-skills.ts';
+import { createInstalledEntry, withParameters } from './install-entry.ts';
+import type { ConnectorMarketSource, MarketAccess } from './market-access.ts';
+import type { MarketLists } from './market-lists.ts';
+
+export interface InstallOptions extends MarketInstallOptions {
+  /** The full definition, if the caller has already read it. */
+  resolvedDefinition?: MarketServer;
+  /** The values for the connector's parameters. */
+  parameters?: Record<string, string>;
+}
+
+export interface InstallResult {
+  success: boolean;
+  alreadyInstalled: boolean;
+  skillWarnings: SkillWarning[];
+}
+
+interface Deps {
+  customConfig: Pick<CustomMcpConfigAccess, 'readCustomMcpConfig' | 'writeCustomMcpConfig'>;
+  access: MarketAccess;
+  lists: MarketLists;
+  registry: ConnectorMarketService;
+  catalog: Pick<McpMarketCatalog, 'getMarketMcpServerByIdSync'>;
+  skills: CompanionSkills;
+  captureContext: (industryCode?: string) => PublicConnectorMarketContext;
+  usesBizPublicConnectorCatalog: () => boolean;
+  readMarketMcpInstallDefinition: (
+    resourceId: string,
+    serverKey: string,
+    context: Pick<PublicConnectorMarketContext, 'code' | 'assertCurrent'>,
+    detail?: Partial<MarketServer>,
+  ) => Promise<MarketServer>;
+  organizationId: () => string | undefined;
+  /** Removes what the connector's command-line tool has left. */
+  removeCli: (serverName: string) => Promise<void>;
+  log: CategoryLogger;
+}
+
+/** Installs, configures and removes the connectors of the markets. */
+export class MarketInstalls {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /** Installs a connector and switches it on. An installed one is left as it is. */
+  async installMarketServer(
+    name: string,
+    source: ConnectorMarketSource,
+    assertCurrent: () => void = () => {},
+    options: InstallOptions = {},
+  ): Promise<InstallResult> {
+    const { customConfig, access, skills } = this.#deps;
+    access.assert(source, 'install', name);
+    const { expectedMarketId, allowBundledSkillReplacement = true } = options;
+    const existing = findEntry(await customConfig.readCustomMcpConfig(), name)?.entry;
+    assertCurrent();
+    if (existing) {
+      const isSame =
+        existing._source === source &&
+        (expectedMarketId === undefined || existing._marketId === expectedMarketId);
+      if (!isSame) throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT');
+      return { success: true, alreadyInstalled: true, skillWarnings: [] };
+    }
+    const definition =
+      options.resolvedDefinition ?? (await this.#readDefinition(name, source, assertCurrent));
+    assertCurrent();
+    const isExpected = expectedMarketId === undefined || definition.marketId === expectedMarketId;
+    if (definition.id !== name || !isExpected || !access.isMarketDefinitionSupported(definition)) {
+      throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT');
+    }
+    const entry = createInstalledEntry(definition, {
+      parameters: options.parameters,
+      organizationId: this.#deps.organizationId(),
+    });
+    // The document is read again, because the definition may have taken long to load.
+    const document = await customConfig.readCustomMcpConfig();
+    if (findEntry(document, name)) throw new ConnectorError('IDENTITY_CONNECTOR_CONFLICT');
+    const isCli = getCliExecutionMode(entry) === 'managed_http_proxy';
+    const bucket = isCli ? 'cliConnectors' : 'mcpServers';
+    document[bucket] = { ...document[bucket], [name]: entry };
+    await customConfig.writeCustomMcpConfig(document, assertCurrent);
+    const { warnings } = await skills.installBundledSkillsForMarketServer(name, definition, {
+      assertCurrent,
+      allowReplacement: allowBundledSkillReplacement,
+      skipConnectorLookup: definition.marketDataSource === 'api',
+    });
+    return { success: true, alreadyInstalled: false, skillWarnings: warnings };
+  }
+
+  /** Installs a connector of an industry's market under the resource id that the user has chosen. */
+  async installIndustryMarketServer(
+    serverId: string,
+    marketResourceId: string,
+    industryContext: PublicConnectorMarketContext,
+    options: InstallOptions = {},
+  ): Promise<InstallResult> {
+    const { access, usesBizPublicConnectorCatalog } = this.#deps;
+    const assertCurrent = (): void => {
+      industryContext.assertCurrent();
+      access.assert('market', 'install', serverId);
+    };
+    assertCurrent();
+    const guard = { code: industryContext.code, assertCurrent };
+    const summary = usesBizPublicConnectorCatalog()
+      ? undefined
+      : await this.#findSummary(serverId, marketResourceId, guard);
+    const definition = await this.#deps.readMarketMcpInstallDefinition(
+      marketResourceId,
+      serverId,
+      guard,
+      summary,
+    );
+    if (!definition.marketId || !access.isMarketDefinitionSupported(definition)) {
+      throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT');
+    }
+    return this.installMarketServer(serverId, 'market', assertCurrent, {
+      ...options,
+      expectedMarketId: options.expectedMarketId ?? definition.marketId,
+      resolvedDefinition: definition,
+      preserveExisting: true,
+    });
+  }
+
+  /** Returns whether the market now runs the connector in another way than it was installed for. */
+  hasPublishedExecutionModeMismatch(
+    builtinId: string,
+    entry: StoredServerConfig,
+    source: ConnectorMarketSource,
+  ): boolean {
+    const { registry, organizationId } = this.#deps;
+    const published = registry.getLoadedServer(builtinId, source, organizationId());
+    if (!published || published.catalogSummary) return false;
+    return getCliExecutionMode(published.defaultConfig) !== getCliExecutionMode(entry);
+  }
+
+  async uninstallMarketServer(name: string): Promise<MarketUninstallResult> {
+    const { customConfig, skills } = this.#deps;
+    const document = await customConfig.readCustomMcpConfig({ strict: true });
+    const found = findEntry(document, name);
+    if (!found || (found.entry._source !== 'market' && found.entry._source !== 'enterprise')) {
+      throw new ConnectorError('IDENTITY_CONNECTOR_NOT_FOUND');
+    }
+    const { [name]: _removed, ...others } = document[found.bucket] ?? {};
+    document[found.bucket] = others;
+    await customConfig.writeCustomMcpConfig(document);
+    if (found.entry.cli) await this.#deps.removeCli(name);
+    const result = await skills.uninstallBundledSkillsForMarketServer(name, found.entry);
+    return {
+      success: true,
+      removedSkills: result.removed,
+      skippedSkills: result.skipped,
+      skillWarnings: result.warnings,
+    };
+  }
+
+  /** Returns what the connector asks for, and which of it has a value. The values stay in the main process. */
+  async getMarketServerParameters(
+    name: string,
+  ): Promise<{ parameters: MarketParameter[]; filledKeys: string[] }> {
+    const entry = this.#requireEntry(await this.#deps.customConfig.readCustomMcpConfig(), name);
+    const { _parameters: values = {} } = entry;
+    const parameters = getMarketServerParameters(entry);
+    const filled = parameters.filter(
+      ({ key }) => Object.hasOwn(values, key) && values[key]!.trim(),
+    );
+    return { parameters, filledKeys: filled.map(({ key }) => key) };
+  }
+
+  /** Replaces the connector's values. Null keeps a stored one, and a missing key removes it. */
+  async setMarketServerParameters(
+    name: string,
+    edits: Readonly<Record<string, string | null>>,
+  ): Promise<void> {
+    const { customConfig, access, log } = this.#deps;
+    const document = await customConfig.readCustomMcpConfig({ strict: true });
+    const entry = this.#requireEntry(document, name);
+    access.assert(entry._source === 'enterprise' ? 'enterprise' : 'market', 'configure', name);
+    const { _parameters: stored = {} } = entry;
+    const values = Object.fromEntries(
+      Object.entries(edits).flatMap(([key, value]) => {
+        const next = value ?? (Object.hasOwn(stored, key) ? stored[key] : undefined);
+        return next === undefined ? [] : [[key, next]];
+      }),
+    );
+    if (isMarketApiKeyEntry(entry)) {
+      // Throws if the values cannot be sent.
+      buildMarketApiKeyHeaders(entry, values);
+      if (isSentInClear(entry.url)) {
+        log.warn('A connector sends its API key without encryption', { name });
+      }
+    }
+    const updated = withParameters(entry, values);
+    const missing = getMarketServerParameters(entry).find(
+      ({ key, required }) => required && !updated._parameters?.[key],
+    );
+    if (missing) throw new MarketError('MCP_MARKET_PARAMETER_REQUIRED');
+    const { bucket } = findEntry(document, name)!;
+    document[bucket] = { ...document[bucket], [name]: updated };
+    await customConfig.writeCustomMcpConfig(document);
+  }
+
+  /** Installs the required companion skills of a connector that another resource depends on. */
+  async prepareMarketResourceDependencies(
+    marketId: string,
+    serverId: string,
+    assertCurrent: () => void,
+    resolvedDefinition?: MarketServer,
+  ): Promise<void> {
+    const { customConfig, catalog, registry, skills } = this.#deps;
+    const entry = findEntry(await customConfig.readCustomMcpConfig(), serverId)?.entry;
+    assertCurrent();
+    if (!entry) throw new MarketError('MCP_PRESET_INSTALLATION_REQUIRED');
+    const known = getInstalledApiMarketDefinition(serverId, entry) ?? resolvedDefinition;
+    const definition =
+      known ??
+      catalog.getMarketMcpServerByIdSync(serverId) ??
+      registry.getLoadedServer(serverId, 'market');
+    if (definition?.marketId !== marketId) throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT');
+    await skills.installBundledSkillsForMarketServer(serverId, definition, {
+      assertCurrent,
+      allowReplacement: false,
+      skipConnectorLookup: known !== undefined,
+    });
+  }
+
+  async #findSummary(
+    serverId: string,
+    marketResourceId: string,
+    { code, assertCurrent }: Pick<PublicConnectorMarketContext, 'code' | 'assertCurrent'>,
+  ): Promise<MarketServer> {
+    const options = { assertCurrent, prefersApi: true, isSummary: true };
+    const { servers } = await this.#deps.lists.listAllPublicConnectorMarketPages(
+      {},
+      [],
+      code,
+      options,
+    );
+    const found = servers.find(
+      (server) => server.id === serverId && server.marketResourceId === marketResourceId,
+    );
+    if (!found) throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT');
+    return found;
+  }
+
+  /** Summaries have no configuration, so the full definition of a hub connector is read first. */
+  async #readDefinition(
+    name: string,
+    source: ConnectorMarketSource,
+    assertCurrent: () => void,
+  ): Promise<MarketServer> {
+    const { registry, catalog, captureContext, organizationId } = this.#deps;
+    const find = () => registry.getLoadedServer(name, source, organizationId());
+    if (source === 'market' && !find() && this.#deps.usesBizPublicConnectorCatalog()) {
+      await this.#deps.lists.listPublicConnectorCatalog();
+    }
+    const loaded = find();
+    if (loaded?.catalogSummary && loaded.marketResourceId) {
+      const context = captureContext();
+      const guard = (): void => {
+        context.assertCurrent();
+        assertCurrent();
+      };
+      return this.#deps.readMarketMcpInstallDefinition(
+        loaded.marketResourceId,
+        loaded.id,
+        { code: context.code, assertCurrent: guard },
+        loaded,
+      );
+    }
+    const definition =
+      loaded ?? (source === 'market' ? catalog.getMarketMcpServerByIdSync(name) : undefined);
+    if (definition) return definition;
+    throw new MarketError('MCP_MARKET_SERVER_NOT_FOUND');
+  }
+
+  #requireEntry(document: CustomMcpConfig, name: string): StoredServerConfig {
+    const entry = findEntry(document, name)?.entry;
+    if (entry?._source === 'market' || entry?._source === 'enterprise') return entry;
+    throw new ConnectorError('IDENTITY_CONNECTOR_NOT_FOUND');
+  }
+}
+
+function findEntry(document: CustomMcpConfig, name: string) {
+  for (const bucket of configBuckets) {
+    const servers = document[bucket] ?? {};
+    if (Object.hasOwn(servers, name)) return { bucket, entry: servers[name]! };
+  }
+  return undefined;
+}
+
+function isSentInClear(address = ''): boolean {
+  const url = URL.parse(address);
+  return url?.protocol === 'http:' && !isLoopbackHost(url.hostname);
+}
