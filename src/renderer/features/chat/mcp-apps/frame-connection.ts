@@ -1,0 +1,203 @@
+import type { CallToolResult } from '@modelcontextprotocol/client';
+import { AppHostConnection } from '#renderer/platform/embedded-apps/app-connection/app-host-connection.ts';
+import type { HostContext } from '#renderer/platform/embedded-apps/host-context/host-context.ts';
+import { DirectWindowTransport } from '#renderer/platform/embedded-apps/transports/direct-window-transport.ts';
+import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
+import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
+import type { McpAppModelContext } from '#shared/chat-session/submit-message.ts';
+import { createNonce } from '#shared/embedded-apps/protocol.ts';
+import {
+  MCP_APP_FAILED_MESSAGE,
+  MCP_APP_INTERACTIONS_METHOD,
+  type McpAppFrame,
+} from '#shared/embedded-apps/mcp-app-frames.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { isRecord } from '#shared/json.ts';
+import { forwardMcpAppMessageToChat } from './forward-message.ts';
+import type { DisplayMode } from './frame-context.ts';
+import type { MirroredInteractions } from './interaction-mirror.ts';
+import { mcpAppModelContextStore } from './model-context-store.ts';
+import { answerPageClient, openViewLink } from './page-client-calls.ts';
+
+interface Options {
+  iframe: HTMLIFrameElement;
+  frame: McpAppFrame;
+  subChatId: string;
+  rpc: RpcApi;
+  hostContext: HostContext;
+  onReady: () => void;
+  /** The server could not provide the document. */
+  onFailed: () => void;
+  /** The view has broken off its connection, or never made one. */
+  onLost: () => void;
+  onResize: (height: number) => void;
+  setDisplayMode: (mode: DisplayMode) => DisplayMode;
+}
+
+const teardownTimeoutMs = 1500;
+const readyTimeoutMs = 60_000;
+const anyText = { text: {} };
+
+/** Connects a frame with the conversation and loads its document. */
+export class FrameConnection {
+  readonly #options: Options;
+  readonly #connection: AppHostConnection;
+  readonly #log = createPageLogger('McpApp');
+  readonly #connecting: Promise<void>;
+  #isReleased = false;
+
+  constructor(options: Options) {
+    const { iframe, frame, hostContext, onReady, onLost } = options;
+    this.#options = options;
+    const capabilities = {
+      openLinks: {},
+      serverTools: {},
+      serverResources: {},
+      message: { ...anyText, image: {}, resource: {}, resourceLink: {} },
+      updateModelContext: { ...anyText, structuredContent: {} },
+    };
+    const info = { name: 'NuvikWork', version: '1' };
+    const connection = new AppHostConnection('host', info, capabilities, {
+      hostContext,
+      initializationTimeoutMs: readyTimeoutMs,
+    });
+    this.#connection = connection;
+    this.#serve();
+    connection.addErrorListener((error) => {
+      if (!this.#isReleased) this.#log.warn('MCP App error', { error: errorMessage(error) });
+    });
+    connection.addInitialized(() => {
+      onReady();
+      void this.#sendToolCall();
+    });
+    connection.addClosing(() => {
+      if (!this.#isReleased) onLost();
+    });
+    const address = window.shell?.toPageAddress(frame.address) ?? frame.address;
+    this.#connecting = connection.connect(this.#createTransport(new URL(address).origin));
+    this.#connecting.then(
+      () => {
+        // The document may speak as soon as it loads, so the page listens first.
+        if (!this.#isReleased) iframe.src = address;
+      },
+      () => undefined,
+    );
+  }
+
+  setHostContext(context: HostContext): void {
+    // The view may just be closing.
+    this.#connection.setHostContext(context).catch(() => undefined);
+  }
+
+  /** Returns whether the view can still receive messages. */
+  get isAlive(): boolean {
+    return !this.#isReleased && this.#connection.getState() === 'ready';
+  }
+
+  sendInteractions(interactions: MirroredInteractions): void {
+    const notification = { method: MCP_APP_INTERACTIONS_METHOD, params: { ...interactions } };
+    // A view that has just closed needs no more news.
+    this.#connection
+      .getOfficialBridge()
+      .notification(notification)
+      .catch(() => undefined);
+  }
+
+  /** Tells the view that it ends, and closes the connection whether or not it answers. */
+  async release(): Promise<void> {
+    if (this.#isReleased) return;
+    this.#isReleased = true;
+    try {
+      await this.#connecting;
+    } catch (error) {
+      const fields = { error: errorMessage(error) };
+      this.#log.warn('MCP App connection failed before release', fields);
+    }
+    const { iframe } = this.#options;
+    if (this.#connection.getState() === 'ready' && iframe.isConnected) {
+      try {
+        await this.#connection.request('ui/resource-teardown', {}, { timeout: teardownTimeoutMs });
+      } catch (error) {
+        const fields = { error: errorMessage(error) };
+        this.#log.warn('MCP App teardown acknowledgement unavailable', fields);
+      }
+    }
+    await this.#connection.close().catch(() => undefined);
+  }
+
+  #createTransport(peerOrigin: string): DirectWindowTransport {
+    const { iframe, subChatId, onFailed } = this.#options;
+    const peerWindow = iframe.contentWindow!;
+    return new DirectWindowTransport({
+      localWindow: window,
+      peerWindow,
+      peerOrigin,
+      connectionNonce: createNonce(),
+      wireVersion: 1,
+      consumeControl: ({ data }) => {
+        if (!isRecord(data) || 'jsonrpc' in data) return false;
+        if (data.type === MCP_APP_FAILED_MESSAGE) onFailed();
+        const answer = (message: object): void => peerWindow.postMessage(message, peerOrigin);
+        void answerPageClient(data, subChatId, answer);
+        // Whatever else a document posts to its parent is not meant for the connection.
+        return true;
+      },
+    });
+  }
+
+  #serve(): void {
+    const { frame, subChatId, rpc, setDisplayMode, onResize } = this.#options;
+    const { routeId, serverName } = frame;
+    const { embed } = rpc;
+    const handlers: Record<string, (params: never, options: { signal: AbortSignal }) => unknown> = {
+      'ui/message': ({ content }: { content: Record<string, unknown>[] }) =>
+        forwardMcpAppMessageToChat(
+          { serverName, subChatId, content, assertCurrent: () => this.#assertCurrent() },
+          rpc,
+        ),
+      'ui/update-model-context': (context: Omit<McpAppModelContext, 'serverName'>) => {
+        mcpAppModelContextStore.set(subChatId, { ...context, serverName });
+        return {};
+      },
+      'ui/open-link': async ({ url }: { url: string }) =>
+        (await openViewLink(url)) ? {} : { isError: true },
+      'ui/request-display-mode': ({ mode }: { mode: string }) => ({
+        mode: setDisplayMode(mode === 'fullscreen' ? mode : 'inline'),
+      }),
+      'tools/list': async () => ({ tools: await embed.listMcpAppTools.query({ routeId }) }),
+      'tools/call': (
+        call: { name: string; arguments?: Record<string, unknown> },
+        { signal }: { signal: AbortSignal },
+      ) =>
+        embed.callMcpAppTool.mutate(
+          { routeId, name: call.name, arguments: call.arguments },
+          { signal },
+        ),
+      'resources/read': ({ uri }: { uri: string }) =>
+        embed.readMcpAppResource.query({ routeId, uri }),
+      ping: () => ({}),
+    };
+    for (const [method, handler] of Object.entries(handlers)) {
+      this.#connection.setHandler(method, (params, options) => handler(params as never, options));
+    }
+    this.#connection.getOfficialBridge().addEventListener('sizechange', ({ height }) => {
+      if (height !== undefined) onResize(height);
+    });
+  }
+
+  async #sendToolCall(): Promise<void> {
+    const { toolInput, toolResult } = this.#options.frame;
+    const bridge = this.#connection.getOfficialBridge();
+    try {
+      await bridge.sendToolInput({ arguments: toolInput });
+      await bridge.sendToolResult(toolResult satisfies CallToolResult);
+    } catch (error) {
+      const fields = { error: errorMessage(error) };
+      this.#log.warn('Failed to send the tool result to the MCP App', fields);
+    }
+  }
+
+  #assertCurrent(): void {
+    if (this.#isReleased) throw new Error('The view has been closed');
+  }
+}
