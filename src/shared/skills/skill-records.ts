@@ -44,8 +44,19 @@ export interface InstalledSkill extends SkillHeader {
   folderName: string;
   /** Holds the absolute path of the skill's folder. */
   path: string;
+  marketSkillId?: string;
   source: 'builtin' | 'user';
 }
+
+/** The groups in which the skill screens sort skills. */
+export const SKILL_CATEGORIES = [
+  'documents',
+  'data',
+  'research',
+  'writing',
+  'automation',
+  'other',
+] as const;
 
 export interface BuiltinSkill extends SkillHeader {
   folderName: string;
@@ -55,6 +66,9 @@ export interface BuiltinSkill extends SkillHeader {
 }
 
 /** Describes an example prompt for trying a skill. */
+/** The id of the generic example that a skill without examples gets. */
+export const FALLBACK_EXAMPLE_ID = 'hardcoded-fallback';
+
 export interface SkillExample {
   id: string;
   title: string;

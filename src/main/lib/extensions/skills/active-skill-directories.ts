@@ -1,5 +1,8 @@
 import { realpathSync } from 'node:fs';
+import { realpath } from 'node:fs/promises';
 import path from 'node:path';
+import { isPathInside } from '#platform/system/path-inside.ts';
+import type { InstalledSkill } from '#shared/skills/skill-records.ts';
 
 /**
  * Remembers which skills the agents of each conversation have loaded, so that a sandbox lets them read exactly
@@ -52,3 +55,19 @@ function readRealPath(file: string): string | undefined {
 }
 
 export const activeSkillDirectoryStore = new ActiveSkillDirectoryStore();
+
+/** Returns the folder of the enabled skill with that name, or undefined if it is a link to somewhere else. */
+export async function resolveActiveSkillDirectory(
+  skills: readonly InstalledSkill[],
+  name: string,
+): Promise<string | undefined> {
+  const enabled = skills.filter(({ disabled }) => !disabled);
+  const skill =
+    enabled.find((known) => known.name === name) ??
+    enabled.find(({ folderName }) => folderName === name);
+  if (!skill) return undefined;
+  const directory = await realpath(skill.path);
+  const parent = await realpath(path.dirname(skill.path));
+  // A link must not grant read access to all skills, or to a folder elsewhere in the user's files.
+  return directory !== parent && isPathInside(parent, directory) ? directory : undefined;
+}

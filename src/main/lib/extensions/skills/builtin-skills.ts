@@ -1,38 +1,28 @@
-import { access, mkdir, rm } from 'node:fs/promises';
-import path from 'node:path';
-import * as z from 'zod';
-import { JsonStateFile } from '#main/lib/system/json-state-file.ts';
-import { errorMessage } from '#shared/errors.ts';
+import type {
+  ApprovedPackageInstaller,
+  ClientApprovals,
+} from '#main/lib/permissions/hooks/client-approvals.ts';
+import { pathExists } from '#main/lib/system/path-exists.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { SkillHeader } from '#shared/skills/skill-records.ts';
+import { assertSharedExtensionPackage } from '../plugins/package/shared-package.ts';
 import { type BuiltinSkillLists, builtinSkillLists } from './builtin-lists.ts';
-import { listBuiltinSkillFolderEntries } from './builtin-sources.ts';
-import { digestSkillDirectory, replaceDirectory, skillFolderPath } from './skill-directories.ts';
+import { BuiltinSourceCatalog, type BuiltinSourceDeps } from './builtin-source-catalog.ts';
+import { BuiltinProvisioner, type ProvisionerDeps } from './defaults/builtin-provisioner.ts';
+import type { BuiltinDefaults } from './defaults/defaults-state.ts';
+import type { FindSkillsMode } from './defaults/find-skills-removal.ts';
 import {
-  parseSkillMdStrict,
-  readNamedSkillMd,
-  updateSkillMd,
-  skillDocumentPath,
-} from './skill-document.ts';
+  installDirectory,
+  removeInstalledDirectory,
+  replaceDirectory,
+  skillFolderPath,
+} from './skill-directories.ts';
+import { updateSkillMd } from './skill-document.ts';
 
-const defaultsSchema = z.looseObject({
-  /** These skills were installed once, and are not installed again if the user removes them. */
-  initializedBuiltinSkills: z.array(z.string()),
-  /** Maps each folder to the digest of the version that was installed last. */
-  builtinSkillVersions: z.record(z.string(), z.string()),
-});
-
-type Defaults = z.infer<typeof defaultsSchema>;
-
-interface Deps {
-  /** Holds the skills that ship with the application. */
-  sourceDirectory: string;
-  /** These supply the skills that only a product profile ships. */
-  profileSourceDirectories?: readonly string[];
-  managedDirectory: string;
-  stateFile: string;
-  /** Returns the folders that the product does not offer. */
-  excluded: () => readonly string[];
+interface Deps extends Omit<BuiltinSourceDeps, 'lists' | 'platform'>, ProvisionerDeps {
+  getFindSkillsMode?: () => FindSkillsMode;
+  /** Lets the organisation's hooks approve a skill that the user installs again. */
+  approvals?: Pick<ClientApprovals, 'approvePackageDirectory'>;
   lists?: BuiltinSkillLists;
   platform?: NodeJS.Platform;
   log: CategoryLogger;
@@ -41,18 +31,20 @@ interface Deps {
 /** Manages the skills that ship with the application. A skill is enabled while the user has a copy of it. */
 export class BuiltinSkills {
   readonly #deps: Deps;
-  readonly #state: JsonStateFile<Defaults>;
-  readonly #sourceByFolder = new Map<string, string>();
-  readonly #headerByFolder = new Map<string, SkillHeader>();
-  #sourceScan: Promise<void> | undefined;
-  #provisioning: Promise<void> | undefined;
+  readonly #sources: BuiltinSourceCatalog;
+  readonly #provisioner: BuiltinProvisioner;
 
   constructor(deps: Deps) {
+    const { sourceDirectory, profileSourceDirectories = [], platform = process.platform } = deps;
     this.#deps = deps;
-    this.#state = new JsonStateFile({
-      file: deps.stateFile,
-      schema: defaultsSchema,
-      initial: () => ({ initializedBuiltinSkills: [], builtinSkillVersions: {} }),
+    const { lists } = this;
+    this.#sources = new BuiltinSourceCatalog({ ...deps, lists, platform });
+    this.#provisioner = new BuiltinProvisioner({
+      ...deps,
+      sources: this.#sources,
+      sourceDirectories: [sourceDirectory, ...profileSourceDirectories],
+      lists,
+      platform,
     });
   }
 
@@ -64,92 +56,70 @@ export class BuiltinSkills {
     return this.#deps.lists ?? builtinSkillLists;
   }
 
-  /** Reads the shipped skills once per process. Concurrent callers share the read, and a failed one is retried. */
-  initBuiltinSkillsCache(): Promise<void> {
-    this.#sourceScan ??= this.#scanSources().catch((error: unknown) => {
-      this.#sourceScan = undefined;
-      throw error;
-    });
-    return this.#sourceScan;
+  readonly initBuiltinSkillsCache = (): Promise<void> => this.#sources.initBuiltinSkillsCache();
+
+  listFolderNames(): Promise<string[]> {
+    return this.#sources.listFolderNames();
   }
 
-  /** Lists the shipped skills that this product offers on this platform. */
-  async listFolderNames(): Promise<string[]> {
-    await this.initBuiltinSkillsCache();
-    return Array.from(this.#sourceByFolder.keys()).filter((name) => !this.isExcluded(name));
+  getBuiltinSkillFolderNamesBySource(): Promise<Record<string, string[]>> {
+    return this.#sources.getBuiltinSkillFolderNamesBySource();
   }
 
-  /** Groups all shipped folders by source: "main", or the directory name of a profile source. */
-  async getBuiltinSkillFolderNamesBySource(): Promise<Record<string, string[]>> {
-    await this.initBuiltinSkillsCache();
-    const bySource: Record<string, string[]> = {};
-    for (const [folderName, source] of this.#sourceByFolder) {
-      const key = source === this.#deps.sourceDirectory ? 'main' : path.basename(source);
-      (bySource[key] ??= []).push(folderName);
-    }
-    return bySource;
-  }
-
-  /** Returns the shipped skill's header, or undefined if its document is invalid. */
-  async getHeader(folderName: string): Promise<SkillHeader | undefined> {
-    await this.initBuiltinSkillsCache();
-    return this.#headerByFolder.get(folderName);
-  }
-
-  async #scanSources(): Promise<void> {
-    const { sourceDirectory, profileSourceDirectories = [], log } = this.#deps;
-    const sources = [sourceDirectory, ...profileSourceDirectories];
-    for (const { folderName, sourceDir } of await listBuiltinSkillFolderEntries(sources, log)) {
-      this.#sourceByFolder.set(folderName, sourceDir);
-      const document = await readNamedSkillMd(
-        skillDocumentPath(this.sourceOf(folderName)),
-        parseSkillMdStrict,
-      ).catch((error: unknown) => {
-        log.warn('Failed to read a builtin skill', { folderName, error: errorMessage(error) });
-      });
-      if (document) this.#headerByFolder.set(folderName, document.header);
-    }
+  getHeader(folderName: string): Promise<SkillHeader | undefined> {
+    return this.#sources.getHeader(folderName);
   }
 
   isExcluded(folderName: string): boolean {
-    const { excluded, platform = process.platform } = this.#deps;
-    const isForAnotherPlatform = Object.entries(this.lists.platformSpecific).some(
-      ([name, required]) => name === folderName && required !== platform,
-    );
-    return isForAnotherPlatform || excluded().includes(folderName);
+    return this.#sources.isExcluded(folderName);
   }
 
   sourceOf(folderName: string): string {
-    const source = this.#sourceByFolder.get(folderName) ?? this.#deps.sourceDirectory;
-    return skillFolderPath(source, folderName);
+    return this.#sources.sourceOf(folderName);
   }
 
-  /** Installs new and updated builtin skills, once per process. Never rejects. */
-  waitForBuiltinDefaults(): Promise<void> {
-    this.#provisioning ??= this.#provision().catch((error: unknown) => {
-      this.#deps.log.error('Failed to update builtin skills', { error: errorMessage(error) });
-    });
-    return this.#provisioning;
+  readDefaultsStateSync(): BuiltinDefaults {
+    return this.#provisioner.readDefaultsStateSync();
+  }
+
+  /** Brings the installed defaults up to date. Never rejects; resolves to false if a step failed. */
+  initializeBuiltinDefaults(getMode: () => FindSkillsMode): Promise<boolean> {
+    return this.#provisioner.initializeBuiltinDefaults(getMode);
+  }
+
+  /** Waits for the run in progress. Starts the first one if nobody has. */
+  async waitForBuiltinDefaults(): Promise<void> {
+    const { getFindSkillsMode = () => 'keep' } = this.#deps;
+    await (this.#provisioner.latestRun ?? this.initializeBuiltinDefaults(getFindSkillsMode));
   }
 
   async enable(folderName: string): Promise<void> {
     await this.#assertBuiltin(folderName);
     const copy = skillFolderPath(this.#deps.managedDirectory, folderName);
-    if (await exists(copy)) {
-      await updateSkillMd(copy, { disabled: undefined });
-      return;
-    }
-    await replaceDirectory(this.sourceOf(folderName), copy);
-    const version = await digestSkillDirectory(copy);
-    await this.#state.update((state) => remember(state, folderName, version));
+    if (await pathExists(copy)) await updateSkillMd(copy, { disabled: undefined });
+    else await this.#install(folderName);
+  }
+
+  /** Replaces the user's copy with the shipped skill. Edits are lost. */
+  async update(folderName: string): Promise<void> {
+    const copy = skillFolderPath(this.#deps.managedDirectory, folderName);
+    await this.#assertBuiltin(folderName);
+    const source = this.sourceOf(folderName);
+    const { approvals } = this.#deps;
+    await assertSharedExtensionPackage(copy, 'skills');
+    const write = await approvals?.approvePackageDirectory('SkillAdded', source, 'manual_config');
+    await this.#install(folderName, write);
+    this.#deps.log.info(`Updated builtin skill: ${folderName}`);
   }
 
   /** Returns false if the skill was already disabled. */
   async disable(folderName: string): Promise<boolean> {
-    await this.#assertBuiltin(folderName);
     const copy = skillFolderPath(this.#deps.managedDirectory, folderName);
-    if (!(await exists(copy))) return false;
-    await rm(copy, { recursive: true });
+    await this.#assertBuiltin(folderName);
+    if (!(await pathExists(copy))) return false;
+    await assertSharedExtensionPackage(copy, 'skills');
+    await removeInstalledDirectory(copy);
+    this.#deps.log.info(`Disabled builtin skill: ${folderName}`);
     return true;
   }
 
@@ -159,59 +129,10 @@ export class BuiltinSkills {
     if (!names.includes(folderName)) throw new Error(`Builtin skill not found: ${folderName}`);
   }
 
-  async #provision(): Promise<void> {
-    await mkdir(this.#deps.managedDirectory, { recursive: true });
-    const folderNames = await this.listFolderNames();
-    await this.#state.update(async (before) => {
-      let state = before;
-      for (const folderName of folderNames) {
-        try {
-          state = await this.#bringUpToDate(state, folderName);
-        } catch (error) {
-          const fields = { folderName, error: errorMessage(error) };
-          this.#deps.log.warn('Failed to install a builtin skill', fields);
-        }
-      }
-      return state;
-    });
-  }
-
-  async #bringUpToDate(state: Defaults, folderName: string): Promise<Defaults> {
-    const source = this.sourceOf(folderName);
+  async #install(folderName: string, write?: ApprovedPackageInstaller): Promise<void> {
     const copy = skillFolderPath(this.#deps.managedDirectory, folderName);
-    const version = await digestSkillDirectory(source);
-    const installedVersion = state.builtinSkillVersions[folderName];
-    if (version === installedVersion) return state;
-    const isNew = !state.initializedBuiltinSkills.includes(folderName);
-    if (await exists(copy)) {
-      const current = await digestSkillDirectory(copy);
-      // The versions are equal if the application quit after copying but before recording the copy.
-      if (current !== version) {
-        // A copy that the user has edited is never overwritten.
-        if (current !== installedVersion) return state;
-        const isDisabled = (await readNamedSkillMd(skillDocumentPath(copy), parseSkillMdStrict))
-          ?.header.disabled;
-        await replaceDirectory(source, copy);
-        if (isDisabled) await updateSkillMd(copy, { disabled: true });
-      }
-    } else if (isNew) {
-      await replaceDirectory(source, copy);
-    }
-    return remember(state, folderName, version);
+    if (write) await installDirectory(copy, write);
+    else await replaceDirectory(this.sourceOf(folderName), copy);
+    await this.#provisioner.noteInstalled(folderName);
   }
-}
-
-function remember(state: Defaults, folderName: string, version = ''): Defaults {
-  return {
-    ...state,
-    initializedBuiltinSkills: [...new Set([...state.initializedBuiltinSkills, folderName])],
-    builtinSkillVersions: { ...state.builtinSkillVersions, [folderName]: version },
-  };
-}
-
-async function exists(file: string): Promise<boolean> {
-  return access(file).then(
-    () => true,
-    () => false,
-  );
 }

@@ -1,6 +1,7 @@
 import type { RuntimeMode } from '#shared/profile/runtime-modes.ts';
 
-export type SkillPolicyMode = Pick<RuntimeMode, 'sessionNamespace' | 'agentCustomization'>;
+export type SkillPolicyMode = Pick<RuntimeMode, 'sessionNamespace' | 'agentCustomization'> &
+  Partial<Pick<RuntimeMode, 'id'>>;
 
 /** Returns the builtin skills that the mode excludes. A mode that lists its skills gets no others. */
 export function resolveModeBuiltinSkillPolicy(

@@ -1,7 +1,8 @@
+import { lstatSync } from 'node:fs';
 import { opendir } from 'node:fs/promises';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { InstalledSkill } from '#shared/skills/skill-records.ts';
+import type { InstalledSkill, SkillHeader } from '#shared/skills/skill-records.ts';
 import { listSkillFolderNames, skillFolderPath } from './skill-directories.ts';
 import { parseSkillMdStrict, readNamedSkillMd, skillDocumentPath } from './skill-document.ts';
 
@@ -14,7 +15,11 @@ export interface SkillScanOptions {
   resourceReadContext?: Map<string, Promise<ScannedSkill[]>>;
 }
 
+/** Keeps the skills of unchanged documents, so that a scan of many skills parses only what is new. */
+export type ParsedSkills = Map<string, { stamp: string; skill: ScannedSkill | undefined }>;
+
 interface Options extends SkillScanOptions {
+  parsed?: ParsedSkills;
   /** Reads the user's switch of the WeCom CLI connector, which also controls the connector's skill. */
   isWecomConnectorEnabled?: () => Promise<boolean>;
   /** Throws for a personal skill's document that belongs to another identity. */
@@ -38,7 +43,13 @@ export function scanSkillsRoot(
 
 async function readRoot(
   root: string,
-  { requireCompleteRead, isWecomConnectorEnabled, assertFileAccess, log }: Options,
+  {
+    requireCompleteRead,
+    parsed = new Map(),
+    isWecomConnectorEnabled,
+    assertFileAccess,
+    log,
+  }: Options,
   isManaged: boolean,
 ): Promise<ScannedSkill[]> {
   if (requireCompleteRead) await assertReadableOrMissing(root);
@@ -46,10 +57,19 @@ async function readRoot(
     const directory = skillFolderPath(root, folderName);
     try {
       const file = skillDocumentPath(directory);
-      if (!isManaged) assertFileAccess?.(file);
-      const document = await readNamedSkillMd(file, parseSkillMdStrict);
-      if (!document) return [];
-      const skill = { ...document.header, folderName, path: directory };
+      // What is really in a folder belongs to the folder's owner. Only a link can lead to somebody else.
+      if (!isManaged && lstatSync(directory).isSymbolicLink()) assertFileAccess?.(file);
+      // One synchronous call takes microseconds, and hundreds of asynchronous ones would delay the turn.
+      const { ino, size, mtimeNs, ctimeNs } = lstatSync(file, { bigint: true });
+      const stamp = `${ino} ${size} ${mtimeNs} ${ctimeNs}`;
+      let known = parsed.get(file);
+      if (known?.stamp !== stamp) {
+        const header = (await readNamedSkillMd(file, parseSkillMdStrict))?.header;
+        known = { stamp, skill: header && toScannedSkill(header, folderName, directory) };
+        parsed.set(file, known);
+      }
+      if (!known.skill) return [];
+      const skill = { ...known.skill };
       if (isManaged && isWecomConnectorEnabled && isWecomSkill(skill)) {
         skill.disabled = !(await isWecomConnectorEnabled());
       }
@@ -62,6 +82,10 @@ async function readRoot(
   };
   const folderNames = await listSkillFolderNames(root);
   return (await Promise.all(folderNames.map(read))).flat();
+}
+
+function toScannedSkill(header: SkillHeader, folderName: string, directory: string): ScannedSkill {
+  return { ...header, folderName, path: directory, marketSkillId: header.skillId };
 }
 
 function isWecomSkill({ folderName, installSource }: ScannedSkill): boolean {

@@ -1,23 +1,18 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import type { Dirent } from 'node:fs';
-import { cp, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
+import { cp, readdir, rename, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
 import { canonicalJson } from '#shared/json.ts';
 import { validateFolderName } from '#shared/skills/skill-records.ts';
-import {
-  readNamedSkillMd,
-  type SkillDocument,
-  skillDocumentName,
-  skillDocumentPath,
-} from './skill-document.ts';
+import type { SkillDocument } from './skill-document.ts';
 
 const maxListedSkills = 200;
 
 /** Returns the root's valid folder names, sorted. A missing or unreadable root has none. */
 export async function listSkillFolderNames(root: string): Promise<string[]> {
   const names = (await listVisibleFolders(root)).filter((name) => validateFolderName(name));
-  return names.toSorted((a, b) => a.localeCompare(b));
+  return names.toSorted(new Intl.Collator().compare);
 }
 
 /** Returns as many of the directory's skills as a model is told of, in an order that no locale changes. */
@@ -51,22 +46,59 @@ export function skillFolderPath(root: string, folderName: string): string {
 /**
  * Replaces the destination with a copy of the source. The old directory is kept if the copy or the swap fails.
  */
-export async function replaceDirectory(source: string, destination: string): Promise<void> {
+export function replaceDirectory(source: string, destination: string): Promise<void> {
+  return installDirectory(destination, (staged) => cp(source, staged, { recursive: true }));
+}
+
+/** Replaces the destination with what `write` puts into a new directory. A failure keeps the old one. */
+export async function installDirectory(
+  destination: string,
+  write: (directory: string) => Promise<void>,
+): Promise<void> {
+  const { dir: parent, base: name } = path.parse(destination);
   const suffix = randomUUID();
-  const copy = path.join(path.dirname(destination), `.new-${suffix}`);
-  const old = path.join(path.dirname(destination), `.old-${suffix}`);
+  const copy = path.join(parent, `.new-${name}-${suffix}`);
+  const old = path.join(parent, `.old-${name}-${suffix}`);
   try {
-    await cp(source, copy, { recursive: true });
+    await write(copy);
     const hasOld = await renameIfThere(destination, old);
     try {
       await rename(copy, destination);
     } catch (error) {
+      // If this fails too, `recoverInterruptedInstalls` puts the old directory back later.
       if (hasOld) await rename(old, destination);
       throw error;
     }
+    await rm(old, { recursive: true, force: true });
   } finally {
     await rm(copy, { recursive: true, force: true });
-    await rm(old, { recursive: true, force: true });
+  }
+}
+
+/** Removes a directory, or a link to one, at once: after a crash it is either whole or gone. */
+export async function removeInstalledDirectory(directory: string): Promise<void> {
+  const { dir, base } = path.parse(directory);
+  // The name tells `recoverInterruptedInstalls` to delete the folder.
+  const removed = path.join(dir, `.new-${base}-${randomUUID()}`);
+  await rename(directory, removed);
+  await rm(removed, { recursive: true, force: true, maxRetries: 3 });
+}
+
+const interrupted = /^\.(new|old)-(.+)-[0-9a-f-]{36}$/;
+
+/**
+ * Cleans up after installations that a crash has cut off: an old directory goes back to its place unless the new one
+ * is there. Call it before anything is installed below `parent`.
+ */
+export async function recoverInterruptedInstalls(parent: string): Promise<void> {
+  for (const entry of await readdir(parent)) {
+    const [, kind, name] = interrupted.exec(entry) ?? [];
+    if (name === undefined) continue;
+    const leftover = path.join(parent, entry);
+    const destination = path.join(parent, name);
+    const isNeeded = kind === 'old' && !(await stat(destination).catch(() => undefined));
+    if (isNeeded) await rename(leftover, destination);
+    else await rm(leftover, { recursive: true, force: true });
   }
 }
 
@@ -82,28 +114,6 @@ async function renameIfThere(source: string, destination: string): Promise<boole
 
 /** These keys record the installation and are ignored when skills are compared. */
 const installationKeys = new Set(['disabled', 'enabled_at', 'install_source', 'install_method']);
-
-/**
- * Hashes a skill's content. Returns undefined if it holds links or special files, which builtin copies never do.
- */
-export async function digestSkillDirectory(directory: string): Promise<string | undefined> {
-  const hash = createHash('sha256');
-  const entries = await readdir(directory, { recursive: true, withFileTypes: true });
-  const paths = entries.map((entry) => path.join(entry.parentPath, entry.name));
-  if (entries.some((entry) => !entry.isFile() && !entry.isDirectory())) return undefined;
-  for (const file of paths.filter((_path, index) => entries[index]?.isFile()).toSorted()) {
-    const name = path.relative(directory, file);
-    const content = name === skillDocumentName ? await readSkill(directory) : await readFile(file);
-    if (content === undefined) return undefined;
-    hash.update(JSON.stringify([name, content.length])).update(content);
-  }
-  return hash.digest('hex');
-}
-
-async function readSkill(directory: string): Promise<string | undefined> {
-  const document = await readNamedSkillMd(skillDocumentPath(directory));
-  return document && toComparableDocument(document);
-}
 
 /** Returns a text that is equal for documents that differ only in key order and installation keys. */
 export function toComparableDocument(document: SkillDocument): string {

@@ -98,7 +98,7 @@ export async function readNamedSkillMd(
 /** Updates frontmatter keys, preserving comments and key order. */
 export async function updateSkillMd(
   directory: string,
-  changes: Record<string, string | boolean | undefined>,
+  changes: Record<string, string | number | boolean | undefined>,
 ): Promise<void> {
   const file = skillDocumentPath(directory);
   const text = await readSkillText(file);
@@ -123,7 +123,9 @@ function splitDocument(text: string): { frontmatter?: string; body: string } {
   const lines = text.trimStart().split('\n');
   const end = lines.findIndex((line, index) => index > 0 && line.trim() === marker);
   if (!lines[0]?.startsWith(marker) || end < 0) return { body: text };
-  return { frontmatter: lines.slice(1, end).join('\n'), body: lines.slice(end + 1).join('\n') };
+  // A carriage return that no line feed follows is an error in YAML.
+  const frontmatter = lines.slice(1, end).map((line) => line.replace(/\r$/, ''));
+  return { frontmatter: frontmatter.join('\n'), body: lines.slice(end + 1).join('\n') };
 }
 
 function readStrictly(text: string): ParsedText {

@@ -3,7 +3,7 @@ import { parse } from 'yaml';
 import * as z from 'zod';
 import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
 import { translate } from '#shared/locale/translate.ts';
-import type { SkillExample } from '#shared/skills/skill-records.ts';
+import { FALLBACK_EXAMPLE_ID, type SkillExample } from '#shared/skills/skill-records.ts';
 
 export interface SkillExamples {
   examples: SkillExample[];
@@ -58,7 +58,7 @@ export async function readSkillExamples(
 
 export function createFallbackExamples(language: string): SkillExamples {
   const example = {
-    id: 'hardcoded-fallback',
+    id: FALLBACK_EXAMPLE_ID,
     title: translate(language, 'skills.examples.fallback.title'),
     description: translate(language, 'skills.examples.fallback.description'),
     prompt: translate(language, 'skills.examples.fallback.prompt'),

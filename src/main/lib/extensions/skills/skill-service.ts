@@ -1,302 +1,292 @@
-import { realpath, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { getChatIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { getRuntimeReleaseVersion } from '#main/lib/config/release.ts';
 import {
   getDevizovevPath,
   getManagedSkillsDir,
   getPersonalSkillsDir,
 } from '#main/lib/data/paths/path-manager.ts';
 import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
-import { getLanguage } from '#main/lib/desktop/language.ts';
+import { getLanguage, t } from '#main/lib/desktop/language.ts';
+import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { getClientApprovals } from '#main/lib/permissions/hooks/hooks.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
-import type { PluginSet } from '#platform/agent-sdk/options.ts';
-import { isPathInside } from '#platform/system/path-inside.ts';
-import { Emitter } from '#shared/async/emitter.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
+import type { Shell } from '#platform/shell/api.ts';
+import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import type { BuiltinSkill, InstalledSkill, SkillDetail } from '#shared/skills/skill-records.ts';
+import type { DisplayedSkill } from '#shared/skills/market-records.ts';
+import type { BuiltinSkill, InstalledSkill } from '#shared/skills/skill-records.ts';
 import {
-  type ActiveSkillDirectoryStore,
-  activeSkillDirectoryStore,
-} from './active-skill-directories.ts';
-import { hasAppSkillWorkflows } from './app-skill-workflows.ts';
-import { matchesBuiltinSkillEntry } from './builtin-copy.ts';
+  BuiltinCommands,
+  commandsEnabledByDefault,
+  getBuiltinCommandsPath,
+  getUserCommandsDir,
+} from '../commands/builtin-commands.ts';
+import { getIdentityExtensionStore } from '../identity-extensions/identity-extension-store.ts';
+import { withPluginRuntimeSourceWrite } from '../plugin-runtime/source-watchers/active-watchers.ts';
+import { activeSkillDirectoryStore } from './active-skill-directories.ts';
 import { BuiltinSkills } from './builtin-skills.ts';
 import { getBuiltinSkillsSourceDirs } from './builtin-sources.ts';
-import { resolveModeBuiltinSkillPolicy, type SkillPolicyMode } from './mode-skill-policy.ts';
-import { scanSkillsRoot, type SkillScanOptions } from './scan-skills-root.ts';
-import { skillFolderPath } from './skill-directories.ts';
+import { canRetireDevelopmentOfflinePptx } from './defaults/builtin-migrations.ts';
+import type { FindSkillsMode } from './defaults/find-skills-removal.ts';
 import {
-  readNamedSkillMd,
-  skillDocumentName,
-  updateSkillMd,
-  skillDocumentPath,
-} from './skill-document.ts';
-import { createFallbackExamples, readSkillExamples, type SkillExamples } from './skill-examples.ts';
+  InstalledSkills,
+  type InstalledSkillsDeps,
+  type OrganizationSkills,
+} from './installed-skills.ts';
+import { MarketSkills } from './market/market-skills.ts';
+import { SkillExtensions } from './market/skill-extensions.ts';
+import { skillDocumentName } from './skill-document.ts';
 
-interface Deps {
-  builtins: BuiltinSkills;
-  /** Returns the skills directory of the current identity. */
-  personalDirectory: () => string;
-  /** Returns all runtime modes and the namespace of the current one. */
-  modes: () => { runtimeModes: readonly SkillPolicyMode[]; sessionNamespace: string };
-  isWecomConnectorEnabled?: () => Promise<boolean>;
-  /** Throws for a personal skill's document that belongs to another identity. */
-  assertFileAccess?: (file: string) => void;
-  activeDirectories: Pick<ActiveSkillDirectoryStore, 'activate'>;
-  log: CategoryLogger;
+interface Deps extends InstalledSkillsDeps {
+  extensions: SkillExtensions;
+  /** Returns whether the product offers the organisation's skills for generating media. */
+  hasEnterpriseMedia: () => boolean;
+  shell: () => Pick<Shell, 'dialogs' | 'windows'>;
 }
 
-/** Lists, enables and disables the user's skills, and offers them to agents. */
-export class SkillService {
+type SkillFileKind = 'zip' | 'skill-md' | 'both';
+
+/** Answers everything that pages, tools and other services ask about skills. */
+export class SkillService extends InstalledSkills {
+  readonly extensions: SkillExtensions;
+  readonly market: MarketSkills;
   readonly #deps: Deps;
-  readonly #changes = new Emitter();
-  /** Fires when the set of skills offered to agents changes. */
-  readonly onChanged = this.#changes.on;
 
   constructor(deps: Deps) {
+    super(deps);
     this.#deps = deps;
-  }
-
-  /** Tells agents that a skill's files were written or removed outside this service. */
-  announceChange(): void {
-    this.#changes.emit();
-  }
-
-  /** Returns the directory in which new skills are created. */
-  getUserSkillsDir(): string {
-    return this.#deps.personalDirectory();
-  }
-
-  /** Returns the directory of a user's skill. Throws if the folder name is invalid. */
-  getInstalledSkillDirectory(folderName: string): string {
-    return skillFolderPath(this.getUserSkillsDir(), folderName);
-  }
-
-  /** Lists the installed skills, including disabled ones. Personal skills come first. */
-  async list(options: SkillScanOptions = {}): Promise<InstalledSkill[]> {
-    const { builtins } = this.#deps;
-    await builtins.waitForBuiltinDefaults();
-    const roots = new Set([this.#deps.personalDirectory(), builtins.managedDirectory]);
-    const skills = await Promise.all(Array.from(roots, (root) => this.#scan(root, options)));
-    return skills.flat();
+    this.extensions = deps.extensions;
+    this.market = new MarketSkills({ ...deps, listInstalled: () => this.list() });
   }
 
   /** Lists the installed skills that the user's screens show. */
   async listVisible(): Promise<InstalledSkill[]> {
-    const { uiHidden } = this.#deps.builtins.lists;
-    return (await this.list()).filter(
-      ({ source, folderName }) => source !== 'builtin' || !uiHidden.includes(folderName),
+    const skills = await this.#filterByOrganization(this.#withoutUiHidden(await this.list()));
+    return (await this.extensions.find('filterInstalledByIndustry')?.(skills)) ?? skills;
+  }
+
+  /** Lists the user's own skills: those that neither ship with the application nor come from the organisation. */
+  async listOrdinary(): Promise<InstalledSkill[]> {
+    const skills = await this.listVisible();
+    return skills.filter(
+      ({ source, installSource }) => source === 'user' && installSource !== 'enterprise-market',
     );
+  }
+
+  async listEnabled(): Promise<InstalledSkill[]> {
+    return (await this.listVisible()).filter(({ disabled }) => !disabled);
   }
 
   /** Lists the builtin skills that the user's screens show, enabled or not. */
   async listBuiltin(): Promise<BuiltinSkill[]> {
-    const { builtins } = this.#deps;
-    const installed = (await this.list()).filter((skill) => skill.source === 'builtin');
-    const names = await builtins.listFolderNames();
-    const skills = await Promise.all(
-      names.map(async (folderName): Promise<BuiltinSkill[]> => {
-        if (builtins.lists.uiHidden.includes(folderName)) return [];
-        if (await this.isSkillHidden(folderName)) return [];
-        const copy = installed.find((skill) => skill.folderName === folderName);
-        const header = copy ?? (await builtins.getHeader(folderName));
-        const enabled = copy !== undefined;
-        return header ? [{ ...header, folderName, source: 'builtin', enabled }] : [];
-      }),
+    const { log } = this.#deps;
+    const skills = await this.#filterByOrganization(
+      this.#withoutUiHidden(await this.scanBuiltinSkills()),
     );
-    return skills.flat();
+    const first = skills[0]?.folderName;
+    log.debug('skills.listBuiltin returned array result', { count: skills.length, first });
+    return this.#filterBuiltinByIndustry(skills);
   }
 
-  async getSkillDetail(folderName: string, language: string): Promise<SkillDetail> {
-    const { builtins } = this.#deps;
-    const skill = (await this.list()).find((known) => known.folderName === folderName);
-    const isBuiltin = (await builtins.listFolderNames()).includes(folderName);
-    if (!skill && !isBuiltin) throw new Error(`Skill not found: ${folderName}`);
-    const directory = skill?.path ?? builtins.sourceOf(folderName);
-    const document = await readNamedSkillMd(skillDocumentPath(directory));
-    if (!document) throw new Error(`Skill not found: ${folderName}`);
-    const { examples } = await this.#readExamples(folderName, directory, language);
-    return {
-      ...document.header,
-      folderName,
-      source: skill?.source ?? 'builtin',
-      markdown: document.body.trim(),
-      examples,
+  /** Lists the builtin skills that an agent may tell the user about. */
+  async listBuiltinForAgent(): Promise<BuiltinSkill[]> {
+    const skills = (await this.scanBuiltinSkills()).filter((skill) => this.#isAvailable(skill));
+    return this.#filterBuiltinByIndustry(await this.#filterByOrganization(skills));
+  }
+
+  /** Returns the skills that an agent of the mode may switch on and off for the user. */
+  async getAgentManageableSkills(
+    appModeId: string,
+  ): Promise<{ userSkills: InstalledSkill[]; builtinSkills: BuiltinSkill[] }> {
+    const mode = this.#deps.modes().runtimeModes.find(({ id }) => id === appModeId);
+    if (!mode) throw new Error('Caller session app mode unavailable');
+    const [installed, builtin, excluded] = await Promise.all([
+      this.list(),
+      this.scanBuiltinSkills(),
+      this.listExcludedInMode(mode.sessionNamespace),
+    ]);
+    const select = <Skill extends BuiltinSkill | InstalledSkill>(skills: readonly Skill[]) =>
+      this.#filterByOrganization(
+        this.#withoutUiHidden(skills).filter(
+          (skill) =>
+            skill.source === 'user' ||
+            (!excluded.includes(skill.folderName) && this.#isAvailable(skill)),
+        ),
+      );
+    return { userSkills: await select(installed), builtinSkills: await select(builtin) };
+  }
+
+  /** Returns installed and available skills as one list, sorted by name. */
+  async getAllSkillsForDisplay(language = getLanguage()): Promise<DisplayedSkill[]> {
+    const [installed, builtin] = await Promise.all([this.listVisible(), this.listBuiltin()]);
+    const builtinNames = new Set(builtin.map(({ folderName }) => folderName));
+    const toRecord = (
+      { name, description, descriptionZh }: BuiltinSkill | InstalledSkill,
+      rest: Pick<DisplayedSkill, 'status' | 'source'>,
+    ): DisplayedSkill => {
+      const isChinese = language.startsWith('zh');
+      return { name, description: (isChinese && descriptionZh) || description, ...rest };
     };
+    return [
+      ...installed.map((skill) =>
+        toRecord(skill, {
+          status: skill.disabled ? 'disabled' : 'enabled',
+          source: builtinNames.has(skill.folderName) ? 'builtin' : 'user',
+        }),
+      ),
+      ...builtin
+        .filter(({ enabled }) => !enabled)
+        .map((skill) => toRecord(skill, { status: 'not_enabled', source: 'builtin' })),
+    ].toSorted((a, b) => a.name.localeCompare(b.name));
   }
 
-  /** Returns an installed skill's example prompts, or one generic example. Never rejects. */
-  async loadSkillExamples(
-    folderName: string,
-    { language = getLanguage(), maxExamples }: { language?: string; maxExamples?: number } = {},
-  ): Promise<SkillExamples & { skillName: string }> {
-    try {
-      const skill = (await this.list()).find((known) => known.folderName === folderName);
-      const directory = skill?.path ?? this.#deps.builtins.sourceOf(folderName);
-      const found = await this.#readExamples(folderName, directory, language, maxExamples);
-      return { skillName: folderName, ...found };
-    } catch (error) {
-      this.#deps.log.warn('Failed to load skill examples', {
-        folderName,
-        error: errorMessage(error),
-      });
-      return { skillName: folderName, ...createFallbackExamples(language) };
-    }
+  async getDisabledSkillNames(): Promise<string[]> {
+    return (await this.list()).filter(({ disabled }) => disabled).map(({ name }) => name);
   }
 
-  /** An unchanged copy of a builtin skill shows the shipped examples, which may be newer than its own. */
-  async #readExamples(
-    folderName: string,
-    directory: string,
-    language: string,
-    maxExamples?: number,
-  ): Promise<SkillExamples> {
+  async getSkillNameToFolderMap(): Promise<Map<string, string>> {
+    return new Map((await this.list()).map(({ name, folderName }) => [name, folderName]));
+  }
+
+  async isBuiltinSkillEnabled(folderName: string): Promise<boolean> {
+    const skills = await this.list();
+    return skills.some((skill) => skill.source === 'builtin' && skill.folderName === folderName);
+  }
+
+  /** Replaces the user's copy of a builtin skill with the shipped one. */
+  async updateBuiltin(folderName: string): Promise<void> {
     const { builtins } = this.#deps;
-    const source = builtins.sourceOf(folderName);
-    const isBuiltin = (await builtins.listFolderNames()).includes(folderName);
-    if (isBuiltin && (await matchesBuiltinSkillEntry(directory, source))) {
-      const shipped = await readSkillExamples(source, language, maxExamples);
-      if (!shipped.isFallback) return shipped;
-    }
-    return readSkillExamples(directory, language, maxExamples);
+    if (builtins.isExcluded(folderName)) throw new Error(t('skills.builtinUnsupported'));
+    if (IS_LOCAL_IDENTITY_PHASE1A) requireChatIdentityScope();
+    await this.writeSkills(builtins.managedDirectory, () => builtins.update(folderName));
+    this.announceChange();
   }
 
-  async enableBuiltin(folderName: string): Promise<void> {
-    await this.#deps.builtins.enable(folderName);
-    this.#changes.emit();
+  /** Lets the user choose a skill to import. The path is empty if they cancel. */
+  async selectSkillZip(
+    kind: SkillFileKind = 'zip',
+  ): Promise<{ filePath: string; fileType: 'skill-md' | 'zip' }> {
+    const { dialogs, windows } = this.#deps.shell();
+    const extensions = { zip: ['zip'], 'skill-md': ['md'], both: ['zip', 'md'] }[kind];
+    const [filePath = ''] = await dialogs.open(windows.focused() ?? null, {
+      kind: 'file',
+      filters: [{ name: 'Skill Files', extensions }],
+    });
+    const isDocument = path.basename(filePath) === skillDocumentName;
+    return { filePath, fileType: isDocument ? 'skill-md' : 'zip' };
   }
 
-  /** Returns false if the skill was already disabled. */
-  async disableBuiltin(folderName: string): Promise<boolean> {
-    const changed = await this.#deps.builtins.disable(folderName);
-    if (changed) this.#changes.emit();
-    return changed;
-  }
-
-  /** Keeps an installed skill and hides it from agents, or shows it again. */
-  async setSkillDisabled(folderName: string, disabled: boolean): Promise<boolean> {
-    const skill = (await this.list()).find((known) => known.folderName === folderName);
-    if (!skill) throw new Error(`Skill not found: ${folderName}`);
-    if (skill.disabled === disabled) return false;
-    await updateSkillMd(skill.path, { disabled: disabled || undefined });
-    this.#changes.emit();
-    return true;
-  }
-
-  async deleteUserSkill(folderName: string): Promise<void> {
-    const directory = this.getInstalledSkillDirectory(folderName);
-    try {
-      // Removing a link leaves its target in place.
-      await rm(directory, { recursive: true });
-    } catch (error) {
-      if (errorCode(error) === 'ENOENT') throw new Error(`Skill not found: ${folderName}`);
-      throw error;
-    }
-    this.#deps.log.info('Deleted user skill', { folderName });
-    this.#changes.emit();
-  }
-
-  /** Returns the skills that agents can load. A personal skill wins over a builtin of the same name. */
-  async loadPlugins(): Promise<PluginSet> {
-    const skills = new Map<string, { name: string; description: string; file: string }>();
-    const installed = await this.list();
-    const excluded = await this.#listExcludedInMode();
-    for (const skill of installed) {
-      const { name, description, source, folderName } = skill;
-      const isUnwanted = source === 'builtin' && excluded.includes(folderName);
-      if (skill.disabled || isUnwanted || skills.has(name)) continue;
-      skills.set(name, { name, description, file: path.join(skill.path, skillDocumentName) });
-    }
-    return { plugins: [{ name: 'skills', skills: Array.from(skills.values()) }], errorCount: 0 };
-  }
-
-  /** Grants the conversation read access to the files of a skill that its agent has loaded. */
-  async activate(subChatId: string, name: string): Promise<boolean> {
-    const directory = await this.#resolveActiveSkillDirectory(name);
-    if (directory) this.#deps.activeDirectories.activate(subChatId, directory);
-    return directory !== undefined;
-  }
-
-  async #resolveActiveSkillDirectory(name: string): Promise<string | undefined> {
-    const enabled = (await this.list()).filter(({ disabled }) => !disabled);
-    const skill =
-      enabled.find((known) => known.name === name) ??
-      enabled.find(({ folderName }) => folderName === name);
-    if (!skill) return undefined;
-    const directory = await realpath(skill.path);
-    const parent = await realpath(path.dirname(skill.path));
-    // A link must not grant read access to all skills, or to a folder elsewhere in the user's files.
-    return directory !== parent && isPathInside(parent, directory) ? directory : undefined;
-  }
-
-  /**
-   * Returns whether a builtin skill is hidden. "nk-pages" is hidden once "nk-app" can replace it: by default when
-   * that is installed, and with `inEveryMode` when no mode requires the legacy skill.
-   */
-  async isSkillHidden(folderName: string, inEveryMode = false): Promise<boolean> {
-    const { builtins, modes } = this.#deps;
-    if (builtins.lists.hidden.includes(folderName)) return true;
-    if (folderName !== 'nk-pages') return false;
-    if (!(await builtins.listFolderNames()).includes('nk-app')) return false;
-    if ((await this.#listExcludedInMode()).includes('nk-app')) return false;
-    if (!inEveryMode) return hasAppSkillWorkflows(path.join(builtins.managedDirectory, 'nk-app'));
-    return !modes().runtimeModes.some((mode) =>
-      mode.agentCustomization?.builtinSkills?.includes(folderName),
+  #withoutUiHidden<Skill extends BuiltinSkill | InstalledSkill>(skills: readonly Skill[]): Skill[] {
+    const { uiHidden } = this.#deps.builtins.lists;
+    return skills.filter(
+      ({ source, folderName }) => source !== 'builtin' || !uiHidden.includes(folderName),
     );
   }
 
-  async #listExcludedInMode(): Promise<string[]> {
-    const { runtimeModes, sessionNamespace } = this.#deps.modes();
-    const bySource = await this.#deps.builtins.getBuiltinSkillFolderNamesBySource();
-    return resolveModeBuiltinSkillPolicy(runtimeModes, sessionNamespace, bySource)
-      .excludedSkillFolderNames;
+  #isAvailable({ folderName }: BuiltinSkill | InstalledSkill): boolean {
+    const { builtins, hasEnterpriseMedia } = this.#deps;
+    const { standard, enterprise } = builtins.lists.mediaGeneration;
+    const unavailable = hasEnterpriseMedia() ? standard : enterprise;
+    return !builtins.isExcluded(folderName) && !unavailable.includes(folderName);
   }
 
-  async #scan(root: string, options: SkillScanOptions): Promise<InstalledSkill[]> {
-    const { builtins, isWecomConnectorEnabled, assertFileAccess, log } = this.#deps;
-    const isManaged = root === builtins.managedDirectory;
-    const builtinNames = isManaged ? await builtins.listFolderNames() : [];
-    const scanOptions = { ...options, isWecomConnectorEnabled, assertFileAccess, log };
-    const skills: InstalledSkill[] = [];
-    for (const skill of await scanSkillsRoot(root, scanOptions, isManaged)) {
-      const { folderName, installSource = 'builtin' } = skill;
-      if (isManaged && builtins.isExcluded(folderName)) continue;
-      if (isManaged && (await this.isSkillHidden(folderName))) continue;
-      const isBuiltin = builtinNames.includes(folderName) && installSource === 'builtin';
-      skills.push({ ...skill, source: isBuiltin ? 'builtin' : 'user' });
-    }
-    return skills;
+  async #filterByOrganization<Skill extends BuiltinSkill | InstalledSkill>(
+    skills: Skill[],
+  ): Promise<Skill[]> {
+    return (await this.extensions.find('filterByOrganization')?.(skills)) ?? skills;
+  }
+
+  async #filterBuiltinByIndustry(skills: BuiltinSkill[]): Promise<BuiltinSkill[]> {
+    return (await this.extensions.find('filterBuiltinByIndustry')?.(skills)) ?? skills;
   }
 }
 
 let service: SkillService | undefined;
 
 export function getSkillService(): SkillService {
+  service ??= createSkillService();
+  return service;
+}
+
+function createSkillService(): SkillService {
   const log = createCategoryLogger('Skills');
-  const [sourceDirectory, ...profileSourceDirectories] =
-    getBuiltinSkillsSourceDirs(applicationDirectory());
-  service ??= new SkillService({
-    builtins: new BuiltinSkills({
-      sourceDirectory,
-      profileSourceDirectories,
-      managedDirectory: getManagedSkillsDir(),
-      stateFile: getDevizovevPath('builtin-defaults.json'),
-      excluded: getExcludedBuiltinSkillIds,
-      log,
-    }),
+  const extensions = new SkillExtensions();
+  return new SkillService({
+    builtins: createBuiltinSkills(),
     personalDirectory: getPersonalSkillsDir,
     modes: () => AppProfile,
     assertFileAccess: (file) => assertIdentityFileAccess(file, 'local-artifact'),
     activeDirectories: activeSkillDirectoryStore,
+    organizationSkills,
+    withSourceWrite: withPluginRuntimeSourceWrite,
+    isLoadable: (folderName) => extensions.find('isLoadable')?.(folderName) ?? true,
+    assertMayUninstall: async (folderName) => extensions.find('assertMayUninstall')?.(folderName),
+    extensions,
+    hasEnterpriseMedia: () =>
+      AppProfile.isReady && AppProfile.policy.flag('skills.showEnterpriseMediaGenerationSkill'),
+    shell: getShell,
     log,
   });
-  return service;
+}
+
+function createBuiltinSkills(): BuiltinSkills {
+  const log = createCategoryLogger('Skills');
+  const [sourceDirectory, ...profileSourceDirectories] =
+    getBuiltinSkillsSourceDirs(applicationDirectory());
+  return new BuiltinSkills({
+    sourceDirectory,
+    profileSourceDirectories,
+    managedDirectory: getManagedSkillsDir(),
+    stateFile: getDevizovevPath('builtin-defaults.json'),
+    backupDirectory: getDevizovevPath('skill-backups'),
+    findSkillsStateFile: getDevizovevPath('builtin-find-skills.json'),
+    snapshot: {
+      file: getDevizovevPath('builtin-skill-snapshot.json'),
+      appVersion: getRuntimeReleaseVersion(),
+    },
+    getFindSkillsMode: getBuiltinFindSkillsMode,
+    canRetireOfflinePptx: (folderNames) =>
+      canRetireDevelopmentOfflinePptx(folderNames, {
+        isIdentityIsolated: IS_LOCAL_IDENTITY_PHASE1A,
+        isProfileReady: AppProfile.isReady,
+        excludedIds: getExcludedBuiltinSkillIds(),
+        runtimeModes: AppProfile.runtimeModes,
+      }),
+    commands: new BuiltinCommands({
+      builtinDirectory: getBuiltinCommandsPath(),
+      userDirectory: getUserCommandsDir,
+      enabledByDefault: commandsEnabledByDefault,
+      log,
+    }),
+    approvals: getClientApprovals(),
+    excluded: getExcludedBuiltinSkillIds,
+    log,
+  });
+}
+
+/** The packages in the store of the identity that the caller works for. */
+const organizationSkills: OrganizationSkills = {
+  async list() {
+    const scope = getChatIdentityScope();
+    if (!scope) return new Map();
+    const store = getIdentityExtensionStore();
+    const names = await store.listFolderNames(scope, 'skills');
+    return new Map(names.map((name) => [name, store.packagePath(scope, 'skills', name)]));
+  },
+  async remove(folderName) {
+    const scope = getChatIdentityScope();
+    return scope ? getIdentityExtensionStore().remove(scope, 'skills', folderName) : false;
+  },
+};
+
+/** Returns whether "find-skills" belongs to the product. An organisation may have it removed. */
+export function getBuiltinFindSkillsMode(): FindSkillsMode {
+  return AppProfile.policy.flag('skills.removeBuiltinFindSkills') ? 'remove' : 'keep';
 }
 
 export function getExcludedBuiltinSkillIds(): readonly string[] {
-  const { policy } = AppProfile;
-  const excluded = policy.list('skills.builtinExcludedIds');
-  return policy.flag('skills.removeBuiltinFindSkills') ? [...excluded, 'find-skills'] : excluded;
+  const excluded = AppProfile.policy.list('skills.builtinExcludedIds');
+  return getBuiltinFindSkillsMode() === 'remove' ? [...excluded, 'find-skills'] : excluded;
 }

@@ -11,6 +11,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import assert from 'node:assert/strict';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { identityHash } from '#main/lib/data/paths/path-layout.ts';
@@ -19,10 +20,11 @@ import { silentLogger } from '#shared/logger.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { ActiveSkillDirectoryStore } from './active-skill-directories.ts';
-import type { BuiltinSkillLists } from './builtin-lists.ts';
+import { type BuiltinSkillLists, builtinSkillLists } from './builtin-lists.ts';
 import { BuiltinSkills } from './builtin-skills.ts';
 import { listHostSkillCatalog } from './host-skill-catalog.ts';
 import type { SkillPolicyMode } from './mode-skill-policy.ts';
+import { SkillExtensions } from './market/skill-extensions.ts';
 import { moveDirectoryWithLockRetry } from './move-directory.ts';
 import { assertResourceTree, getSkillDirectorySignature } from './resource-tree.ts';
 import { scanSkillsRoot } from './scan-skills-root.ts';
@@ -35,7 +37,7 @@ import {
 } from './skill-document.ts';
 import { SkillService } from './skill-service.ts';
 
-function createHome(lists?: BuiltinSkillLists) {
+function createHome(lists?: Partial<BuiltinSkillLists>) {
   const home = temporaryDirectory();
   const write = (file: string, text: string): void => {
     mkdirSync(path.dirname(path.join(home, file)), { recursive: true });
@@ -45,6 +47,9 @@ function createHome(lists?: BuiltinSkillLists) {
   const excluded: string[] = [];
   const modes: SkillPolicyMode[] = [{ sessionNamespace: 'standard' }];
   const activeDirectories = new ActiveSkillDirectoryStore();
+  const extensions = new SkillExtensions();
+  /** Maps the folders of the organisation's skills to their packages. */
+  const organization = new Map<string, string>();
   /** Creates a new service, as after a restart. */
   const open = (): SkillService =>
     new SkillService({
@@ -52,21 +57,31 @@ function createHome(lists?: BuiltinSkillLists) {
         sourceDirectory: path.join(home, 'shipped'),
         managedDirectory: path.join(home, 'managed'),
         stateFile: path.join(home, 'state.json'),
+        backupDirectory: path.join(home, 'backups'),
+        findSkillsStateFile: path.join(home, 'find-skills.json'),
         excluded: () => excluded,
-        lists,
+        lists: { ...builtinSkillLists, ...lists },
         platform: 'linux',
         log: silentLogger,
       }),
       personalDirectory: () => path.join(home, 'own'),
       modes: () => ({ runtimeModes: modes, sessionNamespace: modes[0]!.sessionNamespace }),
       activeDirectories,
+      organizationSkills: {
+        list: async () => organization,
+        remove: async (folderName) => organization.delete(folderName),
+      },
+      extensions,
+      hasEnterpriseMedia: () => false,
+      shell: () => assert.fail('No dialog expected'),
       log: silentLogger,
     });
   const offered = async (skills = open()): Promise<string[]> =>
     (await skills.loadPlugins()).plugins.flatMap(({ skills: list = [] }) =>
       list.map(({ name }) => name),
     );
-  return { home, write, read, open, offered, excluded, modes, activeDirectories };
+  const rest = { excluded, modes, activeDirectories, extensions, organization };
+  return { home, write, read, open, offered, ...rest };
 }
 
 const skill = (name: string, body = 'Do it.'): string =>
@@ -74,7 +89,7 @@ const skill = (name: string, body = 'Do it.'): string =>
 
 test('the strict parse reads the header and reports invalid documents by code', () => {
   const { header, body } = parseSkillMdStrict(
-    '\n---\r\nname: "a\\nb"\ndescription: |\n  One\n  - two\nname_zh: 甲\nuser_invocable: FALSE\ndisabled: "true"\n---\r\nText\n---\nMore',
+    '\n---\r\nname: "a\\nb"\ndescription: |\n  One\n  - two\nname_zh: 甲\nuser_invocable: FALSE\ndisabled: "true"\r\n---\r\nText\n---\nMore',
   );
   expect(header).toMatchObject({ name: 'a b', description: 'One - two', nameZh: '甲' });
   expect(header).toMatchObject({ userInvocable: false, disabled: false });
@@ -261,6 +276,8 @@ test('a profile adds builtin skills but cannot replace those of the main source'
     profileSourceDirectories: [path.join(home, 'profile')],
     managedDirectory: path.join(home, 'managed'),
     stateFile: path.join(home, 'state.json'),
+    backupDirectory: path.join(home, 'backups'),
+    findSkillsStateFile: path.join(home, 'find-skills.json'),
     excluded: () => [],
     log: silentLogger,
   }).waitForBuiltinDefaults();
@@ -390,4 +407,73 @@ test('the host catalogue lists the enabled builtin skills', async () => {
   expect(catalog.map(({ id }) => id)).toEqual(['host:a', 'host:b']);
   expect(catalog[0]).toMatchObject({ runtimeName: 'a', description: 'About a' });
   expect(await listHostSkillCatalog(installed, () => new Set(['host:b']))).toHaveLength(1);
+});
+
+test("the organisation's skills are offered until it takes them away", async () => {
+  const { home, write, open, offered, organization } = createHome();
+  write('own/mine/SKILL.md', skill('mine'));
+  for (const name of ['theirs', 'expired']) write(`organization/${name}/SKILL.md`, skill(name));
+  organization.set('theirs', path.join(home, 'organization/theirs'));
+  expect(await offered()).toEqual(['mine', 'theirs']);
+  await open().deleteUserSkill('theirs');
+  expect(await offered()).toEqual(['mine']);
+
+  // A copy that somebody has put among the user's own skills has lost its lease.
+  write('own/stray/SKILL.md', skill('stray').replace('\n---', '\nenterprise_id: 7\n---'));
+  await expect(open().deleteUserSkill('stray')).rejects.toThrow('managed by an organisation');
+});
+
+test('the display list names every skill once, in the language of the interface', async () => {
+  const { write, open, extensions } = createHome({ uiHidden: ['quiet'] });
+  for (const name of ['a', 'b', 'c', 'quiet']) write(`shipped/${name}/SKILL.md`, skill(name));
+  write('own/mine/SKILL.md', skill('mine').replace('\n---', '\ndescription_zh: 我的\n---'));
+  const skills = open();
+  await skills.disableBuiltin('a');
+  await skills.setSkillDisabled('b', true);
+  const builtin = { source: 'builtin' };
+  expect(await skills.getAllSkillsForDisplay('zh-CN')).toEqual([
+    { ...builtin, name: 'a', description: 'About a', status: 'not_enabled' },
+    { ...builtin, name: 'b', description: 'About b', status: 'disabled' },
+    { ...builtin, name: 'c', description: 'About c', status: 'enabled' },
+    { source: 'user', name: 'mine', description: '我的', status: 'enabled' },
+  ]);
+  expect(await skills.isBuiltinSkillEnabled('a')).toBe(false);
+  const stop = extensions.register({
+    filterByOrganization: async (list) => list.filter(({ name }) => name !== 'c'),
+  });
+  expect((await skills.getAllSkillsForDisplay('en')).map(({ name }) => name)).not.toContain('c');
+  stop();
+  expect((await skills.getAllSkillsForDisplay('en')).map(({ name }) => name)).toContain('c');
+});
+
+test('an agent may manage what its mode offers', async () => {
+  const { write, open, modes, excluded } = createHome({
+    mediaGeneration: { standard: ['images'], enterprise: ['company-images'] },
+  });
+  for (const name of ['pdf', 'docx', 'images', 'company-images', 'out']) {
+    write(`shipped/${name}/SKILL.md`, skill(name));
+  }
+  write('own/mine/SKILL.md', skill('mine'));
+  excluded.push('out');
+  const agentCustomization = { builtinSkills: ['pdf', 'images', 'company-images', 'out'] };
+  modes.push({ id: 'shop', sessionNamespace: 'shop', agentCustomization });
+  const { userSkills, builtinSkills } = await open().getAgentManageableSkills('shop');
+  expect(userSkills.map(({ name }) => name)).toEqual(['mine', 'images', 'pdf']);
+  expect(builtinSkills.map(({ name }) => name)).toEqual(['images', 'pdf']);
+  await expect(open().getAgentManageableSkills('gone')).rejects.toThrow(
+    'Caller session app mode unavailable',
+  );
+});
+
+test('updating a builtin skill replaces the edited copy, unless the product leaves it out', async () => {
+  const { write, read, open, excluded } = createHome();
+  write('shipped/a/SKILL.md', skill('a'));
+  const skills = open();
+  await skills.list();
+  write('managed/a/SKILL.md', skill('a', 'My way.'));
+  const update = () => runWithTestIdentity(() => skills.updateBuiltin('a'));
+  await update();
+  expect(read('managed/a/SKILL.md')).toContain('Do it.');
+  excluded.push('a');
+  await expect(update()).rejects.toThrow(/not available|不提供/);
 });

@@ -1,0 +1,48 @@
+import { createHash, type Hash } from 'node:crypto';
+import { lstat, readdir, readFile } from 'node:fs/promises';
+import path from 'node:path';
+import { errorCode } from '#shared/errors.ts';
+import { toComparableDocument } from '../skill-directories.ts';
+import { readNamedSkillMd, skillDocumentName, skillDocumentPath } from '../skill-document.ts';
+
+/** File managers write these files into any folder that the user opens. */
+const systemFileNames = new Set(['.DS_Store', 'Thumbs.db', 'desktop.ini']);
+
+/**
+ * Hashes a skill's files. Keys that record the installation do not count. Returns undefined for a missing
+ * directory, an invalid document, and links or special files, which shipped skills never have.
+ */
+export async function digestSkillDirectory(directory: string): Promise<string | undefined> {
+  try {
+    const hash = createHash('sha256');
+    return (await feed(hash, directory, '')) ? hash.digest('hex') : undefined;
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
+/** Returns false if the tree cannot be compared. */
+async function feed(hash: Hash, root: string, name: string): Promise<boolean> {
+  const file = path.join(root, name);
+  const stats = await lstat(file);
+  if (stats.isDirectory()) {
+    hash.update(JSON.stringify([name, 'directory']));
+    const entries = await readdir(file, { withFileTypes: true });
+    for (const entry of entries.toSorted((a, b) => (a.name < b.name ? -1 : 1))) {
+      if (entry.isFile() && systemFileNames.has(entry.name)) continue;
+      if (!(await feed(hash, root, path.posix.join(name, entry.name)))) return false;
+    }
+    return true;
+  }
+  if (!stats.isFile()) return false;
+  const content = name === skillDocumentName ? await readManifest(root) : await readFile(file);
+  if (content === undefined) return false;
+  hash.update(JSON.stringify([name, 'file'])).update(content);
+  return true;
+}
+
+async function readManifest(directory: string): Promise<string | undefined> {
+  const document = await readNamedSkillMd(skillDocumentPath(directory));
+  return document && toComparableDocument(document);
+}

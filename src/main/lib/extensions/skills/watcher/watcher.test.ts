@@ -1,0 +1,137 @@
+import { appendFileSync, existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { Emitter } from '#shared/async/emitter.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import { silentLogger } from '#shared/logger.ts';
+import { eventually } from '#test/eventually.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import {
+  identityProjectionDescriptor,
+  projectionDirectoryName,
+  removeOrphanCliSkillProjections,
+} from './cli-skill-projections.ts';
+import { SkillDirectoryWatcher } from './skill-directory-watcher.ts';
+import { watchDirectories } from './watch-directories.ts';
+
+const scopeOf = (identityKey: string): LocalIdentityScope => ({
+  identityKey,
+  identityVersion: 1,
+  activationId: `activation of ${identityKey}`,
+});
+
+function createWatcher(watch: typeof watchDirectories) {
+  const home = temporaryDirectory();
+  const identity = new Emitter();
+  const at = { user: 'ann' as string | undefined, isBlocked: false, changes: 0 };
+  const watcher = new SkillDirectoryWatcher({
+    managedDirectory: path.join(home, 'managed'),
+    getPersonalDirectory: ({ identityKey }) => path.join(home, identityKey),
+    isIdentityIsolated: true,
+    identity: {
+      getLocalIdentityStatus: () =>
+        at.user ? { state: 'active', scope: scopeOf(at.user) } : { state: 'signed_out' },
+      onLocalIdentityStatusChanged: identity.on,
+    },
+    isAdmissionBlocked: () => at.isBlocked,
+    isScopeActive: ({ identityKey }) => identityKey === at.user,
+    watch,
+    onSkillsChanged() {
+      at.changes += 1;
+    },
+    quietPeriodMs: 20,
+    log: silentLogger,
+  });
+  const stop = watcher.start();
+  onTestFinished(stop);
+  return { home, identity, at, watcher, stop };
+}
+
+test('an edited skill is announced, also after another user has signed in', async () => {
+  const { home, identity, at, watcher } = createWatcher(watchDirectories);
+  for (const user of ['ann', 'bob']) {
+    at.user = user;
+    identity.emit();
+    await expect(watcher.refreshSkillDirectoryWatcher()).resolves.toBeUndefined();
+    const document = path.join(home, user, 'report/SKILL.md');
+    mkdirSync(path.dirname(document));
+    writeFileSync(document, 'First');
+    await eventually(() => at.changes).toBeGreaterThan(0);
+    at.changes = 0;
+    await eventually(() => {
+      // A new folder is watched a moment after it has appeared.
+      appendFileSync(document, '.');
+      return at.changes;
+    }).toBeGreaterThan(0);
+    at.changes = 0;
+  }
+});
+
+test('the watcher changes over once for each set of folders, one after the other', async () => {
+  const calls: string[] = [];
+  let failure: Error | undefined;
+  const { home, identity, at, watcher } = createWatcher(async (roots) => {
+    const names = roots.map((root) => path.basename(root)).join('+');
+    calls.push(`open ${names}`);
+    if (failure) throw failure;
+    return () => void calls.push(`close ${names}`);
+  });
+  identity.emit();
+  await watcher.refreshSkillDirectoryWatcher();
+  expect(calls).toEqual(['open managed+ann']);
+
+  // The request for "bob" is overtaken before its turn.
+  await watcher.withSkillDirectoryWatcherPaused(path.join(home, 'ann'), async () => {
+    at.user = 'bob';
+    identity.emit();
+    at.user = undefined;
+    identity.emit();
+  });
+  await watcher.refreshSkillDirectoryWatcher();
+  expect(calls.splice(0)).toEqual(['open managed+ann', 'close managed+ann', 'open managed']);
+
+  at.isBlocked = true;
+  await watcher.refreshSkillDirectoryWatcher();
+  expect(calls.splice(0)).toEqual(['close managed']);
+
+  at.isBlocked = false;
+  failure = new Error('Too many watches');
+  await expect(watcher.refreshSkillDirectoryWatcher()).rejects.toThrow('Too many watches');
+  failure = undefined;
+  await watcher.refreshSkillDirectoryWatcher();
+  expect(calls).toEqual(['open managed', 'open managed']);
+});
+
+test('only the projections that no connector needs are removed', async () => {
+  const projectionRoot = temporaryDirectory();
+  for (const name of ['kept', 'orphan']) {
+    mkdirSync(path.join(projectionRoot, projectionDirectoryName(name)));
+  }
+  writeFileSync(path.join(projectionRoot, 'notes.txt'), '');
+  let changes = 0;
+  const markChanged = (): void => {
+    changes += 1;
+  };
+  const deps = { projectionRoot, markChanged, log: silentLogger };
+  await removeOrphanCliSkillProjections(['kept'], { ...deps, isIdentityIsolated: true });
+  expect(readdirSync(projectionRoot)).toHaveLength(3);
+  const removed: string[] = [];
+  await removeOrphanCliSkillProjections(
+    ['kept'],
+    { ...deps, isIdentityIsolated: false },
+    {
+      async removeOrphan(directory, remove) {
+        removed.push(path.basename(directory));
+        await remove();
+      },
+    },
+  );
+  expect(removed).toEqual([projectionDirectoryName('orphan')]);
+  expect(existsSync(path.join(projectionRoot, projectionDirectoryName('orphan')))).toBe(false);
+  expect([readdirSync(projectionRoot).length, changes]).toEqual([2, 1]);
+
+  const descriptor = (user: string) =>
+    identityProjectionDescriptor({ scope: scopeOf(user), connectorId: 'mail', configRevision: 3 });
+  expect(descriptor('ann')).not.toBe(descriptor('bob'));
+  expect(descriptor('ann')).not.toMatch(/ann|mail/);
+});
