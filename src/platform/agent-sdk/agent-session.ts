@@ -12,6 +12,7 @@ import { failureReason } from './model/model-failure.ts';
 import { ModelLimits } from './model/model-limits.ts';
 import { toBlocks } from './model/request.ts';
 import type { AgentDefinition, ModelSettings, PromptMessage, QueryOptions } from './options.ts';
+import { expandPluginCommand, textOf } from './plugin-commands.ts';
 import { asReminder, splitReminders } from './reminder.ts';
 import { type PluginReload, SessionTools } from './session-tools.ts';
 import { MemoryConversation, interruptedResults } from './session/conversation.ts';
@@ -131,8 +132,9 @@ export class AgentSession {
     return { session_id: sessionId, tools, ...loaded };
   }
 
-  async runTurn(turn: TurnInput): Promise<TurnEnd> {
+  async runTurn({ message, ...input }: TurnInput): Promise<TurnEnd> {
     const transcript = this.#openTranscript();
+    const turn = { ...input, message: expandPluginCommand(message, this.#tools.commands) };
     const { said, reminders } = splitReminders(textOf(turn.message));
     const run = this.#mainRun(turn, said);
     const results = interruptedResults(transcript.messages);
@@ -228,7 +230,7 @@ export class AgentSession {
   }
 
   async #join(message: PromptMessage): Promise<void> {
-    await this.#openTranscript().append(message);
+    await this.#openTranscript().append(expandPluginCommand(message, this.#tools.commands));
     const { uuid, steering } = message;
     if (!steering || uuid === undefined) return;
     this.#emit({ type: 'command_lifecycle', command_uuid: uuid, state: 'started' });
@@ -285,10 +287,4 @@ export class AgentSession {
     if (!this.#transcript) throw new CodedError('SESSION_NOT_OPEN');
     return this.#transcript;
   }
-}
-
-function textOf({ message }: PromptMessage): string {
-  return toBlocks(message.content)
-    .map((block) => (block.type === 'text' ? block.text : ''))
-    .join('\n');
 }

@@ -134,6 +134,16 @@ export function matchesHook(matcher: string | undefined, subject: string): boole
   return new RegExp(`^(?:${matcher})$`).test(subject);
 }
 
+/** An invalid matcher would fail every tool call. */
+export function isValidHookMatcher(matcher: string): boolean {
+  try {
+    matchesHook(matcher, '');
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 function merge(verdict: HookVerdict, output: HookOutput): void {
   const specific = output.hookSpecificOutput;
   if (output.continue === false) verdict.stopped = output.stopReason ?? output.reason ?? '';

@@ -90,14 +90,37 @@ export interface SkillDefinition {
   description: string;
   /** The path of its SKILL.md. The files beside it may be read without approval, unless its folder links elsewhere. */
   file: string;
+  /** Other names under which the skill can be loaded. */
+  aliases?: string[];
+  /** The folder of the plugin that the skill belongs to. Its instructions may refer to that folder. */
+  pluginRoot?: string;
+}
+
+/** Defines a slash command. The user types its name and any arguments, and the model reads the expanded prompt. */
+export interface PluginCommand {
+  /** The name without its slash, for example "kit:review". */
+  name: string;
+  expand: (argumentText: string) => string;
+}
+
+/** A command that a plugin wants to run at an event. The host runs it, for every engine. */
+export interface PluginHook {
+  event: string;
+  matcher?: string;
+  command: string;
+  /** The time-out in seconds. */
+  timeout?: number;
+  /** The plugin's folder, which its scripts look up in their environment. */
+  pluginRoot?: string;
 }
 
 /** Lists what an installed plugin adds to a session. */
 export interface PluginContribution {
   name: string;
-  commands?: string[];
+  commands?: PluginCommand[];
   agents?: Record<string, AgentDefinition>;
   skills?: SkillDefinition[];
+  hooks?: PluginHook[];
   mcpServers?: Record<string, McpServerConfig>;
 }
 

@@ -1,7 +1,13 @@
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { McpServers } from './mcp/mcp-servers.ts';
 import type { McpServerStatus } from './mcp/mcp-config.ts';
-import type { AgentDefinition, PluginSet, QueryOptions, SkillDefinition } from './options.ts';
+import type {
+  AgentDefinition,
+  PluginCommand,
+  PluginSet,
+  QueryOptions,
+  SkillDefinition,
+} from './options.ts';
 import type { OutputStore } from './session/output-store.ts';
 import { selectTools, startableAgents } from './tool-selection.ts';
 import { type StartAgent, agentTool } from './tools/agent.ts';
@@ -42,6 +48,8 @@ export class SessionTools {
   readonly #loading = new KeyedMutex();
   #agents: Record<string, AgentDefinition> = {};
   #skills: SkillDefinition[] = [];
+  #commands: PluginCommand[] = [];
+  #pluginNames: string[] = [];
   #mainTools: Tool[] = [];
 
   constructor(session: SessionToolsOptions) {
@@ -70,6 +78,20 @@ export class SessionTools {
     return this.#skills;
   }
 
+  /** Returns every name under which a skill can be loaded. */
+  get skillNames(): string[] {
+    return this.#skills.flatMap(({ name, aliases = [] }) => [name, ...aliases]);
+  }
+
+  get pluginNames(): readonly string[] {
+    return this.#pluginNames;
+  }
+
+  /** The slash commands of the plugins. */
+  get commands(): readonly PluginCommand[] {
+    return this.#commands;
+  }
+
   /** Returns the tools that the main agent can use now. */
   forMainAgent(): Tool[] {
     const offered = selectTools([...this.#mainTools, ...this.#mcp.tools], this.#session.options);
@@ -95,15 +117,17 @@ export class SessionTools {
     const { plugins, errorCount } = (await options.loadPlugins?.()) ?? none;
     this.#agents = Object.assign({}, ...plugins.map((plugin) => plugin.agents), options.agents);
     this.#skills = [...(options.skills ?? []), ...plugins.flatMap((plugin) => plugin.skills ?? [])];
+    this.#commands = plugins.flatMap((plugin) => plugin.commands ?? []);
+    this.#pluginNames = plugins.map((plugin) => plugin.name);
     await this.#mcp.use(
       Object.assign({}, ...plugins.map((plugin) => plugin.mcpServers), options.mcpServers),
     );
     this.#mainTools = [...this.#nativeTools(files), this.#agentTool()];
     return {
-      plugins: plugins.map((plugin) => plugin.name),
-      commands: plugins.flatMap((plugin) => plugin.commands ?? []),
+      plugins: this.#pluginNames,
+      commands: this.#commands.map(({ name }) => name),
       agents: Object.keys(this.#agents),
-      skills: this.#skills.map((skill) => skill.name),
+      skills: this.skillNames,
       mcpServers: this.#mcp.status,
       error_count: errorCount,
     };

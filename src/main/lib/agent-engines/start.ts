@@ -1,5 +1,4 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
-import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
@@ -7,7 +6,6 @@ import { registerReviewModel } from '#main/lib/permissions/auto-review/auto-revi
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
 import { getProxyController } from '#main/lib/network/proxy/proxy-controller.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
 import { auxiliaryWork } from './auxiliary/auxiliary-work.ts';
 import {
   findReviewModel,
@@ -20,16 +18,13 @@ import { reviewModel } from './hidden-turns/permission-models.ts';
 import type { ModelCatalogService } from './models/model-catalog-service.ts';
 import { followOpenCodeRollout } from './opencode/rollout-gates.ts';
 
-/** Keeps the model catalogue, and the tools and skills of open agents, up to date until disposed. */
+/** Keeps the model catalogue, and the connector tools of open agents, up to date until disposed. */
 export function startEngines(): () => Promise<void> {
-  const reloadPlugins = (reason: string) => (): void =>
-    getMainSessionRuntimes().reloadMainSessionPlugins(reason);
   BuiltinToolRegistry.getInstance().setModelSource(() => getModelCatalogService().listModels());
   const disposals = [
-    getMcpRuntime().onToolsChanged(reloadPlugins('tools-changed')),
-    getSkillService().onChanged(reloadPlugins('skills-changed')),
-    // Each application mode has its own set of skills.
-    AppProfile.onRuntimeChange(reloadPlugins('app-mode-changed')),
+    getMcpRuntime().onToolsChanged(() =>
+      getMainSessionRuntimes().reloadMainSessionPlugins('tools-changed'),
+    ),
     getModelCatalogService().schedulePeriodicRefresh(),
     followOpenCodeRollout(createCategoryLogger('Engine')),
     getProxyController().registerAgentRuntimes({

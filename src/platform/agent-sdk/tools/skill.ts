@@ -13,7 +13,9 @@ export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
     description: `Loads the instructions of a skill. Do so before you start work that one covers.\n${list}`,
     input: z.object({ skill: z.string().min(1) }),
     run: async ({ skill: name }) => {
-      const skill = skills.find((known) => known.name === name);
+      const skill =
+        skills.find((known) => known.name === name) ??
+        skills.find(({ aliases }) => aliases?.includes(name));
       if (!skill) throw new ToolError(`There is no skill ${name}`);
       const directory = path.dirname(skill.file);
       const realDirectory = await files.resolve(directory);
@@ -22,9 +24,23 @@ export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
       if (!isPathInside(realDirectory, realFile)) throw new ToolError(`There is no skill ${name}`);
       const text = await readFile(realFile, 'utf8');
       // A folder that links out of the skills root could be the user's home, so reading it needs approval.
-      const root = await files.resolve(path.dirname(directory));
-      if (isPathInside(root, realDirectory)) await files.allowReading(realDirectory);
-      return { content: `The files of this skill are in ${directory}\n\n${text}` };
+      const allowUnlessLinked = async (folder: string): Promise<void> => {
+        const [parent, realFolder] = [path.dirname(folder), folder].map((at) => files.resolve(at));
+        if (isPathInside(await parent!, await realFolder!)) await files.allowReading(folder);
+      };
+      await allowUnlessLinked(directory);
+      const { pluginRoot } = skill;
+      if (pluginRoot) await allowUnlessLinked(pluginRoot);
+      const instructions = pluginRoot ? fillInPluginRoot(text, pluginRoot) : text;
+      return { content: `The files of this skill are in ${directory}\n\n${instructions}` };
     },
   });
+}
+
+/** Plugins are written for several programs, each of which has its own name for this variable. */
+function fillInPluginRoot(text: string, pluginRoot: string): string {
+  return text.replaceAll(
+    /\$(?:\{(?:CLAUDE|DOVRI)_PLUGIN_ROOT\}|(?:CLAUDE|DOVRI)_PLUGIN_ROOT\b)/g,
+    () => pluginRoot,
+  );
 }

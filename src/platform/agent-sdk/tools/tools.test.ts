@@ -8,7 +8,7 @@ import { OutputStore, maxResultLength } from '../session/output-store.ts';
 import { BackgroundTasks } from './background-tasks.ts';
 import { shellTools } from './bash.ts';
 import { FileAccess } from './file-access.ts';
-import { htmlToText } from './html-text.ts';
+import { htmlToText } from '#shared/html-text.ts';
 import { readTool } from './read.ts';
 import { searchTools } from './search.ts';
 import { runPlainShellCommand } from './shell-command.ts';

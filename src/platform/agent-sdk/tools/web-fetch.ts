@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { htmlToText } from './html-text.ts';
+import { htmlToText } from '#shared/html-text.ts';
 import { type Tool, ToolError, defineTool } from './tool.ts';
 
 const timeout = 30_000;

@@ -81,7 +81,7 @@ test("only a plugin's tool hooks need the engine to declare support", () => {
       {
         harness: 'opencode',
         receipts: [{ pluginId: 'p', componentId: 'h', contribution: 'hooks', state: 'adapted' }],
-        snapshot: { hooks: [{ pluginId: 'p', hookId: 'h', event, handler: { type: 'command' } }] },
+        snapshot: { hooks: [{ pluginId: 'p', hookId: 'h', event, handlerType: 'command' }] },
       },
       () => ({}),
     );

@@ -1,24 +1,20 @@
+import type { RuntimeHook } from '#main/lib/extensions/plugin-runtime/snapshot.ts';
+import type { ContributionReceipt } from '#main/lib/extensions/plugin-runtime/strategies/launch-plan.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { EngineId } from '../events/engine-session.ts';
 
 const PLUGIN_HOOK_COMPATIBILITY_ENV = 'NUVIKWORK_PLUGIN_HOOK_COMPATIBILITY';
 const MANAGED_PLUGIN_HOOK_COMPATIBILITY = 'managed-hooks-v1';
 
-interface PluginLaunchPlan {
+/** The fields of a launch plan that the check needs. */
+export interface PluginLaunchPlan {
   harness: EngineId;
-  receipts: readonly {
-    pluginId: string;
-    componentId: string;
-    contribution: string;
-    state: string;
-  }[];
+  receipts: readonly Pick<
+    ContributionReceipt,
+    'pluginId' | 'componentId' | 'contribution' | 'state'
+  >[];
   snapshot: {
-    hooks: readonly {
-      pluginId: string;
-      hookId: string;
-      event: string;
-      handler: { type: string };
-    }[];
+    hooks: readonly Pick<RuntimeHook, 'pluginId' | 'hookId' | 'event' | 'handlerType'>[];
   };
 }
 
@@ -51,9 +47,9 @@ function hasAdaptedToolHook({ receipts, snapshot }: PluginLaunchPlan): boolean {
     ({ contribution, state }) => contribution === 'hooks' && state === 'adapted',
   );
   return snapshot.hooks.some(
-    ({ pluginId, hookId, event, handler }) =>
+    ({ pluginId, hookId, event, handlerType }) =>
       ['PreToolUse', 'PostToolUse'].includes(event) &&
-      ['command', 'http'].includes(handler.type) &&
+      ['command', 'http'].includes(handlerType) &&
       adapted.some((receipt) => receipt.pluginId === pluginId && receipt.componentId === hookId),
   );
 }

@@ -1,8 +1,28 @@
+import { getLanguage } from '#main/lib/desktop/language.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { getUtilityModelClient } from '../engines.ts';
 import type { UtilityModelClient } from '../model-gateway/utility-model-client.ts';
 import { runAuxiliaryQuery } from './auxiliary-work.ts';
 import { getHostDirectAuxiliaryErrorDiagnostics } from './host-direct.ts';
+
+/** Assesses a turn whose question about its tool-call budget is open. Returns "" once that has been answered. */
+export async function assessOpenToolBudget({
+  toolUseId,
+  subChatId,
+}: {
+  /** The `interactionKey` of the question. */
+  toolUseId: string;
+  subChatId: string;
+}): Promise<string> {
+  const { budget } =
+    runtimeInteractionCoordinator
+      .snapshot(subChatId)
+      .find(({ interactionKey }) => interactionKey === toolUseId) ?? {};
+  if (!budget) return '';
+  const { limit, recentTools } = budget;
+  return evaluateToolBudget(limit, limit, recentTools, getLanguage(), subChatId);
+}
 
 /** Returns a short assessment of a turn that has reached its tool-call budget, or "" if the model gives none. */
 export async function evaluateToolBudget(

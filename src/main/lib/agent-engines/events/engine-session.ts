@@ -1,3 +1,4 @@
+import type { HarnessPluginLaunchPlan } from '#main/lib/extensions/plugin-runtime/strategies/launch-plan.ts';
 import type { AgentDefinition } from '#platform/agent-sdk/options.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { EngineFailure } from '#shared/messages/engine-failure.ts';
@@ -58,6 +59,12 @@ export interface EngineMcpServer {
   timeout?: number;
 }
 
+export interface EnginePlugins {
+  launchPlan: HarnessPluginLaunchPlan;
+  /** Changes with any file of the plugins. */
+  filesRevision: string | null;
+}
+
 export interface EngineSessionConfig {
   engineId: EngineId;
   /** Selects the engine's private storage. Without it, temporary storage is used. */
@@ -67,6 +74,8 @@ export interface EngineSessionConfig {
   systemPrompt?: string;
   /** The sub-agents that the engine may start. Only Nuvik Code takes them. */
   agents?: Readonly<Record<string, AgentDefinition>>;
+  /** The plugins that the engine loads itself. Only Nuvik Code takes them. */
+  plugins?: EnginePlugins;
   model: EngineModelEndpoint;
   /** The engine does not ask before it calls these servers, so they must authorise each call themselves. */
   mcpServers?: Readonly<Record<string, EngineMcpServer>>;

@@ -71,6 +71,7 @@ test('one agent answers turn after turn, with the model chosen last', async () =
   account.backend.models.arrange([{ text: 'One.' }, { text: 'Two.' }]);
   const runtime = await start(engines);
   expect((await finish(runtime, submit(runtime, 'first'))).result).toBe('One.');
+  expect(runtime.toolCallIdentity.isActingFor('turn: second')).toBe(true);
 
   const model = await asUser(() => routes.resolveSessionRoute('sub-chat'));
   asUser(() => {
@@ -149,6 +150,8 @@ test('a stop that cannot be confirmed is not reported as one', async () => {
   expect(await stopped).toBe(false);
   expect(turn.output.isClosed).toBe(true);
   expect(runtimes.isMainSessionPhysicallyStopped('sub-chat')).toBe(false);
+  // The agent still works on the stopped turn, so its tool calls must not run for the next one.
+  expect(runtime.toolCallIdentity.isActingFor('turn: Next.')).toBe(false);
   const restarted = start(engines).catch(readTerminalEngineFailure);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(await restarted).toMatchObject({ reason: 'engine-cleanup-failed' });

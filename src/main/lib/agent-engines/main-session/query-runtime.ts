@@ -29,6 +29,7 @@ import {
   type StreamLifecycleRecorder,
   type StreamPhase,
 } from './stream-lifecycle.ts';
+import { RuntimeToolCallContext, RuntimeToolCallIdentity } from './tool-calls.ts';
 
 export interface RuntimeEvents {
   onTurnEnd?: (turn: { hostTurnId: string; outcome: TurnOutcome }) => void;
@@ -74,10 +75,12 @@ export class QueryRuntime {
   readonly cwd: string;
   readonly gatewayOrigin: string;
   readonly log: BoundLogger;
+  readonly toolCallIdentity = new RuntimeToolCallIdentity();
   /** A change takes effect with the next turn. */
   model: SessionRoute;
   /** The skills that the agent has loaded. Skills installed since then are missing until a plugin reload. */
   skillNames: readonly string[] = [];
+  pluginNames: readonly string[] = [];
   /** The background task that ended last, which is what a passive run reacts to. */
   lastFinishedTaskId: string | undefined;
   readonly #options: QueryRuntimeOptions;
@@ -86,6 +89,7 @@ export class QueryRuntime {
   readonly #backgroundTasks = new BackgroundTasks();
   readonly #passiveRuns = new PassiveRuns();
   readonly #pendingReminders: string[] = [];
+  #toolCalls = new RuntimeToolCallContext();
   #state: RuntimeState = { kind: 'idle' };
 
   constructor(options: QueryRuntimeOptions) {
@@ -112,7 +116,9 @@ export class QueryRuntime {
 
   /** Resolves when the agent can take turns. Rejects if the session cannot be opened. */
   async initialize(): Promise<void> {
-    this.skillNames = (await this.#query.initializationResult()).skills;
+    const { skills, plugins } = await this.#query.initializationResult();
+    this.skillNames = skills;
+    this.pluginNames = plugins;
   }
 
   get isClosed(): boolean {
@@ -186,9 +192,13 @@ export class QueryRuntime {
       if (!turn.resultReceived && !this.isClosed) {
         this.#state = { kind: 'discarding', turn: this.#state.turn };
       }
-      this.log.warn('Query runtime turn interrupt failed', { error: errorMessage(error) });
+      this.log.warn('Query runtime turn interrupt failed', {
+        error: errorMessage(error),
+        runningTools: this.#toolCalls.runningTools,
+      });
       return false;
     } finally {
+      this.#toolCalls = new RuntimeToolCallContext();
       turn.close('steer_cancelled');
       this.#endTurn(turn, 'interrupted');
     }
@@ -217,6 +227,7 @@ export class QueryRuntime {
     }
     this.#passiveRuns.takeOutput();
     this.#pendingReminders.length = 0;
+    this.#toolCalls = new RuntimeToolCallContext();
     if (this.#state.turn) this.#endTurn(this.#state.turn, 'rewound');
     if (this.#state.kind === 'idle') this.#state = { kind: 'idle' };
     return { historyEmpty: result.retainedLeafId === null };
@@ -253,6 +264,7 @@ export class QueryRuntime {
     const { skills, plugins, commands, agents, mcpServers, error_count } =
       await this.#query.reloadPlugins();
     this.skillNames = skills;
+    this.pluginNames = plugins;
     const lists = Object.entries({ skills, plugins, commands, agents, mcpServers });
     const counts = Object.fromEntries(lists.map(([name, list]) => [name, list.length]));
     this.log.info('Main session plugins reloaded', { ...counts, errors: error_count });
@@ -296,10 +308,15 @@ export class QueryRuntime {
     if (isResult) this.#passiveRuns.noteResult();
 
     if (state.kind === 'discarding') {
-      if (isResult && !isPassive) this.#state = { kind: 'idle' };
+      if (isResult && !isPassive) {
+        this.#state = { kind: 'idle' };
+        this.toolCallIdentity.endTurn();
+      }
     } else if (state.turn?.resultReceived === false) {
+      this.#toolCalls.observe(message);
       // A passive run that was under way at submission adds to the answer, but its result does not end the turn.
       if (!isResult || isPassive === state.turn.isPassive) state.turn.receive(message);
+      if (state.turn.resultReceived) this.toolCallIdentity.endTurn();
     } else if (isPassive) {
       this.#passiveRuns.buffer(message);
     } else if (state.kind === 'idle') {
@@ -325,10 +342,12 @@ export class QueryRuntime {
   #openTurn(turn: RuntimeTurn): RuntimeTurn {
     if (this.#state.turn) this.completeTurn(this.#state.turn);
     this.#state = { kind: 'turn', turn };
+    this.toolCallIdentity.startTurn(turn.hostTurnId);
     this.#recordStream(turn, 'started');
     for (const message of this.#passiveRuns.takeOutput()) {
       if (turn.isPassive || message.type !== 'result') turn.receive(message);
     }
+    if (turn.resultReceived) this.toolCallIdentity.endTurn();
     return turn;
   }
 
@@ -340,6 +359,8 @@ export class QueryRuntime {
       state.kind === 'turn'
         ? { kind: 'idle', lastListener: isCompleted ? turn.listener : undefined }
         : { ...state, turn: undefined };
+    // A runtime that is closing, or discards its run, may still make tool calls.
+    if (state.kind === 'turn') this.toolCallIdentity.endTurn();
     this.#recordStream(turn, turn.failure ? 'failed' : isCompleted ? 'completed' : 'interrupted');
     this.#options.onTurnEnd?.({ hostTurnId: turn.hostTurnId, outcome });
   }

@@ -48,6 +48,8 @@ export const settingsSchema = z.object({
   excludedTools: z.array(z.string()),
   /** The conversations of a task share a home, so each launch names the sub-agents that are its own. */
   agents: z.array(z.string()),
+  /** Lists the installed extensions whose commands this launch offers, with the names that begin those. */
+  extensions: z.array(z.object({ name: z.string(), packageName: z.string() })).default([]),
 });
 
 export type NuvikSystemDefaults = z.infer<typeof systemDefaultsSchema>;
@@ -55,4 +57,8 @@ export type NuvikSettings = z.infer<typeof settingsSchema>;
 
 export function subAgentFile(nuvikHome: string, projectedName: string): string {
   return path.join(nuvikHome, 'agents', `${projectedName}.md`);
+}
+
+export function extensionsDirectory(nuvikHome: string): string {
+  return path.join(nuvikHome, 'extensions');
 }

@@ -2,8 +2,11 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSy
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { describe, expect, test } from 'vitest';
+import { readPluginSnapshot } from '#main/lib/extensions/plugin-runtime/read-snapshot.ts';
+import { kitFiles, writeFiles } from '#main/lib/extensions/plugin-runtime/test/plugin-fixture.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createEngineFixture, realEngineLaunch } from '../acp/test/engine-fixture.ts';
 import { startScriptedModel } from '../acp/test/scripted-model.ts';
@@ -14,6 +17,7 @@ import {
   installVudivadazExtension,
   resolveVudivadazInstallerEntrypoint,
 } from './extension-installer.ts';
+import { installPluginExtensions } from './plugin-extensions.ts';
 import { prepareVudivadazRuntimeStorage } from './runtime-storage.ts';
 import { VUDIVADAZ_RETAINED_SETTINGS_SNAPSHOT_COUNT } from './settings-files.ts';
 import { projectVudivadazAgentNames, serializeVudivadazSubAgent } from './sub-agents.ts';
@@ -197,6 +201,23 @@ describe('the program', { timeout: 60_000 }, () => {
     };
     await expect(install('../escape')).rejects.toThrow('Failed to install');
     await install('office');
+
+    const pluginsDir = temporaryDirectory();
+    const climbing = { name: 'climbing', mcpServers: '../kit/template.txt' };
+    const sources = [kitFiles, { ...kitFiles, '.claude-plugin/plugin.json': climbing }].map(
+      (files, index) => {
+        const rootPath = writeFiles(path.join(pluginsDir, index === 0 ? 'kit' : 'climbing'), files);
+        return { rootPath, source: 'custom' as const };
+      },
+    );
+    const snapshot = await readPluginSnapshot(sources, silentLogger);
+    const installer: typeof installVudivadazExtension = (input) =>
+      installVudivadazExtension(input, { environment, runProgram });
+    const installed = await installPluginExtensions(snapshot, nuvikHome, { installer });
+    expect(installed).toEqual([
+      { name: expect.stringMatching(/^kit-[0-9a-f]{12}$/), packageName: 'kit' },
+    ]);
+    expect(await installPluginExtensions(snapshot, nuvikHome)).toEqual(installed);
 
     const model = await startScriptedModel('openai-chat', [{ text: 'Hello.' }]);
     const { session } = await open({ model: model.endpoint, systemPrompt: 'Be brief.' });

@@ -1,6 +1,7 @@
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { AgentDefinition } from '#platform/agent-sdk/options.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import { assertManagedPluginHookRuntimeCompatibility } from '../admission/plugin-hooks.ts';
 import type { LaunchPreparation } from '../acp/engine-profiles.ts';
 import type { EngineLaunchConfig } from '../availability/engine-manifest.ts';
 import type { EngineModelEndpoint, EngineSessionConfig } from '../events/engine-session.ts';
@@ -12,6 +13,7 @@ import {
 } from '../harness-storage/harness-tools.ts';
 import { resolveHarnessReasoningEffort } from '../harness-storage/reasoning-effort.ts';
 import { NUVIK_VARIABLES, type NuvikSettings } from './contract.ts';
+import { installPluginExtensions } from './plugin-extensions.ts';
 import { prepareVudivadazRuntimeStorage } from './runtime-storage.ts';
 import { projectVudivadazAgentNames, replaceEngineSubAgentNames } from './sub-agents.ts';
 import { prepareNuvikPrompt, resolveNuvikPromptProjection } from './system-prompt.ts';
@@ -31,7 +33,12 @@ export async function prepareNuvikLaunch(
 ): Promise<LaunchPreparation> {
   const agents = projectAgents(config);
   const nameMap = projectVudivadazAgentNames(agents);
-  const text = JSON.stringify(buildSettings(config, [...nameMap.values()]));
+  const plugins = config.plugins?.launchPlan;
+  assertManagedPluginHookRuntimeCompatibility(plugins, () => launch);
+  const extensions = plugins
+    ? await installPluginExtensions(plugins.snapshot, storage.homeDir)
+    : [];
+  const text = JSON.stringify(buildSettings(config, [...nameMap.values()], extensions));
   const files = await prepareVudivadazRuntimeStorage(
     config.taskId,
     sha256Hex(text),
@@ -61,6 +68,7 @@ export async function prepareNuvikLaunch(
 function buildSettings(
   { model, nativeDeniedToolNames = [] }: EngineSessionConfig,
   agents: string[],
+  extensions: NuvikSettings['extensions'],
 ): NuvikSettings {
   const {
     modelId: id,
@@ -88,6 +96,7 @@ function buildSettings(
     generationConfig: { managedReasoningEffort },
     excludedTools: [...(DENIED_MEDIA_AND_SEARCH_TOOLS.vudivadaz ?? []), ...nativeDeniedToolNames],
     agents,
+    extensions,
   };
 }
 

@@ -14,7 +14,7 @@ import {
   subAgentFile,
   systemDefaultsSchema,
 } from '../contract.ts';
-import { readExtensionSkills } from './extensions.ts';
+import { readExtensionCommands, readExtensionSkills } from './extensions.ts';
 
 export interface Configuration {
   /** Holds the transcripts. */
@@ -62,6 +62,7 @@ export async function readConfiguration(
       async (name) => [name, await readSubAgent(subAgentFile(home, name))] as const,
     ),
   );
+  const commands = await readExtensionCommands(home, settings.extensions);
   return {
     home,
     baseUrl: settings.model.baseUrl.replace(/\/v1\/?$/, ''),
@@ -72,6 +73,7 @@ export async function readConfiguration(
       systemPrompt: await readSystemPrompt(environment, flags),
       agents: Object.fromEntries(agents),
       skills: await readExtensionSkills(home),
+      loadPlugins: async () => ({ plugins: [{ name: 'extensions', commands }], errorCount: 0 }),
       temporaryDirectory: path.join(home, 'tmp'),
     },
   };

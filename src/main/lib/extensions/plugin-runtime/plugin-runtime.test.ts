@@ -1,0 +1,128 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import type { PreparedPlugins } from './plugin-runtime.ts';
+import { createTestPluginRuntime, kitFiles, skillText, writeFiles } from './test/plugin-fixture.ts';
+
+function listSkills({ contributions }: PreparedPlugins) {
+  return contributions.plugins.flatMap(({ skills = [] }) => skills);
+}
+
+function start() {
+  const fixture = createTestPluginRuntime();
+  const prepare = (harness: ModelExecutionHarness) =>
+    runWithTestIdentity(() => fixture.runtime.prepare(harness));
+  writeFiles(path.join(fixture.pluginsDir, 'kit'), kitFiles);
+  writeFiles(path.join(fixture.skillsDir, 'minutes'), {
+    'SKILL.md': skillText('minutes', 'Writes minutes'),
+  });
+  return { ...fixture, prepare };
+}
+
+test('each engine gets the skills, commands and agents of a plugin, and none of its connectors', async () => {
+  const { prepare, pluginsDir } = start();
+  const native = await prepare('dovri-cli');
+  const [kit] = native.contributions.plugins.slice(1);
+  expect(kit).toMatchObject({ name: 'kit', agents: { 'kit:critic': { prompt: 'Be strict.' } } });
+  expect(kit).not.toHaveProperty('mcpServers');
+  expect(kit?.commands?.[0]?.expand('Ada')).toBe('Greet the customer "Ada" by name.');
+  expect(native.preparation.commandTransport).toBe('harness-native');
+  expect(listSkills(native)).toMatchObject([
+    { name: 'minutes' },
+    { name: 'kit:letters', pluginRoot: path.join(pluginsDir, 'kit') },
+  ]);
+  const { skillId } = native.preparation.launchPlan!.snapshot.skills[0]!;
+  expect(native.describeSkills([skillId])).toContain('"runtimeName":"kit:letters"');
+  expect(() => native.describeSkills(['gone'])).toThrow('binding is unavailable: gone');
+  const receipts = native.preparation.launchPlan?.receipts;
+  expect(receipts?.filter(({ state }) => state === 'excluded')).toHaveLength(2);
+
+  const projected = await prepare('opencode');
+  const [, letters] = listSkills(projected);
+  expect(letters).toMatchObject({ name: 'kit-letters', aliases: ['kit:letters'] });
+  expect(readFileSync(letters!.file, 'utf8')).toContain('name: kit-letters');
+  expect(existsSync(path.join(letters!.pluginRoot!, 'template.txt'))).toBe(true);
+  expect(existsSync(path.join(letters!.pluginRoot!, '.mcp.json'))).toBe(false);
+  const manifest = path.join(letters!.pluginRoot!, '.claude-plugin/plugin.json');
+  expect(readFileSync(manifest, 'utf8')).not.toContain('crm');
+  expect(projected.compileCommand('/kit:cmd  Ada and Bob ')).toBe(
+    'Greet the customer "Ada and Bob" by name.',
+  );
+});
+
+test('an edit is there for the next turn, and without one nothing is read again', async () => {
+  const { prepare, pluginsDir, skillsDir, visibility, countSkillReads } = start();
+  const first = await prepare('dovri-cli');
+  const second = await prepare('dovri-cli');
+  expect(second.signature).toBe(first.signature);
+  expect(countSkillReads()).toBe(1);
+  visibility.key = 'a lease has ended';
+  await prepare('dovri-cli');
+  expect(countSkillReads()).toBe(2);
+
+  writeFileSync(path.join(skillsDir, 'minutes/SKILL.md'), skillText('minutes', 'Writes protocols'));
+  const edited = await prepare('dovri-cli');
+  expect(listSkills(edited)[0]?.description).toBe('Writes protocols');
+  expect(edited.signature).not.toBe(first.signature);
+
+  const before = await prepare('codex');
+  const letters = path.join(pluginsDir, 'kit/skills/letters/SKILL.md');
+  writeFileSync(letters, skillText('letters', 'Writes letters', 'Be polite.'));
+  const after = await prepare('codex');
+  expect(readFileSync(listSkills(after)[1]!.file, 'utf8')).toContain('Be polite.');
+  // The turn that began before the edit keeps what it has.
+  expect(readFileSync(listSkills(before)[1]!.file, 'utf8')).toContain('Use the template');
+});
+
+test('documents that are not valid YAML are read as other applications read them', async () => {
+  const { prepare, pluginsDir } = start();
+  writeFiles(path.join(pluginsDir, 'published'), {
+    '.claude-plugin/plugin.json': {
+      name: 'published',
+      skills: './skills/',
+      commands: ['./more/b.md'],
+    },
+    'commands/a.md': '---\nargument-hint: [number] [urgency]\n---\nReview $1',
+    'more/b.md': 'Close $1',
+    'agents/critic.md':
+      '---\ndescription: Reviews. Example: user: "Check"\ntools: Read\n---\nBe strict.',
+    'skills/audit/SKILL.md': skillText('audit', 'Audits. Use when: asked to'),
+  });
+  for (const harness of ['dovri-cli', 'opencode'] as const) {
+    const { contributions } = await prepare(harness);
+    expect(contributions.errorCount).toBe(0);
+    const published = contributions.plugins.find(({ name }) => name === 'published');
+    expect(published?.commands?.map(({ expand }) => expand('7'))).toEqual(['Review 7', 'Close 7']);
+    expect(published?.agents).toMatchObject({ 'published:critic': { tools: ['Read'] } });
+    expect(published?.skills?.[0]?.description).toBe('Audits. Use when: asked to');
+  }
+});
+
+test('a broken plugin is counted, and the others stay', async () => {
+  const { prepare, pluginsDir } = start();
+  writeFiles(path.join(pluginsDir, 'broken'), { '.claude-plugin/plugin.json': '[]' });
+  writeFiles(path.join(pluginsDir, 'climbing'), {
+    '.claude-plugin/plugin.json': { name: 'climbing', mcpServers: '../kit/template.txt' },
+    'skills/up/SKILL.md': skillText('up', 'Climbs'),
+  });
+  const native = await prepare('dovri-cli');
+  expect(native.contributions.errorCount).toBe(1);
+  const projected = await prepare('opencode');
+  expect(projected.contributions.errorCount).toBe(2);
+  expect(listSkills(projected).map(({ name }) => name)).toContain('kit-letters');
+  expect(existsSync(path.join(pluginsDir, 'kit/template.txt'))).toBe(true);
+});
+
+test('the copies of a removed plugin go when the last turn with it ends', async () => {
+  const { prepare, pluginsDir, runtime } = start();
+  const turn = await prepare('opencode');
+  const { pluginRoot } = listSkills(turn)[1]!;
+  rmSync(path.join(pluginsDir, 'kit'), { recursive: true });
+  expect(listSkills(await prepare('opencode'))).toHaveLength(1);
+  await runtime.removeUnusedCopies(runtime.artifactCacheRoot);
+  expect(existsSync(pluginRoot!)).toBe(true);
+  await turn.preparation.snapshotLease.release();
+  expect(existsSync(pluginRoot!)).toBe(false);
+});

@@ -1,0 +1,82 @@
+import { mkdir, readFile, stat } from 'node:fs/promises';
+import path from 'node:path';
+import * as z from 'zod';
+import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
+import { errorCode } from '#shared/errors.ts';
+import { parseJson } from '#shared/json.ts';
+import { legacyManifestDirectory, sourceManifestDirectory } from './package/manifest.ts';
+
+const manifestName = 'plugin.json';
+const markerName = '.plugin-format.json';
+const markerLimit = 1024 * 1024;
+
+const markerSchema = z.object({
+  version: z.literal(1),
+  sourceDirectory: z.literal(sourceManifestDirectory),
+  /** The text of our own manifest before it was replaced by the converted one. */
+  originalDovriManifest: z.string().optional(),
+});
+
+export type PluginFormatMarker = z.infer<typeof markerSchema>;
+
+interface PluginFormat {
+  source: string;
+  legacy: string;
+  marker: string;
+  hasSource: boolean;
+  hasLegacy: boolean;
+  hasMarker: boolean;
+}
+
+/** Returns which manifests a plugin has, and whether it was converted. */
+export async function inspect(pluginDir: string): Promise<PluginFormat> {
+  if ((await kindOf(pluginDir)) !== 'directory') {
+    throw new Error('Plugin directory does not exist');
+  }
+  for (const name of [sourceManifestDirectory, legacyManifestDirectory]) {
+    if ((await kindOf(path.join(pluginDir, name))) === 'other') {
+      throw new Error(`Plugin manifest directory is not a directory: ${name}`);
+    }
+  }
+  const source = path.join(pluginDir, sourceManifestDirectory, manifestName);
+  const legacy = path.join(pluginDir, legacyManifestDirectory, manifestName);
+  const marker = path.join(pluginDir, markerName);
+  const [hasSource, hasLegacy, hasMarker] = await Promise.all(
+    [source, legacy, marker].map(async (file) => (await kindOf(file)) !== undefined),
+  );
+  return {
+    source,
+    legacy,
+    marker,
+    hasSource: hasSource === true,
+    hasLegacy: hasLegacy === true,
+    hasMarker: hasMarker === true,
+  };
+}
+
+export async function readMarker(markerPath: string): Promise<PluginFormatMarker> {
+  const text = (await readBoundedFile(markerPath, markerLimit)).toString('utf8');
+  const { data } = markerSchema.safeParse(parseJson(text));
+  if (!data) throw new Error('Invalid or unsupported plugin format marker');
+  return data;
+}
+
+/** Gives a plugin that only has the legacy manifest one of our own, and records the conversion. */
+export async function convertToSourceLayout(pluginDir: string): Promise<void> {
+  const { source, legacy, marker, hasSource, hasLegacy } = await inspect(pluginDir);
+  if (hasSource || !hasLegacy) return;
+  await mkdir(path.dirname(source), { recursive: true });
+  await writeFileAtomic(source, await readFile(legacy), { mode: 0o644 });
+  const record: PluginFormatMarker = { version: 1, sourceDirectory: sourceManifestDirectory };
+  await writeFileAtomic(marker, JSON.stringify(record, null, 2), { mode: 0o644 });
+}
+
+async function kindOf(file: string): Promise<'directory' | 'other' | undefined> {
+  try {
+    return (await stat(file)).isDirectory() ? 'directory' : 'other';
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+}
