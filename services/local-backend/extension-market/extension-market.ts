@@ -1,0 +1,145 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import * as z from 'zod';
+import {
+  marketPrefix,
+  pluginsPath,
+  skillVersionsPath,
+  uploadCredentialsPath,
+} from '#shared/extension-market/paths.ts';
+import { parseJson } from '#shared/json.ts';
+import { type Call, json, type Reply, type Route } from '../core/call.ts';
+import type { Accounts } from '../sign-in/accounts.ts';
+import type { HubCatalog, HubItem } from '../skill-hub/hub-catalog.ts';
+import { categories, toPluginItem, toSkillItem } from './hub-items.ts';
+import { type MarketPackage, type PackageKind, PackageStore } from './package-store.ts';
+import { Shares } from './shares.ts';
+import { Submissions } from './submissions.ts';
+import { Uploads } from './uploads.ts';
+
+interface Options {
+  accounts: Pick<Accounts, 'route'>;
+  folder: string;
+  /** Holds the packages that come with the application. */
+  shippedPackages?: string;
+}
+
+const notFound = json({ code: 'not_found' }, 404);
+
+/**
+ * The public market of skills and plugins. It serves the packages in `resources/market`, those that users add to the
+ * folder `market` in the state folder, and submissions.
+ */
+export class ExtensionMarket {
+  readonly #accounts: Options['accounts'];
+  readonly #store: PackageStore;
+  readonly #uploads = new Uploads();
+  readonly #shares: Shares;
+  readonly #submissions: Submissions;
+
+  constructor({ accounts, folder, shippedPackages = findShippedPackages() }: Options) {
+    const packageFolder = path.join(folder, 'market');
+    this.#accounts = accounts;
+    this.#store = new PackageStore([shippedPackages, packageFolder]);
+    const uploads = this.#uploads;
+    this.#shares = new Shares({ accounts, folder, uploads, sendZip });
+    const store = this.#store;
+    this.#submissions = new Submissions({ accounts, folder, packageFolder, store, uploads });
+  }
+
+  get catalogs(): HubCatalog[] {
+    const detailFields = [
+      'readme_content',
+      'readme_content_cn',
+      'skills',
+      'commands',
+      'connectors',
+    ];
+    return [
+      this.#createCatalog('skill', 'skills', toSkillItem, []),
+      this.#createCatalog('plugin', 'plugins', toPluginItem, detailFields),
+      this.#createCatalog('expert_kit', 'plugins', toPluginItem, detailFields),
+    ];
+  }
+
+  get routes(): Route[] {
+    return [
+      ...this.#uploads.routes,
+      ...this.#shares.routes,
+      ...this.#submissions.routes,
+      this.#accounts.route('POST', marketPrefix + uploadCredentialsPath, (access) =>
+        json(this.#uploads.issue(access)),
+      ),
+      this.#accounts.route('POST', marketPrefix + skillVersionsPath, (_access, call) =>
+        this.#checkVersions(call),
+      ),
+      this.#accounts.route('GET', `${marketPrefix}${pluginsPath}/:id`, (_access, { params }) => {
+        const plugin = this.#store.find('plugins', params.id ?? '');
+        return plugin ? json(toPluginItem(plugin)) : notFound;
+      }),
+      {
+        method: 'GET',
+        path: `${marketPrefix}/packages/:kind/:id/:file`,
+        handle: (call) => this.#serve(call),
+      },
+    ];
+  }
+
+  /** The packages can change at any time, so each request reads them. */
+  #createCatalog(
+    type: HubCatalog['type'],
+    kind: PackageKind,
+    toItem: (found: MarketPackage) => HubItem,
+    detailFields: readonly string[],
+  ): HubCatalog {
+    const store = this.#store;
+    return {
+      type,
+      categories,
+      detailFields,
+      get items() {
+        return store.list(kind).map(toItem);
+      },
+    };
+  }
+
+  #checkVersions({ body }: Call): Reply {
+    const request = z
+      .object({ names: z.array(z.string()).max(100) })
+      .safeParse(parseJson(body.toString())).data;
+    if (!request) return json({ code: 40_001, message: 'Invalid request' }, 400);
+    const known = new Map(
+      this.#store.list('skills').map((skill) => {
+        const { name, version } = toSkillItem(skill);
+        return [name as string, version as string];
+      }),
+    );
+    const found = request.names.filter((name) => known.has(name));
+    return json({
+      versions: Object.fromEntries(found.map((name) => [name, known.get(name)])),
+      not_found: request.names.filter((name) => !known.has(name)),
+    });
+  }
+
+  /** The address names the digest, so a package that has changed is never served under an old address. */
+  #serve(call: Call): Reply | undefined {
+    const { kind, id = '', file } = call.params;
+    const found = (['skills', 'plugins'] satisfies PackageKind[]).find((one) => one === kind);
+    const stored = found && this.#store.find(found, id);
+    if (!stored || file !== `${stored.sha256}.zip`) return notFound;
+    return sendZip(call, stored.zip);
+  }
+}
+
+function sendZip({ response }: Call, zip: Uint8Array): undefined {
+  const headers = { 'content-type': 'application/zip', 'content-length': zip.length };
+  response.writeHead(200, headers).end(zip);
+}
+
+/** Returns `resources/market`, whether this runs from the sources or from a build. */
+function findShippedPackages(): string {
+  for (let directory = import.meta.dirname; ; directory = path.dirname(directory)) {
+    const market = path.join(directory, 'resources', 'market');
+    if (existsSync(market) || directory === path.dirname(directory)) return market;
+  }
+}

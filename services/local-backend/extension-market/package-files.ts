@@ -1,0 +1,28 @@
+import { createHash } from 'node:crypto';
+import { parse } from 'yaml';
+import { isRecord, parseJson } from '#shared/json.ts';
+
+export type PackageFiles = ReadonlyMap<string, Uint8Array>;
+
+export function digestOf(data: Uint8Array): string {
+  return createHash('sha256').update(data).digest('hex');
+}
+
+export function readText(files: PackageFiles, name: string): string | undefined {
+  const content = files.get(name);
+  return content && new TextDecoder().decode(content);
+}
+
+/** Returns the fields at the head of a Markdown document. */
+export function readFrontmatter(document: string | undefined): Record<string, unknown> {
+  const [, header = ''] = /^---\r?\n([\s\S]*?)\r?\n---/.exec(document ?? '') ?? [];
+  const data: unknown = parse(header);
+  return isRecord(data) ? data : {};
+}
+
+export function readPluginManifest(files: PackageFiles): Record<string, unknown> {
+  const text =
+    readText(files, '.dovri-plugin/plugin.json') ?? readText(files, '.claude-plugin/plugin.json');
+  const manifest = parseJson(text ?? '');
+  return isRecord(manifest) ? manifest : {};
+}

@@ -1,0 +1,218 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import { serviceOrigins } from '#shared/profile/origins.ts';
+import { type Call, json, type Reply, type Route } from '../core/call.ts';
+import { categories } from '../extension-market/hub-items.ts';
+import { type MarketPackage, PackageStore } from '../extension-market/package-store.ts';
+import type { Access, Accounts } from '../sign-in/accounts.ts';
+import {
+  isPackageKind,
+  listConnectors,
+  selectPage,
+  toConnectorManifestEntry,
+  toManifestEntry,
+  toMarketItem,
+} from './listings.ts';
+import { type OrganisationState, OrganisationStates } from './market-state.ts';
+import { OrganisationSubmissions } from './organisation-submissions.ts';
+
+interface Options {
+  accounts: Pick<Accounts, 'route'>;
+  folder: string;
+  /** Holds the packages that come with the application. */
+  shippedPackages?: string;
+}
+
+interface Organisation {
+  id: string;
+  name: string;
+  state: OrganisationState;
+  store: PackageStore;
+}
+
+type Respond = (organisation: Organisation, call: Call, access: Access) => Reply;
+
+const apiPath = '/api/v1/organizations/current';
+const categoriesPath = '/tovu/api/v1/organizations/current/plugins/category/effective';
+const packagesPath = '/organisation-market/packages';
+const downloadLifetimeMs = 10 * 60_000;
+const notFound = json({ code: 'not_found' }, 404);
+
+/**
+ * The markets of organisations, each with its own packages, connectors, settings and required resources. Packages are
+ * read from `resources/organisation-market` and from `organisations/<id>` in the state folder.
+ */
+export class OrganisationMarket {
+  readonly states: OrganisationStates;
+  readonly #options: Options;
+  readonly #stores = new Map<string, PackageStore>();
+  readonly #downloads = new Map<string, MarketPackage>();
+  readonly #submissions: OrganisationSubmissions;
+
+  constructor(options: Options) {
+    this.#options = options;
+    this.states = new OrganisationStates(options.folder);
+    this.#submissions = new OrganisationSubmissions({
+      states: this.states,
+      packageFolder: (id) => this.#folderOf(id),
+    });
+  }
+
+  get routes(): Route[] {
+    const submissions = this.#submissions;
+    return [
+      this.#route('GET', '/marketplace-config', ({ state }) => json(state.configuration)),
+      this.#route('GET', '/capability-settings', ({ state }) =>
+        json({ settings: state.capabilities }),
+      ),
+      this.#route('GET', '/auto-install-manifest', (organisation) =>
+        json(createManifest(organisation)),
+      ),
+      this.#route('GET', '/connectors', ({ state }, call) => {
+        const all = listConnectors(state.connectors, state.submissions);
+        const { items: connectors, page: pages } = selectPage(all, call);
+        return json({ connectors, pages });
+      }),
+      this.#route('POST', '/sso-tickets', () =>
+        json({ auth_token: randomBytes(24).toString('base64url'), expires_in: 300 }),
+      ),
+      this.#route('GET', categoriesPath, () =>
+        json({
+          categories: categories.map(({ code, display_name_i18n: names }, index) => ({
+            category_id: code,
+            name: names?.zh,
+            name_en: names?.en,
+            sort_order: index,
+          })),
+        }),
+      ),
+      ...submissions.uploadRoutes,
+      this.#route('GET', '/submissions', ({ id }, call, access) =>
+        submissions.list(id, access, call),
+      ),
+      this.#route('GET', '/submissions/:id', ({ id }, call, access) =>
+        submissions.get(id, access, call),
+      ),
+      this.#route('POST', '/submissions/upload-credentials', (_organisation, _call, access) =>
+        submissions.issueCredentials(access),
+      ),
+      this.#route('POST', '/submissions/:type', ({ id }, call, access) =>
+        submissions.submit(id, access, call),
+      ),
+      this.#route('GET', '/:kind', (organisation, call) => listPackages(organisation, call)),
+      this.#route('GET', '/:kind/:id/download', ({ store }, call) =>
+        this.#issueDownload(store, call),
+      ),
+      this.#route('POST', '/:kind/:id/downloads', ({ id: organisationId, store }, { params }) => {
+        const { kind, id = '' } = params;
+        if (!isPackageKind(kind) || !store.find(kind, id)) return notFound;
+        const key = `${kind}/${id}`;
+        this.states.update(organisationId, ({ downloads }) => ({
+          downloads: { ...downloads, [key]: (downloads[key] ?? 0) + 1 },
+        }));
+        return json({});
+      }),
+      {
+        method: 'GET',
+        path: `${packagesPath}/:token`,
+        handle: (call) => this.#download(call),
+      },
+    ];
+  }
+
+  /** Adds a route for members. An account without an organisation has no such market. */
+  #route(method: Route['method'], routePath: string, respond: Respond): Route {
+    const fullPath = routePath === categoriesPath ? routePath : apiPath + routePath;
+    return this.#options.accounts.route(method, fullPath, (access, call) => {
+      const { organization } = access.identity;
+      if (!organization) return json({ code: 'no_organization' }, 403);
+      const { id, name } = organization;
+      return respond(
+        { id, name, state: this.states.read(id), store: this.#storeOf(id) },
+        call,
+        access,
+      );
+    });
+  }
+
+  #issueDownload(store: PackageStore, { params }: Call): Reply {
+    const { kind, id = '' } = params;
+    const found = isPackageKind(kind) ? store.find(kind, id) : undefined;
+    if (!found) return notFound;
+    const token = randomBytes(24).toString('base64url');
+    this.#downloads.set(token, found);
+    setTimeout(() => this.#downloads.delete(token), downloadLifetimeMs).unref();
+    return json({
+      download_url: `${serviceOrigins.api}${packagesPath}/${token}`,
+      file_hash: found.sha256,
+      file_size: found.zip.length,
+    });
+  }
+
+  #download({ params, response }: Call): Reply | undefined {
+    const found = this.#downloads.get(params.token ?? '');
+    if (!found) return json({ code: 'download_expired' }, 403);
+    const headers = { 'content-type': 'application/zip', 'content-length': found.zip.length };
+    response.writeHead(200, headers).end(found.zip);
+    return undefined;
+  }
+
+  #storeOf(organisationId: string): PackageStore {
+    const { shippedPackages = findShippedPackages() } = this.#options;
+    let store = this.#stores.get(organisationId);
+    // What members submit replaces what was shipped.
+    store ??= new PackageStore([this.#folderOf(organisationId), shippedPackages]);
+    this.#stores.set(organisationId, store);
+    return store;
+  }
+
+  #folderOf(organisationId: string): string {
+    return path.join(this.#options.folder, 'organisations', organisationId);
+  }
+}
+
+function listPackages({ id, name, store, state }: Organisation, call: Call): Reply {
+  const { kind } = call.params;
+  if (!isPackageKind(kind)) return notFound;
+  const all = store.list(kind).map((one) => ({
+    ...toMarketItem(one),
+    install_count: state.downloads[`${kind}/${one.id}`] ?? 0,
+  }));
+  const { items, page } = selectPage(all, call);
+  const collection = {
+    collection_id: `${id}-${kind}`,
+    collection_name: name,
+    collection_name_en: name,
+    type: kind,
+    items,
+  };
+  return json({ collections: [collection], page });
+}
+
+function createManifest({ state, store }: Organisation): object {
+  const { skills, plugins, connectors, entries } = state.required;
+  const packages = [
+    ...skills.map((id) => store.find('skills', id)),
+    ...plugins.map((id) => store.find('plugins', id)),
+  ].filter((found) => found !== undefined);
+  const required = listConnectors(state.connectors, state.submissions).filter(
+    ({ connector_id: id }) => connectors.includes(String(id)),
+  );
+  return {
+    items: [
+      ...packages.map(toManifestEntry),
+      ...required.map(toConnectorManifestEntry),
+      ...entries,
+    ],
+    lease_seconds: state.lease_seconds,
+  };
+}
+
+/** Returns `resources/organisation-market`, whether this runs from the sources or from a build. */
+function findShippedPackages(): string {
+  for (let directory = import.meta.dirname; ; directory = path.dirname(directory)) {
+    const market = path.join(directory, 'resources', 'organisation-market');
+    if (existsSync(market) || directory === path.dirname(directory)) return market;
+  }
+}

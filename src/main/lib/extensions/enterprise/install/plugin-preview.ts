@@ -1,0 +1,52 @@
+import { readFile } from 'node:fs/promises';
+import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
+import { resolveInside } from '#platform/system/path-inside.ts';
+import type { PluginFileTreeEntry } from '#shared/plugins/plugin-records.ts';
+import type { EnterpriseMarketItem } from '#shared/skills/enterprise-market.ts';
+import { resolveSafePluginRelativePath } from '../../plugins/package/declared-paths.ts';
+import { buildPluginFileTree } from '../../plugins/package/file-tree.ts';
+import {
+  type PackageSkillDetail,
+  readPluginPackageSkillDetail,
+} from '../../plugins/package/skill-detail.ts';
+import { getEnterpriseServices } from '../enterprise.ts';
+import { inspectPluginPackage, type PluginInspection } from '../submissions/plugin-package.ts';
+import type { NamedItem } from './package-records.ts';
+
+type Item = { item: EnterpriseMarketItem };
+
+const previewLimit = 1024 * 1024;
+
+/** Describes a plugin of the organisation's market that need not be installed. */
+export function readMarketPlugin(
+  item: NamedItem,
+): Promise<PluginInspection & { fileTree: PluginFileTreeEntry[] } & Item> {
+  return getEnterpriseServices().installs.readPluginPreview(item, async (directory) => ({
+    ...(await inspectPluginPackage(directory)),
+    fileTree: await buildPluginFileTree(directory),
+  }));
+}
+
+export function readMarketPluginFile(
+  item: NamedItem,
+  relativePath: string,
+): Promise<{ content: string } & Item> {
+  return getEnterpriseServices().installs.readPluginPreview(item, async (directory) => {
+    resolveSafePluginRelativePath(directory, relativePath);
+    const file = await resolveInside(directory, relativePath);
+    return { content: (await readBoundedFile(file, previewLimit)).toString('utf8') };
+  });
+}
+
+export function readMarketPluginSkill(
+  item: NamedItem,
+  skillFolderName: string,
+): Promise<PackageSkillDetail & Item> {
+  return getEnterpriseServices().installs.readPluginPreview(item, (directory) => {
+    const readText = async (relativePath: string): Promise<string | undefined> => {
+      const file = resolveSafePluginRelativePath(directory, relativePath);
+      return readFile(file, 'utf8').catch(() => undefined);
+    };
+    return readPluginPackageSkillDetail({ readText }, skillFolderName);
+  });
+}

@@ -1,0 +1,11 @@
+export {};
+
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    pluginMarket:
+      | 'PLUGIN_INDUSTRY_METADATA_MISSING'
+      | 'PLUGIN_MARKET_NOT_FOUND'
+      | 'PLUGIN_SELECTION_EXPIRED'
+      | 'PLUGIN_SHARE_UNAVAILABLE';
+  }
+}

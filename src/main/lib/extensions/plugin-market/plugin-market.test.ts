@@ -1,0 +1,183 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestBackend } from '#services/local-backend/test-backend.ts';
+import { silentLogger as log } from '#shared/logger.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { openPlugins } from '../plugins/test/service.ts';
+import { MarketCache } from '../skill-market/cache/market-cache.ts';
+import { openSkillMarket } from '../skill-market/test/skill-market.ts';
+import type { CloudPlugin } from './cloud-plugin.ts';
+import { MarketPluginCards } from './market-cards.ts';
+import { MarketPluginInstalls } from './market-plugin-installs.ts';
+import { MarketPluginLookup } from './market-plugin-lookup.ts';
+import { PluginApiClientImpl } from './plugin-api-client.ts';
+import { PluginMarketServiceImpl } from './plugin-market-service.ts';
+import { PluginSelections } from './plugin-selections.ts';
+import { PluginShares } from './plugin-shares.ts';
+import { RemotePluginPackages } from './remote-packages.ts';
+import { RemoteMarketPreviews } from './remote-previews.ts';
+
+/** Opens the plugin market of a signed-in identity against the local back end. */
+async function openPluginMarket() {
+  const folder = temporaryDirectory();
+  const backend = await startTestBackend({ folder });
+  onTestFinished(() => backend.close());
+  const { requests, hub, api: skillApi, uploads } = openSkillMarket(backend);
+  const plugins = openPlugins();
+  const { directories, home } = plugins;
+  const api = new PluginApiClientImpl({ ...requests, hub, getBaseUrl: () => '' });
+  const market = new PluginMarketServiceImpl({
+    api,
+    cache: new MarketCache<CloudPlugin>({
+      kind: 'plugin',
+      getFile: () => path.join(home, 'plugins.json'),
+      getAppModeId: () => 'standard',
+      idOf: ({ marketPluginId }) => marketPluginId,
+      now: Date.now,
+      log,
+    }),
+    getLocalDataFile: () => undefined,
+    now: Date.now,
+    log,
+  });
+  const packages = new RemotePluginPackages({
+    getUserDataDirectory: () => home,
+    getLocalPackageDirectory: () => undefined,
+    fetch: backend.fetch,
+    log,
+  });
+  const placing = {
+    approvals: { approvePackageDirectory: async () => undefined },
+    withSourceWrite: <Result>(_root: string, write: () => Promise<Result>) => write(),
+    directories,
+    announceInstall: async () => void plugins.changes.push('plugin-installed'),
+  };
+  const captureContext = (code = 'standard') => ({
+    code,
+    cacheKey: code,
+    isIdentityCurrent: () => true,
+    isCurrent: () => true,
+    assertCurrent: () => {},
+  });
+  const selections = new PluginSelections({
+    ...placing,
+    choose: async () => undefined,
+    fetch: backend.fetch,
+    log,
+  });
+  return {
+    ...plugins,
+    market,
+    selections,
+    previews: new RemoteMarketPreviews({ market, packages, captureIndustry: captureContext }),
+    installs: new MarketPluginInstalls({
+      ...placing,
+      market,
+      packages,
+      lookup: new MarketPluginLookup({ market, log }),
+      captureContext,
+      captureReport: () => undefined,
+    }),
+    cards: new MarketPluginCards({
+      market,
+      listCategories: (context) => api.listCategories(context),
+      listInstalled: () => plugins.service.listInstalledUnified(),
+      captureIndustry: captureContext,
+      getSelectedIndustry: () => undefined,
+    }),
+    shares: new PluginShares({
+      api: skillApi,
+      upload: (credentials, zip, fileName) => uploads.upload(credentials, zip, fileName),
+      directories,
+      selections,
+    }),
+    /** Puts a plugin into the market's folder. */
+    publish: (id: string, manifest: object, servers: object = {}): void => {
+      const directory = path.join(folder, 'market/plugins', id);
+      mkdirSync(path.join(directory, '.claude-plugin'), { recursive: true });
+      const write = (name: string, content: object): void =>
+        writeFileSync(path.join(directory, name), JSON.stringify(content));
+      write('.claude-plugin/plugin.json', { name: id, ...manifest });
+      write('.mcp.json', { mcpServers: servers });
+    },
+  };
+}
+
+test('a plugin of the market is previewed, installed, updated with its settings, and shared', async () => {
+  const { cards, previews, installs, service, shares, publish, roots, changes } =
+    await openPluginMarket();
+  const preview = await previews.getRemoteMarketPreview({ pluginId: 'project-planner' });
+  expect(preview).toMatchObject({
+    commands: [{ name: 'plan' }, { name: 'status' }],
+    connectors: [{ id: 'workdays' }],
+    skills: [{ folderName: 'project-plan' }, { folderName: 'project-status' }],
+  });
+  expect(preview.readmeEn).toContain('# Project planner');
+
+  publish('kit', { version: '1.0.0' }, { crm: { command: 'one' }, wiki: { command: 'one' } });
+  const selection = { marketPluginId: 'kit' };
+  expect(await installs.installSelectedMarket(selection)).toEqual({
+    success: true,
+    folderName: 'kit',
+  });
+  expect(changes).toEqual(['plugin-installed']);
+  const file = path.join(roots.market, 'kit/.mcp.json');
+  const readServers = () => JSON.parse(readFileSync(file, 'utf8')).mcpServers;
+  const own = { ...readServers(), crm: { command: 'mine' } };
+  writeFileSync(file, JSON.stringify({ mcpServers: own }));
+
+  publish('kit', { version: '1.1.0' }, { crm: { command: 'two' }, wiki: { command: 'two' } });
+  expect(await cards.get('kit')).toMatchObject({ installed: true, hasUpdate: true });
+  await installs.installSelectedMarket({ ...selection, targetFolderName: 'kit' });
+  expect(readServers()).toEqual({ crm: { command: 'mine' }, wiki: { command: 'two' } });
+  expect(await service.listInstalled()).toMatchObject([{ version: '1.1.0' }]);
+  const { plugins, totalSize } = await cards.listPaginated({});
+  expect(plugins.map(({ hasUpdate }) => hasUpdate)).toEqual([false, false]);
+  expect(totalSize).toBe(2);
+  expect(await cards.listMarketCategories()).toContainEqual(
+    expect.objectContaining({ code: 'planning' }),
+  );
+
+  const { shareId } = await shares.sharePlugin('kit');
+  expect(await shares.previewSharedPlugin(shareId)).toMatchObject({
+    pluginName: 'kit',
+    connectors: [{ name: 'crm' }, { name: 'wiki' }],
+  });
+  expect(await shares.installSharedPlugin(shareId)).toEqual({ folderName: 'kit' });
+  const again = shares.installSharedPlugin(shareId);
+  await expect(again).rejects.toThrow('PLUGIN_ALREADY_INSTALLED');
+});
+
+test('neither another plugin nor a failed download replaces what is installed', async () => {
+  const { installs, install, roots, publish } = await openPluginMarket();
+  publish('kit', { version: '1.0.0' });
+  install('kit', {
+    '.claude-plugin/plugin.json': { name: 'other', dovriMarket: { pluginId: 'x' } },
+  });
+  const installation = installs.installSelectedMarket({ marketPluginId: 'kit' });
+  await expect(installation).rejects.toThrow('Plugin folder conflict: kit');
+  const missing = installs.installMarket({ folderName: 'none' });
+  await expect(missing).rejects.toThrow('Market plugin not found: none');
+  expect(readdirSync(roots.market)).toEqual(['kit']);
+});
+
+test('a folder or an archive from disk is shown before it is installed', async () => {
+  const { selections, home, service } = await openPluginMarket();
+  const source = path.join(home, 'download');
+  mkdirSync(path.join(source, '.claude-plugin'), { recursive: true });
+  const manifest = { name: 'my kit', version: '1.0.0' };
+  writeFileSync(path.join(source, '.claude-plugin/plugin.json'), JSON.stringify(manifest));
+  const first = await selections.selectFrom(source);
+  expect(first).toMatchObject({ folderName: 'my-kit', isInstalled: false, version: '1.0.0' });
+  await selections.installSelectedPackage(first.selectionId);
+  const { selectionId, isInstalled } = await selections.selectFrom(source);
+  expect(isInstalled).toBe(true);
+  const refused = selections.installSelectedPackage(selectionId);
+  await expect(refused).rejects.toThrow('PLUGIN_ALREADY_INSTALLED');
+  await selections.installSelectedPackage(selectionId, { replace: true });
+  await expect(selections.installSelectedPackage(selectionId)).rejects.toThrow(
+    'PLUGIN_SELECTION_EXPIRED',
+  );
+  expect(await service.listInstalled()).toMatchObject([{ folderName: 'my-kit', isCustom: true }]);
+});

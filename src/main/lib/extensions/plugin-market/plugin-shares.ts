@@ -1,0 +1,103 @@
+import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { pluginLinksPath } from '#shared/extension-market/paths.ts';
+import type { UploadCredentials } from '#shared/extension-market/market-wire.ts';
+import type { SharedLink } from '#shared/extension-market/skill-records.ts';
+import { CodedError } from '#shared/errors.ts';
+import type { SharedPluginPreview } from '#shared/plugins/plugin-records.ts';
+import { writePluginShareMetadata } from '../plugins/origin-metadata.ts';
+import { collectConnectorPreview, readPluginConnectors } from '../plugins/package/connectors.ts';
+import { readPluginManifest } from '../plugins/package/manifest.ts';
+import { scanPluginCommands, scanPluginSkills } from '../plugins/package/package-content.ts';
+import { shareRecordSchema, toSharedPluginPreview } from '../plugins/package/shared-preview.ts';
+import type { PluginDirectories } from '../plugins/plugin-roots.ts';
+import { assertShareSize, packageSkillToZip } from '../skill-market/sharing/skill-package.ts';
+import { toIsoTime } from '../skill-market/sharing/share-service.ts';
+import type { SkillApiClientImpl } from '../skill-market/skill-api-client.ts';
+import type { PluginSelections } from './plugin-selections.ts';
+
+interface Deps {
+  api: Pick<SkillApiClientImpl, 'createShare' | 'issueUploadCredentials' | 'readShare'>;
+  upload: (credentials: UploadCredentials, zip: Buffer, fileName: string) => Promise<void>;
+  directories: Pick<PluginDirectories, 'captureScope' | 'resolveUserPluginDir'>;
+  selections: PluginSelections;
+}
+
+/** Shares the user's plugins by link and installs what others share. */
+export class PluginShares {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  async sharePlugin(folderName: string): Promise<SharedLink> {
+    const { api, upload, directories } = this.#deps;
+    const scope = directories.captureScope();
+    const { directory, source } = await directories.resolveUserPluginDir(folderName);
+    if (source === 'enterprise') throw new CodedError('PLUGIN_MANAGED_BY_ORGANIZATION');
+    const zip = await packageSkillToZip(directory, folderName);
+    assertShareSize(zip.length);
+    const credentials = await api.issueUploadCredentials();
+    if (scope) assertLocalIdentityScope(scope);
+    await upload(credentials, zip, `${folderName}.zip`);
+    const share = await api.createShare(pluginLinksPath, {
+      upload_id: credentials.upload_id,
+      folder_name: folderName,
+      preview_json: JSON.stringify(await describePlugin(directory, folderName)),
+    });
+    if (scope) assertLocalIdentityScope(scope);
+    return {
+      shareId: share.share_id,
+      shareUrl: share.share_url,
+      expiresAt: toIsoTime(share.expires_at),
+    };
+  }
+
+  async previewSharedPlugin(shareId: string): Promise<SharedPluginPreview> {
+    return toSharedPluginPreview((await this.#readShare(shareId)).record);
+  }
+
+  /** An installed plugin of the same name is replaced only on request. */
+  async installSharedPlugin(shareId: string, replace = false): Promise<{ folderName: string }> {
+    const { selections } = this.#deps;
+    const { record, downloadUrl, fileHash } = await this.#readShare(shareId);
+    const { status, extensionId = null } = record;
+    if (status !== 'active' || !downloadUrl) throw new CodedError('PLUGIN_SHARE_UNAVAILABLE');
+    const { selectionId } = await selections.selectPackageFromUrl(downloadUrl, fileHash);
+    try {
+      return await selections.installSelectedPackage(selectionId, {
+        replace,
+        prepare: (root) => writePluginShareMetadata(root, { shareId, extensionId }),
+      });
+    } finally {
+      await selections.discard(selectionId);
+    }
+  }
+
+  async #readShare(shareId: string) {
+    const answer = await this.#deps.api.readShare(pluginLinksPath, shareId);
+    const record = shareRecordSchema.parse(answer);
+    if (record.shareId !== shareId) throw new CodedError('PLUGIN_SHARE_UNAVAILABLE');
+    const read = (key: string): string | undefined => {
+      const value = answer[key];
+      return typeof value === 'string' && value !== '' ? value : undefined;
+    };
+    return { record, downloadUrl: read('downloadUrl'), fileHash: read('fileHash') };
+  }
+}
+
+async function describePlugin(directory: string, folderName: string): Promise<object> {
+  const manifest = await readPluginManifest(directory);
+  const [skills, commands, connectors] = await Promise.all([
+    scanPluginSkills(directory),
+    scanPluginCommands(directory),
+    readPluginConnectors(directory, manifest),
+  ]);
+  return {
+    folderName,
+    pluginName: manifest.name,
+    skills: skills.map(({ name }) => ({ name })),
+    commands: commands.map(({ name }) => ({ name })),
+    connectors: collectConnectorPreview({ connectors }),
+  };
+}

@@ -1,0 +1,83 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, rename, stat } from 'node:fs/promises';
+import path from 'node:path';
+import { downloadToFile } from '#main/lib/system/bounded-body.ts';
+import { CodedError } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { isNetworkUnavailable } from '../../skill-hub/network-errors.ts';
+
+const maxRedirects = 5;
+const loopbackHosts = ['127.0.0.1', '[::1]', 'localhost'];
+const redirects = new Set([301, 302, 303, 307, 308]);
+
+export const maxPackageBytes = 64 * 1024 * 1024;
+
+interface DownloadOptions {
+  fetch: typeof globalThis.fetch;
+  log: CategoryLogger;
+  maxBytes?: number;
+  sha256?: string;
+  signal?: AbortSignal;
+}
+
+/** Returns the parsed address. Throws unless it is encrypted, or on this computer, and has no credentials. */
+export function validateDownloadUrl(address: string): URL {
+  const url = URL.canParse(address) ? new URL(address) : undefined;
+  const isLocal = url?.protocol === 'http:' && loopbackHosts.includes(url.hostname);
+  if (url && (url.protocol === 'https:' || isLocal) && !url.username && !url.password) return url;
+  throw new CodedError('DOWNLOAD_ADDRESS_REFUSED');
+}
+
+/**
+ * Downloads a file, following redirects to other valid addresses. The destination appears only when it is complete and
+ * has the right digest.
+ */
+export async function downloadFile(
+  address: string,
+  destPath: string,
+  options: DownloadOptions,
+): Promise<void> {
+  try {
+    await download(address, destPath, options);
+  } catch (error) {
+    if (options.signal?.aborted || !isNetworkUnavailable(error)) throw error;
+    throw new CodedError('DOWNLOAD_CONNECTION_LOST', { cause: error });
+  }
+}
+
+async function download(
+  address: string,
+  destPath: string,
+  { fetch, log, maxBytes = maxPackageBytes, sha256, signal }: DownloadOptions,
+): Promise<void> {
+  log.info('Downloading file', { destPath });
+  const response = await followRedirects(address, fetch, signal);
+  if (!response.ok) {
+    await response.body?.cancel();
+    const { status, statusText } = response;
+    throw Object.assign(new Error(`Download failed: ${status} ${statusText}`), { status });
+  }
+  await mkdir(path.dirname(destPath), { recursive: true, mode: 0o700 });
+  const temporary = `${destPath}.${randomUUID()}.tmp`;
+  await downloadToFile(response, temporary, { maxBytes, sha256 });
+  await rename(temporary, destPath);
+  log.info('Download completed', { destPath, size: (await stat(destPath)).size });
+}
+
+/** Returns the first response that is no redirect. Throws after too many. */
+export async function followRedirects(
+  address: string,
+  fetch: typeof globalThis.fetch,
+  signal?: AbortSignal,
+): Promise<Response> {
+  let url = validateDownloadUrl(address);
+  for (let hops = 0; ; hops += 1) {
+    const response = await fetch(url.href, { redirect: 'manual', signal });
+    if (!redirects.has(response.status)) return response;
+    await response.body?.cancel();
+    const location = response.headers.get('location');
+    if (!location) throw new Error(`Redirect without Location header: HTTP ${response.status}`);
+    if (hops >= maxRedirects) throw new Error('Too many redirects');
+    url = validateDownloadUrl(new URL(location, url).href);
+  }
+}

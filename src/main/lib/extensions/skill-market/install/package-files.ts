@@ -1,0 +1,128 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { cp, lstat, readdir } from 'node:fs/promises';
+import path from 'node:path';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
+
+export interface PackageFile {
+  source: string;
+  /** The path below the package's folder. */
+  relative: string;
+}
+
+const excludedDirectories = new Set([
+  '.git',
+  '.hg',
+  '.svn',
+  '.venv',
+  '__MACOSX',
+  '__pycache__',
+  'node_modules',
+  'venv',
+]);
+const excludedSuffixes = new Set(['.log', '.pyc', '.pyo', '.swp', '.tmp']);
+const alwaysExcludedFiles = new Set(['.DS_Store', 'Thumbs.db', 'desktop.ini']);
+const excludedFiles = new Set(['.builtin-release.json', '.skill-metadata.yaml']);
+const sensitiveFiles = new Set([
+  '.env',
+  '.git-credentials',
+  '.netrc',
+  '.npmrc',
+  '.pgpass',
+  '.pypirc',
+  'credentials',
+  'credentials.json',
+  'id_dsa',
+  'id_ecdsa',
+  'id_ed25519',
+  'id_rsa',
+  'secrets.json',
+  'service-account.json',
+  'token.json',
+]);
+const sensitiveSuffixes = new Set(['.jks', '.kdbx', '.key', '.keystore', '.p12', '.pem', '.pfx']);
+const environmentTemplates = ['.env.example', '.env.sample'];
+
+/** Returns whether a package leaves the file out. Without `includeSensitive`, that includes files with secrets. */
+export function isExcluded(
+  relative: string,
+  isDirectory: boolean,
+  includeSensitive: boolean,
+): boolean {
+  const segments = relative.split(/[/\\]/);
+  if (segments.some((segment) => excludedDirectories.has(segment))) return true;
+  if (isDirectory) return false;
+  const name = segments.at(-1) ?? '';
+  const lowerName = name.toLowerCase();
+  const extension = path.extname(lowerName);
+  if (excludedSuffixes.has(extension) || alwaysExcludedFiles.has(name)) return true;
+  if (includeSensitive) return false;
+  return (
+    excludedFiles.has(name) ||
+    sensitiveFiles.has(lowerName) ||
+    sensitiveSuffixes.has(extension) ||
+    (name.startsWith('.env.') && !environmentTemplates.includes(name))
+  );
+}
+
+/** Copies a chosen folder without what tools leave in it, such as a repository's history. */
+export async function copyPackageFolder(
+  source: string,
+  destination: string,
+  { includeSensitive = true } = {},
+): Promise<void> {
+  await cp(source, destination, {
+    recursive: true,
+    verbatimSymlinks: true,
+    filter: async (file) => {
+      const relative = path.relative(source, file);
+      if (relative === '') return true;
+      return !isExcluded(relative, (await lstat(file)).isDirectory(), includeSensitive);
+    },
+  });
+}
+
+/** Lists the regular files of a package, sorted by path. Links are left out. */
+export async function collectPackageFiles(
+  root: string,
+  includeSensitive: boolean,
+): Promise<PackageFile[]> {
+  const files: PackageFile[] = [];
+  const visit = async (parent: string): Promise<void> => {
+    for (const entry of await readdir(path.join(root, parent), { withFileTypes: true })) {
+      const relative = path.join(parent, entry.name);
+      if (entry.isSymbolicLink()) continue;
+      if (isExcluded(relative, entry.isDirectory(), includeSensitive)) continue;
+      if (entry.isDirectory()) await visit(relative);
+      else if (entry.isFile()) files.push({ source: path.join(root, relative), relative });
+    }
+  };
+  await visit('');
+  return files.toSorted((a, b) => a.relative.localeCompare(b.relative));
+}
+
+/** Returns the digest of the files' paths and content. `phase` only labels the log entry of a failure. */
+export async function packageDigest(files: readonly PackageFile[], phase: string): Promise<string> {
+  const digest = createHash('sha256');
+  for (const { source, relative } of files) {
+    const content = createHash('sha256');
+    try {
+      for await (const chunk of createReadStream(source)) content.update(chunk as Buffer);
+    } catch (error) {
+      const { errno, syscall } = error as NodeJS.ErrnoException;
+      createCategoryLogger('SkillMarket').error('Failed to read Skill package file during digest', {
+        phase,
+        source,
+        relative,
+        code: errorCode(error),
+        errno,
+        syscall,
+        error: errorMessage(error),
+      });
+      throw error;
+    }
+    digest.update(`${relative}\0${content.digest('hex')}\n`);
+  }
+  return digest.digest('hex');
+}

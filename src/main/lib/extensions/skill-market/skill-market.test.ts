@@ -1,0 +1,302 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import path from 'node:path';
+import { type ZipAttributes, type Zippable, zipSync } from 'fflate';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { buildZip } from '#main/lib/system/test/archives.ts';
+import { serviceOrigins } from '#shared/profile/origins.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { startTestBackend, type TestBackend } from '#services/local-backend/test-backend.ts';
+import { MarketplaceApiHttpError } from '../enterprise/market/marketplace-api-error.ts';
+import { updateSkillMd } from '../skills/skill-document.ts';
+import { PublicSkillSubmissionService } from './submissions/public-skill-submissions.ts';
+import { openSkillMarket } from './test/skill-market.ts';
+import { SkillUploads } from './upload/skill-uploads.ts';
+
+let backend: TestBackend;
+let folder: string;
+
+beforeEach(async () => {
+  folder = temporaryDirectory();
+  backend = await startTestBackend({ folder });
+  onTestFinished(() => backend.close());
+});
+
+const document = (name: string, version = '1.0.0', rest = 'Do it.') =>
+  `---\nname: ${name}\ndescription: Does it\nversion: ${version}\n---\n${rest}\n`;
+
+/** Puts a package into the market's folder. */
+function publish(id: string, files: Record<string, string | Buffer>): void {
+  const directory = path.join(folder, 'market/skills', id);
+  mkdirSync(directory, { recursive: true });
+  for (const [name, content] of Object.entries(files)) {
+    writeFileSync(path.join(directory, name), content);
+  }
+}
+
+test('a user finds a skill, installs it, keeps it switched off through an update, and removes it', async () => {
+  const { market, installs, installer, userRoot, listInstalled } = openSkillMarket(backend);
+  const { skills } = await market.listPaginated({ keyword: 'minutes', page: 1, pageSize: 20 });
+  expect(skills).toMatchObject([{ id: 'meeting-minutes', nameCn: '会议纪要' }]);
+  expect(skills[0]).toMatchObject({ category: { code: 'meetings' } });
+
+  publish('own', { 'SKILL.md': document('own') });
+  await installs.installMarket('own');
+  await expect(installs.installMarket('own')).rejects.toThrow('SKILL_TARGET_EXISTS');
+  await updateSkillMd(path.join(userRoot, 'own'), { disabled: true });
+
+  publish('own', { 'SKILL.md': document('own', '1.10.0', 'Do it better.') });
+  const [offered] = await market.enrichWithLocalStatus([await market.getDetail('own')]);
+  expect(offered).toMatchObject({ installedVersion: '1.0.0', isUpdateAvailable: true });
+  await installs.updateMarket('own');
+  expect(await listInstalled()).toMatchObject([
+    { version: '1.10.0', disabled: true, installSource: 'official', marketSkillId: 'own' },
+  ]);
+  expect(readFileSync(path.join(userRoot, 'own/SKILL.md'), 'utf8')).toContain('Do it better.');
+
+  await installer.uninstall('own');
+  expect(readdirSync(userRoot)).toEqual([]);
+  await installer.uninstall('own');
+  await expect(installer.uninstall('.')).rejects.toThrow('Invalid skill ID: .');
+});
+
+test('a script of a skill stays executable', async () => {
+  const { installs, userRoot } = openSkillMarket(backend);
+  publish('own', { 'SKILL.md': document('own'), 'run.sh': '#!/bin/sh' });
+  chmodSync(path.join(folder, 'market/skills/own/run.sh'), 0o755);
+  await installs.installMarket('own');
+  const modeOf = (name: string) => statSync(path.join(userRoot, 'own', name)).mode & 0o111;
+  expect([modeOf('run.sh'), modeOf('SKILL.md')]).toEqual([0o111, 0]);
+});
+
+test('a skill that is shared by link is installed as the other user has seen it', async () => {
+  const { sharing, previews, userRoot } = openSkillMarket(backend);
+  const own = path.join(userRoot, 'tips');
+  mkdirSync(own, { recursive: true });
+  writeFileSync(path.join(own, 'SKILL.md'), document('tips'));
+  writeFileSync(path.join(own, '.env'), 'TOKEN=secret');
+  const { shareId, shareUrl } = await sharing.shareSkill('tips');
+  expect(shareUrl).toBe(`nuvikwork://skills?shareId=${shareId}`);
+
+  const other = openSkillMarket(backend);
+  const request = { shareId, webContentsId: 7 };
+  const { previewToken, author } = await other.previews.createSharedInstallPreview(request);
+  expect(author).toBe('Alex');
+  const install = (token: string, windowId = 7) =>
+    other.sharing.installSharedSkill(shareId, { previewToken: token, windowId });
+  expect(await install(previewToken)).toMatchObject({ folderName: 'tips', version: '1.0.0' });
+  expect(readdirSync(path.join(other.userRoot, 'tips'))).toEqual(['SKILL.md']);
+  await expect(install(previewToken)).rejects.toThrow('SKILL_PREVIEW_REQUIRED');
+  const second = await other.previews.createSharedInstallPreview(request);
+  await expect(install(second.previewToken, 8)).rejects.toThrow('SKILL_PREVIEW_MISMATCH');
+  expect(await other.sharing.checkConflict('tips', { shareId })).toMatchObject({
+    type: 'same_source',
+  });
+  await expect(previews.createSharedInstallPreview({ ...request, shareId: 'x' })).rejects.toThrow(
+    'Share not found',
+  );
+});
+
+test('a skill that changes between its preview and its installation is refused', async () => {
+  const { previews, installs, userRoot } = openSkillMarket(backend);
+  publish('own', { 'SKILL.md': document('own') });
+  const request = { name: 'own', webContentsId: 7 };
+  const { previewToken } = await previews.createMarketInstallPreview(request);
+  publish('own', { 'SKILL.md': document('own', '1.0.1') });
+  const installation = installs.installPreviewed({ ...request, previewToken });
+  await expect(installation).rejects.toThrow('SKILL_INSTALL_SOURCE_CHANGED');
+  expect(existsSync(userRoot)).toBe(false);
+});
+
+const text = (content: string): Uint8Array => Buffer.from(content);
+const link: ZipAttributes = { os: 3, attrs: 0o120777 * 2 ** 16 };
+
+test.each<[string, Zippable, string]>([
+  ['a path that leads out of it', { '../SKILL.md': text(document('own')) }, 'ARCHIVE_REFUSED'],
+  [
+    'a link',
+    { 'SKILL.md': text(document('own')), secret: [text('/etc/passwd'), link] },
+    'ARCHIVE_REFUSED',
+  ],
+  ['no skill', { 'README.md': text('Hello') }, 'SKILL_PACKAGE_INVALID'],
+  [
+    'too many files',
+    Object.fromEntries(Array.from({ length: 4001 }, (_, index) => [`${index}`, text('')])),
+    'ARCHIVE_REFUSED',
+  ],
+  [
+    "an organisation's skill",
+    { 'SKILL.md': text('---\nname: own\nenterprise_org_id: a\n---\n') },
+    'managed by an organisation',
+  ],
+])('a package with %s leaves the installed version', async (_case, files, message) => {
+  const zip = zipSync(files);
+  const { installs, userRoot } = openSkillMarket(backend, {
+    fetchPackage: async () => new Response(new Uint8Array(zip)),
+  });
+  const installed = path.join(userRoot, 'own');
+  mkdirSync(installed, { recursive: true });
+  writeFileSync(path.join(installed, 'SKILL.md'), document('own'));
+  const request = { url: 'https://files.example/own.zip', name: 'own', forceUpdate: true };
+  await expect(installs.installFromUrl(request)).rejects.toThrow(message);
+  expect(readFileSync(path.join(installed, 'SKILL.md'), 'utf8')).toBe(document('own'));
+  expect(readdirSync(userRoot)).toEqual(['own']);
+});
+
+/** What reading a body throws when the server closes the connection. */
+const terminated = new TypeError('terminated', { cause: { code: 'UND_ERR_SOCKET' } });
+
+test.each<[string, () => Response | Promise<Response>, string]>([
+  ['has another digest', () => new Response('something else'), 'DOWNLOAD_DIGEST_MISMATCH'],
+  [
+    'is cut off',
+    () => new Response(new ReadableStream({ pull: (stream) => stream.error(terminated) })),
+    'DOWNLOAD_CONNECTION_LOST',
+  ],
+  [
+    'is gone',
+    () => new Response('', { status: 404, statusText: 'Not Found' }),
+    'Download failed: 404',
+  ],
+  [
+    'moves to an insecure address',
+    () => new Response('', { status: 302, headers: { location: 'http://files.example/own.zip' } }),
+    'DOWNLOAD_ADDRESS_REFUSED',
+  ],
+])('a download that %s installs nothing', async (_case, answer, message) => {
+  const { installs, userRoot, home } = openSkillMarket(backend, {
+    fetchPackage: async () => answer(),
+  });
+  await expect(installs.installMarket('meeting-minutes')).rejects.toThrow(message);
+  expect(existsSync(userRoot)).toBe(false);
+  const files = readdirSync(home, { recursive: true }).map(String);
+  expect(files.filter((name) => name.includes('.zip'))).toEqual([]);
+});
+
+test('an update that a crash has cut off leaves the old version', async () => {
+  const { installer, installs, userRoot, listInstalled } = openSkillMarket(backend);
+  const suffix = '5f0c1b1e-7a5e-4d8e-9f6b-2f1c3a4b5c6d';
+  for (const name of [`.old-own-${suffix}`, `.new-own-${suffix}`]) {
+    mkdirSync(path.join(userRoot, name), { recursive: true });
+  }
+  writeFileSync(path.join(userRoot, `.old-own-${suffix}/SKILL.md`), document('own'));
+  await installer.recover(userRoot);
+  expect(readdirSync(userRoot)).toEqual(['own']);
+  expect(await listInstalled()).toMatchObject([{ name: 'own' }]);
+  await installs.installMarket('clear-email');
+  expect(readdirSync(userRoot)).toEqual(['clear-email', 'own']);
+});
+
+test('names that are taken, however they are spelled, are refused', async () => {
+  const { installs, userRoot, builtinRoot } = openSkillMarket(backend);
+  publish('own', { 'SKILL.md': document('own') });
+  mkdirSync(path.join(userRoot, 'OWN'), { recursive: true });
+  await expect(installs.installMarket('own')).rejects.toThrow('SKILL_TARGET_EXISTS');
+  mkdirSync(path.join(builtinRoot, 'other'), { recursive: true });
+  writeFileSync(path.join(builtinRoot, 'other/SKILL.md'), document('Meeting-Minutes'));
+  const installation = installs.installMarket('meeting-minutes');
+  await expect(installation).rejects.toThrow('SKILL_RUNTIME_NAME_CONFLICT');
+  expect(readdirSync(userRoot)).toEqual(['OWN']);
+});
+
+test('a skill from disk is installed once it has a name and nothing is in its way', async () => {
+  const { installer, userRoot, home } = openSkillMarket(backend);
+  const uploads = new SkillUploads({
+    choose: async () => undefined,
+    installer,
+    approvals: { approvePackageDirectory: async () => undefined },
+    captureScope: () => undefined,
+  });
+  expect(await uploads.upload('file')).toBeNull();
+  const file = path.join(home, 'notes.md');
+  writeFileSync(file, 'Write it down.');
+  const incomplete = await uploads.uploadFrom(file);
+  expect(incomplete).toMatchObject({ requireConfig: true, configReason: 'missing-name' });
+  const { tempDir } = incomplete as { tempDir: string };
+  const metadata = { name: 'Take notes', description: 'Takes notes' };
+  expect(await uploads.complete({ tempDir, ...metadata })).toMatchObject({
+    success: true,
+    folderName: 'Take-notes',
+  });
+
+  const archive = path.join(home, 'kit.zip');
+  const zip = { 'Take-notes/SKILL.md': text(document('Take notes', '2.0.0')) };
+  writeFileSync(archive, zipSync(zip));
+  const conflict = await uploads.uploadFrom(archive);
+  expect(conflict).toMatchObject({ requireOverwrite: true, skillName: 'Take notes' });
+  const decision = { tempDir: (conflict as { tempDir: string }).tempDir, overwrite: true };
+  expect(await uploads.complete(decision)).toMatchObject({ success: true, version: '2.0.0' });
+  await expect(uploads.complete(decision)).rejects.toThrow('SKILL_PREVIEW_REQUIRED');
+
+  const repository = path.join(home, 'repository');
+  mkdirSync(path.join(repository, '.git'), { recursive: true });
+  const invalidYaml = '---\nname: Other\ndescription: Files. Use when: asked\n---\nDo it.';
+  writeFileSync(path.join(repository, 'SKILL.md'), invalidYaml);
+  expect(await uploads.uploadFrom(repository)).toMatchObject({ folderName: 'repository' });
+  expect(readdirSync(path.join(userRoot, 'repository'))).toEqual(['SKILL.md']);
+  symlinkSync('/etc/passwd', path.join(repository, 'accounts'));
+  await expect(uploads.uploadFrom(repository)).rejects.toThrow('symbolic link');
+  expect(readdirSync(userRoot)).toEqual(['Take-notes', 'repository']);
+});
+
+test('a submitted skill appears in the market, and one without a description is rejected', async () => {
+  const { market, uploads } = openSkillMarket(backend);
+  const { accessToken } = backend.signIn();
+  const send = async (method: string, address: string, body?: unknown): Promise<unknown> => {
+    const response = await backend.fetch(serviceOrigins.api + address, {
+      method,
+      headers: { authorization: `Bearer ${accessToken}` },
+      body: body === undefined ? undefined : JSON.stringify(body),
+    });
+    const answer = (await response.json()) as { code?: string };
+    if (response.ok) return answer;
+    throw new MarketplaceApiHttpError({ status: response.status, businessCode: answer.code });
+  };
+  let description = '';
+  const service = new PublicSkillSubmissionService({
+    client: {
+      get: (address) => send('GET', address),
+      post: (address, body) => send('POST', address, body),
+    },
+    packages: {
+      preparePackage: async () => ({
+        buffer: await buildZip({ 'tips/SKILL.md': `---\nname: tips\n${description}---\nHello` }),
+        fileName: 'tips.zip',
+        name: 'tips',
+        description: 'Tips',
+        readme: 'Hello',
+      }),
+    },
+    uploads,
+    getAccount: () => ({ userId: 'local', isPersonalVersion: true }),
+    captureIdentity: () => () => {},
+  });
+  const input = { source: { kind: 'installed', folderName: 'tips' }, form: { nameCn: '提示' } };
+  const { submissionId, ...rejected } = await service.submit(input);
+  expect(rejected).toMatchObject({ status: 'rejected', nameCn: '提示' });
+  description = 'description: Gives tips\n';
+  const accepted = await service.resubmit({ submissionId, input });
+  expect(accepted).toMatchObject({ status: 'approved', submissionId });
+  expect(await service.listMine()).toEqual({
+    submissions: [accepted],
+    page: { currentPage: 1, pageSize: 20, totalSize: 1, lastPage: 1 },
+  });
+  expect(await market.getDetail('tips')).toMatchObject({ description: 'Gives tips' });
+
+  const unknownCategory = { ...input, form: { category: 'none' } };
+  await expect(service.submit(unknownCategory)).rejects.toMatchObject({
+    trpcDetails: { httpStatus: '400', reason: 'invalid_category' },
+  });
+  const elsewhere = { ...input, source: { kind: 'folder', folderName: 'tips' } };
+  await expect(service.submit(elsewhere)).rejects.toMatchObject({
+    trpcDetails: { reason: 'invalid_submission_form', field: 'source' },
+  });
+});

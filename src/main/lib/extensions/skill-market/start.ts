@@ -1,0 +1,84 @@
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import {
+  getDevizovevPath,
+  getManagedSkillsDir,
+  getPersonalSkillsDir,
+} from '#main/lib/data/paths/path-manager.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { JsonStateFile } from '#main/lib/system/json-state-file.ts';
+import type { AsyncDispose } from '#shared/async/disposable.ts';
+import { shareGrants } from '../enterprise/sharing/active-grants.ts';
+import { capturePublicConnectorMarketContext } from '../skill-hub/market-context.ts';
+import { getSkillService } from '../skills/skill-service.ts';
+import {
+  migrationStateSchema,
+  removeFileOrganizerSkill,
+} from './connector-skills/file-organizer-removal.ts';
+import { getSelectedIndustry, getSkillMarket } from './skill-market.ts';
+
+/** Connects the skill service with the public market, and repairs what a crash has left of an installation. */
+export function startSkillMarket(): AsyncDispose {
+  const skills = getSkillService();
+  const { market, installer, installs, icons, sharing, uploads, filterByIndustry } =
+    getSkillMarket();
+  const accounts = getAuthManagerV2();
+  const captureIndustry = (code: string | undefined) =>
+    code ? capturePublicConnectorMarketContext(code) : undefined;
+
+  const recover = async (): Promise<void> => {
+    const { scope } = accounts.getLocalIdentityStatus();
+    if (!scope) return;
+    await installer.recover(runWithChatIdentityScope(scope, getPersonalSkillsDir));
+    skills.announceChange();
+  };
+  const disposals = [
+    accounts.onLocalIdentityStatusChanged(() => void recover()),
+    skills.extensions.register({
+      captureMarketContext: capturePublicConnectorMarketContext,
+      filterInstalledByIndustry: filterByIndustry,
+      filterBuiltinByIndustry: filterByIndustry,
+      market: {
+        getSkill: (skillId, industryCode) =>
+          market.getDetail(skillId, captureIndustry(industryCode)),
+        findIconUrl: (skillId, industryCode) =>
+          market.getIconUrlById(skillId, captureIndustry(industryCode)),
+        checkVersions: () => market.checkVersions(),
+      },
+      installer: {
+        readPackageBody: async ({ id, downloadUrl, version, fileHash }) =>
+          (await installer.getSkillDetail(id, downloadUrl, version, fileHash)).markdown,
+        install: (skillId) => installs.installMarket(skillId, getSelectedIndustry()),
+        update: (folderName) => installs.updateMarket(folderName),
+        installFromUrl: (request) => installs.installFromUrl(request),
+      },
+      icons: {
+        cache: (skillId, iconUrl) => icons.getCachedIconPath(skillId, iconUrl),
+        findCached: (skillId) => icons.findCachedIcon(skillId),
+      },
+      sharing: {
+        installSharedSkill: (shareId, options) => sharing.installSharedSkill(shareId, options),
+        checkConflict: (folderName, source) => sharing.checkConflict(folderName, source),
+        shareSkill: (folderName) => sharing.shareSkill(folderName),
+        getSkillPackage: (folderName) => sharing.getSkillPackage(folderName),
+        installFromZipBase64: ({ zipBase64, shareId, skillId }) =>
+          sharing.installFromZipBase64(zipBase64, shareId, { skillId }),
+        recordGrantConflict: ({ type, ...grant }) => shareGrants.recordConflict(grant, type),
+      },
+    }),
+  ];
+  void recover();
+  void removeFileOrganizerSkill({
+    state: new JsonStateFile({
+      file: getDevizovevPath('startup-migrations.json'),
+      schema: migrationStateSchema,
+      initial: () => ({}),
+    }),
+    managedRoot: getManagedSkillsDir(),
+    log: createCategoryLogger('SkillMarket'),
+  });
+  return async () => {
+    disposals.forEach((dispose) => dispose());
+    await uploads.close();
+  };
+}

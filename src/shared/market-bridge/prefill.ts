@@ -1,0 +1,39 @@
+type PrefillResult = { ok: true; message: string } | { ok: false; error: 'INVALID_PARAMS' };
+
+const invalid: PrefillResult = { ok: false, error: 'INVALID_PARAMS' };
+/** A mention ends at "]", and its parts are separated by ":" or a line break. */
+const forbiddenInMention = /[[\]:\r\n]/;
+
+/** Removes what would be read as a mention or hidden text from a prompt of a web page. */
+export function sanitizePrompt(value: unknown): string {
+  if (typeof value !== 'string') return '';
+  return value
+    .replaceAll(/@\[/g, '@ [')
+    .replaceAll(/[^\P{Cc}\n\t]|[\u200B-\u200F\u202A-\u202E\u2060-\u2069]/gu, '')
+    .trim();
+}
+
+/** Builds the text of a new task that uses a skill or a plugin. */
+export function buildToIndexPrefill(params: {
+  skillName?: unknown;
+  pluginFolderName?: unknown;
+  pluginDisplayName?: unknown;
+  prompt?: unknown;
+}): PrefillResult {
+  const [skill, plugin] = [toText(params.skillName), toText(params.pluginFolderName)];
+  const prompt = sanitizePrompt(params.prompt);
+  if (skill && plugin) return invalid;
+  if (!skill && !plugin) return prompt ? { ok: true, message: prompt } : invalid;
+  const suffix = prompt && ` ${prompt}`;
+  if (forbiddenInMention.test(skill || plugin)) return invalid;
+  if (skill) return { ok: true, message: `@[skill:${skill}]${suffix}` };
+  const label =
+    toText(params.pluginDisplayName)
+      .replaceAll(/[[\]\r\n]/g, ' ')
+      .trim() || plugin;
+  return { ok: true, message: `@[plugin:${plugin}:${label}]${suffix}` };
+}
+
+function toText(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
