@@ -1,0 +1,141 @@
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { afterEach, beforeAll, expect, it } from 'vitest';
+import { updateAwarenessSettings } from '#main/lib/memory/awareness-settings.ts';
+import { resetHostAwarenessRuntime } from '#main/lib/memory/reminders/host-awareness.ts';
+import { getAwarenessDir } from '#main/lib/memory/store/awareness-paths.ts';
+import { MemoryStore } from '#main/lib/memory/store/memory-store.ts';
+import { useMemoryHome } from '#main/lib/memory/test/memory-home.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { createEngineChat } from '../engine-turns/test/engine-chat.ts';
+import { createTestChat, type TestChat } from '../test/test-chat.ts';
+import { createAwarenessCompactHookFactory } from '../hooks/context-hooks.ts';
+import { rebuildMainSessionAwarenessReminder } from './main-session-awareness.ts';
+import { registerTurnAwareness } from './turn-awareness.ts';
+
+useMemoryHome();
+beforeAll(() => AppProfile.bootstrap(profileDefinition));
+afterEach(() => resetHostAwarenessRuntime('sub-chat'));
+
+const noBackgroundWork = {
+  reflections: { pause: () => () => {} },
+  reviews: { noteTurnCompleted: async () => {} },
+};
+
+async function openChat(): Promise<{ chat: TestChat; ask: (text: string) => Promise<string> }> {
+  const chat = await createTestChat();
+  registerTurnAwareness(chat.extensions, noBackgroundWork);
+  return { chat, ask: (text) => ask(chat, text) };
+}
+
+/** Returns the user's last message as the model got it. */
+async function ask(chat: TestChat, text: string): Promise<string> {
+  await chat.submit(text);
+  await chat.idle();
+  const { messages } = JSON.parse(chat.lastModelRequest()) as { messages: { role: string }[] };
+  return JSON.stringify(messages.findLast(({ role }) => role === 'user'));
+}
+
+it('gives a new conversation everything, and later messages only what has changed', async () => {
+  const { chat, ask } = await openChat();
+  await chat.asUser(() => MemoryStore.getInstance().add('user', 'Drinks 绿茶'));
+  const first = await ask('Hello');
+  expect(first).toContain('Drinks 绿茶');
+  expect(first).toContain('SOUL.md');
+  expect(await ask('Go on')).not.toContain('绿茶');
+
+  const instructions = chat.asUser(() => path.join(getAwarenessDir(), 'AGENTS.md'));
+  writeFileSync(instructions, 'Always answer in verse.');
+  const third = await ask('And now?');
+  expect(third).toContain('Always answer in verse.');
+  expect(third).not.toContain('绿茶');
+  expect(await ask('Thanks')).not.toContain('in verse');
+});
+
+it('continues a conversation after a restart with the changes that were made meanwhile', async () => {
+  const { chat, ask: askFirst } = await openChat();
+  await chat.asUser(() => MemoryStore.getInstance().add('memory', 'The budget is 40 000'));
+  await askFirst('Hello');
+  const file = chat.asUser(() => MemoryStore.getInstance().pathFor('memory'));
+  const reopened = await chat.crash();
+  resetHostAwarenessRuntime('sub-chat');
+  registerTurnAwareness(reopened.extensions, noBackgroundWork);
+  appendFileSync(file, '\n§\nThe deadline is Friday');
+  const next = await ask(reopened, 'Go on');
+  expect(next).toContain('1 added, 0 removed');
+  expect(next).toContain('The deadline is Friday');
+  expect(next).not.toContain('The budget');
+  expect(readFileSync(file, 'utf8')).toContain('The budget');
+});
+
+it('repeats the reminder if its message never reached the agent, or is sent again', async () => {
+  let isRefused = true;
+  const { chat, ask } = await openChat();
+  chat.extensions.prepareHooks.register(async () => {
+    if (isRefused) throw new Error('Not now');
+    return {};
+  });
+  await chat.asUser(() => MemoryStore.getInstance().add('user', 'Lives in 成都'));
+  await chat.submit('Hello');
+  await chat.idle();
+  isRefused = false;
+  expect(await ask('Hello again')).toContain('Lives in 成都');
+
+  const question = chat.messages().findLast(({ role }) => role === 'user');
+  await chat.asUser(() =>
+    chat.replays.replayTurn({
+      chatId: 'chat',
+      subChatId: 'sub-chat',
+      userMessageId: question!.id,
+      mode: 'agent',
+    }),
+  );
+  await chat.idle();
+  expect(chat.lastModelRequest().match(/Lives in 成都/g)).toHaveLength(1);
+});
+
+it('restores the memory in a compacted session, where the hook brings it back', async () => {
+  const hook = createAwarenessCompactHookFactory({
+    isEnabled: () => true,
+    buildReminder: () => chat.asUser(() => rebuildMainSessionAwarenessReminder('sub-chat')),
+  });
+  const chat = await createTestChat({
+    agentOptions: () => ({ systemPrompt: 'You are Nuvi.', hooks: hook({} as never) }),
+  });
+  registerTurnAwareness(chat.extensions, noBackgroundWork);
+  await chat.asUser(() => MemoryStore.getInstance().add('user', 'Plays the cello'));
+  await ask(chat, 'Hello');
+  chat.account.backend.models.arrange([{ text: 'The user said hello.' }]);
+  await chat.submit('/compact');
+  await chat.idle();
+  await ask(chat, 'Go on');
+  expect(chat.lastModelRequest()).toContain('The user said hello.');
+  expect(chat.lastModelRequest().match(/Plays the cello/g)).toHaveLength(1);
+});
+
+it('tells nothing while memory is switched off', async () => {
+  const { chat, ask } = await openChat();
+  await chat.asUser(() => MemoryStore.getInstance().add('user', 'Has a cat'));
+  chat.asUser(() => updateAwarenessSettings({ awarenessEnabled: false }));
+  expect(await ask('Hello')).not.toContain('Has a cat');
+  chat.asUser(() => updateAwarenessSettings({ awarenessEnabled: true }));
+  expect(await ask('Hello')).toContain('Has a cat');
+});
+
+it(
+  'tells the other engines too, and again after a compaction',
+  { timeout: 60_000 },
+  async (context) => {
+    const chat = await createEngineChat('opencode', context);
+    registerTurnAwareness(chat.extensions, noBackgroundWork);
+    await chat.asUser(() => MemoryStore.getInstance().add('user', 'Drinks 绿茶'));
+    await chat.ask('Hello');
+    expect(chat.lastRequest()).toContain('Drinks 绿茶');
+    chat.arrange([{ text: 'The user said hello.' }]);
+    await chat.ask('/compact');
+    await chat.ask('Go on');
+    expect(chat.lastRequest()).toContain('The user said hello.');
+    expect(chat.lastRequest().match(/Drinks 绿茶/g)).toHaveLength(1);
+  },
+);

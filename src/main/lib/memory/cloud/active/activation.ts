@@ -1,0 +1,140 @@
+import { updateAwarenessSettings } from '../../awareness-settings.ts';
+import { CloudMemoryMigrationIssue } from '../errors.ts';
+import type { CloudMemoryLocalMigration } from '../migration/local-migration.ts';
+import { hasMigrationSource } from '../migration/local-source.ts';
+import { rejoinCloudMemory } from '../migration/rejoin.ts';
+import {
+  createRolloutWorkspace,
+  hasRolloutWorkspace,
+  openRolloutWorkspace,
+  readRejoinChoice,
+  type RejoinChoice,
+  saveRejoinChoice,
+} from '../migration/rollout-workspace.ts';
+import type { CloudMemoryService } from '../service/cloud-memory-service.ts';
+import {
+  bindCloudProjection,
+  bindWorkspace,
+  closeMemoryDirectory,
+  publishCloudMemory,
+} from './bindings.ts';
+
+/**
+ * "on": the account may use cloud memory. "off": it may not, and the memory goes on locally. "unknown": nobody has
+ * said yet, so everything stays as it was.
+ */
+export type CloudUse = 'on' | 'off' | 'unknown';
+
+/** An agent whose memory is in the cloud or may move there. */
+export interface ActiveCloudAgent {
+  readonly agentName: string;
+  readonly awarenessDir: string;
+  readonly service: CloudMemoryService;
+  readonly migration: CloudMemoryLocalMigration;
+  readonly assertCurrent: () => void;
+  /** Also throws, with a `CloudMemoryIdentityPendingError`, until the account service has confirmed the identity. */
+  readonly assertConfirmed: () => void;
+  use: CloudUse;
+  /** Where the agent's memory is, if not in the local files. */
+  boundTo: 'cloud' | 'workspace' | undefined;
+  /** Is there while the memory has gone on locally after it was in the cloud. */
+  rejoin: { choice: RejoinChoice } | undefined;
+  timer: NodeJS.Timeout | undefined;
+  /** Counts the failed attempts since the last success. */
+  attempt: number;
+  /** Milliseconds since the epoch. */
+  retryAt: number | undefined;
+}
+
+/** Uses the memory that this device has of an earlier run. It needs no network. */
+export async function activateStored(agent: ActiveCloudAgent): Promise<void> {
+  const { root } = agent.service.store;
+  if (await hasRolloutWorkspace(root)) await useWorkspace(agent);
+  else if (agent.migration.complete && agent.service.store.healthy()) {
+    await bindCloud(agent);
+  }
+}
+
+/**
+ * Brings the agent's memory to where the account's rights and the user's choice want it. `askConsent` is called if the
+ * user has to decide first.
+ */
+export async function advance(agent: ActiveCloudAgent, askConsent: () => void): Promise<void> {
+  const { service, migration, assertCurrent, awarenessDir } = agent;
+  const { root } = service.store;
+  if (agent.use === 'off' && migration.complete && !(await hasRolloutWorkspace(root))) {
+    const snapshot = service.store.snapshot();
+    if (snapshot) await createRolloutWorkspace(root, snapshot, assertCurrent);
+  }
+  if (await hasRolloutWorkspace(root)) {
+    await useWorkspace(agent);
+    if (agent.use !== 'on' || agent.rejoin?.choice !== 'accepted') return;
+    await rejoin(agent);
+  }
+  if (agent.use !== 'on') return;
+  if (!migration.complete) {
+    if (migration.choice?.state !== 'accepted' && (await hasMigrationSource(awarenessDir))) {
+      if (!migration.choice) askConsent();
+      return;
+    }
+    await migrate(migration);
+  }
+  await finishChoice(migration);
+  await service.readable();
+  await bindCloud(agent);
+  // Earlier memory is enough to go on with, but a failure is reported and tried again.
+  await service.refresh(true);
+}
+
+async function bindCloud(agent: ActiveCloudAgent): Promise<void> {
+  const { service, assertCurrent } = agent;
+  if (agent.boundTo === 'cloud') return;
+  bindCloudProjection(agent, service);
+  agent.boundTo = 'cloud';
+  await publishCloudMemory(agent, service.store.snapshot()!, assertCurrent);
+}
+
+async function useWorkspace(agent: ActiveCloudAgent): Promise<void> {
+  const { root } = agent.service.store;
+  const { files } = await openRolloutWorkspace(root);
+  agent.rejoin = { choice: (await readRejoinChoice(root)) ?? 'waiting' };
+  if (agent.boundTo === 'workspace') return;
+  bindWorkspace(agent, files, agent.assertCurrent);
+  agent.boundTo = 'workspace';
+}
+
+async function rejoin(agent: ActiveCloudAgent): Promise<void> {
+  const { agentName, service, assertCurrent } = agent;
+  const { files } = await openRolloutWorkspace(service.store.root);
+  try {
+    const closeSource = () => closeMemoryDirectory(agentName, files);
+    await rejoinCloudMemory({ service, assertCurrent, closeSource });
+    agent.rejoin = undefined;
+  } catch (error) {
+    if (error instanceof CloudMemoryMigrationIssue) {
+      await saveRejoinChoice(service.store.root, 'failed');
+      agent.rejoin = { choice: 'failed' };
+    }
+    throw error;
+  }
+}
+
+async function migrate(migration: CloudMemoryLocalMigration): Promise<void> {
+  try {
+    await migration.run();
+  } catch (error) {
+    const { choice } = migration;
+    if (error instanceof CloudMemoryMigrationIssue && choice) {
+      await migration.setChoice({ ...choice, state: 'failed' });
+    }
+    throw error;
+  }
+}
+
+/** Switches the memory on if the user has agreed to the move for that. */
+async function finishChoice(migration: CloudMemoryLocalMigration): Promise<void> {
+  const { choice } = migration;
+  if (!choice?.enableOnCompletion) return;
+  updateAwarenessSettings({ awarenessEnabled: true });
+  await migration.setChoice({ ...choice, enableOnCompletion: false });
+}

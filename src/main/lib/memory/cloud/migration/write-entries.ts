@@ -1,0 +1,148 @@
+import * as z from 'zod';
+import { type CloudRecord, cloudRecordSchema } from '#shared/memory/cloud-records.ts';
+import { CloudMemoryMigrationIssue } from '../errors.ts';
+import type { CloudMemoryService } from '../service/cloud-memory-service.ts';
+import { createEditorStep } from '../service/editor-writes.ts';
+import {
+  type LocalEntry,
+  type MigrationInput,
+  migrationDigest,
+  toLocalEntries,
+} from './local-source.ts';
+import type { CloudMemoryLocalMigration } from './local-migration.ts';
+
+export interface MigrationWriter {
+  /** Writes the entries that the cloud does not have. */
+  writeMissing(migration: CloudMemoryLocalMigration, source: MigrationInput): Promise<void>;
+  /** Repeats in the cloud what was changed in the local files since `source` was read. */
+  writeLater(
+    migration: CloudMemoryLocalMigration,
+    source: MigrationInput,
+    latest: MigrationInput,
+  ): Promise<void>;
+  /** Reads the result, so that there is memory to work with as soon as the local files are out of use. */
+  finish(): Promise<unknown>;
+}
+
+/** Returns the keys of the entries that say something new. */
+export type SelectEntries = (
+  entries: readonly LocalEntry[],
+  core: readonly CloudRecord[],
+) => Promise<string[]>;
+
+const entriesPerSave = 25;
+const entriesPerPlan = 256;
+
+/** Writes local entries to the cloud, each exactly once. */
+export function createMigrationWriter(
+  service: CloudMemoryService,
+  selectEntries: SelectEntries,
+): MigrationWriter {
+  const { client, lifetime } = service;
+  const listAll = (): Promise<CloudRecord[]> => client.list({}, true, lifetime);
+
+  const writeEach = async (
+    migration: CloudMemoryLocalMigration,
+    entries: readonly LocalEntry[],
+  ): Promise<void> => {
+    for (const [index, entry] of entries.entries()) {
+      migration.assertWanted();
+      const key = `migrate_${migrationDigest([migration.journal.inputHash, entry.metadata.source_key, entry.memory])}`;
+      const answer = await service.writeEditorStep(createEditorStep(undefined, entry, key));
+      const { id } = cloudRecordSchema.parse(answer);
+      migration.journal.records[entry.metadata.source_key] = id;
+      // An entry that is not in the journal yet is recognised by its key.
+      if (index % entriesPerSave === entriesPerSave - 1) await migration.save();
+    }
+    await migration.save();
+  };
+
+  /** Merges the entries into a core that was not empty. What the user has in both places is kept once. */
+  const merge = async (
+    migration: CloudMemoryLocalMigration,
+    entries: readonly LocalEntry[],
+    core: readonly CloudRecord[],
+  ): Promise<void> => {
+    const digest = migrationDigest(migration.journal.inputHash ?? '');
+    if (migration.journal.corePending?.digest !== digest) {
+      const input = await selectEntries(entries, core);
+      migration.journal.corePending = { digest, input };
+      await migration.save();
+    }
+    const selected = new Set(z.array(z.string()).parse(migration.journal.corePending.input));
+    const chosen = entries.filter(({ metadata }) => selected.has(metadata.source_key));
+    for (let start = 0; start < chosen.length; start += entriesPerPlan) {
+      const step = chosen.slice(start, start + entriesPerPlan);
+      assertNotImported(service, step);
+      const { coreETag, datasetId } = await service.reflectionSnapshot();
+      const sources = step.map(({ metadata }) => metadata.source_key);
+      const plan = {
+        changes: step.map((entry) => ({ ...entry, action: 'add' as const })),
+        migration_sources: sources,
+        datasetId,
+        coreETag,
+      };
+      const key = migrationDigest([sources, coreETag]);
+      await service.rearmRejectedMigration(plan, key);
+      await service.commitReflection(plan, key);
+    }
+  };
+
+  return {
+    finish: () => service.refresh(true),
+
+    async writeMissing(migration, source) {
+      await service.recoverReflection(() => {});
+      const remote = await listAll();
+      const missing = toLocalEntries(source).filter((entry) => {
+        const record = migration.find(entry, remote);
+        if (record) migration.journal.records[entry.metadata.source_key] = record.id;
+        return !record;
+      });
+      const isCore = ({ scope }: { scope: string }): boolean =>
+        scope === 'memory' || scope === 'user';
+      const written = new Set(Object.values(migration.journal.records));
+      const core = remote.filter((record) => isCore(record) && !written.has(record.id));
+      const isMerge = core.length > 0 || migration.journal.corePending !== undefined;
+      const missingCore = missing.filter(isCore);
+      if (isMerge && missingCore.length > 0) await merge(migration, missingCore, core);
+      const others = missing.filter((entry) => !isCore(entry));
+      await writeEach(migration, isMerge ? others : missing);
+    },
+
+    async writeLater(migration, source, latest) {
+      const [before, after] = [toLocalEntries(source), toLocalEntries(latest)];
+      const isIn = (entries: readonly LocalEntry[], { metadata, memory }: LocalEntry): boolean =>
+        entries.some(
+          (other) => other.metadata.source_key === metadata.source_key && other.memory === memory,
+        );
+      const added = after.filter((entry) => !isIn(before, entry));
+      const removed = before.filter((entry) => !isIn(after, entry));
+      if (added.length === 0 && removed.length === 0) return;
+      const remote = await listAll();
+      for (const { metadata } of removed) {
+        const id = migration.journal.records[metadata.source_key];
+        const record = remote.find((each) => each.id === id);
+        if (record) await service.writeEditorStep(createEditorStep(record, undefined));
+        delete migration.journal.records[metadata.source_key];
+      }
+      const isKnown = ({ scope, memory }: LocalEntry): boolean =>
+        remote.some((record) => record.scope === scope && record.memory === memory);
+      await writeEach(
+        migration,
+        added.filter((entry) => !isKnown(entry)),
+      );
+    },
+  };
+}
+
+/** An entry that was imported once and is missing now was removed by the user. */
+function assertNotImported(service: CloudMemoryService, entries: readonly LocalEntry[]): void {
+  const keys = new Set(entries.map(({ metadata }) => metadata.source_key));
+  const earlier = service.store.findReflection(
+    ({ reflection, result }) =>
+      (!result || result.success) &&
+      reflection.plan.json.migration_sources?.some((key) => keys.has(key)) === true,
+  );
+  if (earlier) throw new CloudMemoryMigrationIssue('migration_progress_mismatch');
+}

@@ -1,0 +1,165 @@
+import { readFile, rm } from 'node:fs/promises';
+import path from 'node:path';
+import * as z from 'zod';
+import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
+import { parseJson } from '#shared/json.ts';
+import { type CloudSnapshot, cloudSnapshotSchema } from '../client/snapshot.ts';
+import { ReplicaPathError } from '../errors.ts';
+import { ensureDirectory, isSoleFile, statIfExists } from './account-root.ts';
+import {
+  type CloudOperation,
+  type CloudOperations,
+  operationsSchema,
+  pruneOperations,
+} from './operations.ts';
+import { projectRolloutLocalMemory, writeProjectedFiles } from './projected-files.ts';
+
+interface Options {
+  /** The account's directory below ".cloud-memory" in the awareness directory. */
+  root: string;
+  awarenessDir: string;
+  /** Throws if the account has changed. */
+  assertCurrent: () => void;
+  /** Also throws while the account is being confirmed. */
+  assertConfirmed?: () => void;
+}
+
+const dirtySchema = z.object({ generation: z.int().positive() });
+
+/** Keeps an account's copy of its cloud memory on disk, and the journal of what was sent. */
+export class CloudMemorySnapshotStore {
+  readonly root: string;
+  readonly awarenessDir: string;
+  /** Holds the memory files of the copy. */
+  readonly files: string;
+  /** Counts the writes that the copy may not have yet. */
+  dirty = 0;
+  operations: CloudOperations = {};
+  readonly #assertCurrent: () => void;
+  readonly #assertConfirmed: () => void;
+  #snapshot: CloudSnapshot | undefined;
+  #isDirty = false;
+
+  constructor({ root, awarenessDir, assertCurrent, assertConfirmed }: Options) {
+    this.root = root;
+    this.files = path.join(root, 'files');
+    this.#assertConfirmed = assertConfirmed ?? assertCurrent;
+    this.awarenessDir = awarenessDir;
+    this.#assertCurrent = assertCurrent;
+  }
+
+  /** Reads what an earlier run has stored. A damaged copy is read from the service again. */
+  async load(): Promise<void> {
+    const operations = await this.#read('operations.json');
+    if (operations !== undefined) this.operations = operationsSchema.parse(parseJson(operations));
+    const marker = await this.#read('sync-dirty.json');
+    if (marker !== undefined) {
+      this.dirty = dirtySchema.safeParse(parseJson(marker)).data?.generation ?? 1;
+      this.#isDirty = true;
+    }
+    const [digest, text] = [await this.#read('CURRENT'), await this.#read('snapshot.json')];
+    if (text === undefined || digest !== sha256Hex(text)) return;
+    const snapshot = cloudSnapshotSchema.safeParse(parseJson(text)).data;
+    if (!snapshot) return;
+    await this.#project(snapshot);
+    this.#snapshot = snapshot;
+  }
+
+  snapshot(): CloudSnapshot | undefined {
+    return this.#snapshot;
+  }
+
+  /** Returns whether there is a complete copy to read from. */
+  healthy(): boolean {
+    return this.#snapshot !== undefined;
+  }
+
+  /** Returns the directory with the memory files. Throws while it is unknown whose they are. */
+  directory(): string {
+    this.#assertConfirmed();
+    return this.files;
+  }
+
+  operation(key: string): CloudOperation | undefined {
+    return this.operations[key];
+  }
+
+  findReflection(
+    predicate: (operation: CloudOperation) => boolean,
+  ): { key: string; operation: CloudOperation } | undefined {
+    const found = Object.entries(this.operations).find(([, operation]) => predicate(operation));
+    return found && { key: found[0], operation: found[1] };
+  }
+
+  hasDirty(): boolean {
+    return this.#isDirty;
+  }
+
+  /** Replaces the copy. Whoever reads the files meanwhile sees each of them either old or new. */
+  async saveSnapshot(snapshot: CloudSnapshot): Promise<void> {
+    if (snapshot === this.#snapshot) return;
+    await this.ensureRoot();
+    const text = JSON.stringify(snapshot);
+    await this.#write('snapshot.json', text, 'snapshot');
+    await this.#project(snapshot);
+    await this.#write('CURRENT', sha256Hex(text), 'current');
+    this.#snapshot = snapshot;
+  }
+
+  /** Notes that the service may have more than this copy, also for the next run. */
+  async markDirty(): Promise<void> {
+    this.#assertCurrent();
+    const generation = this.dirty + 1;
+    if (generation > Number.MAX_SAFE_INTEGER) {
+      throw new Error('Cloud memory dirty generation overflow');
+    }
+    await this.ensureRoot();
+    await this.#read('sync-dirty.json');
+    await this.#write('sync-dirty.json', JSON.stringify({ generation }), 'dirty');
+    this.dirty = generation;
+    this.#isDirty = true;
+  }
+
+  /** Removes the note, unless something was written since the generation. */
+  async clearDirty(generation: number): Promise<void> {
+    if (!this.#isDirty || generation !== this.dirty) return;
+    this.#isDirty = false;
+    await rm(path.join(this.root, 'sync-dirty.json'), { force: true });
+  }
+
+  async saveOperation(key: string, operation: CloudOperation): Promise<void> {
+    this.#assertCurrent();
+    const operations = pruneOperations({ ...this.operations, [key]: operation });
+    await this.ensureRoot();
+    await this.#write('operations.json', JSON.stringify(operations), 'operations');
+    this.operations = operations;
+  }
+
+  async ensureRoot(): Promise<void> {
+    this.#assertCurrent();
+    for (const directory of [this.awarenessDir, path.dirname(this.root), this.root]) {
+      await ensureDirectory(directory);
+    }
+  }
+
+  #project(snapshot: CloudSnapshot): Promise<void> {
+    const files = projectRolloutLocalMemory(snapshot);
+    return writeProjectedFiles(this.files, files, this.#assertCurrent);
+  }
+
+  async #read(name: string): Promise<string | undefined> {
+    const file = path.join(this.root, name);
+    const stats = await statIfExists(file);
+    if (!stats) return undefined;
+    if (!isSoleFile(stats)) throw new ReplicaPathError('Invalid cloud memory file');
+    return readFile(file, 'utf8');
+  }
+
+  #write(name: string, text: string, prefix: string): Promise<void> {
+    return writeFileAtomic(path.join(this.root, name), text, {
+      temporaryPrefix: `${prefix}-`,
+      beforePublish: this.#assertCurrent,
+    });
+  }
+}

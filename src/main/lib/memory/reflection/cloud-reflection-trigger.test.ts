@@ -1,0 +1,71 @@
+import { expect, it, onTestFinished } from 'vitest';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import {
+  type CloudMemoryService,
+  type CloudReflectionSnapshot,
+  connectCloudMemory,
+} from '../cloud-memory-access.ts';
+import { cloudReflectionChecks, shouldRunCloudReflection } from './cloud-reflection-trigger.ts';
+
+const hour = 60 * 60_000;
+const snapshot: CloudReflectionSnapshot = {
+  datasetId: 'data',
+  coreETag: 'new',
+  records: [{ scope: 'user', content: 'Likes tea' }],
+  usage: { user: { used_bytes: 71 } },
+  limits: { user: { limit_bytes: 100 } },
+};
+
+/** Connects a cloud memory that the tests change as they need. */
+function connect(changes: Partial<CloudMemoryService> = {}): CloudMemoryService {
+  const service: CloudMemoryService = {
+    sync: async () => {},
+    getDirectory: () => '',
+    getCore: () => undefined,
+    pendingReflection: () => undefined,
+    recoverReflection: async () => undefined,
+    reflectionSnapshot: async () => snapshot,
+    runReflection: () => Promise.reject(new Error('unexpected')),
+    removeSessions: async () => {},
+    ...changes,
+  };
+  const disconnect = connectCloudMemory({
+    isCloudAccount: () => true,
+    getRolloutPolicy: () => ({ enabled: true, cloudReflectionEnabled: true }),
+    getService: () => service,
+  });
+  onTestFinished(disconnect);
+  return service;
+}
+
+it('waits between reflections of the cloud memory, unless a file is nearly full', async () => {
+  openTestDatabase();
+  await runWithTestIdentity(async () => {
+    const service = connect();
+    const decide = (now = Date.now()) => shouldRunCloudReflection(service, now);
+    // Nothing is known about this memory yet.
+    expect(await decide()).toEqual({ target: 'memory', triggerReason: 'interval' });
+    cloudReflectionChecks.save('data', 'old');
+    expect(await decide()).toBeNull();
+    const later = Date.now() + 7 * hour;
+    expect(await decide(later)).toEqual({ target: 'user', triggerReason: 'threshold' });
+    cloudReflectionChecks.save('data', 'new');
+    expect(await decide(later + 100 * hour)).toBeNull();
+  });
+});
+
+it.for([
+  ['synced', 'receipt'],
+  ['pending', undefined],
+])('completes an unfinished reflection and starts no other: %s', async ([replica, checked]) => {
+  openTestDatabase();
+  await runWithTestIdentity(async () => {
+    const service = connect({
+      pendingReflection: () => ({ key: 'k', datasetId: 'data' }),
+      recoverReflection: async () => ({ replica: replica!, receipt: { core_etag: 'receipt' } }),
+    });
+    expect(await shouldRunCloudReflection(service)).toBeNull();
+    expect(cloudReflectionChecks.checked()?.coreETag).toBe(checked);
+  });
+});

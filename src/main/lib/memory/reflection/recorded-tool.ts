@@ -1,0 +1,33 @@
+import type { CallToolResult } from '@modelcontextprotocol/server';
+import type { UtilityTool } from '#main/lib/agent-engines/model-gateway/utility-query.ts';
+import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
+import type { AwarenessMutationLease } from '../mutation-lock.ts';
+import { createAwarenessMemoryUtilityTool } from '../tools/memory-tools.ts';
+import type { toReflectionToolCalls } from './reflection-actions.ts';
+
+export type RecordedCall = Parameters<typeof toReflectionToolCalls>[0][number];
+
+/** Returns the memory tool. It keeps a record of its calls, because a cancelled query returns none. */
+export function createRecordedTool(
+  {
+    reviewId: correlationId,
+    mutationLease,
+    signal,
+  }: { reviewId: string; mutationLease: AwarenessMutationLease; signal: AbortSignal },
+  calls: RecordedCall[],
+): UtilityTool {
+  const tool = createAwarenessMemoryUtilityTool({
+    sourceChatId: null,
+    correlationId,
+    mutationLease,
+  });
+  return {
+    ...tool,
+    async execute(input, { toolCallId }) {
+      signal.throwIfAborted();
+      const result = await tool.handler(input, toolCallId);
+      calls.push({ name: tool.name, input, resultText: firstText(result as CallToolResult) });
+      return result;
+    },
+  };
+}

@@ -1,0 +1,18 @@
+import type { AwarenessContextSnapshot } from './review-snapshots.ts';
+
+const maxMessageCharacters = 4000;
+const maxContextCharacters = 40_000;
+
+/** Returns the end of the conversation as JSON, cut to a size that the auxiliary models take. */
+export function describeConversation({ messages }: AwarenessContextSnapshot): string {
+  const recent: string[] = [];
+  let length = 0;
+  for (const message of messages.toReversed()) {
+    const text = message.text.slice(0, maxMessageCharacters);
+    const line = JSON.stringify({ ...message, text });
+    length += line.length;
+    if (length > maxContextCharacters) break;
+    recent.unshift(line);
+  }
+  return `[${recent.join(',\n')}]`;
+}

@@ -1,0 +1,81 @@
+import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
+import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
+import { isRecord } from '#shared/json.ts';
+import { extractVisibleText, isSystemNotification } from '#shared/messages/hidden-context.ts';
+import { isToolPart } from '#shared/messages/message-accumulator.ts';
+import type { ToolPart } from '#shared/messages/assistant-parts.ts';
+import { deepFreeze } from '#shared/profile/merge.ts';
+import { MemoryStore } from '../store/memory-store.ts';
+
+const AWARENESS_CONTEXT_SNAPSHOT_VERSION = 'devizovev-awareness-context/v1';
+const AWARENESS_MEMORY_SNAPSHOT_VERSION = 'devizovev-awareness-memory/v1';
+const toolSummaryLength = 200;
+
+export interface AwarenessContextMessage {
+  readonly role: 'user' | 'assistant';
+  readonly text: string;
+  readonly toolSummaries?: readonly string[];
+}
+
+/** The conversation that a review looks at. */
+export interface AwarenessContextSnapshot {
+  readonly version: string;
+  readonly sourceTurnId: string;
+  readonly messages: readonly AwarenessContextMessage[];
+  readonly hash: string;
+}
+
+export interface AwarenessMemorySnapshot {
+  version: string;
+  memoryEntries: readonly string[];
+  userEntries: readonly string[];
+  hash: string;
+}
+
+/** Returns the conversation up to the turn, or null if the turn has no answer. */
+export function captureAwarenessContextSnapshot({
+  subChatId,
+  sourceTurnId,
+}: {
+  subChatId: string;
+  sourceTurnId: string;
+}): AwarenessContextSnapshot | null {
+  const stored = getAllMessagesBySubChat(subChatId);
+  const last = stored.findIndex(
+    ({ role, id, metadata }) =>
+      role === 'assistant' && (id === sourceTurnId || metadata.requestSetId === sourceTurnId),
+  );
+  if (last === -1) return null;
+  const messages = stored.slice(0, last + 1).flatMap((message) => toContextMessage(message) ?? []);
+  const content = { version: AWARENESS_CONTEXT_SNAPSHOT_VERSION, sourceTurnId, messages };
+  return deepFreeze({ ...content, hash: sha256Hex(JSON.stringify(content)) });
+}
+
+export async function captureAwarenessMemorySnapshot(): Promise<AwarenessMemorySnapshot> {
+  const store = MemoryStore.getInstance();
+  await store.loadFromDisk();
+  const entries = {
+    memoryEntries: [...store.getEntries('memory')],
+    userEntries: [...store.getEntries('user')],
+  };
+  const hash = sha256Hex(JSON.stringify(entries));
+  return { version: AWARENESS_MEMORY_SNAPSHOT_VERSION, ...entries, hash };
+}
+
+function toContextMessage(message: StoredMessage): AwarenessContextMessage | undefined {
+  const { role, parts, metadata } = message;
+  if (role === 'system' || isSystemNotification(message)) return undefined;
+  const { promptApproval } = metadata;
+  if (isRecord(promptApproval) && promptApproval.blocked === true) return undefined;
+  const text = extractVisibleText(parts);
+  const toolSummaries = parts.filter(isToolPart).map(summarizeToolCall);
+  if (text === '' && toolSummaries.length === 0) return undefined;
+  return { role, text, ...(toolSummaries.length > 0 && { toolSummaries }) };
+}
+
+function summarizeToolCall({ toolName, state, input }: ToolPart): string {
+  const status = state === 'output-error' ? 'failed' : 'done';
+  const summary = `${toolName} (${status}): ${JSON.stringify(input ?? {})}`;
+  return summary.slice(0, toolSummaryLength);
+}

@@ -1,0 +1,125 @@
+import * as z from 'zod';
+import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { InProcessTool } from '#main/lib/agent-engines/hidden-turns/utility-tool-server.ts';
+import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { checkChatIdentityAccess } from '#main/lib/data/ownership.ts';
+import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import type { ToolVisibilityContext } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import {
+  errorResult,
+  textResult,
+  toInputSchema,
+} from '#main/lib/host-tools/registry/tool-results.ts';
+import { MEMORY_WRITE_TOOL_NAME } from '#shared/memory/memory-records.ts';
+import { isAwarenessEffectivelyEnabled } from '../awareness-settings.ts';
+import type { AwarenessMutationLease } from '../mutation-lock.ts';
+import { handleMemorySearch, readMemory } from './memory-read.ts';
+import { handleMemoryWrite } from './memory-write.ts';
+import { memoryWriteSchema } from './mutation.ts';
+import { buildFaithfulWriteDescription, type MemoryWriter } from './write-description.ts';
+
+type ToolDefinition = Pick<BuiltinTool, 'name' | 'inputSchema'> & { description?: string };
+
+const searchSchema = z.object({
+  query: z.string().describe('Words or a phrase'),
+  maxResults: z.number().optional().describe('At most 20'),
+  minScore: z.number().optional().describe('From 0 to 1'),
+});
+const readSchema = z.object({
+  path: z.string().describe('Such as "MEMORY.md", "USER.md" or "memory/2026-03-01.md"'),
+  from: z.number().optional().describe('The first line, counted from 1'),
+  lines: z.number().optional().describe('The number of lines'),
+  cursor: z.string().optional().describe('The cursor of the previous page'),
+});
+
+/** Returns the tools that a writer is offered. */
+export function buildMemoryToolDefinitions(writer: MemoryWriter): ToolDefinition[] {
+  return [
+    {
+      name: MEMORY_WRITE_TOOL_NAME,
+      // A reflection only tidies what is there, so it needs no advice on what to save.
+      description: buildFaithfulWriteDescription(writer, {}, writer !== 'reflection'),
+      inputSchema: toInputSchema(memoryWriteSchema),
+    },
+    {
+      name: 'memory_search',
+      description:
+        'Searches your long-term memory: your notes, the user profile and the daily notes of earlier tasks. Use it before you say that you do not know something about the user or earlier work.',
+      inputSchema: toInputSchema(searchSchema),
+    },
+    {
+      name: 'memory_get',
+      description: 'Reads a file of your long-term memory, whole or by lines, page by page.',
+      inputSchema: toInputSchema(readSchema),
+    },
+  ];
+}
+
+/** Returns the three tools as every engine gets them in a turn. */
+export function createMemoryTools(): BuiltinTool[] {
+  const handlers: Record<string, BuiltinTool['run']> = {
+    [MEMORY_WRITE_TOOL_NAME]: async (input, { chatId, subChatId, turnId, callId, signal }) => {
+      const result = await handleMemoryWrite(input, {
+        writer: 'agent',
+        subChatId,
+        sourceChatId: chatId,
+        operationId: `${turnId}:${callId}`,
+        assertWriteAllowed: () => signal.throwIfAborted(),
+      });
+      const text = JSON.stringify(result);
+      return result.success ? textResult(text) : errorResult(text);
+    },
+    memory_search: handleMemorySearch,
+    memory_get: readMemory,
+  };
+  return buildMemoryToolDefinitions('agent').map((definition) => ({
+    ...definition,
+    // The agent changes only its own notes, which the user can see and correct. Asking each time would stop it.
+    annotations: { readOnlyHint: true },
+    isVisible,
+    run: handlers[definition.name]!,
+  }));
+}
+
+/** Returns the write tool for a background reflection. Its calls run under the identity that is current now. */
+export function createAwarenessMemoryUtilityTool(options: {
+  sourceChatId: string | null;
+  correlationId: string;
+  mutationLease: AwarenessMutationLease;
+}): InProcessTool {
+  const scope = requireChatIdentityScope();
+  const definition = buildMemoryToolDefinitions('reflection').find(
+    ({ name }) => name === MEMORY_WRITE_TOOL_NAME,
+  );
+  if (!definition) throw new Error('Awareness memory tool is unavailable');
+  const { sourceChatId, ...context } = options;
+  const {
+    name,
+    description = 'Save durable NuvikWork awareness memory.',
+    inputSchema,
+  } = definition;
+  return {
+    name,
+    description,
+    inputSchema,
+    handler: (input, operationId) =>
+      runWithChatIdentityScope(scope, async () => {
+        const result = await handleMemoryWrite(input, {
+          ...context,
+          writer: 'reflection',
+          sourceChatId: sourceChatId ?? undefined,
+          operationId,
+        });
+        return textResult(JSON.stringify(result));
+      }),
+  };
+}
+
+/** Applications may switch memory off for the tasks in which their agents run. */
+function isVisible({ sourceChatId }: ToolVisibilityContext): boolean {
+  if (!isAwarenessEffectivelyEnabled()) return false;
+  if (sourceChatId === undefined) return true;
+  if (!checkChatIdentityAccess(sourceChatId)) return false;
+  return parseExt(getChatRow(sourceChatId)?.ext).awarenessDisabled !== true;
+}

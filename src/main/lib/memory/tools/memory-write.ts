@@ -1,0 +1,166 @@
+import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
+import { parseArguments } from '#main/lib/host-tools/registry/tool-results.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { MemoryTarget } from '#shared/memory/memory-records.ts';
+import { agentWriteStarting } from '../memory-events.ts';
+import { awarenessMutationJobLock } from '../mutation-lock.ts';
+import { removeFromBackups } from '../reflection/reflection-backup.ts';
+import { DEFAULT_AGENT_NAME } from '../store/awareness-paths.ts';
+import { setEntryMeta } from '../store/entry-meta.ts';
+import { AwarenessIdentityContext } from '../store/identity-context.ts';
+import { MemoryStore } from '../store/memory-store.ts';
+import { memoryFileNames, type StoreResponse } from '../store/store-response.ts';
+import { scanMemoryContent } from '../store/threat-scan.ts';
+import {
+  buildChatBlock,
+  containsChatAnchor,
+  getTodayDate,
+  replaceOrAppend,
+  updateDailyNote,
+} from './daily-notes.ts';
+import {
+  makeReplaySummary,
+  type MemoryMutation,
+  type MemoryWriteContext,
+  memoryWriteSchema,
+  type MutationResult,
+  toMutationResult,
+} from './mutation.ts';
+import { completeAppliedMutation } from './write-activity.ts';
+
+const maxOperations = 500;
+const operations = new Map<string, Promise<MutationResult>>();
+
+/** Changes the memory as the model asks. Invalid arguments are rejected; a repeated call changes nothing. */
+export async function handleMemoryWrite(
+  input: Record<string, unknown>,
+  context: MemoryWriteContext,
+): Promise<MutationResult> {
+  const { operationId } = context;
+  if (operationId === undefined) return mutate(input, context);
+  // Engines count their calls anew after a restart, so the same id is a repetition only with the same arguments.
+  const { writer, subChatId, correlationId } = context;
+  const owner = getChatIdentityScope()?.identityKey;
+  const key = canonicalJsonDigest([owner, writer, subChatId, correlationId, operationId, input]);
+  const earlier = operations.get(key);
+  if (earlier) return makeReplaySummary(await earlier);
+  const result = mutate(input, context);
+  operations.set(key, result);
+  if (operations.size > maxOperations) operations.delete(operations.keys().next().value!);
+  result.catch(() => operations.delete(key));
+  return result;
+}
+
+async function mutate(
+  input: Record<string, unknown>,
+  context: MemoryWriteContext,
+): Promise<MutationResult> {
+  let mutation: MemoryMutation;
+  try {
+    const { old_text: oldText, ...rest } = parseArguments(memoryWriteSchema, input);
+    mutation = { ...rest, oldText, chatId: context.sourceChatId };
+  } catch (error) {
+    const target = memoryWriteSchema.shape.target.safeParse(input.target).data ?? 'memory';
+    return rejected(target, errorMessage(error));
+  }
+  const run = (): Promise<MutationResult> =>
+    mutation.target === 'daily'
+      ? mutateDailyMemory(mutation, context)
+      : mutateStructuredMemory({ ...mutation, target: mutation.target }, context);
+  if (context.writer !== 'agent') {
+    const { mutationLease } = context;
+    return awarenessMutationJobLock.runWithOptionalLease(DEFAULT_AGENT_NAME, mutationLease, run);
+  }
+  // The user is waiting. The lock files keep the entries safe while a background job still runs.
+  agentWriteStarting.emit();
+  return run();
+}
+
+async function mutateStructuredMemory(
+  mutation: MemoryMutation & { target: MemoryTarget },
+  context: MemoryWriteContext,
+): Promise<MutationResult> {
+  const store = MemoryStore.getInstance();
+  if (store.loadedProjection === '') await store.loadFromDisk();
+  const { action, target, content } = mutation;
+  const intent =
+    context.writer === 'host-sink' && action !== 'remove'
+      ? memoryCapacityIntent(mutation)
+      : undefined;
+  const response =
+    (intent && store.priorCapacityError(target, intent)) ||
+    (await applyToStore(store, mutation, context, intent));
+  const bytes = store.getByteCount(target);
+  const result = toMutationResult(response, {
+    entryCount: store.getEntries(target).length,
+    usage: { bytes, limitBytes: store.getByteLimit(target) },
+  });
+  if (result.outcome !== 'applied') return result;
+  if (response.removed !== undefined && context.writer !== 'reflection') {
+    await removeFromBackups(store.agentName, [response.removed]);
+  }
+  if (context.subChatId && content && action !== 'remove') {
+    const source = { sourceSubChatId: context.subChatId };
+    await setEntryMeta(store.agentName, content.trim(), source, target);
+  }
+  completeAppliedMutation(mutation, context, memoryFileNames[target]);
+  return result;
+}
+
+function applyToStore(
+  store: MemoryStore,
+  { action, target, content, oldText, importance }: MemoryMutation & { target: MemoryTarget },
+  { assertWriteAllowed }: MemoryWriteContext,
+  intent: string | undefined,
+): Promise<StoreResponse> {
+  switch (action) {
+    case 'add':
+      return store.add(target, content, importance, assertWriteAllowed, intent);
+    case 'replace':
+      return store.replace(target, oldText, content, importance, intent);
+    case 'remove':
+      return store.remove(target, oldText);
+  }
+}
+
+async function mutateDailyMemory(
+  mutation: MemoryMutation,
+  context: MemoryWriteContext,
+): Promise<MutationResult> {
+  const identity = new AwarenessIdentityContext();
+  const content = (mutation.content ?? '').trim();
+  const chatId = (mutation.chatId ?? '').trim();
+  const refusal = findDailyRefusal(mutation.action, content, chatId);
+  if (refusal) return rejected('daily', refusal);
+  const date = getTodayDate();
+  const block = buildChatBlock(chatId, mutation.title ?? '', content);
+  const isChanged = await updateDailyNote(
+    date,
+    (text) => replaceOrAppend(text, chatId, block),
+    identity,
+  );
+  const result = { success: true, target: 'daily', date } as const;
+  if (!isChanged) {
+    return { ...result, outcome: 'no_change', message: 'Daily memory is already current.' };
+  }
+  completeAppliedMutation(mutation, context, `memory/${date}.md`);
+  return { ...result, outcome: 'applied', message: 'Daily memory saved.' };
+}
+
+function findDailyRefusal(action: string, content: string, chatId: string): string | null {
+  if (chatId === '') return 'A daily note belongs to a task, and this call has none.';
+  if (action === 'remove' || content === '') {
+    return 'content is required for a daily note. Send the complete note; it replaces the earlier one.';
+  }
+  if (containsChatAnchor(content)) return 'content must not contain "<!-- memory-chat:" lines.';
+  return scanMemoryContent(content);
+}
+
+function memoryCapacityIntent({ action, target, content, oldText }: MemoryMutation): string {
+  return canonicalJsonDigest([action, target, content?.trim(), oldText?.trim()]);
+}
+
+function rejected(target: MemoryMutation['target'], error: string): MutationResult {
+  return { success: false, outcome: 'rejected', target, error };
+}

@@ -1,0 +1,24 @@
+import { Brain } from 'lucide-react';
+import { lazy } from 'react';
+import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
+import { ConversationSuggestion } from './suggestions/conversation-suggestion.tsx';
+import { SuggestionHint } from './suggestions/suggestion-hint.tsx';
+import { MemoryChanges } from './memory-changes.ts';
+
+export const memoryContribution: WorkbenchContribution = {
+  id: 'workbench.contrib.memory',
+  render: {
+    'sidebar-footer': SuggestionHint,
+    'above-composer': ConversationSuggestion,
+    'global-dialogs': MemoryChanges,
+  },
+  settingsPages: [
+    {
+      id: 'memory',
+      group: 'agent',
+      title: 'memory.title',
+      icon: Brain,
+      component: lazy(() => import('./memory-page.tsx')),
+    },
+  ],
+};
