@@ -1,0 +1,163 @@
+import { readFile } from 'node:fs/promises';
+import { createRequire } from 'node:module';
+import path from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import { errorName } from '#shared/errors.ts';
+import { htmlToText } from '#shared/html-text.ts';
+import type { Section, SourceFailure } from '#shared/knowledge-bases/records.ts';
+import { InputError } from '../../../src/office/common/input-error.ts';
+
+export class UnreadableSource extends Error {
+  readonly reason: SourceFailure;
+
+  constructor(reason: SourceFailure) {
+    super(reason);
+    this.reason = reason;
+  }
+}
+
+const readers: Record<string, (file: string) => Section[] | Promise<Section[]>> = {
+  '.md': readText,
+  '.markdown': readText,
+  '.txt': readText,
+  '.csv': readText,
+  '.html': readHtml,
+  '.htm': readHtml,
+  '.pdf': readPdf,
+  '.docx': readDocument,
+  '.xlsx': readWorkbook,
+  '.pptx': readPresentation,
+};
+
+export function isReadable(extension: string): boolean {
+  return Object.hasOwn(readers, extension);
+}
+
+/** Returns the sections of a file that hold text. Throws `UnreadableSource` if there are none. */
+export async function extractSections(file: string, extension: string): Promise<Section[]> {
+  const read = readers[extension];
+  if (!read) throw new UnreadableSource('unsupported');
+  let sections: Section[];
+  try {
+    sections = await read(file);
+  } catch (error) {
+    if (!(error instanceof InputError)) throw error;
+    throw new UnreadableSource(reasonOf(error));
+  }
+  const filled = sections.filter(({ text }) => text.trim());
+  if (filled.length === 0) throw new UnreadableSource('no-text');
+  return filled;
+}
+
+/** The readers explain themselves to agents, in words. */
+function reasonOf({ message }: InputError): SourceFailure {
+  if (/is encrypted/.test(message)) return 'encrypted';
+  if (/is too large|would unpack to more/.test(message)) return 'too-large';
+  return /old binary Office format/.test(message) ? 'unsupported' : 'damaged';
+}
+
+async function readText(file: string): Promise<Section[]> {
+  return splitAtHeadings(decode(await readFile(file)).split(/\r?\n/));
+}
+
+async function readHtml(file: string): Promise<Section[]> {
+  const text = await htmlToText(decode(await readFile(file)), 'about:blank');
+  return splitAtHeadings(text.split('\n'));
+}
+
+/** Text files from Chinese versions of Windows are often encoded in GB 18030. */
+function decode(bytes: Uint8Array): string {
+  const isWide =
+    (bytes[0] === 0xff && bytes[1] === 0xfe) || (bytes[0] === 0xfe && bytes[1] === 0xff);
+  if (isWide) return new TextDecoder(bytes[0] === 0xff ? 'utf-16le' : 'utf-16be').decode(bytes);
+  if (bytes.includes(0)) throw new UnreadableSource('damaged');
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('gb18030').decode(bytes);
+  }
+}
+
+/** Starts a section at each Markdown heading outside of code blocks. */
+export function splitAtHeadings(lines: readonly string[]): Section[] {
+  const sections: { heading?: string; lines: string[] }[] = [{ lines: [] }];
+  let isCode = false;
+  for (const line of lines) {
+    if (/^\s*(?:```|~~~)/.test(line)) isCode = !isCode;
+    const heading = isCode ? undefined : /^#{1,6}\s+(.+?)\s*#*$/.exec(line)?.[1];
+    if (heading) sections.push({ heading, lines: [line] });
+    else sections.at(-1)?.lines.push(line);
+  }
+  return sections.map(({ heading, lines: content }) => ({
+    ...(heading && { heading }),
+    text: content.join('\n').trim(),
+  }));
+}
+
+async function readPdf(file: string): Promise<Section[]> {
+  const { readPdfFile } = await import('../../../src/office/pdf/pdf-file.ts');
+  const { readText: readPage } = await import('../../../src/office/pdf/read.ts');
+  const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs');
+  const library = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
+  const loading = getDocument({
+    data: readPdfFile(file),
+    isEvalSupported: false,
+    verbosity: 0,
+    // Chinese text needs the character maps.
+    cMapUrl: `${library}/cmaps/`,
+    standardFontDataUrl: `${library}/standard_fonts/`,
+  });
+  try {
+    const document = await loading.promise.catch((error: unknown) => {
+      const isLocked = errorName(error) === 'PasswordException';
+      throw new UnreadableSource(isLocked ? 'encrypted' : 'damaged');
+    });
+    const sections: Section[] = [];
+    for (let page = 1; page <= document.numPages; page++) {
+      sections.push({ page, text: await readPage(await document.getPage(page)) });
+      // Lets other requests, such as a streaming answer, go on.
+      await setImmediate();
+    }
+    return sections;
+  } finally {
+    await loading.destroy();
+  }
+}
+
+async function readDocument(file: string): Promise<Section[]> {
+  const { listBlockTexts } = await import('../../../src/office/docx/read.ts');
+  return splitAtHeadings(listBlockTexts(file).join('\n\n').split('\n'));
+}
+
+async function readWorkbook(file: string): Promise<Section[]> {
+  const { OfficePackage } = await import('../../../src/office/ooxml/office-package.ts');
+  const { Workbook } = await import('../../../src/office/xlsx/workbook.ts');
+  const { Calculator } = await import('../../../src/office/xlsx/formulas/calculator.ts');
+  const { describeCell } = await import('../../../src/office/xlsx/read.ts');
+  const workbook = new Workbook(OfficePackage.open(file));
+  // Some programs store formulas without their values.
+  new Calculator(workbook).run();
+  return workbook.sheets.map((sheet) => {
+    const rows: string[] = [];
+    for (let row = 1; row <= sheet.lastRow; row++) {
+      if (!sheet.hasContent(row)) continue;
+      const cells = Array.from({ length: sheet.lastColumn }, (_, index) =>
+        describeCell(workbook, sheet.find(row, index + 1), false),
+      );
+      rows.push(cells.join(' | '));
+    }
+    return { heading: sheet.name, text: rows.join('\n') };
+  });
+}
+
+async function readPresentation(file: string): Promise<Section[]> {
+  const { Presentation } = await import('../../../src/office/pptx/presentation.ts');
+  const { listShapes, findNotes } = await import('../../../src/office/pptx/presentation.ts');
+  const { readParagraph } = await import('../../../src/office/pptx/shape-text.ts');
+  const { descendants } = await import('../../../src/office/ooxml/xml.ts');
+  return new Presentation(file).listSlides().map((slide, index) => {
+    const shapes = [...listShapes(slide), findNotes(slide)?.shape];
+    const lines = shapes.flatMap((shape) => descendants(shape, 'a:p').map(readParagraph));
+    return { page: index + 1, text: lines.filter(Boolean).join('\n') };
+  });
+}

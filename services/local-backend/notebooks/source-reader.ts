@@ -1,0 +1,83 @@
+import path from 'node:path';
+import { errorMessage } from '#shared/errors.ts';
+import { extractSections, isReadable, UnreadableSource } from './extract-text.ts';
+import type { NotebookStore, StoredSource } from './notebook-store.ts';
+import type { SourceFiles } from './source-files.ts';
+
+const maxPageBytes = 10 * 1024 * 1024;
+const downloadTimeoutMs = 30_000;
+const extensionsByType: Partial<Record<string, string>> = {
+  'text/html': '.html',
+  'application/xhtml+xml': '.html',
+  'text/markdown': '.md',
+  'text/plain': '.txt',
+  'application/pdf': '.pdf',
+};
+
+interface Deps {
+  store: NotebookStore;
+  files: SourceFiles;
+}
+
+/** Reads the text of new sources, one after the other. */
+export class SourceReader {
+  readonly #deps: Deps;
+  #last: Promise<void> = Promise.resolve();
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+    for (const source of deps.store.listUnreadSources()) this.enqueue(source);
+  }
+
+  enqueue(source: StoredSource): void {
+    this.#last = this.#last
+      .then(() => this.#readUnlessDeleted(source))
+      .catch((error: unknown) => {
+        console.error('Local services: a source was not stored.', errorMessage(error));
+      });
+  }
+
+  async #readUnlessDeleted(source: StoredSource): Promise<void> {
+    const { store, files } = this.#deps;
+    const isDeleted = (): boolean => !store.findSource(source.notebookId, source.id);
+    if (isDeleted()) return;
+    await this.#read(source);
+    // A linked page may have been saved after its source was deleted.
+    if (isDeleted()) await files.delete([source.id]);
+  }
+
+  async #read(source: StoredSource): Promise<void> {
+    const { store, files } = this.#deps;
+    try {
+      const extension =
+        source.url === null
+          ? path.extname(source.name).toLowerCase()
+          : await this.#download(source);
+      await store.saveText(source, await extractSections(files.pathOf(source.id), extension));
+    } catch (error) {
+      const isExpected = error instanceof UnreadableSource;
+      if (!isExpected) console.error('Local services: a source was not read.', errorMessage(error));
+      store.markFailed(source.id, isExpected ? error.reason : 'damaged');
+    }
+  }
+
+  /** Saves a linked page as the source's file. Returns the extension that its type stands for. */
+  async #download({ id, url }: StoredSource): Promise<string> {
+    const response = await fetch(url ?? '', {
+      signal: AbortSignal.timeout(downloadTimeoutMs),
+    }).catch(() => undefined);
+    if (!response?.ok || !response.body) throw new UnreadableSource('unreachable');
+    const type = response.headers.get('content-type')?.split(';')[0]?.trim().toLowerCase() ?? '';
+    const extension = extensionsByType[type];
+    if (!extension || !isReadable(extension)) throw new UnreadableSource('unsupported');
+    const pieces: Uint8Array[] = [];
+    let size = 0;
+    for await (const piece of response.body as unknown as AsyncIterable<Uint8Array>) {
+      size += piece.length;
+      if (size > maxPageBytes) throw new UnreadableSource('too-large');
+      pieces.push(piece);
+    }
+    await this.#deps.files.save(id, Buffer.concat(pieces));
+    return extension;
+  }
+}

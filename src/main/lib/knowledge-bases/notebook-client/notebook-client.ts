@@ -1,0 +1,112 @@
+import { getAuthTokenService } from '#main/auth/auth-token-service.ts';
+import { getOpenApiBaseUrl } from '#main/auth/api/base-urls.ts';
+import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { getNuvikWorkClientHeaders } from '#main/lib/config/product-api/api-config.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import {
+  type NotebookRequest,
+  notebookServicePath,
+  type OwnedNotebookPage,
+  ownedNotebookPageSchema,
+  type Retrieval,
+  retrievalSchema,
+  type SharedNotebookPage,
+  sharedNotebookPageSchema,
+} from '#shared/knowledge-bases/records.ts';
+import { createNotebookRequest, type SendNotebookRequest } from './notebook-request.ts';
+import { waitForLomiraNotebookOrgId } from './organization.ts';
+import type { NotebookTokenSource } from './request-headers.ts';
+
+const uploadTimeoutMs = 10 * 60_000;
+
+/** The operations of the notebook service that the main process needs itself. */
+export interface NotebookClient {
+  listNotebooks(request: {
+    page: number;
+    pageSize: number;
+    orgId?: string;
+  }): Promise<OwnedNotebookPage>;
+  listSharedNotebooks(request: { page: number; pageSize: number }): Promise<SharedNotebookPage>;
+  retrieveNotebookContext(
+    notebookId: string,
+    request: { query: string; topK: number; maxResults: number },
+    context: { orgId?: string; userId: string },
+  ): Promise<Retrieval>;
+}
+
+/** Returns a client that acts for the identity of the running operation, and fails once that has changed. */
+export function getKbClient(): NotebookClient {
+  return createNotebookClient((request, orgId) =>
+    sendAs(requireChatIdentityScope(), request, orgId),
+  );
+}
+
+export function createNotebookClient(
+  send: (request: NotebookRequest, orgId?: string) => Promise<unknown>,
+): NotebookClient {
+  return {
+    async listNotebooks({ orgId, ...params }) {
+      const answer = await send({ method: 'GET', url: '/notebooks', params }, orgId);
+      return ownedNotebookPageSchema.parse(answer);
+    },
+    async listSharedNotebooks(params) {
+      const answer = await send({ method: 'GET', url: '/shared-notebooks', params });
+      return sharedNotebookPageSchema.parse(answer);
+    },
+    async retrieveNotebookContext(notebookId, params, { orgId, userId }) {
+      const url = `/notebooks/${encodeURIComponent(notebookId)}/retrieve`;
+      const answer = await send({ method: 'POST', url, params: { ...params, userId } }, orgId);
+      return retrievalSchema.parse(answer);
+    },
+  };
+}
+
+/** Sends a page's request to the notebook service as the signed-in user. */
+export async function sendNotebookRequest(request: NotebookRequest): Promise<unknown> {
+  const scope = requireChatIdentityScope();
+  const orgId = await waitForLomiraNotebookOrgId();
+  return sendAs(scope, request, orgId);
+}
+
+async function sendAs(
+  scope: LocalIdentityScope,
+  request: NotebookRequest,
+  orgId: string | undefined,
+): Promise<unknown> {
+  assertLocalIdentityScope(scope);
+  const send: SendNotebookRequest = createNotebookRequest({
+    apiBaseUrl: new URL(notebookServicePath, getOpenApiBaseUrl()).href,
+    authTokenService: tokensOf(scope),
+    orgId,
+    extraHeaders: getNuvikWorkClientHeaders(),
+    ...(request.formData && { timeoutMs: uploadTimeoutMs }),
+    fetchImpl: (url, init) => getNetworkRuntime().getFetch()(url, init),
+    log: createCategoryLogger('KnowledgeBase'),
+  });
+  const answer = await send(request);
+  assertLocalIdentityScope(scope);
+  return answer;
+}
+
+/** A token that arrives after an identity switch belongs to somebody else. */
+function tokensOf(scope: LocalIdentityScope): NotebookTokenSource {
+  const tokens = getAuthTokenService();
+  return {
+    getToken() {
+      assertLocalIdentityScope(scope);
+      return tokens.getToken();
+    },
+    async update() {
+      const token = await tokens.update();
+      assertLocalIdentityScope(scope);
+      return token;
+    },
+  };
+}
+
+/** Returns whether the request creates, renames or deletes a notebook. */
+export function isNotebookListChange({ method, url }: NotebookRequest): boolean {
+  return method !== 'GET' && /^\/notebooks(?:\/[^/]+)?$/.test(url);
+}

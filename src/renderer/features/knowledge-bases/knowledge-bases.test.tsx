@@ -1,0 +1,137 @@
+import { screen, waitFor } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import type {
+  KnowledgeBase,
+  NotebookRequest,
+  NotebookSource,
+} from '#shared/knowledge-bases/records.ts';
+import { mapMemberError } from './members/member-error.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import KnowledgeBasesView from './knowledge-bases-view.tsx';
+
+const notebook = { id: 'n', title: 'Travel', role: 'owner', sourceCount: 2 };
+const file: NotebookSource = {
+  id: 's',
+  title: 'rules.pdf',
+  sourceType: 'file',
+  isDir: false,
+  hasChildren: false,
+  childrenCount: 0,
+  status: 'ready',
+};
+
+/** Answers as a notebook service that holds one notebook. */
+function createProcedures(notebooks: object[]) {
+  const requests = vi.fn<(request: NotebookRequest) => unknown>(({ method, url }) => {
+    if (method !== 'GET') return notebook;
+    if (url === '/notebooks') return { notebooks };
+    if (url === '/notebooks/n') return notebook;
+    if (url.endsWith('/sources')) {
+      const scan = {
+        ...file,
+        id: 'x',
+        title: 'scan.pdf',
+        status: 'failed',
+        errorMessage: 'no-text',
+      };
+      return { sources: [file, scan], pagination: {} };
+    }
+    if (url.endsWith('/upload-config')) {
+      const fileTypes = [
+        { extensions: ['.txt'], mimeTypes: [], uploadMethods: ['multipart'], sourceType: 'file' },
+      ];
+      const method = { method: 'multipart', available: true, maxSizeBytes: 10 };
+      return { uploadMethods: [method], fileTypes };
+    }
+    return { notebooks: [], cards: [], members: [] };
+  });
+  const flags: KnowledgeBase[] = [{ id: 'n', title: 'Travel', autoSearch: true, source: 'owned' }];
+  const procedures = {
+    'knowledgeBase.notebookRequest': requests,
+    'knowledgeBase.list': () => flags,
+  };
+  return { requests, procedures };
+}
+
+test('a user without knowledge bases learns what they are for and creates one', async () => {
+  const { requests, procedures } = createProcedures([]);
+  const { user } = await renderScreen(
+    <KnowledgeBasesView view={{ type: 'knowledge-bases' }} />,
+    procedures,
+  );
+  await screen.findByText(/the agent answers from them/);
+  await user.click(screen.getByRole('button', { name: 'New knowledge base' }));
+  await user.click(screen.getByRole('button', { name: 'Create' }));
+  screen.getByText('Enter a name.');
+  await user.type(screen.getByLabelText('Name'), 'Travel');
+  await user.click(screen.getByRole('button', { name: 'Create' }));
+  await waitFor(() =>
+    expect(requests.mock.calls.map(([request]) => request)).toContainEqual({
+      method: 'POST',
+      url: '/notebooks',
+      params: { title: 'Travel' },
+    }),
+  );
+});
+
+test('adds the files it can, says why others failed, and deletes after a question', async () => {
+  const { requests, procedures } = createProcedures([notebook]);
+  const view = { type: 'knowledge-bases', notebook: 'n' } as const;
+  const { user, container } = await renderScreen(<KnowledgeBasesView view={view} />, procedures);
+  await screen.findByText(/Contains no text/);
+  const picker = container.querySelector<HTMLInputElement>('input[type=file]')!;
+  const names = ['a.txt', 'film.mp4', 'song.mp3', 'long.txt'];
+  picker.removeAttribute('accept');
+  await user.upload(
+    picker,
+    names.map((name) => new File([name === 'long.txt' ? 'too long a text' : 'tea'], name)),
+  );
+  await screen.findByText('Some files were not added');
+  screen.getByText('1 of 4');
+  screen.getByRole('button', { name: 'This type of file is not supported (2)' });
+  screen.getByRole('button', { name: 'Too large (1)' });
+  const uploads = requests.mock.calls.filter(([{ formData }]) => formData);
+  expect(uploads.map(([{ url }]) => url)).toEqual(['/notebooks/n/sources']);
+
+  await user.click(screen.getByRole('button', { name: 'Delete “rules.pdf”' }));
+  await screen.findByText('“rules.pdf” will be deleted. This cannot be undone.');
+  await user.click(screen.getByRole('button', { name: 'Delete' }));
+  await waitFor(() =>
+    expect(requests.mock.calls.map(([request]) => request)).toContainEqual(
+      expect.objectContaining({ url: '/notebooks/n/delete-sources', params: { ids: ['s'] } }),
+    ),
+  );
+});
+
+test('adds a web page whose address was typed without "https://"', async () => {
+  const { requests, procedures } = createProcedures([notebook]);
+  const view = { type: 'knowledge-bases', notebook: 'n' } as const;
+  const { user } = await renderScreen(<KnowledgeBasesView view={view} />, procedures);
+  await user.click(await screen.findByRole('button', { name: 'Add' }));
+  await user.click(await screen.findByRole('menuitem', { name: 'Web page' }));
+  const address = await screen.findByLabelText('Address');
+  await user.type(address, 'file:///etc/hosts{Enter}');
+  screen.getByText(/Enter the address of a web page/);
+  await user.clear(address);
+  await user.type(address, ' example.com/help{Enter}');
+  await waitFor(() =>
+    expect(requests.mock.calls.map(([request]) => request)).toContainEqual({
+      method: 'POST',
+      url: '/notebooks/n/links',
+      params: { url: 'https://example.com/help' },
+    }),
+  );
+});
+
+test.each([
+  ['user not found: kim@x.test', 'There is no account for kim@x.test. Check the spelling.'],
+  [
+    'User does not belong to this Organization',
+    'This person does not belong to your organisation.',
+  ],
+  ['user is already a member', 'This person is a member already.'],
+  ['Something else', 'Something else'],
+])('explains the member error "%s"', (message, text) => {
+  expect(mapMemberError(new Error(message), t)).toBe(text);
+});

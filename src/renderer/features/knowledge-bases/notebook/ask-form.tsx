@@ -1,0 +1,37 @@
+import { MessageCircleQuestionMark } from 'lucide-react';
+import { useState } from 'react';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { TextField } from '#renderer/platform/design/field.tsx';
+import { t } from '#renderer/platform/locale/t.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import type { Notebook } from '#shared/knowledge-bases/records.ts';
+import { toKnowledgeBaseToken } from '#shared/knowledge-bases/titles.ts';
+
+/** Takes a question to a new task that mentions the notebook. */
+export function AskForm({ notebook }: { notebook: Notebook }) {
+  const [question, setQuestion] = useState('');
+  const ask = (): void => {
+    const text = `${toKnowledgeBaseToken(notebook)} ${question.trim()}`;
+    void commandRegistry.execute(RENDERER_COMMANDS.TASK_NEW, text);
+  };
+  return (
+    <form
+      className="mb-6 flex items-end gap-2"
+      onSubmit={(event) => {
+        event.preventDefault();
+        ask();
+      }}
+    >
+      <div className="min-w-0 flex-1">
+        <TextField
+          label={t('knowledgeBase.ask.label')}
+          value={question}
+          onChange={({ target }) => setQuestion(target.value)}
+        />
+      </div>
+      <Button type="submit" icon={MessageCircleQuestionMark}>
+        {t('knowledgeBase.ask')}
+      </Button>
+    </form>
+  );
+}
