@@ -7,11 +7,14 @@ import { chatContribution } from './chat/contribution.ts';
 import { fileActionsContribution } from './file-actions/contribution.ts';
 import { frameContribution } from './frame/contribution.ts';
 import { homeContribution } from './home/contribution.ts';
+import { knowledgeBasesContribution } from './knowledge-bases/contribution.ts';
 import { connectorsContribution } from './connectors/contribution.ts';
 import { mediaContribution } from './media/contribution.ts';
 import { modelsContribution } from './models/contribution.ts';
+import { memoryContribution } from './memory/contribution.ts';
 import { networkContribution } from './network/contribution.ts';
 import { pagesContribution } from './pages/contribution.ts';
+import { pluginsContribution } from './plugins/contribution.ts';
 import { projectsContribution } from './projects/contribution.ts';
 import { scheduledTasksContribution } from './scheduled-tasks/contribution.ts';
 import { searchContribution } from './search/contribution.ts';
@@ -36,18 +39,21 @@ const contributions = [
   viewersContribution,
   fileActionsContribution,
   scheduledTasksContribution,
+  skillsContribution,
+  pluginsContribution,
+  connectorsContribution,
   artifactSpaceContribution,
-  pagesContribution,
+  knowledgeBasesContribution,
   modelsContribution,
   mediaContribution,
   networkContribution,
   turnRecordingsContribution,
+  memoryContribution,
   settingsContribution,
   soundsContribution,
   securityContribution,
   virtualMachineContribution,
-  skillsContribution,
-  connectorsContribution,
+  pagesContribution,
   webSearchContribution,
   appModesContribution,
   authContribution,

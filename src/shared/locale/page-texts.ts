@@ -8,10 +8,13 @@ import { chatTexts } from './texts/chat.ts';
 import { commonTexts } from './texts/common.ts';
 import { composerTexts } from './texts/composer.ts';
 import { connectorTexts } from './texts/connectors.ts';
+import { marketTexts } from './texts/market.ts';
 import { customModelTexts } from './texts/custom-models.ts';
 import { engineTexts } from './texts/engines.ts';
 import { fileActionTexts } from './texts/file-actions.ts';
 import { homeTexts } from './texts/home.ts';
+import { knowledgeBaseTexts } from './texts/knowledge-bases.ts';
+import { memoryTexts } from './texts/memory.ts';
 import { networkTexts } from './texts/network.ts';
 import { pagesTexts } from './texts/pages.ts';
 import { publishedPagesTexts } from './texts/published-pages.ts';
@@ -24,6 +27,8 @@ import { mediaTexts } from './texts/media.ts';
 import { recordingsTexts } from './texts/recordings.ts';
 import { scheduledTasksTexts } from './texts/scheduled-tasks.ts';
 import { skillsTexts } from './texts/skills.ts';
+import { pluginsTexts } from './texts/plugins.ts';
+import { extensionMarketTexts } from './texts/extension-market.ts';
 import { artifactSpaceTexts } from './texts/artifact-space.ts';
 import { viewerTexts } from './texts/viewers.ts';
 import { workbenchTexts } from './texts/workbench.ts';
@@ -42,9 +47,12 @@ export const pageTexts = {
   ...commonTexts,
   ...composerTexts,
   ...connectorTexts,
+  ...marketTexts,
   ...customModelTexts,
   ...engineTexts,
   ...homeTexts,
+  ...knowledgeBaseTexts,
+  ...memoryTexts,
   ...networkTexts,
   ...pagesTexts,
   ...publishedPagesTexts,
@@ -58,6 +66,8 @@ export const pageTexts = {
   ...fileActionTexts,
   ...scheduledTasksTexts,
   ...skillsTexts,
+  ...pluginsTexts,
+  ...extensionMarketTexts,
   ...artifactSpaceTexts,
   ...viewerTexts,
   ...workbenchTexts,

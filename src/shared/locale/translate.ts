@@ -11,6 +11,8 @@ import { chatSessionTexts } from './texts/chat-session.ts';
 import { desktopTexts } from './texts/desktop.ts';
 import { entryTexts } from './texts/entry.ts';
 import { localServicesTexts } from './texts/local-services.ts';
+import { cloudMemoryTexts } from './texts/cloud-memory.ts';
+import { memoryActivityTexts } from './texts/memory-activity.ts';
 import { permissionsTexts } from './texts/permissions.ts';
 import { sandboxTexts } from './texts/sandbox.ts';
 import { shellTexts } from './texts/shell.ts';
@@ -23,6 +25,8 @@ const texts = {
   ...desktopTexts,
   ...entryTexts,
   ...localServicesTexts,
+  ...cloudMemoryTexts,
+  ...memoryActivityTexts,
   ...permissionsTexts,
   ...sandboxTexts,
   ...shellTexts,

@@ -12,6 +12,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { isSteeredMessage } from '#shared/messages/message.ts';
 import type { ShownMessage } from './conversation/shown-message.ts';
 import { useConversationContext } from './conversation/use-conversation.ts';
+import { mcpAppModelContextStore } from './mcp-apps/model-context-store.ts';
 import { findChanges } from './steps/changes.ts';
 
 /** Returns a function that submits a message and resolves once the main process has stored it. */
@@ -22,7 +23,10 @@ export function useSend(): (message: OutgoingMessage) => Promise<void> {
     // A message that starts a turn scrolls to the end. A queued one leaves the scroll position alone.
     if (!conversation.getState().turn) messages.current?.scrollToEnd();
     const place = { chatId: chat.id, subChatId: subChat.id, cwd: '' };
-    await agent.submitMessage.mutate({ ...place, ...message });
+    const mcpAppModelContext = mcpAppModelContextStore.get(subChat.id);
+    const context = mcpAppModelContext && { mcpAppModelContext };
+    await agent.submitMessage.mutate({ ...place, ...message, ...context });
+    if (mcpAppModelContext) mcpAppModelContextStore.clearSent(subChat.id, mcpAppModelContext);
   };
 }
 

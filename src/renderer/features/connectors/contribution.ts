@@ -4,20 +4,6 @@ import type { WorkbenchContribution } from '#renderer/platform/workbench/contrib
 
 export const connectorsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.connectors',
-  settingsSections: [
-    {
-      id: 'computer-use',
-      page: 'connectors',
-      component: lazy(() => import('./computer-use-section.tsx')),
-    },
-  ],
-  settingsPages: [
-    {
-      id: 'connectors',
-      group: 'extensions',
-      title: 'connectors.title',
-      icon: Plug,
-      component: lazy(() => import('./connectors-page.tsx')),
-    },
-  ],
+  sidebarEntries: [{ view: { type: 'connectors' }, title: 'connectors.title', icon: Plug }],
+  views: { connectors: lazy(() => import('./connectors-view.tsx')) },
 };

@@ -17,13 +17,13 @@ export function SidebarEntries() {
   const overflow = entries.slice(visible.length);
   return (
     <>
-      {visible.map(({ view, title, icon, badge: Badge }) => (
+      {visible.map(({ view, title, icon, relatedViews = [], badge: Badge }) => (
         <SidebarItem
           key={view.type}
           icon={icon}
           label={t(title)}
           badge={Badge && <Badge />}
-          isActive={view.type === currentType}
+          isActive={view.type === currentType || relatedViews.includes(currentType)}
           onClick={() => mainNavigation.navigate(view)}
         />
       ))}

@@ -20,8 +20,6 @@ import {
   ZuvadezSettingsPage,
 } from './feature-pages.tsx';
 
-const SettingsView = lazy(() => import('./settings-view.tsx'));
-
 export const settingsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.settings',
   activate() {
@@ -32,7 +30,7 @@ export const settingsContribution: WorkbenchContribution = {
     });
   },
   render: { 'global-dialogs': DiskImageWarning },
-  views: { settings: SettingsView, connectors: SettingsView, skills: SettingsView },
+  views: { settings: lazy(() => import('./settings-view.tsx')) },
   settingsPages: [
     {
       id: 'preferences',

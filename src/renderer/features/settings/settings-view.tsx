@@ -11,14 +11,12 @@ import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts'
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import { SettingsNavigation } from './settings-navigation.tsx';
 
-type SettingsMainView = MainView<'settings' | 'connectors' | 'skills'>;
-
 /** Renders the contributed settings pages, with their navigation at the side or, in a narrow window, on top. */
-export default function SettingsView({ view }: { view: SettingsMainView }) {
+export default function SettingsView({ view }: { view: MainView<'settings'> }) {
   const pages = contributionRegistry.settingsPages;
   const queries = useQueryErrorResetBoundary();
   const scroller = useRef<HTMLDivElement>(null);
-  const wanted = view.type === 'settings' ? view.page : view.type;
+  const wanted = view.page;
   const page = pages.find(({ id }) => id === wanted) ?? pages[0];
   if (!page) return null;
   const { component: Page } = page;

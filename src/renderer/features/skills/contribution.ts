@@ -1,20 +1,30 @@
-import { BookOpenText } from 'lucide-react';
+import { BookOpenText, Puzzle, SquareSlash } from 'lucide-react';
 import { lazy } from 'react';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { useSkillItems } from '#renderer/platform/skills/use-skill-items.ts';
+import { OrganisationChanges } from './organisation/organisation-changes.tsx';
+import { useCommandItems } from './use-command-items.ts';
 
 export const skillsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.skills',
-  settingsPages: [
+  sidebarEntries: [
     {
-      id: 'skills',
-      group: 'extensions',
-      title: 'skills.title',
-      icon: BookOpenText,
-      component: lazy(() => import('./skills-page.tsx')),
+      view: { type: 'skills' },
+      title: 'extensions.title',
+      icon: Puzzle,
+      relatedViews: ['plugins'],
     },
   ],
+  render: { 'global-dialogs': OrganisationChanges },
+  views: { skills: lazy(() => import('./skills-view.tsx')) },
   composerSections: [
+    {
+      id: 'commands',
+      title: 'skills.commands',
+      icon: SquareSlash,
+      menus: ['slash'],
+      useItems: useCommandItems,
+    },
     {
       id: 'skills',
       title: 'skills.title',

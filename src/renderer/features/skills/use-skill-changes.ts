@@ -1,9 +1,10 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { showExtensionFailure } from '#renderer/platform/market/extension-failures.ts';
 import type { ListedSkill } from '#renderer/platform/skills/skill-list.ts';
 
 /** Returns a mutation that enables or disables a skill. */
-export function useSwitchSkill({ folderName, isOwn }: ListedSkill) {
+export function useSwitchSkill({ folderName, isOwn }: Pick<ListedSkill, 'folderName' | 'isOwn'>) {
   const { skills } = useRpc();
   return useMutation({
     mutationFn: async (isOn: boolean) => {
@@ -15,20 +16,31 @@ export function useSwitchSkill({ folderName, isOwn }: ListedSkill) {
   });
 }
 
-export function useDeleteSkill() {
+/** Returns a mutation that removes a skill. `onDeleted` is called before the lists change. */
+export function useDeleteSkill(onDeleted: () => void) {
   const { skills } = useRpc();
   return useMutation({
     ...skills.deleteUserSkill.mutationOptions(),
+    meta: { showsFailure: true },
+    onSuccess: onDeleted,
+    onError: (error) => showExtensionFailure(error, 'failure.unknown'),
     onSettled: useRefreshSkills(),
   });
 }
 
-function useRefreshSkills(): () => Promise<unknown> {
+/** Returns a function that loads the lists of skills again. */
+export function useRefreshSkills(): () => Promise<unknown> {
   const { skills } = useRpc();
   const queryClient = useQueryClient();
-  return () =>
-    Promise.all([
-      queryClient.invalidateQueries(skills.list.queryFilter()),
-      queryClient.invalidateQueries(skills.listBuiltin.queryFilter()),
-    ]);
+  const lists = [
+    skills.list,
+    skills.listOrdinary,
+    skills.listEnabled,
+    skills.listBuiltin,
+    skills.checkVersions,
+    skills.listMarket,
+    skills.getMarketSkillCard,
+    skills.getSkillDetail,
+  ];
+  return () => Promise.all(lists.map((list) => queryClient.invalidateQueries(list.queryFilter())));
 }

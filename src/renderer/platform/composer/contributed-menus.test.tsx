@@ -6,7 +6,7 @@ import { renderScreen } from '#renderer/test/render-page.tsx';
 import { contributionRegistry } from '../workbench/contributions.ts';
 import { Composer } from './composer.tsx';
 
-it('offers contributed items in the slash and plus menus', async () => {
+it('offers contributed items in the slash, mention and plus menus', async () => {
   localStorage.clear();
   const run = vi.fn<() => void>();
   const mention = { label: '@diary', token: '@[connector:diary]' };
@@ -28,7 +28,7 @@ it('offers contributed items in the slash and plus menus', async () => {
           id: 'connectors',
           title: 'connectors.title',
           icon: Clock,
-          menus: ['plus'],
+          menus: ['mention', 'plus'],
           useItems: () => [{ icon: Clock, name: 'Diary', mention }],
         },
       ],
@@ -58,4 +58,7 @@ it('offers contributed items in the slash and plus menus', async () => {
   await user.click(screen.getByRole('button', { name: 'Attach files and more' }));
   await user.keyboard('{End}{ArrowRight}{Enter}');
   expect(box.value).toBe('Look in @diary ');
+
+  await user.type(box, 'and @dia{Enter}');
+  expect(box.value).toBe('Look in @diary and @diary ');
 });

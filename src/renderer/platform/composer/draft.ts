@@ -1,5 +1,6 @@
 import { atom, useAtom, useStore, type WritableAtom } from 'jotai';
 import * as z from 'zod';
+import { skillCreationPartSchema } from '#shared/messages/parts.ts';
 import { previewAnnotationRecordSchema } from '../annotations/reference.ts';
 import { usePageSession } from '../identity/page-context.ts';
 import { forgetPrivate, readPrivate, writePrivate } from '../storage/private-storage.ts';
@@ -10,6 +11,8 @@ const mentionSchema = z.object({
   label: z.string(),
   /** The submitted form: "@[file:local:docs/report.pdf]". */
   token: z.string(),
+  /** Says what to type after a command, such as "[customer]". */
+  hint: z.string().optional(),
 });
 
 const attachmentSchema = z.object({
@@ -32,6 +35,8 @@ const writtenSchema = z.object({
   mentions: z.array(mentionSchema),
   attachments: z.array(attachmentSchema),
   annotations: z.array(previewAnnotationRecordSchema).optional(),
+  /** Marks a message that asks for a new skill. */
+  skillCreation: skillCreationPartSchema.optional(),
   /** The id of an interrupted send. Reusing it after a reload keeps the message from being duplicated. */
   userMessageId: z.string().optional(),
 });
@@ -61,6 +66,7 @@ const nothingWritten = {
   mentions: [],
   attachments: [],
   annotations: undefined,
+  skillCreation: undefined,
   userMessageId: undefined,
 };
 export const emptyDraft: Draft = { ...nothingWritten, outgoing: [] };
@@ -71,8 +77,10 @@ export function isEmptyDraft(draft: Pick<Draft, 'text' | 'attachments' | 'annota
 
 /** Moves the draft's content to the outgoing messages and empties the draft. */
 export function moveToOutgoing(draft: Draft, mode: InteractionMode): Draft {
-  const { text, mentions, attachments, annotations, userMessageId = crypto.randomUUID() } = draft;
-  const message = { text, mentions, attachments, annotations, userMessageId, mode };
+  const { text, mentions, attachments, annotations, skillCreation } = draft;
+  const { userMessageId = crypto.randomUUID() } = draft;
+  const written = { text, mentions, attachments, annotations, skillCreation };
+  const message = { ...written, userMessageId, mode };
   return { ...draft, ...nothingWritten, outgoing: [...draft.outgoing, message] };
 }
 

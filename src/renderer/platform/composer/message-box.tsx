@@ -66,7 +66,7 @@ export function MessageBox(props: MessageBoxProps) {
       suggestion.run();
       return;
     }
-    const { mention } = suggestion;
+    const mention = { ...suggestion.mention, hint: suggestion.hint };
     const end = request.start + mention.label.length + 1;
     const next = `${text.slice(0, request.start)}${mention.label} ${text.slice(cursor)}`;
     const others = mentions.filter(({ label }) => label !== mention.label);
@@ -116,6 +116,14 @@ export function MessageBox(props: MessageBoxProps) {
     onSubmit();
   };
 
+  const command = mentions.find(
+    ({ label }) => label.startsWith('/') && `${text} `.startsWith(`${label} `),
+  );
+  const marked = [
+    ...(command ? [command] : []),
+    ...splitAtMentions(text.slice(command?.label.length ?? 0), mentions),
+  ];
+
   return (
     <>
       {chosen && (
@@ -131,7 +139,7 @@ export function MessageBox(props: MessageBoxProps) {
       )}
       <div className="grid max-h-[40vh] overflow-y-auto px-4 pt-3 text-reading">
         <div aria-hidden className={classNames(textClass, 'text-transparent')}>
-          {splitAtMentions(text, mentions).map((piece, index) =>
+          {marked.map((piece, index) =>
             typeof piece === 'string' ? (
               piece
             ) : (
@@ -139,6 +147,9 @@ export function MessageBox(props: MessageBoxProps) {
                 {piece.label}
               </mark>
             ),
+          )}
+          {command?.hint && text === `${command.label} ` && (
+            <span className="text-faint">{command.hint}</span>
           )}{' '}
         </div>
         <textarea

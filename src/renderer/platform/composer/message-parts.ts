@@ -16,7 +16,11 @@ export function buildMessageParts({
   mentions,
   attachments,
   annotations = [],
-}: Pick<Draft, 'text' | 'mentions' | 'attachments' | 'annotations'>): UserMessagePart[] {
+  skillCreation,
+}: Pick<
+  Draft,
+  'text' | 'mentions' | 'attachments' | 'annotations' | 'skillCreation'
+>): UserMessagePart[] {
   const words = splitAtMentions(text.trim(), mentions).map((piece, index): UserMessagePart => ({
     type: 'text',
     // Typed text is marked literal, so that it is never parsed as a mention token or other markup.
@@ -27,7 +31,8 @@ export function buildMessageParts({
     type: 'data-annotation',
     data: toAnnotation(annotation),
   }));
-  return [...words, ...attachments.map(toPart), ...marks];
+  const requests = skillCreation ? [skillCreation] : [];
+  return [...words, ...attachments.map(toPart), ...marks, ...requests];
 }
 
 /** Splits a text into plain strings and mentions. */
@@ -137,7 +142,7 @@ export function labelOfToken({ kind, body }: Pick<MentionToken, 'kind' | 'body'>
     kind === 'file' || kind === 'folder'
       ? body.split(/[/\\:]/).findLast(Boolean)
       : kind === 'skill'
-        ? body.split('#')[0]
+        ? body.split('#')[0]?.replace(/^host:/, '')
         : body.split(':').at(-1);
   return `@${name ?? body}`;
 }

@@ -39,7 +39,7 @@ export function SuggestionList({ id, suggestions, chosen, onChoose }: Suggestion
       className="absolute inset-x-0 bottom-full z-20 my-2 animate-rise overflow-y-auto rounded-card bg-raised p-1 shadow-floating data-[side=below]:top-full data-[side=below]:bottom-auto"
     >
       {suggestions.map((suggestion, index) => {
-        const { icon: Icon, name, section, detail } = suggestion;
+        const { icon: Icon, name, hint, section, detail } = suggestion;
         const isChosen = suggestion === chosen;
         return (
           <Fragment key={index}>
@@ -62,6 +62,7 @@ export function SuggestionList({ id, suggestions, chosen, onChoose }: Suggestion
             >
               <Icon size={16} className="text-muted" aria-hidden />
               <span className="shrink-0">{name}</span>
+              {hint && <span className="max-w-1/4 shrink-0 truncate text-faint">{hint}</span>}
               <span className="truncate text-small text-muted">{detail}</span>
             </li>
           </Fragment>

@@ -20,11 +20,11 @@ export type Suggestion = ComposerItem & { section?: string };
 
 /**
  * Parses the text before the cursor. "@" triggers at the start of any word, "/" only at the start of the
- * message.
+ * message. There, Chinese input methods type "、" or "／" for it.
  */
 export function readSuggestionRequest(before: string): SuggestionRequest | undefined {
   const found =
-    /(?:^|[\s(（，。])(?<at>@)(?<query>[^\s@]{0,60})$|^(?<slash>\/)(?<command>[^\s/]{0,60})$/u.exec(
+    /(?:^|[\s(（，。])(?<at>@)(?<query>[^\s@]{0,60})$|^(?<slash>[/／、])(?<command>[^\s/]{0,60})$/u.exec(
       before,
     )?.groups;
   if (!found) return undefined;
@@ -53,6 +53,11 @@ export function useSuggestions(
     directory,
     query,
   });
+  const mentions = useComposerSections('mention', {
+    isOpen: request?.trigger === '@',
+    directory,
+    query,
+  });
   const found = useQuery({
     ...files.search.queryOptions({ projectPath: directory ?? '', query, limit: maxFiles }),
     enabled: request?.trigger === '@' && directory !== undefined,
@@ -78,5 +83,5 @@ export function useSuggestions(
       detail: segments.join('/'),
     };
   });
-  return [...fileSuggestions, ...skillSuggestions];
+  return [...fileSuggestions, ...mentions.flatMap(({ items }) => items), ...skillSuggestions];
 }

@@ -1,4 +1,4 @@
-import type { ErrorCode } from '#shared/errors.ts';
+import { type ErrorCode, errorMessage } from '#shared/errors.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { t } from '../locale/t.ts';
 import { readFailureCode } from '../rpc/error-classifiers.ts';
@@ -28,6 +28,10 @@ const commonTexts: FailureTexts = {
 
 /** Returns a text that says what went wrong and what to do next. */
 export function failureText(error: unknown, texts: FailureTexts = {}): string {
-  const code = readFailureCode(error) as ErrorCode;
-  return t(texts[code] ?? commonTexts[code] ?? 'failure.unknown');
+  // The specific code may have no text, although the general one has.
+  const codes = [readFailureCode(error), errorMessage(error)] as ErrorCode[];
+  const [text = 'failure.unknown'] = codes.flatMap(
+    (code) => texts[code] ?? commonTexts[code] ?? [],
+  );
+  return t(text);
 }

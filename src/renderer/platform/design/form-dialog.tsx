@@ -1,4 +1,5 @@
 import { useId, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import { t } from '../locale/t.ts';
 import { Button } from './button.tsx';
 import { Dialog } from './dialog.tsx';
@@ -46,7 +47,9 @@ export function FormDialog(props: FormDialogProps) {
         className="flex flex-col gap-4 pb-1"
         onSubmit={(event) => {
           event.preventDefault();
-          onSubmit();
+          flushSync(onSubmit);
+          // A refused form shows what is wrong, so the user can go on typing there.
+          event.currentTarget.querySelector<HTMLElement>('[aria-invalid=true]')?.focus();
         }}
       >
         {children}

@@ -13,7 +13,10 @@ export function Status({ tone, children }: { tone: StatusTone; children: ReactNo
       {tone === 'busy' ? (
         <Spinner size={12} />
       ) : (
-        <span className={classNames('mx-0.5 size-2 rounded-full', dots[tone])} aria-hidden />
+        <span
+          className={classNames('mx-0.5 size-2 shrink-0 rounded-full', dots[tone])}
+          aria-hidden
+        />
       )}
       {children}
     </span>

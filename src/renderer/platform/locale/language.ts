@@ -1,18 +1,8 @@
 import { atom, getDefaultStore } from 'jotai';
 import * as z from 'zod';
 import type { Dispose } from '#shared/async/disposable.ts';
-import type { ApplicationLanguage } from '#shared/locale/languages.ts';
+import { type ApplicationLanguage, detectApplicationLanguage } from '#shared/locale/languages.ts';
 import { storedAtom } from '../storage/page-storage.ts';
-
-/** Returns the supported language that best matches a browser or system language. */
-export function detectApplicationLanguage(language: string): ApplicationLanguage {
-  const [name, ...rest] = language.toLowerCase().replaceAll('_', '-').split('-');
-  if (name === 'ja') return 'ja';
-  if (name === 'pt') return 'pt-BR';
-  if (name !== 'zh') return 'en';
-  if (rest.includes('hk') || rest.includes('mo')) return 'zh-HK';
-  return rest.includes('tw') || rest.includes('hant') ? 'zh-TW' : 'zh';
-}
 
 /** The fully translated languages, each under its native name. */
 export const languageNames = { en: 'English', zh: '简体中文' };

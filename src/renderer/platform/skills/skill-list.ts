@@ -33,13 +33,22 @@ export function listSkills(
 
 /** Returns a skill's name and description in the interface language. */
 export function presentSkill(
-  skill: SkillHeader,
+  skill: Pick<
+    SkillHeader,
+    'name' | 'nameZh' | 'nameEn' | 'description' | 'descriptionZh' | 'descriptionEn'
+  >,
   language: string,
 ): { title: string; description: string } {
   const { name, nameZh, nameEn, description, descriptionZh, descriptionEn } = skill;
   const isChinese = language.startsWith('zh');
   return {
-    title: (isChinese ? nameZh : nameEn) ?? name,
+    title: toReadableName((isChinese ? nameZh : nameEn) ?? name),
     description: (isChinese ? descriptionZh : descriptionEn) ?? description,
   };
+}
+
+/** Returns a name such as "weekly-report" in the form "Weekly report". Other names stay as they are. */
+export function toReadableName(name: string): string {
+  if (!/^[a-z\d]+(?:-[a-z\d]+)+$/.test(name)) return name;
+  return name.charAt(0).toUpperCase() + name.slice(1).replaceAll('-', ' ');
 }

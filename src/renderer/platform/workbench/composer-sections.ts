@@ -1,8 +1,11 @@
 import type { LucideIcon } from 'lucide-react';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 
-/** The slash menu opens when a message starts with "/"; the plus menu opens from the "+" button. */
-export type ComposerMenu = 'slash' | 'plus';
+/**
+ * The slash menu opens when a message starts with "/", the mention menu when a word starts with "@", and the plus menu
+ * from the "+" button.
+ */
+export type ComposerMenu = 'slash' | 'mention' | 'plus';
 
 export interface ComposerMenuContext {
   /** False while the menu is closed. Pass it as `enabled` to queries. */
@@ -14,6 +17,8 @@ export interface ComposerMenuContext {
 interface ItemPresentation {
   icon: LucideIcon;
   name: string;
+  /** Shown after the name. Says what to type next, such as "[customer]". */
+  hint?: string;
   /** A second line that explains the item. */
   detail?: string;
   /** Another name under which typing finds the item. */

@@ -19,6 +19,8 @@ export interface SlotProps {
   'sidebar-footer': object;
   /** The header of an open task. `children` are the buttons at its right end. */
   'task-header': { chat: ChatRecord; children?: ReactNode };
+  /** Quiet offers and notices that concern one conversation. */
+  'above-composer': { subChatId: string };
   /** Rendered once, above everything else. */
   'global-dialogs': object;
 }
@@ -32,6 +34,8 @@ export interface SidebarEntry {
   profileId?: string;
   title: LabelKey;
   icon: LucideIcon;
+  /** Further views during which the entry is highlighted. */
+  relatedViews?: readonly MainViewType[];
   /** Shown at the right end, for example a count of unread results. */
   badge?: ComponentType;
   /** Hides the entry while this feature flag is off. */

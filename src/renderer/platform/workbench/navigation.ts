@@ -21,10 +21,28 @@ export interface MainViews {
   'artifact-space': { resourceType?: string; resourceId?: string };
   /** Shows the partner's canvas. */
   'flicko-view': object;
-  settings: { page?: string };
-  /** Deep links name these two settings pages as views. */
-  connectors: object;
-  skills: object;
+  /** Lists the knowledge bases or shows one. A featured one has the prefix "featured:". */
+  'knowledge-bases': { notebook?: string; sourceId?: string };
+  /** Opens a settings page, at one of its tabs if it has any. */
+  settings: { page?: string; tab?: string };
+  /** Lists the user's connectors, or those of a market. `detail` names a built-in one to describe. */
+  connectors: { tab?: string; detail?: string };
+  /**
+   * Lists the skills on a tab, or describes one. A link to a shared skill carries `shareId`, and a token if the
+   * skill belongs to the organisation.
+   */
+  skills: ExtensionPage & { shareId?: string; enterpriseInstallToken?: string };
+  /** Lists the plugins on a tab, or describes one. A link to a shared plugin carries `shareId`. */
+  plugins: ExtensionPage & { shareId?: string };
+}
+
+/** Without an `id`, the page lists what the tab holds. */
+interface ExtensionPage {
+  tab?: string;
+  /** Where the described skill or plugin is: "installed", "market", "enterprise" or "plugin". */
+  source?: string;
+  /** The folder of an installed one, and otherwise its id in the market. */
+  id?: string;
 }
 
 export type MainViewType = keyof MainViews;

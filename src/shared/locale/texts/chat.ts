@@ -25,6 +25,16 @@ export const chatTexts = {
   'chat.jumpToLatest': { en: 'Jump to latest', zh: '跳到最新' },
   'chat.omitted': { en: 'This message is very large.', zh: '此消息内容很大。' },
   'chat.showOmitted': { en: 'Show message', zh: '显示消息' },
+  'chat.mcpApp.enlarge': { en: 'Fill the window', zh: '放大到整个窗口' },
+  'chat.mcpApp.shrink': { en: 'Back to the conversation', zh: '返回对话' },
+  'chat.mcpApp.stopped': {
+    en: 'This view has stopped. Its result is still in the conversation.',
+    zh: '此视图已停止运行，其结果仍保留在对话中。',
+  },
+  'chat.mcpApp.timeout': {
+    en: 'This view did not load. Check that the connector is running, then try again.',
+    zh: '无法加载此视图。请检查连接器是否正在运行，然后重试。',
+  },
   'chat.rowFailed': {
     en: 'This part could not be shown. Its content is safe.',
     zh: '此部分无法显示，但内容并未丢失。',

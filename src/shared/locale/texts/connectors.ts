@@ -1,8 +1,8 @@
 import type { Texts } from '../texts.ts';
 
 /**
- * Texts of the connector screens. Some keys are built at run time: `connectors.status.<status>`,
- * `connectors.failure.<code>` and `connectors.refused.<reason>`.
+ * Texts of the connector screens. Some keys are built at run time: `connectors.failure.<code>` and
+ * `connector.enterpriseSubmission.<reason>`.
  */
 export const connectorTexts = {
   'computerUse.group': { en: 'Built in', zh: '内置' },
@@ -22,8 +22,8 @@ export const connectorTexts = {
   },
   'computerUse.active': { en: 'The agent is operating your computer', zh: '助手正在操作你的电脑' },
   'computerUse.lost': {
-    en: 'Computer use has stopped. Reconnect it in Settings, Connectors.',
-    zh: '电脑操作已停止。请在“设置”的“连接器”中重新连接。',
+    en: 'Computer use has stopped. Reconnect it under Connectors.',
+    zh: '电脑操作已停止。请在“连接器”中重新连接。',
   },
   'computerUse.platform_unsupported': {
     en: 'Not supported on this system. It needs macOS or Windows.',
@@ -39,13 +39,41 @@ export const connectorTexts = {
   },
   'connectors.title': { en: 'Connectors', zh: '连接器' },
   'connectors.text': {
-    en: 'Connectors let the agent use other apps and web services through the Model Context Protocol (MCP).',
-    zh: '连接器让助手可以通过模型上下文协议（MCP）使用其他应用和网络服务。',
+    en: 'Connectors let the agent work with your other apps and services, such as your notes, calendar or files.',
+    zh: '连接器让助手可以使用你的其他应用和服务，例如笔记、日历或文件。',
   },
   'connectors.none': { en: 'No connectors yet', zh: '还没有连接器' },
+  'connectors.none.text': {
+    en: 'Choose one from the market and sign in. The agent can use it in your next task.',
+    zh: '从市场中选择一个并登录，助手即可在下一个任务中使用。',
+  },
+  'connectors.browse': { en: 'Browse the market', zh: '浏览市场' },
+  'connectors.search': { en: 'Search installed', zh: '搜索已安装' },
+  'connectors.builtin': { en: 'Apps on this computer', zh: '本机应用' },
+  'connectors.hosted': { en: 'Online apps', zh: '在线应用' },
+  'connectors.otherWays': { en: 'More ways to add', zh: '其他添加方式' },
+  'connectors.add.text': {
+    en: 'For connectors that are not in the market. The provider’s instructions name the command or the URL (look for “MCP server”).',
+    zh: '用于市场中没有的连接器。命令或 URL 请查看服务方的说明（查找“MCP 服务器”）。',
+  },
   'connectors.add': { en: 'Add a connector', zh: '添加连接器' },
   'connectors.change': { en: 'Edit “{name}”', zh: '编辑“{name}”' },
   'connectors.connect': { en: 'Connect', zh: '连接' },
+  'connectors.connectTo': { en: 'Connect to {name}', zh: '连接 {name}' },
+  'connectors.turnOn': { en: 'Turn on', zh: '开启' },
+  'connectors.setUp': { en: 'Set up', zh: '设置' },
+  'connectors.signIn': { en: 'Sign in', zh: '登录' },
+  'connectors.signIn.waiting': {
+    en: 'Continue in your browser',
+    zh: '请在浏览器中继续登录',
+  },
+  'connectors.signIn.cancel': { en: 'Cancel sign-in', zh: '取消登录' },
+  'connectors.signOut': { en: 'Sign out', zh: '退出登录' },
+  'connectors.diagnose': { en: 'Ask the agent to find the problem', zh: '让助手排查问题' },
+  'connectors.diagnose.message': {
+    en: 'The connector “{name}” does not work. Find out why, and tell me in plain words what to do. What the application knows about it is in this file: {file}',
+    zh: '连接器“{name}”无法使用。请找出原因，并用简单的话告诉我该怎么做。应用记录的相关信息在这个文件中：{file}',
+  },
   'connectors.save': { en: 'Save', zh: '保存' },
   'connectors.edit': { en: 'Edit', zh: '编辑' },
   'connectors.reconnect': { en: 'Reconnect', zh: '重新连接' },
@@ -57,7 +85,233 @@ export const connectorTexts = {
   },
   'connectors.more': { en: 'More options for {name}', zh: '{name} 的更多操作' },
   'connectors.tools': { en: { one: '{count} tool', other: '{count} tools' }, zh: '{count} 个工具' },
+  'connectors.toolsOn': {
+    en: { one: '{enabled} of {count} tool', other: '{enabled} of {count} tools' },
+    zh: '已开启 {enabled}/{count} 个工具',
+  },
   'connectors.toolsOf': { en: 'Tools of {name}', zh: '{name} 的工具' },
+
+  'connectors.market.search': { en: 'Search connectors', zh: '搜索连接器' },
+  'connectors.market.signsIn': {
+    en: 'After the installation, you sign in to {name} in your browser.',
+    zh: '安装后，请在浏览器中登录 {name}。',
+  },
+  'connectors.market.ready': {
+    en: 'The agent can use it from now on. Just ask in a task.',
+    zh: '助手现在就可以使用它，在任务中直接提出需求即可。',
+  },
+  'connectors.enterprise.none': {
+    en: 'Your organisation offers no connectors yet',
+    zh: '您的组织尚未提供连接器',
+  },
+
+  'connectors.parameters.title': { en: 'Set up {name}', zh: '设置 {name}' },
+  'connectors.parameters.text': {
+    en: 'What you enter is stored encrypted on this computer.',
+    zh: '你输入的内容会加密保存在本机。',
+  },
+  'connectors.parameters.change': { en: 'Change keys and settings', zh: '更改密钥和设置' },
+  'connectors.parameter.optional': { en: '{label} (optional)', zh: '{label}（选填）' },
+  'connectors.parameter.missing': { en: 'Enter a value.', zh: '请填写此项。' },
+  'connectors.guided.text': { en: 'Configuration', zh: '配置' },
+  'connectors.guided.hint': {
+    en: 'Copy the configuration that the provider’s page shows you, and paste it here.',
+    zh: '复制服务方页面显示的配置，并粘贴到此处。',
+  },
+
+  'connectors.import': { en: 'Import connectors', zh: '导入连接器' },
+  'connectors.import.short': {
+    en: 'From another app’s mcp.json',
+    zh: '来自其他应用的 mcp.json',
+  },
+  'connectors.import.text': {
+    en: 'Other apps keep their connectors in a file that is often called mcp.json. Choose it, or paste its text.',
+    zh: '其他应用通常把连接器保存在名为 mcp.json 的文件中。选择该文件，或粘贴其内容。',
+  },
+  'connectors.import.file': { en: 'Choose a file', zh: '选择文件' },
+  'connectors.import.paste': { en: 'Or paste the text', zh: '或粘贴文本' },
+  'connectors.import.found': { en: 'Will be added', zh: '将添加' },
+  'connectors.import.exists': { en: 'already there', zh: '已存在' },
+  'connectors.import.action': { en: 'Add', zh: '添加' },
+  'connectors.import.add': {
+    en: { one: 'Add {count} connector', other: 'Add {count} connectors' },
+    zh: '添加 {count} 个连接器',
+  },
+  'connectors.import.done': {
+    en: { one: '{count} connector added', other: '{count} connectors added' },
+    zh: '已添加 {count} 个连接器',
+  },
+  'connectors.import.empty': {
+    en: 'Choose a file or paste its text.',
+    zh: '请选择文件或粘贴文本。',
+  },
+  'connectors.import.nothing': {
+    en: 'There are no connectors in this text.',
+    zh: '此文本中没有连接器。',
+  },
+  'connectors.import.noneChosen': {
+    en: 'Choose at least one connector that you do not have yet.',
+    zh: '请至少选择一个尚未添加的连接器。',
+  },
+  'connectors.import.tooLarge': {
+    en: 'This file is larger than 1 MB, so it is probably not the right one.',
+    zh: '该文件超过 1 MB，可能不是正确的文件。',
+  },
+
+  'connectors.apiKey': { en: 'Add a connector package', zh: '添加连接器包' },
+  'connectors.apiKey.short': {
+    en: 'A ZIP file that asks for an API key',
+    zh: '需要 API 密钥的 ZIP 文件',
+  },
+  'connectors.apiKey.replaces': {
+    en: 'This replaces the connector of the same name.',
+    zh: '这将替换同名的连接器。',
+  },
+
+  'connector.subTabs.enterprise': { en: 'Your organisation', zh: '企业市场' },
+  'connector.subTabs.market': { en: 'Market', zh: '市场' },
+  'connector.subTabs.installed': { en: 'Installed', zh: '已安装' },
+  'connector.installedCountAria': {
+    en: { one: '{count} installed connector', other: '{count} installed connectors' },
+    zh: '已安装 {count} 个连接器',
+  },
+  'connector.installed.uninstall': { en: 'Remove', zh: '移除' },
+
+  'plugins.connectorConflict.title': {
+    en: 'You have this connector twice',
+    zh: '此连接器存在两份',
+  },
+  'plugins.mcpEnableConflict.description': {
+    en: 'The plugin “{pluginFolder}” brings a connector “{serverName}” of its own. Which one should the agent use?',
+    zh: '插件“{pluginFolder}”自带连接器“{serverName}”。助手应使用哪一个？',
+  },
+  'plugins.mcpEnableConflict.keepPlugin': { en: 'Keep the plugin’s', zh: '保留插件自带的' },
+  'plugins.mcpEnableConflict.useMcp': { en: 'Use mine', zh: '使用我的' },
+  'mcp.diagnoseVmConfirm.title': { en: 'Turn off the virtual machine?', zh: '关闭虚拟机？' },
+  'mcp.diagnoseVmConfirm.description': {
+    en: 'From inside it, the agent cannot see the connector’s program. You can turn it on again in the settings.',
+    zh: '在虚拟机中，助手无法查看连接器的程序。之后可在设置中重新开启。',
+  },
+  'mcp.diagnoseVmConfirm.cancel': { en: 'Cancel', zh: '取消' },
+  'mcp.diagnoseVmConfirm.confirm': { en: 'Turn off and continue', zh: '关闭并继续' },
+
+  'connector.enterpriseSubmission.open': {
+    en: 'Offer to your organisation',
+    zh: '提交到企业市场',
+  },
+  'connector.enterpriseSubmission.title': {
+    en: 'Offer “{name}” to your organisation',
+    zh: '将“{name}”提交到企业市场',
+  },
+  'connector.enterpriseSubmission.text': {
+    en: 'After a review, your colleagues can install it. Your keys and passwords are not sent.',
+    zh: '审核通过后，同事即可安装。你的密钥和密码不会发送。',
+  },
+  'connector.enterpriseSubmission.description': { en: 'Description', zh: '说明' },
+  'connector.enterpriseSubmission.submit': { en: 'Submit', zh: '提交' },
+  'connector.enterpriseSubmission.submissionInProgress': {
+    en: 'This connector is already being reviewed.',
+    zh: '该连接器正在审核中。',
+  },
+  'connector.enterpriseSubmission.unauthorized': {
+    en: 'Sign in again, and then submit it once more.',
+    zh: '请重新登录后再提交。',
+  },
+  'connector.enterpriseSubmission.forbidden': {
+    en: 'Your organisation does not allow you to submit connectors.',
+    zh: '您的组织不允许你提交连接器。',
+  },
+  'connector.enterpriseSubmission.unavailable': {
+    en: 'The market is not available right now. Try again later.',
+    zh: '市场暂时不可用，请稍后重试。',
+  },
+  'connector.enterpriseSubmission.failed': {
+    en: 'The connector could not be submitted. Try again.',
+    zh: '提交失败，请重试。',
+  },
+  'connector.enterpriseSubmission.successDialog.title': { en: 'Submitted', zh: '已提交' },
+  'connector.enterpriseSubmission.successDialog.description': {
+    en: 'Your organisation will review the connector before others can see it.',
+    zh: '您的组织审核通过后，其他人才能看到该连接器。',
+  },
+  'connector.enterpriseSubmission.successDialog.acknowledge': { en: 'OK', zh: '知道了' },
+
+  'connector.pellum.title': { en: 'From your Pellum hub', zh: '来自 Pellum' },
+  'connector.pellum.add': { en: 'Add', zh: '添加' },
+  'connector.pellum.addFailed': {
+    en: 'The connector could not be added. Try again.',
+    zh: '添加连接器失败，请重试。',
+  },
+  'connector.pellum.unavailable': {
+    en: 'Your Pellum connectors could not be loaded.',
+    zh: '无法加载你的 Pellum 连接器。',
+  },
+
+  'connector.builtin.apple': { en: 'Apple apps', zh: 'Apple 应用' },
+  'connector.builtin.apple.text': {
+    en: 'Calendar, Reminders, Notes and other apps of this Mac.',
+    zh: '这台 Mac 上的日历、提醒事项、备忘录等应用。',
+  },
+  'connector.builtin.ms365': { en: 'Microsoft 365', zh: 'Microsoft 365' },
+  'connector.builtin.ms365.text': {
+    en: 'Outlook, OneDrive, Teams and other apps of your Microsoft account.',
+    zh: '你的 Microsoft 账号中的 Outlook、OneDrive、Teams 等应用。',
+  },
+  'connector.builtin.ms365.failed': {
+    en: 'The state of Microsoft 365 could not be read.',
+    zh: '无法读取 Microsoft 365 的状态。',
+  },
+  'connector.builtin.google': { en: 'Google Workspace', zh: 'Google Workspace' },
+  'connector.builtin.google.text': {
+    en: 'Gmail, Calendar and Drive of your Google account.',
+    zh: '你的 Google 账号中的 Gmail、日历和云端硬盘。',
+  },
+  'connector.builtin.browser': { en: 'Browser', zh: '浏览器' },
+  'connector.builtin.browser.text': {
+    en: 'Lets the agent read and operate web pages.',
+    zh: '让助手可以阅读和操作网页。',
+  },
+  'connector.builtin.browser.how': {
+    en: 'The agent opens pages in a window of its own, where you can watch and take over.',
+    zh: '助手会在单独的窗口中打开网页，你可以随时查看或接管。',
+  },
+  'connector.builtin.kpw': { en: 'Workspace tools', zh: '办公工具' },
+  'connector.builtin.kpw.text': {
+    en: 'Messages, documents and calendars of your workspace.',
+    zh: '你的办公空间中的消息、文档和日历。',
+  },
+  'connector.builtin.lark': { en: 'Lark', zh: '飞书' },
+  'connector.builtin.lark.text': {
+    en: 'Messages, documents and calendars in Lark.',
+    zh: '飞书中的消息、文档和日历。',
+  },
+  'connector.builtin.wecom': { en: 'WeCom', zh: '企业微信' },
+  'connector.builtin.wecom.text': {
+    en: 'Messages, documents and calendars in WeCom.',
+    zh: '企业微信中的消息、文档和日历。',
+  },
+  'connector.builtin.other': { en: 'Built-in connector', zh: '内置连接器' },
+  'connector.builtin.other.text': {
+    en: 'This connector comes with the application.',
+    zh: '此连接器随应用提供。',
+  },
+  'connector.builtin.other.how': {
+    en: 'The agent uses it when a task calls for it.',
+    zh: '任务需要时，助手会使用它。',
+  },
+  'connector.builtin.office.how': {
+    en: 'You sign in once with your account. The agent then reads and writes only what your account may.',
+    zh: '使用你的账号登录一次后，助手只能读取和写入该账号有权限的内容。',
+  },
+  'connector.builtin.office.asks': {
+    en: 'It asks you before it sends, changes or deletes anything.',
+    zh: '发送、更改或删除内容前，助手会先询问你。',
+  },
+  'connector.builtin.tool.how': {
+    en: 'It is installed as a tool on this computer and uses your sign-in there.',
+    zh: '它作为工具安装在本机，并使用你在本机的登录状态。',
+  },
+  'connector.builtin.installing': { en: 'Installing…', zh: '正在安装…' },
 
   'connectors.form.name': { en: 'Name', zh: '名称' },
   'connectors.form.nameMissing': { en: 'Enter a name.', zh: '请输入名称。' },
@@ -80,6 +334,18 @@ export const connectorTexts = {
     en: 'Enter a URL that starts with https:// or http://.',
     zh: '请输入以 https:// 或 http:// 开头的 URL。',
   },
+  'connectors.form.notEncrypted': {
+    en: 'http:// is not encrypted, so others on the way can read your keys. Use https:// if the service offers it.',
+    zh: 'http:// 未加密，途中的其他人可能读取你的密钥。如果服务支持，请使用 https://。',
+  },
+  'connectors.form.clientId': { en: 'Client ID', zh: '客户端 ID' },
+  'connectors.form.clientId.hint': {
+    en: 'Only for services where you have to register an app before you can sign in.',
+    zh: '仅适用于需要先注册应用才能登录的服务。',
+  },
+  'connectors.form.timeout': { en: 'Time limit per request, in seconds', zh: '单次请求时限（秒）' },
+  'connectors.form.timeout.default': { en: 'Automatic', zh: '自动' },
+  'connectors.form.timeoutWrong': { en: 'Enter a number above 0.', zh: '请输入大于 0 的数字。' },
   'connectors.form.variables': { en: 'Environment variables', zh: '环境变量' },
   'connectors.form.headers': { en: 'Headers', zh: '请求头' },
   'connectors.form.secretName': { en: 'Name', zh: '名称' },
@@ -89,14 +355,24 @@ export const connectorTexts = {
   'connectors.form.addSecret': { en: 'Add', zh: '添加' },
   'connectors.form.removeSecret': { en: 'Remove {name}', zh: '移除 {name}' },
 
-  'connectors.status.disabled': { en: 'Off', zh: '已关闭' },
-  'connectors.status.pending': { en: 'Connecting', zh: '连接中' },
-  'connectors.status.connected': { en: 'Connected', zh: '已连接' },
-  'connectors.status.unhealthy': { en: 'Not responding', zh: '无响应' },
-  'connectors.status.failed': { en: 'Connection failed', zh: '连接失败' },
-  'connectors.status.needs-auth': { en: 'Sign-in required', zh: '需要授权' },
-  'connectors.status.needs-setup': { en: 'Setup required', zh: '需要设置' },
+  'mcp.status.disabled': { en: 'Off', zh: '已关闭' },
+  'mcp.status.pending': { en: 'Connecting', zh: '连接中' },
+  'mcp.status.connected': { en: 'Connected', zh: '已连接' },
+  'mcp.status.ready': { en: 'Ready', zh: '就绪' },
+  'mcp.status.unhealthy': { en: 'Not responding', zh: '无响应' },
+  'mcp.status.failed': { en: 'Connection failed', zh: '连接失败' },
+  'mcp.status.needsAuth': { en: 'Sign-in required', zh: '需要登录' },
+  'mcp.status.discovering': { en: 'Signing in', zh: '正在登录' },
+  'mcp.status.needsSetup': { en: 'Setup required', zh: '需要设置' },
 
+  'connectors.failure.signIn': {
+    en: 'This service needs to know who you are. Sign in to use it.',
+    zh: '此服务需要确认你的身份，请登录后使用。',
+  },
+  'connectors.failure.signInAgain': {
+    en: 'You have signed in several times, but the service still refuses the access.',
+    zh: '已多次登录，但服务仍拒绝访问。',
+  },
   'connectors.failure.authentication': {
     en: 'The server rejected the credentials. Check the connector’s headers.',
     zh: '服务器不接受当前凭据，请检查请求头设置。',
@@ -125,8 +401,85 @@ export const connectorTexts = {
     en: 'Program not found. Install it or check the command.',
     zh: '找不到该程序，请安装或检查命令。',
   },
-  'connectors.failure.unknown': { en: 'The server reported an error:', zh: '服务器报告了错误：' },
+  'connectors.failure.program': {
+    en: 'It needs {program}, which is not installed on this computer. Install it, and then reconnect.',
+    zh: '它需要 {program}，但本机尚未安装。请安装后重新连接。',
+  },
+  'connectors.failure.getProgram': { en: 'Get {program}', zh: '下载 {program}' },
+  'connectors.failure.unknown': {
+    en: 'The connection failed with this message:',
+    zh: '连接失败，错误信息：',
+  },
 
+  'connectors.cloudBlocked': {
+    en: 'A firewall in front of {host} has blocked the request (HTTP {status}). Ask your administrator to allow it.',
+    zh: '{host} 前的防火墙拦截了请求（HTTP {status}）。请联系管理员放行。',
+  },
+
+  'connectors.refused.keyRejected': {
+    en: 'The service did not accept the key. Check it and try again.',
+    zh: '服务未接受该密钥，请检查后重试。',
+  },
+  'connectors.refused.keyUntested': {
+    en: 'The service could not be reached, so the key could not be tested. Try again later.',
+    zh: '无法连接到服务，因此无法验证密钥，请稍后重试。',
+  },
+  'connectors.refused.packageInvalid': {
+    en: 'This file is not a connector package.',
+    zh: '该文件不是连接器包。',
+  },
+  'connectors.refused.unavailable': {
+    en: 'This version cannot run this connector.',
+    zh: '当前版本无法运行此连接器。',
+  },
+  'connectors.refused.changed': {
+    en: 'The connector has changed in the meantime. Try again.',
+    zh: '连接器已发生变化，请重试。',
+  },
+  'connectors.refused.marketOnly': {
+    en: 'This connector can only be set up from its market.',
+    zh: '该连接器只能在其市场中设置。',
+  },
+  'connectors.refused.textInvalid': {
+    en: 'This text is not a connector configuration. Copy all of it, including the first and last brace.',
+    zh: '此文本不是连接器配置。请复制全部内容，包括首尾的大括号。',
+  },
+  'connectors.refused.marketBroken': {
+    en: 'The market describes this connector wrongly, so it can’t be installed.',
+    zh: '市场中对此连接器的描述有误，因此无法安装。',
+  },
+  'connectors.refused.valueInvalid': {
+    en: 'A value contains a line break or another invisible character. Copy it again.',
+    zh: '某个值包含换行或其他不可见字符，请重新复制。',
+  },
+  'connectors.refused.valueMissing': {
+    en: 'A required value is missing.',
+    zh: '缺少必填项。',
+  },
+  'connectors.refused.nameTaken': {
+    en: 'You already have another connector with this name. Remove it first.',
+    zh: '已有另一个同名连接器，请先将其移除。',
+  },
+  'connectors.refused.notOffered': {
+    en: 'The market no longer offers this connector.',
+    zh: '市场已不再提供此连接器。',
+  },
+  'connectors.refused.signInUnsupported': {
+    en: 'This service offers no sign-in that the application supports. Check the URL, or use an API key.',
+    zh: '该服务没有应用支持的登录方式。请检查 URL，或使用 API 密钥。',
+  },
+  'connectors.refused.clientUnknown': {
+    en: 'This service lets only registered apps sign in. Under “Edit”, enter the client ID of an app that you register there, or an access token as the header “Authorization”.',
+    zh: '该服务仅允许已注册的应用登录。请在“编辑”中填写你在该服务注册的应用的客户端 ID，或将访问令牌填入请求头“Authorization”。',
+  },
+  'connectors.refused.signInDenied': {
+    en: 'The sign-in was refused. Try again, and allow the access in your browser.',
+    zh: '登录被拒绝。请重试，并在浏览器中允许访问。',
+  },
+  'connectors.refused.refreshFailed': {
+    en: 'The connectors could not be reloaded. Try again.',
+    zh: '无法重新加载连接器，请重试。',
+  },
   'connectors.refused.IDENTITY_CONNECTOR_CONFLICT': {
     en: 'A connector with this name already exists. Choose another name.',
     zh: '已存在同名连接器，请换一个名称。',

@@ -2,6 +2,8 @@ import type { Texts } from '../texts.ts';
 
 /** Texts of the local back end: its sign-in page and the practice model. */
 export const localServicesTexts = {
+  'marketPages.title': { en: 'Connectors of your organisation', zh: '企业连接器' },
+  'marketPages.add': { en: 'Add {name}', zh: '添加 {name}' },
   'localSignIn.title': { en: 'Sign in to NuvikWork', zh: '登录努维办公' },
   'localSignIn.explanation': {
     en: 'Your account stays on this computer.',

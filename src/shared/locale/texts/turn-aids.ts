@@ -1,6 +1,6 @@
 import type { Texts } from '../texts.ts';
 
-/** The texts of suggestions, quotes, the context meter, widgets and the skill tool. */
+/** The texts of suggestions, quotes, the context meter, widgets, and the skill and memory tools. */
 export const turnAidTexts = {
   'suggestion.use': { en: 'Use the suggestion: {text}', zh: '使用建议：{text}' },
   'suggestion.setting': { en: 'Suggest a next message', zh: '建议下一条消息' },
@@ -26,4 +26,16 @@ export const turnAidTexts = {
   'chat.step.manageSkill': { en: 'Changed a skill', zh: '已更改技能' },
   'chat.step.manageSkill.now': { en: 'Changing a skill', zh: '正在更改技能' },
   'chat.step.manageSkill.request': { en: 'Change a skill', zh: '更改技能' },
+  'chat.step.remember': { en: 'Remembered', zh: '已记住' },
+  'chat.step.remember.now': { en: 'Remembering', zh: '正在记住' },
+  'chat.step.remember.request': { en: 'Remember', zh: '记住' },
+  'chat.step.forget': { en: 'Forgot', zh: '已忘记' },
+  'chat.step.forget.now': { en: 'Forgetting', zh: '正在忘记' },
+  'chat.step.forget.request': { en: 'Forget', zh: '忘记' },
+  'chat.step.searchMemory': { en: 'Searched its memory', zh: '已搜索记忆' },
+  'chat.step.searchMemory.now': { en: 'Searching its memory', zh: '正在搜索记忆' },
+  'chat.step.searchMemory.request': { en: 'Search its memory', zh: '搜索记忆' },
+  'chat.step.readMemory': { en: 'Read its memory', zh: '已读取记忆' },
+  'chat.step.readMemory.now': { en: 'Reading its memory', zh: '正在读取记忆' },
+  'chat.step.readMemory.request': { en: 'Read its memory', zh: '读取记忆' },
 } as const satisfies Texts;

@@ -14,6 +14,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
+import { Slot } from '#renderer/platform/workbench/slot.tsx';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
 import { resolveFrom } from '#shared/files/file-name.ts';
@@ -95,6 +96,7 @@ export function ConversationView({ chat, subChat, messageId, match }: Conversati
           <PinnedPlan />
           <StoppedFirstTurn />
           <QueueList />
+          <Slot name="above-composer" subChatId={subChat.id} />
           <PromptSuggestion />
           <ConversationComposer />
         </Column>

@@ -10,6 +10,8 @@ export function ApprovalSubject({ interaction }: { interaction: PendingInteracti
       <FileChange name={subject} input={toolInput} replacedText={surfaceDetails?.replacedText} />
     );
   }
+  // A tool without arguments has nothing to show.
+  if (!subject) return null;
   return (
     <pre
       tabIndex={0}

@@ -1,14 +1,25 @@
+import { useQuery } from '@tanstack/react-query';
 import { Gauge } from 'lucide-react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import {
   InteractionFrame,
   type InteractionCardProps,
 } from '#renderer/platform/workbench/interaction-card.tsx';
 
-/** Asks whether to continue after the turn has used up its tool call budget. */
+/**
+ * Asks whether to continue after the turn has used up its tool call budget. A model's assessment of the turn
+ * follows if there is one.
+ */
 export function BudgetCard({ interaction, count, isBusy, onRespond }: InteractionCardProps) {
-  const toolUseId = interaction.interactionKey;
+  const { interactionKey: toolUseId, subChatId } = interaction;
+  const { permissions } = useRpc();
+  const { data: assessment } = useQuery({
+    ...permissions.assessToolBudget.queryOptions({ toolUseId, subChatId }),
+    staleTime: Infinity,
+    retry: false,
+  });
   return (
     <InteractionFrame
       icon={Gauge}
@@ -30,6 +41,7 @@ export function BudgetCard({ interaction, count, isBusy, onRespond }: Interactio
       }
     >
       <p className="text-muted">{t('interaction.budget.text')}</p>
+      {assessment && <p className="selectable mt-2 whitespace-pre-line">{assessment}</p>}
     </InteractionFrame>
   );
 }

@@ -4,6 +4,7 @@ import { formatDay } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import type { MessagePart } from '#shared/messages/parts.ts';
+import { McpAppViews } from '../mcp-apps/mcp-app-views.tsx';
 import { StepList } from '../steps/step-list.tsx';
 import { WidgetCard } from '../widgets/widget-card.tsx';
 import { AnswerEnd } from './answer-end.tsx';
@@ -63,7 +64,12 @@ function drawRow(row: Row): ReactNode {
 function drawParts({ kind, parts }: PartsRow): ReactNode {
   switch (kind) {
     case 'steps':
-      return <StepList parts={parts} />;
+      return (
+        <>
+          <StepList parts={parts} />
+          <McpAppViews parts={parts} />
+        </>
+      );
     case 'todos':
       return <TodoList parts={parts} />;
     case 'compaction':

@@ -1,4 +1,6 @@
 import {
+  BookMarked,
+  Brain,
   ChartColumn,
   Database,
   ExternalLink,
@@ -14,8 +16,11 @@ import {
   Search,
   Sparkles,
 } from 'lucide-react';
+import { getMemoryDisplayNameFromPath } from '#shared/memory/memory-files.ts';
+import { memoryWriteToolNames } from '#shared/memory/memory-records.ts';
 import {
   builtinToolPrefix,
+  kbSearchToolName,
   mediaReadToolName,
   pageToolNames,
   skillManageToolName,
@@ -26,6 +31,11 @@ import { widgetToolNames } from '#shared/messages/widgets.ts';
 import type { KnownTool } from './describe-step.ts';
 
 const nothing = () => undefined;
+const remember: KnownTool = {
+  icon: Brain,
+  action: ({ action }) => (action === 'remove' ? 'forget' : 'remember'),
+  subject: ({ content, old_text: oldText }) => content ?? oldText,
+};
 
 const tools: Record<string, KnownTool> = {
   nuvikwork_image_generate: { icon: Image, action: 'orderMedia', subject: ({ prompt }) => prompt },
@@ -34,6 +44,11 @@ const tools: Record<string, KnownTool> = {
   nuvikwork_media_task: { icon: Image, action: 'awaitMedia', subject: () => undefined },
   nuvikwork_media_router: { icon: Image, action: 'mediaModels', subject: () => undefined },
   [webSearchToolName]: { icon: Search, action: 'searchWeb', subject: ({ query }) => query },
+  [kbSearchToolName]: {
+    icon: BookMarked,
+    action: 'searchKnowledgeBase',
+    subject: ({ query }) => query,
+  },
   [mediaReadToolName]: { icon: ScanEye, action: 'readMedia', subject: ({ prompt }) => prompt },
   [taskToolNames.start]: { icon: ListTodo, action: 'startTask', subject: ({ prompt }) => prompt },
   [taskToolNames.list]: { icon: ListTodo, action: 'checkTask', subject: nothing },
@@ -59,6 +74,13 @@ const tools: Record<string, KnownTool> = {
   nuvikwork_mcp_tool_search: { icon: Plug, action: 'findTools', subject: ({ query }) => query },
   nuvikwork_artifact_show_link: { icon: Link, action: 'show', subject: ({ url }) => url },
   nuvikwork_history_read: { icon: History, action: 'readHistory', subject: ({ query }) => query },
+  ...Object.fromEntries(memoryWriteToolNames.map((name) => [name, remember])),
+  memory_search: { icon: Brain, action: 'searchMemory', subject: ({ query }) => query },
+  memory_get: {
+    icon: Brain,
+    action: 'readMemory',
+    subject: ({ path }) => (typeof path === 'string' && getMemoryDisplayNameFromPath(path)) || path,
+  },
   open_in_nuvikwork: { icon: ExternalLink, action: 'openOnScreen', subject: nothing },
 };
 

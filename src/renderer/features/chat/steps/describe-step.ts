@@ -21,6 +21,7 @@ import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { resolveHostMcpPermissionInvocation } from '#shared/mcp/permission-invocation.ts';
+import { titleOfTool } from '#shared/mcp/tool-title.ts';
 import { agentToolSteps } from './agent-tool-steps.ts';
 import type { Step, StepState } from './step.ts';
 
@@ -40,7 +41,8 @@ type StepAction<Key> = Key extends `chat.step.${infer Action}.request` ? Action 
 
 export interface KnownTool {
   icon: LucideIcon;
-  action: StepAction<LabelKey>;
+  /** A function tells apart what one tool does by its input. */
+  action: StepAction<LabelKey> | ((input: Input) => StepAction<LabelKey>);
   subject: (input: Input) => unknown;
 }
 
@@ -116,11 +118,13 @@ export function describeStep({ part }: Step, state: StepState | 'waiting'): Step
     const { toolName } = resolveHostMcpPermissionInvocation(part.toolName, readInput(part));
     return describeOtherTool({ ...part, toolName });
   }
-  const subject = known.subject(readInput(part));
+  const input = readInput(part);
+  const subject = known.subject(input);
   const output = isRecord(part.output) ? part.output : {};
   const isReplacement = part.toolName === 'Write' && output.type === 'update';
-  const isInBackground = part.toolName === 'Bash' && readInput(part).run_in_background === true;
-  const action = isInBackground ? 'runInBackground' : known.action;
+  const isInBackground = part.toolName === 'Bash' && input.run_in_background === true;
+  const usualAction = typeof known.action === 'function' ? known.action(input) : known.action;
+  const action = isInBackground ? 'runInBackground' : usualAction;
   // The past tense is only true of a step that finished.
   const tense = state === 'done' ? '' : state === 'running' ? '.now' : '.request';
   return {
@@ -147,8 +151,7 @@ function listFileNames(entries: unknown): string | undefined {
 function describeOtherTool({ toolName, toolMetadata }: ToolPart): StepDescription {
   // Names that were sanitised for the model end in a digest.
   const names = toolName.replaceAll(/^mcp__(?:nk-builtin__)?|_[\da-f]{8}$/g, '').split('__');
-  const name = (names.pop() ?? toolName).replaceAll(/[_-]+/g, ' ').trim();
-  const action = toolMetadata?.title ?? name.charAt(0).toUpperCase() + name.slice(1);
+  const action = toolMetadata?.title ?? titleOfTool(names.pop() ?? toolName);
   return { icon: Plug, action, subject: names.join(' ') || undefined };
 }
 

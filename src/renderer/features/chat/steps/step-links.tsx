@@ -15,6 +15,7 @@ import {
   taskToolNames,
   webSearchToolName,
 } from '#shared/mcp/tool-names.ts';
+import { memoryWriteToolNames } from '#shared/memory/memory-records.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import { isToolPart } from '#shared/messages/message-accumulator.ts';
 import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
@@ -44,7 +45,7 @@ export function StepLinks({ part }: { part: Step['part'] }) {
     case 'Bash':
       return <CommandLinks part={part} />;
     default:
-      return null;
+      return isMemoryWrite(part) ? <MemoryLink /> : null;
   }
 }
 
@@ -78,6 +79,26 @@ function TaskLink({ output }: { output: unknown }) {
         <span className="truncate">{t('agentTools.openTask', { name: task.name })}</span>
       </Chip>
     </Chips>
+  );
+}
+
+/** Daily notes are left out, because the agent writes them for itself in nearly every task. */
+function isMemoryWrite(part: ToolPart): boolean {
+  const isWriteTool = memoryWriteToolNames.some(
+    (name) => part.toolName === builtinToolPrefix + name,
+  );
+  return isWriteTool && readInput(part).target !== 'daily';
+}
+
+function MemoryLink() {
+  return (
+    <button
+      type="button"
+      className="mb-1 ml-6 block rounded-control text-small text-muted underline decoration-line-strong underline-offset-2 hover:text-ink"
+      onClick={() => mainNavigation.navigate({ type: 'settings', page: 'memory' })}
+    >
+      {t('memory.view')}
+    </button>
   );
 }
 

@@ -1,0 +1,206 @@
+import { useMutation, useQuery } from '@tanstack/react-query';
+import { useAtom } from 'jotai';
+import { ChevronDown, FileJson, KeyRound, Plus } from 'lucide-react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { Menu } from '#renderer/platform/design/menu.tsx';
+import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
+import { SearchField } from '#renderer/platform/design/search-field.tsx';
+import { Tabs } from '#renderer/platform/design/tabs.tsx';
+import { requestedSignInAtom } from '#renderer/platform/connectors/open-connector.ts';
+import { connectorFailureText } from '#renderer/platform/connectors/connector-texts.ts';
+import { useConnectors } from '#renderer/platform/connectors/use-connectors.ts';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import {
+  useEnterpriseEntry,
+  useEnterpriseTabFirst,
+} from '#renderer/platform/market/enterprise-tab.ts';
+import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type { MainView } from '#renderer/platform/workbench/navigation.ts';
+import {
+  decideLegacyConnectorAccess,
+  type LegacyAccessMode,
+} from '#shared/mcp/connector-access.ts';
+import { ConnectorDetailDialog } from './builtin/connector-detail-dialog.tsx';
+import { ConnectorDialog } from './form/connector-dialog.tsx';
+import { ImportDialog } from './import/import-dialog.tsx';
+import { InstalledTab, matchesSearch } from './installed/installed-tab.tsx';
+import { useHostedConnectors } from './installed/use-hosted-connectors.ts';
+import { EnterpriseTab } from './market/enterprise-tab.tsx';
+import { MarketTab } from './market/market-tab.tsx';
+import { ApiKeyDialog, type ApiKeyPackage } from './parameters/api-key-dialog.tsx';
+import {
+  buildConnectorSubTabs,
+  type ConnectorSubTab,
+  countInstalledConnectors,
+} from './sub-tabs.ts';
+
+type AddDialog = { kind: 'form' | 'import' } | { kind: 'apiKey'; chosen: ApiKeyPackage };
+
+/** Lets the user find connectors, and manages those that they have. */
+export default function ConnectorsView({ view }: { view: MainView<'connectors'> }) {
+  const [dialog, setDialog] = useState<AddDialog>();
+  const [search, setSearch] = useState('');
+  const [addedName, setAddedName] = useState<string>();
+  const { connectors, error } = useConnectors();
+  const enterprise = useEnterpriseEntry('connector');
+  const isAllowed = useConnectorAccess();
+  const query = search.trim().toLowerCase();
+  const hosted = useHostedConnectors(query);
+  const goTo = (tab: ConnectorSubTab): void => {
+    mainNavigation.navigate({ type: 'connectors', tab }, { replace: true });
+  };
+  const close = (): void => setDialog(undefined);
+  const showAdded = (name?: string): void => {
+    close();
+    setSearch('');
+    setAddedName(name);
+    goTo('installed');
+  };
+  useRequestedSignIn();
+
+  const tabs = useConnectorSubTabs({
+    showEnterprise: enterprise.isVisible && isAllowed('enterprise'),
+    showMarket: enterprise.isMarketVisible && isAllowed('market'),
+    enterpriseFirst: enterprise.isFirst,
+    enterpriseLabel: enterprise.label,
+    installedCount: countInstalledConnectors({
+      installedCount: (connectors?.length ?? 0) + hosted.length,
+      hasSearch: query !== '',
+      connectorItems: [],
+      marketServers: hosted,
+      userServers: (connectors ?? []).filter((connector) => matchesSearch(connector, query)),
+    }),
+  });
+  const settledRef = useRef(view.tab !== undefined);
+  useEnterpriseTabFirst<ConnectorSubTab>({
+    enterpriseVisible: tabs.some(({ id }) => id === 'enterprise'),
+    serverPriorityEnabled: enterprise.isFirst,
+    enterpriseTab: 'enterprise',
+    settledRef,
+    setActiveTab: goTo,
+  });
+  const current = tabs.find(({ id }) => id === view.tab)?.id ?? 'installed';
+  const contents = {
+    enterprise: <EnterpriseTab label={enterprise.label ?? t('connector.subTabs.enterprise')} />,
+    market: <MarketTab />,
+    installed: (
+      <>
+        {(search || (connectors && connectors.length > 5)) && (
+          <div className="mb-3">
+            <SearchField label={t('connectors.search')} value={search} onChange={setSearch} />
+          </div>
+        )}
+        <InstalledTab
+          connectors={connectors}
+          error={error}
+          query={query}
+          addedName={addedName}
+          canSubmit={enterprise.isVisible && enterprise.canSubmit}
+          onBrowse={tabs.some(({ id }) => id === 'market') ? () => goTo('market') : undefined}
+          onOpenBuiltin={(detail) =>
+            mainNavigation.navigate({ type: 'connectors', tab: 'installed', detail })
+          }
+        />
+      </>
+    ),
+  };
+  return (
+    <>
+      <MainHeader title={t('connectors.title')} />
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <div className="mx-auto w-full max-w-4xl px-6 pt-2 pb-8">
+          <PageIntro text={t('connectors.text')}>
+            {isAllowed('custom') && <AddButtons onOpen={setDialog} />}
+          </PageIntro>
+          <Tabs
+            label={t('connectors.title')}
+            value={current}
+            onChange={goTo}
+            tabs={tabs.map((tab) => ({
+              ...tab,
+              content: tab.id === current ? contents[tab.id] : null,
+            }))}
+          />
+        </div>
+      </div>
+      {dialog?.kind === 'form' && <ConnectorDialog onClose={close} onSaved={showAdded} />}
+      {dialog?.kind === 'import' && <ImportDialog onClose={close} onSaved={showAdded} />}
+      {dialog?.kind === 'apiKey' && (
+        <ApiKeyDialog chosen={dialog.chosen} onClose={close} onSaved={showAdded} />
+      )}
+      <ConnectorDetailDialog
+        connectorId={view.detail}
+        onClose={() => mainNavigation.navigate({ type: 'connectors', tab: view.tab })}
+      />
+    </>
+  );
+}
+
+/** Offers the ways to add a connector that no market lists. */
+function AddButtons({ onOpen }: { onOpen: (dialog: AddDialog) => void }) {
+  const { mcp } = useRpc();
+  const choosePackage = useMutation({
+    ...mcp.selectApiKeyConnectorPackage.mutationOptions(),
+    meta: { showsFailure: true },
+    onSuccess: (chosen) => chosen && onOpen({ kind: 'apiKey', chosen }),
+    onError: (error) => toast.error(connectorFailureText(error)),
+  });
+  const entries = [
+    {
+      icon: FileJson,
+      label: t('connectors.import'),
+      description: t('connectors.import.short'),
+      onSelect: () => onOpen({ kind: 'import' }),
+    },
+    {
+      icon: KeyRound,
+      label: t('connectors.apiKey'),
+      description: t('connectors.apiKey.short'),
+      onSelect: () => choosePackage.mutate({}),
+    },
+  ];
+  return (
+    <div className="flex gap-2">
+      <Menu align="end" entries={entries}>
+        <Button icon={ChevronDown}>{t('connectors.otherWays')}</Button>
+      </Menu>
+      <Button icon={Plus} kind="primary" onClick={() => onOpen({ kind: 'form' })}>
+        {t('connectors.add')}
+      </Button>
+    </div>
+  );
+}
+
+/** Presents the sub-tabs in the order that the organisation wants. */
+function useConnectorSubTabs(options: Parameters<typeof buildConnectorSubTabs>[0]) {
+  return buildConnectorSubTabs(options);
+}
+
+/** Returns whether the account may use connectors of a source. Until the answer is there, everything is shown. */
+function useConnectorAccess() {
+  const { mcp } = useRpc();
+  const { data } = useQuery(mcp.getConnectorAccess.queryOptions());
+  return (source: 'enterprise' | 'market' | 'custom'): boolean =>
+    !data ||
+    (!data.blockedSources.includes(source) &&
+      decideLegacyConnectorAccess(data.mode as LegacyAccessMode, { source }));
+}
+
+/** Starts the sign-in that a market page has asked for when it opened this view. */
+function useRequestedSignIn(): void {
+  const { mcp } = useRpc();
+  const [serverName, setServerName] = useAtom(requestedSignInAtom);
+  const start = useEffectEvent((name: string) => {
+    setServerName(undefined);
+    mcp.startMcpAdaptorAuth
+      .mutate({ serverName: name, trigger: 'market_page' })
+      .catch((error: unknown) => toast.error(connectorFailureText(error)));
+  });
+  useEffect(() => {
+    if (serverName) start(serverName);
+  }, [serverName]);
+}

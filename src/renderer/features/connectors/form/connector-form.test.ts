@@ -1,0 +1,64 @@
+import { expect, it } from 'vitest';
+import type { ConnectorState, ShownServerConfig } from '#shared/mcp/connector.ts';
+import { findFormErrors, toCustomServerFormValues, toServerConfig } from './connector-form.ts';
+import { isLocalConnectorUrl } from './local-url.ts';
+
+function connector(config: ShownServerConfig): ConnectorState {
+  const name = 'files';
+  return {
+    connectorId: '1',
+    name,
+    displayName: name,
+    status: 'connected',
+    tools: [],
+    config,
+    source: 'custom',
+    enabled: true,
+    canAuthenticate: false,
+    hasAuthToken: false,
+    configurable: true,
+    removalPath: 'custom',
+    lastUpdated: 0,
+  };
+}
+
+const program = connector({
+  type: 'stdio',
+  command: '/My tools/server',
+  timeout: 5000,
+  secretNames: ['TOKEN', 'MODE'],
+});
+
+it('leaves alone what an edit does not touch', () => {
+  const form = toCustomServerFormValues(program);
+  const config = { command: '/My tools/server', timeout: 5000 };
+  expect(toServerConfig(form, program)).toEqual({ ...config, env: { TOKEN: null, MODE: null } });
+
+  form.commandLine += ' "/My files"';
+  form.envVars = [{ id: 1, key: 'MODE', value: 'fast' }];
+  const edited = { ...config, args: ['/My files'], env: { MODE: 'fast' } };
+  expect(toServerConfig(form, program)).toEqual(edited);
+});
+
+it('keeps an address that may not be shown', () => {
+  const web = connector({ type: 'sse', secretNames: ['Authorization'] });
+  const form = toCustomServerFormValues(web);
+  expect(findFormErrors(form, web)).toEqual({});
+  const headers = { Authorization: null };
+  expect(toServerConfig(form, web)).toEqual({ type: 'sse', headers });
+  expect(findFormErrors(form)).toEqual({ url: 'connectors.form.urlWrong' });
+});
+
+it.each([
+  ['http://127.0.0.1:3000/mcp', true],
+  ['http://localhost.', true],
+  ['http://[fd12::1]/mcp', true],
+  ['http://[fe80::1]', true],
+  ['http://[::ffff:192.168.1.2]', true],
+  ['http://[::ffff:8.8.8.8]', false],
+  ['http://172.32.0.1', false],
+  ['ftp://localhost', false],
+  ['https://mcp.example.com', false],
+])('tells whether %s is a local address', (url, isLocal) => {
+  expect(isLocalConnectorUrl(url)).toBe(isLocal);
+});

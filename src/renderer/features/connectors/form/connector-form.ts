@@ -1,0 +1,105 @@
+import type { LabelKey } from '#shared/locale/page-texts.ts';
+import type { ConnectorState } from '#shared/mcp/connector.ts';
+import type { ServerConfigEdit } from '#shared/mcp/server-config.ts';
+import { parseCommandLine, quoteWord } from '#renderer/platform/connectors/command-line.ts';
+
+/** An environment variable or a request header. Either may hold a password. */
+export interface SecretField {
+  id: number;
+  key: string;
+  /** Null keeps the stored value, which is never sent to a page. */
+  value: string | null;
+}
+
+/** The values of the connector form. */
+export interface CustomServerFormValues {
+  name: string;
+  /** A local program, or a web service. */
+  serverType: 'stdio' | 'http' | 'sse';
+  commandLine: string;
+  url: string;
+  envVars: SecretField[];
+  headers: SecretField[];
+  /** For services that do not let applications register themselves. */
+  clientId: string;
+  /** In seconds. Empty for the default. */
+  timeout: string;
+}
+
+export type ConnectorFormErrors = Partial<
+  Record<'name' | 'commandLine' | 'url' | 'timeout', LabelKey>
+>;
+
+/** Returns the form for a connector, or an empty one. */
+export function toCustomServerFormValues(connector?: ConnectorState): CustomServerFormValues {
+  const {
+    type,
+    command,
+    url = '',
+    timeout,
+    oauthClientId = '',
+    secretNames = [],
+  } = connector?.config ?? {
+    type: 'stdio',
+  };
+  const secrets = secretNames.map((key, id): SecretField => ({ id, key, value: null }));
+  return {
+    name: connector?.name ?? '',
+    serverType: type,
+    commandLine: command ? quoteWord(command) : '',
+    url,
+    envVars: type === 'stdio' ? secrets : [],
+    headers: type === 'stdio' ? [] : secrets,
+    clientId: oauthClientId,
+    timeout: timeout === undefined ? '' : String(timeout / 1000),
+  };
+}
+
+export function findFormErrors(
+  form: CustomServerFormValues,
+  before?: ConnectorState,
+): ConnectorFormErrors {
+  const errors: ConnectorFormErrors = {};
+  if (!form.name.trim()) errors.name = 'connectors.form.nameMissing';
+  if (form.serverType === 'stdio') {
+    const words = parseCommandLine(form.commandLine);
+    if (!words) errors.commandLine = 'connectors.form.quoteOpen';
+    else if (!words[0]) errors.commandLine = 'connectors.form.commandMissing';
+  } else if (!/^https?:\/\//.test(form.url.trim()) || !URL.canParse(form.url.trim())) {
+    const isKept = before && before.config.type !== 'stdio' && !form.url.trim();
+    if (!isKept) errors.url = 'connectors.form.urlWrong';
+  }
+  if (form.timeout.trim() && !(Number(form.timeout) > 0)) {
+    errors.timeout = 'connectors.form.timeoutWrong';
+  }
+  return errors;
+}
+
+/**
+ * Converts a valid form to the configuration to store. Hidden values that the user did not change are omitted.
+ */
+export function toServerConfig(
+  form: CustomServerFormValues,
+  before?: ConnectorState,
+): ServerConfigEdit {
+  const timeout = form.timeout.trim() ? Number(form.timeout) * 1000 : undefined;
+  if (form.serverType === 'stdio') {
+    const [command = '', ...args] = parseCommandLine(form.commandLine) ?? [];
+    const isSameCommand =
+      before && form.commandLine === toCustomServerFormValues(before).commandLine;
+    const env = toRecord(form.envVars);
+    return { command, env, timeout, ...(!isSameCommand && { args }) };
+  }
+  return {
+    url: form.url.trim() || undefined,
+    headers: toRecord(form.headers),
+    oauthClientId: form.clientId.trim() || undefined,
+    timeout,
+    ...(form.serverType === 'sse' && { type: 'sse' }),
+  };
+}
+
+function toRecord(fields: readonly SecretField[]): Record<string, string | null> {
+  const filled = fields.filter(({ key }) => key.trim());
+  return Object.fromEntries(filled.map(({ key, value }) => [key.trim(), value]));
+}

@@ -1,0 +1,130 @@
+import { useMutation, useQuery } from '@tanstack/react-query';
+import { FileUp } from 'lucide-react';
+import { useId, useState } from 'react';
+import { toast } from 'sonner';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { TextArea } from '#renderer/platform/design/field.tsx';
+import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { connectorFailureText } from '#renderer/platform/connectors/connector-texts.ts';
+
+const maxBytes = 1024 * 1024;
+
+/** Adds the connectors of another program's configuration. It shows them first, and the user chooses. */
+export function ImportDialog(props: { onClose: () => void; onSaved: (name?: string) => void }) {
+  const { onClose, onSaved } = props;
+  const { mcp } = useRpc();
+  const [text, setText] = useState('');
+  const [isChecked, setIsChecked] = useState(false);
+  const [excluded, setExcluded] = useState<readonly string[]>([]);
+  const inspection = useQuery({
+    ...mcp.inspectMcpConfigImport.queryOptions({ text }),
+    enabled: text.trim() !== '',
+    retry: false,
+    // The text may hold passwords.
+    gcTime: 0,
+  });
+  const items = text.trim() ? (inspection.data?.items ?? []) : [];
+  const newNames = items.filter((item) => !item.targetExists).map(({ serverName }) => serverName);
+  const chosen = newNames.filter((name) => !excluded.includes(name));
+  const add = useMutation({
+    ...mcp.importMcpConfig.mutationOptions(),
+    meta: { showsFailure: true },
+    onSuccess: ({ importedCount }) => {
+      toast.success(t('connectors.import.done', { count: importedCount }));
+      onSaved(chosen[0]);
+    },
+  });
+
+  const readFile = async (file: File | undefined): Promise<void> => {
+    if (!file) return;
+    if (file.size > maxBytes) toast.error(t('connectors.import.tooLarge'));
+    else setText(await file.text());
+  };
+  const submit = (): void => {
+    setIsChecked(true);
+    if (chosen.length > 0) add.mutate({ text, includeServerNames: chosen });
+  };
+  const toggle = (name: string): void =>
+    setExcluded((held) =>
+      held.includes(name) ? held.filter((other) => other !== name) : [...held, name],
+    );
+  const findProblem = (): string | undefined => {
+    if (!text.trim()) return isChecked ? t('connectors.import.empty') : undefined;
+    if (inspection.error) return connectorFailureText(inspection.error);
+    if (!inspection.data) return undefined;
+    if (items.length === 0) return t('connectors.import.nothing');
+    return isChecked && chosen.length === 0 ? t('connectors.import.noneChosen') : undefined;
+  };
+  return (
+    <FormDialog
+      title={t('connectors.import')}
+      description={t('connectors.import.text')}
+      action={
+        chosen.length > 0
+          ? t('connectors.import.add', { count: chosen.length })
+          : t('connectors.import.action')
+      }
+      isBusy={add.isPending}
+      error={add.error ? connectorFailureText(add.error) : undefined}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      <FileButton onChoose={(file) => void readFile(file)} />
+      <TextArea
+        label={t('connectors.import.paste')}
+        rows={6}
+        className="font-mono text-small"
+        placeholder={'{ "mcpServers": { … } }'}
+        spellCheck={false}
+        error={findProblem()}
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+      />
+      {items.length > 0 && (
+        <fieldset>
+          <legend className="mb-1.5 font-medium">{t('connectors.import.found')}</legend>
+          {items.map(({ serverName, targetExists }) => (
+            <label key={serverName} className="flex items-center gap-2 py-1">
+              <input
+                type="checkbox"
+                className="size-4 accent-accent"
+                disabled={targetExists}
+                checked={chosen.includes(serverName)}
+                onChange={() => toggle(serverName)}
+              />
+              <span className="min-w-0 truncate">{serverName}</span>
+              {targetExists && (
+                <span className="text-small text-muted">{t('connectors.import.exists')}</span>
+              )}
+            </label>
+          ))}
+        </fieldset>
+      )}
+    </FormDialog>
+  );
+}
+
+function FileButton({ onChoose }: { onChoose: (file: File | undefined) => void }) {
+  const id = useId();
+  return (
+    <div>
+      <input
+        id={id}
+        type="file"
+        accept=".json,application/json,text/plain"
+        aria-label={t('connectors.import.file')}
+        className="hidden"
+        onChange={({ target }) => {
+          onChoose(target.files?.[0]);
+          // Choosing the same file again should read it again.
+          target.value = '';
+        }}
+      />
+      <Button icon={FileUp} onClick={() => document.getElementById(id)?.click()}>
+        {t('connectors.import.file')}
+      </Button>
+    </div>
+  );
+}

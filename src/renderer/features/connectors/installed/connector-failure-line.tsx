@@ -1,0 +1,59 @@
+import { Download, RotateCw, SearchCheck } from 'lucide-react';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import type { ConnectorState } from '#shared/mcp/connector.ts';
+import { findMissingProgram } from './missing-program.ts';
+
+interface ConnectorFailureLineProps {
+  connector: ConnectorState;
+  onReconnect: () => void;
+  onDiagnose: () => void;
+}
+
+/** Says why a connector does not work and what the user can do. The server's own words come second. */
+export function ConnectorFailureLine(props: ConnectorFailureLineProps) {
+  const { connector, onReconnect, onDiagnose } = props;
+  const { status, failure } = connector;
+  if (['disabled', 'discovering', 'connected', 'needs-setup'].includes(status)) return null;
+  if (!failure && status !== 'needs-auth') return null;
+  const { name: program, url } = findMissingProgram(failure) ?? {};
+  const detail = program ? undefined : readDetail(connector);
+  return (
+    <div className="selectable px-9 pb-3 text-small wrap-anywhere">
+      <p className={status === 'needs-auth' ? 'text-muted' : 'text-danger'}>
+        {program ? t('connectors.failure.program', { program }) : describeFailure(connector)}
+      </p>
+      {detail && <p className="line-clamp-3 font-mono text-muted">{detail}</p>}
+      {status === 'failed' && (
+        <div className="mt-2 flex flex-wrap gap-2">
+          {program && url && (
+            <Button size="small" icon={Download} onClick={() => void openExternal(url)}>
+              {t('connectors.failure.getProgram', { program })}
+            </Button>
+          )}
+          <Button size="small" icon={RotateCw} onClick={onReconnect}>
+            {t('connectors.reconnect')}
+          </Button>
+          <Button size="small" kind="quiet" icon={SearchCheck} onClick={onDiagnose}>
+            {t('connectors.diagnose')}
+          </Button>
+        </div>
+      )}
+    </div>
+  );
+}
+
+function describeFailure({ status, failure, authLoopBlocked }: ConnectorState): string {
+  if (status !== 'needs-auth' && failure) return t(`connectors.failure.${failure.code}`);
+  return t(authLoopBlocked ? 'connectors.failure.signInAgain' : 'connectors.failure.signIn');
+}
+
+/** The text above the detail already says what such a code means, as in "connect ECONNREFUSED 127.0.0.1:80". */
+const systemCode = /^(?:[A-Z_]+|(?:connect|getaddrinfo|read|write) E[A-Z_]+\b.*)$/;
+
+/** Returns the server's own words, unless they only say that the user has not signed in. */
+function readDetail({ status, failure, authLoopBlocked }: ConnectorState): string | undefined {
+  if (!failure || (status === 'needs-auth' && !authLoopBlocked)) return undefined;
+  return systemCode.test(failure.message) ? undefined : failure.message;
+}

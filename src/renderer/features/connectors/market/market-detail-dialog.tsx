@@ -1,0 +1,172 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { ExternalLink, Plug } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { Dialog } from '#renderer/platform/design/dialog.tsx';
+import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
+import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
+import { ErrorState } from '#renderer/platform/design/states.tsx';
+import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { connectorFailureText } from '#renderer/platform/connectors/connector-texts.ts';
+import {
+  findMissingParameters,
+  ParameterFields,
+  toFilledValues,
+} from '#renderer/platform/connectors/parameter-fields.tsx';
+import { InstallButton } from '#renderer/platform/market/install-button.tsx';
+import { useLocalized } from '#renderer/platform/market/localized.ts';
+import { MarketIcon } from '#renderer/platform/market/market-icon.tsx';
+import type { MarketServer, PublicConnectorDetail } from '#shared/mcp/market.ts';
+import { InstalledStep } from './installed-step.tsx';
+import { refreshConnectorMarkets } from '#renderer/platform/connectors/refresh-markets.ts';
+
+interface MarketDetailDialogProps {
+  resourceId: string;
+  onClose: () => void;
+}
+
+/** Describes a connector of the public market, asks for the values that it needs, and installs it. */
+export function MarketDetailDialog({ resourceId, onClose }: MarketDetailDialogProps) {
+  const { mcp } = useRpc();
+  const detail = useQuery(mcp.getPublicConnectorDetail.queryOptions({ resourceId }));
+  const { data: offer } = detail;
+  return (
+    <ConnectorOfferDialog
+      offer={offer}
+      placeholder={
+        detail.isError ? (
+          <ErrorState error={detail.error} onRetry={() => void detail.refetch()} />
+        ) : (
+          <SkeletonLines label={t('design.loading')} />
+        )
+      }
+      target={{ serverId: offer?.serverKey ?? '', marketResourceId: resourceId }}
+      onClose={onClose}
+    />
+  );
+}
+
+/** Offers a connector of the organisation's market. */
+export function EnterpriseDetailDialog(props: { server: MarketServer; onClose: () => void }) {
+  const { server, onClose } = props;
+  const { name_zh: nameZh, description_zh: descriptionZh, parameters = [], installed } = server;
+  const offer = {
+    ...server,
+    serverKey: server.id,
+    nameZh,
+    descriptionZh,
+    category: undefined,
+    authType: 'none',
+    parameters,
+    installed: installed === true,
+  };
+  const target = { serverId: server.id, marketSource: 'enterprise' as const };
+  return <ConnectorOfferDialog offer={offer} target={target} onClose={onClose} />;
+}
+
+interface ConnectorOfferDialogProps {
+  offer: PublicConnectorDetail | undefined;
+  /** Shown until the offer is there. The dialog stays the same one, so that it can return the focus. */
+  placeholder?: ReactNode;
+  target: { serverId: string; marketResourceId?: string; marketSource?: 'enterprise' };
+  onClose: () => void;
+}
+
+function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
+  const { offer, placeholder, target, onClose } = props;
+  const { mcp } = useRpc();
+  const queryClient = useQueryClient();
+  const localized = useLocalized();
+  const [values, setValues] = useState<Record<string, string>>({});
+  const [isChecked, setIsChecked] = useState(false);
+  const install = useMutation({
+    ...mcp.installMarketMcpServer.mutationOptions(),
+    meta: { showsFailure: true },
+    onSuccess: () => refreshConnectorMarkets(queryClient, mcp),
+  });
+  if (!offer) {
+    return (
+      <Dialog isOpen onClose={onClose} title={t('connectors.title')}>
+        {placeholder}
+      </Dialog>
+    );
+  }
+  const { serverKey, parameters, providerName, homepageUrl, authType } = offer;
+  const name = localized(offer.name, offer.nameZh);
+  const readme = localized(offer.readme, offer.readmeZh);
+  const isInstalled = offer.installed || install.data?.success === true;
+
+  const handleInstall = (): void => {
+    setIsChecked(true);
+    if (findMissingParameters(parameters, values).length > 0) return;
+    install.mutate({ ...target, parameters: toFilledValues(values) });
+  };
+  return (
+    <Dialog
+      isOpen
+      onClose={onClose}
+      title={name}
+      width={readme ? 'wide' : 'normal'}
+      footer={
+        isInstalled ? (
+          <Button onClick={onClose}>{t('common.close')}</Button>
+        ) : (
+          <InstallButton
+            isPrimary
+            name={name}
+            state={install.isPending ? 'installing' : 'available'}
+            onInstall={handleInstall}
+          />
+        )
+      }
+    >
+      <div className="flex flex-col gap-4">
+        <div className="flex items-start gap-3">
+          <MarketIcon url={offer.iconUrl} fallback={Plug} name={name} />
+          <div className="min-w-0">
+            <p>{localized(offer.description, offer.descriptionZh)}</p>
+            {homepageUrl && (
+              <Button
+                kind="quiet"
+                size="small"
+                icon={ExternalLink}
+                className="-ml-2.5"
+                onClick={() => void openExternal(homepageUrl)}
+              >
+                {providerName ?? new URL(homepageUrl).host}
+              </Button>
+            )}
+          </div>
+        </div>
+        {isInstalled && <InstalledStep serverName={serverKey} />}
+        {!isInstalled && authType === 'oauth' && (
+          <p className="text-small text-muted">{t('connectors.market.signsIn', { name })}</p>
+        )}
+        {!isInstalled && (
+          <form
+            className="flex flex-col gap-4 empty:hidden"
+            onSubmit={(event) => {
+              event.preventDefault();
+              handleInstall();
+            }}
+          >
+            <ParameterFields
+              parameters={parameters}
+              values={values}
+              isChecked={isChecked}
+              onChange={setValues}
+            />
+          </form>
+        )}
+        {install.error && (
+          <p role="alert" className="wrap-anywhere text-danger">
+            {connectorFailureText(install.error)}
+          </p>
+        )}
+        {readme && <Markdown text={readme} />}
+      </div>
+    </Dialog>
+  );
+}

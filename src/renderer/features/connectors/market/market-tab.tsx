@@ -1,0 +1,119 @@
+import { keepPreviousData, useQuery } from '@tanstack/react-query';
+import { useAtomValue } from 'jotai';
+import { Plug, SearchX } from 'lucide-react';
+import { useDeferredValue, useState } from 'react';
+import { CardGrid } from '#renderer/platform/design/card.tsx';
+import { SearchField } from '#renderer/platform/design/search-field.tsx';
+import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { languageAtom } from '#renderer/platform/locale/language.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { CategoryBar } from '#renderer/platform/market/category-bar.tsx';
+import { InstallButton } from '#renderer/platform/market/install-button.tsx';
+import { useLocalized } from '#renderer/platform/market/localized.ts';
+import { MarketCard } from '#renderer/platform/market/market-card.tsx';
+import type { CliConnectorCard, MarketServer } from '#shared/mcp/market.ts';
+import { ConnectorListSkeleton } from '../installed/connector-status.tsx';
+import { MarketDetailDialog } from './market-detail-dialog.tsx';
+import {
+  enrichConnectorMarketItem,
+  presentationDictionary,
+  sortConnectorMarketItems,
+} from './presentation.ts';
+
+const allCategories = 'all';
+
+/** Lets the user find and install connectors of the public market. */
+export function MarketTab() {
+  const { mcp } = useRpc();
+  const language = useAtomValue(languageAtom);
+  const localized = useLocalized();
+  const [search, setSearch] = useState('');
+  const [category, setCategory] = useState(allCategories);
+  const [openedId, setOpenedId] = useState<string>();
+  const keyword = useDeferredValue(search.trim()) || undefined;
+  const query = { keyword, category: category === allCategories ? undefined : category };
+  const categories = useQuery(mcp.listConnectorCategories.queryOptions());
+  const catalog = useQuery({
+    ...mcp.listPublicConnectorCatalog.queryOptions({ query }),
+    placeholderData: keepPreviousData,
+  });
+  const strategy = { prefersApi: catalog.data?.source === 'biz' };
+  const servers: MarketServer[] = [
+    ...(catalog.data?.servers ?? []),
+    ...(catalog.data?.cliCards ?? []).map(toServer),
+  ];
+  const items = sortConnectorMarketItems(
+    servers
+      .map((server) => enrichConnectorMarketItem(server, presentationDictionary, strategy))
+      .filter(({ hiddenInLangs }) => !hiddenInLangs.includes(language)),
+    presentationDictionary,
+    { language },
+    // A search is answered in the market's own order. Otherwise, the best known connectors come first.
+    { prefersApi: strategy.prefersApi && keyword !== undefined },
+  );
+  return (
+    <>
+      <div className="mb-3">
+        <SearchField label={t('connectors.market.search')} value={search} onChange={setSearch} />
+      </div>
+      {categories.data && categories.data.length > 0 && (
+        <CategoryBar
+          label={t('market.categories')}
+          value={category}
+          onChange={setCategory}
+          categories={[
+            { id: allCategories, label: t('market.all') },
+            ...categories.data.map(({ code, displayNameI18n: { en, zh } }) => ({
+              id: code,
+              label: localized(en, zh) || code,
+            })),
+          ]}
+        />
+      )}
+      {catalog.isPending && <ConnectorListSkeleton />}
+      {catalog.isError && (
+        <ErrorState error={catalog.error} onRetry={() => void catalog.refetch()} />
+      )}
+      {catalog.data && items.length === 0 && (
+        <EmptyState icon={SearchX} title={t('market.noMatch')} text={t('market.noMatch.text')} />
+      )}
+      {items.length > 0 && (
+        <CardGrid label={t('connector.subTabs.market')}>
+          {items.map((item) => (
+            <MarketCard
+              key={item.marketResourceId ?? item.id}
+              title={localized(item.name, item.name_zh)}
+              text={localized(item.description, item.description_zh)}
+              iconUrl={item.iconUrl}
+              icon={Plug}
+              showsInitial
+              badge={item.providerName === item.name ? undefined : item.providerName}
+              onOpen={() => setOpenedId(item.marketResourceId ?? item.id)}
+            >
+              {item.installed && (
+                <InstallButton name={item.name} state="installed" onInstall={() => undefined} />
+              )}
+            </MarketCard>
+          ))}
+        </CardGrid>
+      )}
+      {openedId && (
+        <MarketDetailDialog resourceId={openedId} onClose={() => setOpenedId(undefined)} />
+      )}
+    </>
+  );
+}
+
+/** Connectors that run as command-line tools are offered among the others. */
+function toServer({ serverKey, ...card }: CliConnectorCard): MarketServer {
+  return {
+    ...card,
+    id: serverKey,
+    marketId: card.id,
+    marketItemId: card.id,
+    defaultConfig: {},
+    defaultEnabled: false,
+    marketDataSource: 'api',
+  };
+}

@@ -1,0 +1,164 @@
+import { useMutation } from '@tanstack/react-query';
+import { FileArchive, FolderOpen, Link, Plus } from 'lucide-react';
+import { useState } from 'react';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { Menu } from '#renderer/platform/design/menu.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import {
+  downloadFailureText,
+  extensionFailureText,
+  showExtensionFailure,
+} from '#renderer/platform/market/extension-failures.ts';
+import type { ExtensionLink } from '#renderer/platform/market/extension-link.ts';
+import { InstallPreviewDialog } from '#renderer/platform/market/install-preview-dialog.tsx';
+import { LinkDialog } from '#renderer/platform/market/link-dialog.tsx';
+import { errorMessage } from '#shared/errors.ts';
+import type { SelectedPluginPackage } from '#shared/extension-market/plugin-records.ts';
+import type { LabelKey } from '#shared/locale/page-texts.ts';
+import { useRefreshPlugins } from '../use-plugins.ts';
+import { usePluginInstallErrorNotice } from './install-error-notice.tsx';
+
+interface AddPluginMenuProps {
+  onInstalled: (folderName: string) => void;
+  /** Shows a plugin that somebody has shared. */
+  onShared: (shareId: string) => void;
+}
+
+/** Installs a plugin from a link, a file or a folder, after the user has seen what it is. */
+export function AddPluginMenu({ onInstalled, onShared }: AddPluginMenuProps) {
+  const { plugins } = useRpc();
+  const [isLinkOpen, setIsLinkOpen] = useState(false);
+  const [chosen, setChosen] = useState<SelectedPluginPackage>();
+  const select = useMutation({
+    meta: { showsFailure: true },
+    mutationFn: (kind: 'file' | 'folder') => plugins.selectPackage.mutate({ kind }),
+    onSuccess: (selected) => selected && setChosen(selected),
+    onError: (error) => showExtensionFailure(error, explainPackage(error)),
+  });
+  const download = useMutation({
+    meta: { showsFailure: true },
+    mutationFn: ({ url }: Extract<ExtensionLink, { kind: 'package' }>) =>
+      plugins.selectPackageFromUrl.mutate({ url }),
+    onSuccess: (selected) => {
+      setIsLinkOpen(false);
+      if (selected) setChosen(selected);
+    },
+  });
+  const follow = (link: ExtensionLink): void => {
+    if (link.kind === 'package') {
+      download.mutate(link);
+      return;
+    }
+    setIsLinkOpen(false);
+    onShared(link.shareId);
+  };
+  return (
+    <>
+      <Menu
+        align="end"
+        entries={[
+          {
+            icon: Link,
+            label: t('plugins.add.link'),
+            onSelect: () => {
+              download.reset();
+              setIsLinkOpen(true);
+            },
+          },
+          {
+            icon: FileArchive,
+            label: t('plugins.add.file'),
+            onSelect: () => select.mutate('file'),
+          },
+          {
+            icon: FolderOpen,
+            label: t('plugins.add.folder'),
+            onSelect: () => select.mutate('folder'),
+          },
+        ]}
+      >
+        <Button icon={Plus} isBusy={select.isPending}>
+          {t('plugins.add')}
+        </Button>
+      </Menu>
+      {isLinkOpen && (
+        <LinkDialog
+          isBusy={download.isPending}
+          error={
+            download.error
+              ? downloadFailureText(download.error, explainPackage(download.error))
+              : undefined
+          }
+          onLink={follow}
+          onClose={() => setIsLinkOpen(false)}
+        />
+      )}
+      {chosen && (
+        <ChosenPackageDialog
+          key={chosen.selectionId}
+          chosen={chosen}
+          onClose={() => {
+            plugins.discardSelectedPackage
+              .mutate({ selectionId: chosen.selectionId })
+              .catch(() => {});
+            setChosen(undefined);
+          }}
+          onInstalled={(folderName) => {
+            setChosen(undefined);
+            onInstalled(folderName);
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+/** Tells a package of something else, such as a skill, from a damaged one. */
+function explainPackage(error: unknown): LabelKey {
+  return errorMessage(error).startsWith('Missing plugin.json')
+    ? 'extensions.refused.noPlugin'
+    : 'extensions.refused.invalid';
+}
+
+interface ChosenPackageDialogProps {
+  chosen: SelectedPluginPackage;
+  onInstalled: (folderName: string) => void;
+  onClose: () => void;
+}
+
+function ChosenPackageDialog({ chosen, onInstalled, onClose }: ChosenPackageDialogProps) {
+  const { plugins } = useRpc();
+  const refresh = useRefreshPlugins();
+  const { showInstallError, dialog } = usePluginInstallErrorNotice();
+  const { selectionId, name, version, description, isInstalled } = chosen;
+  const install = useMutation({
+    meta: { showsFailure: true },
+    mutationFn: () => plugins.installSelectedPackage.mutate({ selectionId, replace: isInstalled }),
+    onError: showInstallError,
+    onSuccess: async ({ folderName }) => {
+      await refresh();
+      onInstalled(folderName);
+    },
+  });
+  return (
+    <>
+      <InstallPreviewDialog
+        title={t('plugins.install.title', { name })}
+        description={description}
+        facts={[version && t('skills.detail.version', { version })]}
+        warning={t('plugins.install.trust')}
+        replaces={isInstalled ? t('plugins.install.replaces') : undefined}
+        isBusy={install.isPending}
+        error={
+          install.error
+            ? extensionFailureText(install.error, 'skills.enterpriseMarket.installErrors.unknown')
+            : undefined
+        }
+        onInstall={() => install.mutate()}
+        onClose={onClose}
+      />
+      {dialog}
+    </>
+  );
+}

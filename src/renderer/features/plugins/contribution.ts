@@ -1,0 +1,8 @@
+import { lazy } from 'react';
+import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
+
+/** The sidebar has one entry for skills and plugins, which the skills contribute. */
+export const pluginsContribution: WorkbenchContribution = {
+  id: 'workbench.contrib.plugins',
+  views: { plugins: lazy(() => import('./plugins-view.tsx')) },
+};

@@ -1,0 +1,62 @@
+import { useAtomValue } from 'jotai';
+import { Puzzle, SearchX } from 'lucide-react';
+import { List, ListRow } from '#renderer/platform/design/list.tsx';
+import { EmptyState } from '#renderer/platform/design/states.tsx';
+import { Switch } from '#renderer/platform/design/switch.tsx';
+import { languageAtom } from '#renderer/platform/locale/language.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { useLocalized } from '#renderer/platform/market/localized.ts';
+import type { UnifiedPlugin } from '#shared/plugins/plugin-records.ts';
+import { localizePluginName } from '../use-plugin-in-chat.ts';
+import { useInstalledPlugins, useSwitchPlugin } from '../use-plugins.ts';
+
+interface InstalledPluginsProps {
+  search: string;
+  onOpen: (folderName: string) => void;
+}
+
+/** Lists the installed plugins, each with its switch. */
+export function InstalledPlugins({ search, onOpen }: InstalledPluginsProps) {
+  const language = useAtomValue(languageAtom);
+  const installed = useInstalledPlugins();
+  const wanted = search.trim().toLowerCase();
+  const found = installed.filter((plugin) =>
+    `${localizePluginName(plugin, language)}\n${plugin.description}\n${plugin.descriptionZh ?? ''}`
+      .toLowerCase()
+      .includes(wanted),
+  );
+  if (installed.length === 0) {
+    return <EmptyState icon={Puzzle} title={t('plugins.none')} text={t('plugins.none.text')} />;
+  }
+  if (found.length === 0) return <EmptyState icon={SearchX} title={t('plugins.noMatch')} />;
+  return (
+    <List label={t('plugins.customTab')} isLabelHidden>
+      {found.map((plugin) => (
+        <PluginRow
+          key={`${plugin.source} ${plugin.folderName}`}
+          plugin={plugin}
+          onOpen={() => onOpen(plugin.folderName)}
+        />
+      ))}
+    </List>
+  );
+}
+
+function PluginRow({ plugin, onOpen }: { plugin: UnifiedPlugin; onOpen: () => void }) {
+  const localized = useLocalized();
+  const name = localizePluginName(plugin, useAtomValue(languageAtom));
+  const change = useSwitchPlugin(plugin);
+  return (
+    <ListRow
+      title={name}
+      text={localized(plugin.description, plugin.descriptionZh)}
+      onOpen={onOpen}
+    >
+      <Switch
+        label={name}
+        isOn={change.isPending ? change.variables : !plugin.disabled}
+        onChange={(next) => change.mutate(next)}
+      />
+    </ListRow>
+  );
+}

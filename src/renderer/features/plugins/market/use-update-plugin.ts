@@ -1,0 +1,41 @@
+import { useQuery } from '@tanstack/react-query';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { completeEnterpriseItem } from '#renderer/platform/market/enterprise-item.ts';
+import { useIndustryCode } from '#renderer/platform/market/industry.ts';
+import { compareVersions } from '#shared/extension-market/compare-versions.ts';
+import type { UnifiedPlugin } from '#shared/plugins/plugin-records.ts';
+import { useInstallEnterprisePlugin } from '../organisation/use-install-enterprise-plugin.ts';
+import { useInstallMarketPlugin } from './use-install-plugin.ts';
+
+/** Returns whether the market that a plugin comes from has a newer version, and installs it. */
+export function useUpdatePlugin(plugin: UnifiedPlugin) {
+  const { plugins, marketplace } = useRpc();
+  const industryCode = useIndustryCode();
+  const { marketPluginId, enterpriseSource, version } = plugin;
+  const card = useQuery({
+    ...plugins.getMarketPluginCard.queryOptions({ pluginId: marketPluginId ?? '', industryCode }),
+    enabled: marketPluginId !== undefined && !enterpriseSource,
+  }).data;
+  const offered = useQuery({
+    ...marketplace.getEnterprisePluginDetail.queryOptions({
+      item: { id: enterpriseSource?.pluginId ?? '' },
+    }),
+    enabled: enterpriseSource !== undefined,
+  }).data?.item;
+  const item = offered && completeEnterpriseItem(offered, plugin.name);
+  const market = useInstallMarketPlugin();
+  const organisation = useInstallEnterprisePlugin();
+  const isOutdated =
+    item !== undefined &&
+    item.version !== '' &&
+    compareVersions(item.version, enterpriseSource?.marketVersion ?? version ?? '0') > 0;
+  return {
+    isAvailable: card?.hasUpdate === true || isOutdated,
+    isPending: market.install.isPending || organisation.install.isPending,
+    start: (): void => {
+      if (item) organisation.install.mutate({ item, operationKind: 'update' });
+      else if (card) market.install.mutate(card);
+    },
+    dialog: item ? organisation.dialog : market.dialog,
+  };
+}

@@ -1,0 +1,25 @@
+import { useState } from 'react';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
+import { computerUseConnectorId } from '#shared/mcp/computer-use.ts';
+import type { ConnectorState } from '#shared/mcp/connector.ts';
+
+interface Connectors {
+  /** Undefined until the main process has answered. */
+  connectors?: readonly ConnectorState[];
+  error?: unknown;
+}
+
+/** Follows the user's connectors. Computer use is left out, because it has a section of its own. */
+export function useConnectors(): Connectors {
+  const { mcp } = useRpc();
+  const [state, setState] = useState<Connectors>({});
+  useSubscription(mcp.servers, undefined, {
+    onData: (all: readonly ConnectorState[]) =>
+      setState({
+        connectors: all.filter(({ connectorId }) => connectorId !== computerUseConnectorId),
+      }),
+    onError: (error) => setState({ error }),
+  });
+  return state;
+}

@@ -1,0 +1,52 @@
+import type { ReactNode } from 'react';
+import { Button } from '../design/button.tsx';
+import { Dialog } from '../design/dialog.tsx';
+import { Notice } from '../design/notice.tsx';
+import { t } from '../locale/t.ts';
+
+interface InstallPreviewDialogProps {
+  title: string;
+  description?: string;
+  /** Facts such as the author and the version. */
+  facts: readonly (string | null | undefined)[];
+  /** Says what the package will be able to do. */
+  warning: string;
+  /** Set if an installed one would be replaced. */
+  replaces?: string;
+  isBusy: boolean;
+  error?: string;
+  onInstall: () => void;
+  onClose: () => void;
+  children?: ReactNode;
+}
+
+/** Shows what a package from outside the markets contains, before anything is installed. */
+export function InstallPreviewDialog(props: InstallPreviewDialogProps) {
+  const { title, description, facts, warning, replaces, isBusy, error, children } = props;
+  return (
+    <Dialog
+      isOpen
+      onClose={props.onClose}
+      title={title}
+      description={description}
+      footer={
+        <>
+          <Button onClick={props.onClose}>{t('common.cancel')}</Button>
+          <Button kind="primary" isBusy={isBusy} onClick={props.onInstall}>
+            {t('market.install')}
+          </Button>
+        </>
+      }
+    >
+      <p className="mb-3 text-small text-muted empty:hidden">{facts.filter(Boolean).join(' · ')}</p>
+      {children}
+      {replaces && <Notice tone="info">{replaces}</Notice>}
+      <Notice tone="warning">{warning}</Notice>
+      {error && (
+        <p role="alert" className="text-danger">
+          {error}
+        </p>
+      )}
+    </Dialog>
+  );
+}
