@@ -81,8 +81,8 @@ export interface PendingInteraction {
   payload?: Record<string, unknown>;
   /** The part of the turn that asks, such as a sub-agent, as its engine describes it. */
   scope?: Readonly<Record<string, unknown>>;
-  /** The number of unprompted calls that the turn has reached. */
-  budget?: { limit: number };
+  /** The number of unprompted calls that the turn has reached, and the tools that it called last. */
+  budget?: { limit: number; recentTools: string[] };
   /** The number of identical calls in a row. */
   repeatedTool?: { count: number };
   /** The time of the request, in epoch milliseconds. */

@@ -38,6 +38,8 @@ export interface TurnPolicy {
   /** Where shell commands run. */
   executionEnvironment: 'local' | 'sandbox' | 'vm';
   approvals: ApprovalPolicy;
+  /** True if the agent remembers what it learned in other tasks. */
+  hasMemory?: boolean;
 }
 
 /** The policy of a desktop turn that no feature has restricted or extended. */

@@ -9,6 +9,7 @@ const mentionKinds = [
   'tool',
   'agent',
   'task',
+  'knowledge-base',
   'browser-tab',
   'quote',
   'diff',

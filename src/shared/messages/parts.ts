@@ -22,7 +22,7 @@ const fileContentPartSchema = z.object({
 /** An item of a plugin. Its fields belong to the plugin runtime. */
 const pluginReferencePartSchema = z.looseObject({ type: z.literal('plugin-runtime-reference') });
 
-const skillCreationPartSchema = z.object({
+export const skillCreationPartSchema = z.object({
   type: z.literal('skill-creation-request'),
   version: z.literal(1),
   operation: z.literal('create'),

@@ -10,6 +10,7 @@ import { getDevizovevDir, getDevizovevPath } from '#main/lib/data/paths/path-man
 import { publishConversationFact } from '#main/lib/data/session-history/conversation-facts.ts';
 import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
+import { getPluginRuntime } from '#main/lib/extensions/plugin-runtime/active-plugin-runtime.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
@@ -82,6 +83,7 @@ function createApplicationChatSessions(): ChatSessions {
     approvals: pendingApprovals,
     mediaStore,
     buildAgentOptions,
+    pluginRuntime: getPluginRuntime(),
     checkPrompt: async (message, signal) => {
       assertNoSensitiveWords(message.prompt);
       return [

@@ -3,6 +3,7 @@ import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
+import type { PluginRuntime } from '#main/lib/extensions/plugin-runtime/plugin-runtime.ts';
 import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
 import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
@@ -17,6 +18,7 @@ import { type AgentWorkspaces, EngineSessions } from './executor/engine-sessions
 import { MainSessionEngine } from './executor/main-session-engine.ts';
 import { TurnAnswer } from './executor/turn-answer.ts';
 import { TurnEngines } from './executor/turn-engine.ts';
+import { TurnPlugins } from './executor/turn-plugins.ts';
 import { TurnPrompts } from './executor/turn-prompts.ts';
 import type { TurnCatalog } from './executor/turn-settlement.ts';
 import { UnifiedChatExecutor } from './executor/unified-chat-executor.ts';
@@ -64,6 +66,8 @@ export interface ChatSessionsDeps {
   mediaStore: Pick<RuntimeMediaAssetStore, 'persist'>;
   workspaces: AgentWorkspaces & ManagedUploads;
   buildAgentOptions: (session: AgentSession) => AgentOptions;
+  /** Without it, agents get only the skills of `buildAgentOptions`. */
+  pluginRuntime?: Pick<PluginRuntime, 'prepare'>;
   getDeferredToolNames?: (subChatId: string) => readonly string[];
   approvePrompt: ClientApprovals['approvePrompt'];
   checkPrompt: ProfileHooks['checkPrompt'];
@@ -197,6 +201,12 @@ function createExecution(
   const { windows, workspaces, approvePrompt, checkPrompt, apiErrors, log } = deps;
   const { routes, tracking, projection, prechecks, completions, debug } = deps;
   const { consumers, plugins } = extensions;
+  const turnPlugins = deps.pluginRuntime && new TurnPlugins({ runtime: deps.pluginRuntime, log });
+  if (turnPlugins) {
+    extensions.scopes.register(turnPlugins.scope);
+    plugins.register(turnPlugins.contribute);
+    extensions.prepareHooks.register(turnPlugins.describeMentionedSkills);
+  }
   const engines = new TurnEngines();
   const { transcriptReader: reader, getAgentHome, runtimes } = deps;
   const transcripts = new SessionTranscripts({ reader, getAgentHome, runtimes, log });
@@ -224,6 +234,7 @@ function createExecution(
       workspaces,
       tracking,
       transcripts,
+      plugins: turnPlugins,
       contextBudget: new SessionContextBudgetService({ log }),
     }),
     prompts: new TurnPrompts({

@@ -5,7 +5,9 @@ import { shellEnvironmentChoice } from '#main/lib/host-tools/shell/execution-env
 import { buildShellEnvironment } from '#main/lib/host-tools/shell/shell-environment.ts';
 import { registerTurnExecutionEnvironment } from '#main/lib/host-tools/shell/turn-environments.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
+import { turnQueries } from '#main/lib/mcp/upstream/turn-queries.ts';
 import { connectorsPromptSentence } from '#shared/mcp/connectors-prompt.ts';
+import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { bindProfileExtensions } from './profile-turns.ts';
 import type { TurnExtensions } from './turn-extensions.ts';
 
@@ -39,6 +41,15 @@ export function registerHostExtensions({ policies, scopes, plugins }: TurnExtens
   scopes.register((turn) =>
     bindProfileExtensions(turn, executionEnvironmentStore.get(turn.subChatId) ?? 'local'),
   );
+  scopes.register((turn, params) => {
+    const query = getUserMessageText(params?.userMessageParts) || (params?.prompt ?? '');
+    const forget = turnQueries.note(turn.hostTurnId, query);
+    const preparation = getMcpRuntime().beginToolDiscoveryPreparation(turn);
+    return () => {
+      preparation.release();
+      forget();
+    };
+  });
   plugins.register((session) => {
     const tools = getMcpRuntime().openAgentTools(session);
     return async () => ({ plugins: [await tools.loadPlugin()], errorCount: 0 });

@@ -28,8 +28,14 @@ export type TurnPolicyContributor = (
   turn: Pick<RunningTurn, 'chatId' | 'subChatId' | 'source' | 'callerContext' | 'ownerRunId'>,
 ) => TurnPolicy | Promise<TurnPolicy>;
 
-/** Acquires something for the length of a turn, once its policy is known. If it throws, the turn fails. */
-export type TurnScope = (turn: RunningTurn) => AsyncDispose | Promise<AsyncDispose>;
+/**
+ * Acquires something for the length of a turn, once its policy is known. If it throws, the turn fails. `params` is
+ * undefined for a turn that the agent's own output has started.
+ */
+export type TurnScope = (
+  turn: RunningTurn,
+  params?: TurnInputParams,
+) => AsyncDispose | Promise<AsyncDispose>;
 
 /** Follows the session events of every turn. Its errors are logged and do not affect the turn. */
 export interface TurnConsumer {

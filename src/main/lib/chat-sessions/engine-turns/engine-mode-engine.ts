@@ -16,6 +16,7 @@ import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { conversationLogger } from '#shared/bound-logger.ts';
 import { CodedError, errorName, hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
+import { rewriteUserText } from '#platform/agent-sdk/plugin-commands.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 import {
   SessionContextBudgetError,
@@ -214,7 +215,8 @@ export class EngineModeEngine implements TurnEngine {
         runtime,
         key: { sourceChatId, subChatId, turnGeneration: ++this.#turnGeneration },
         turnId,
-        message,
+        message: message && expandCommand(message, request),
+        compileCommand: request.plugins?.compileCommand,
         onSessionPromptStarting: (target, text) => this.#admitInput(target, request, text),
         onContextRetry,
         recreateRuntime: () => this.#recreate(request),
@@ -256,7 +258,22 @@ export class EngineModeEngine implements TurnEngine {
   }
 }
 
-function digestSettings({ turn, route: model, cwd, sessionId }: EngineSessionRequest): FieldHashes {
+/** Expands a plugin's command, unless the engine does so itself. */
+function expandCommand(
+  message: SdkUserMessage,
+  { plugins, commandBinding }: EngineSessionRequest,
+): SdkUserMessage {
+  if (plugins?.preparation.commandTransport !== 'host-compiled') return message;
+  return rewriteUserText(message, (said) => plugins.compileCommand(said, commandBinding));
+}
+
+function digestSettings({
+  turn,
+  route: model,
+  cwd,
+  sessionId,
+  plugins,
+}: EngineSessionRequest): FieldHashes {
   const { harness, modeKey, modelId, apiProtocol, limits } = model.route;
   const settings = {
     harness,
@@ -266,6 +283,10 @@ function digestSettings({ turn, route: model, cwd, sessionId }: EngineSessionReq
     identity: turn.identityScope,
     cwd,
     sessionId,
+    // Only these engines read plugins when they start. The others get them with their tools.
+    plugins: plugins?.preparation.launchPlan
+      ? [plugins.preparation.launchPlan.signature, plugins.filesRevision]
+      : null,
   };
   return Object.fromEntries(
     Object.entries(settings).map(([name, value]) => [name, canonicalJsonDigest(value)]),

@@ -8,6 +8,7 @@ import type {
 } from '#main/lib/agent-engines/events/engine-session.ts';
 import { createEngineFailure } from '#main/lib/agent-engines/failures/engine-failure.ts';
 import type { DefaultAgentRuntimeHost } from '#main/lib/agent-engines/runtime-host/runtime-host.ts';
+import { rewriteUserText } from '#platform/agent-sdk/plugin-commands.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
 import { AgentRuntimeExitedError } from '#main/lib/agent-engines/main-session/runtime-errors.ts';
 import { AsyncInputQueue } from '#shared/async/async-input-queue.ts';
@@ -56,6 +57,8 @@ export interface TurnRequest {
   turnId: string;
   /** Absent if the turn only answers the runtime's reminders. */
   message?: SdkUserMessage;
+  /** Returns the prompt that a steered message with a plugin's command stands for. */
+  compileCommand?: (said: string) => string | undefined;
   /** Returns the earlier conversation if the session lacks it. Throws if the input does not fit the model. */
   onSessionPromptStarting: (runtime: EngineRuntime, text: string) => string;
   /** Replaces the runtime with one that has no history. */
@@ -104,8 +107,14 @@ export class EngineModeTurn implements EngineTurn {
     this.steering = {
       session: { sessionId: runtime.scope.hostSessionId, cwd: runtime.cwd },
       getSkillNames: () => this.#runtime.tools.skillNames,
+      getPluginNames: () => this.#runtime.tools.pluginNames,
       addDirectories: (directories) => this.#addDirectories(directories),
-      send: (message, outcome) => this.#inbox.add(message, outcome),
+      // The message may travel with a tool result, where no engine looks for commands.
+      send: (message, outcome) =>
+        this.#inbox.add(
+          rewriteUserText(message, (said) => request.compileCommand?.(said)),
+          outcome,
+        ),
     };
     this.#done = this.#run();
   }

@@ -107,7 +107,11 @@ export class EngineTools {
   }
 
   get skillNames(): string[] {
-    return this.#tools.skills.map(({ name }) => name);
+    return this.#tools.skillNames;
+  }
+
+  get pluginNames(): readonly string[] {
+    return this.#tools.pluginNames;
   }
 
   list(): McpTool[] {

@@ -13,6 +13,7 @@ import type { FieldHashes } from '#main/lib/agent-engines/diagnostics/configurat
 import type { EngineInteractionHandler } from '#main/lib/agent-engines/events/engine-interaction.ts';
 import type {
   EngineId,
+  EnginePlugins,
   EngineSession,
   EngineSessionConfig,
 } from '#main/lib/agent-engines/events/engine-session.ts';
@@ -24,8 +25,10 @@ import { normalizeMcpServers } from '#main/lib/agent-engines/runtime-host/mcp-se
 import type { RuntimeLease } from '#main/lib/agent-engines/runtime-host/runtime-host.ts';
 import { bindRuntimeToolPrincipal } from '#main/lib/agent-engines/runtime-host/tool-principals.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
+import { buildAwarenessSinkRuntimeEnv } from '#main/lib/memory/review-sink/sink-config.ts';
 import { refuseToolCall } from '#main/lib/mcp/gateway/call-control.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
+import type { AgentDefinition } from '#platform/agent-sdk/options.ts';
 import type { BackgroundTask } from '#platform/agent-sdk/tools/background-tasks.ts';
 import { DisposableStore } from '#shared/async/disposable.ts';
 import { builtinServerName } from '#shared/mcp/tool-names.ts';
@@ -124,12 +127,16 @@ async function start(
       engineId: engine,
       taskId: chatId,
       workingDir: cwd,
+      environment: buildAwarenessSinkRuntimeEnv(process.env, turn),
       systemPrompt: [
         agent.systemPrompt,
         toolNamesNote,
         ...(takesSubAgents(engine) ? [] : ['You cannot start sub-agents.']),
       ].join('\n\n'),
-      agents: takesSubAgents(engine) ? agent.agents : undefined,
+      ...(takesSubAgents(engine) && {
+        agents: { ...listPluginAgents(launch), ...agent.agents },
+        plugins: toEnginePlugins(launch),
+      }),
       model: toEngineModelEndpoint(route, connection),
       mcpServers,
       nativeDeniedToolNames,
@@ -238,6 +245,16 @@ async function bindToolServer(
   const { config, release } = bindRuntimeToolPrincipal(unbound, principal, toolServer.principals);
   if (release) resources.add(release);
   return normalizeMcpServers(config.mcpServers);
+}
+
+function listPluginAgents({ plugins, turn }: Launch): Record<string, AgentDefinition> {
+  if (!plugins || turn.policy.exclusiveSubAgents) return {};
+  return Object.assign({}, ...plugins.contributions.plugins.map(({ agents }) => agents));
+}
+
+function toEnginePlugins({ plugins }: Launch): EnginePlugins | undefined {
+  const { launchPlan } = plugins?.preparation ?? {};
+  return launchPlan && { launchPlan, filesRevision: plugins?.filesRevision ?? null };
 }
 
 /** Only OpenCode can reopen a session in a new process. The other engines are given the history again. */

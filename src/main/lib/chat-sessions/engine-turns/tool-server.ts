@@ -69,6 +69,8 @@ export class EngineToolServer {
         response.destroy();
       });
     });
+    // An engine reuses its connection after a pause. If this side had just closed it, the call would fail.
+    server.keepAliveTimeout = 0;
     await once(server.listen(0, '127.0.0.1').unref(), 'listening');
     markReady();
     return server;

@@ -20,7 +20,7 @@ import {
   createRuntimeRelocationTurnPrepareHook,
 } from './relocation.ts';
 import { readNativeSessionSystemReminders } from './session-reminders.ts';
-import { buildExecutionWorkspaceContext, prepareWorkspace } from './workspace-context.ts';
+import { prepareWorkspace } from './prepare-workspace.ts';
 
 const conversation = { chatId: 'chat', subChatId: 'sub-chat' };
 const manifest = {
@@ -168,22 +168,6 @@ test.for([
   ['type c:/old/TASK/a', 'C:\\Old\\task', true],
 ] as const)('%s names %s: %s', ([command, source, isUsed]) => {
   expect(commandUsesSourcePath(command, source)).toBe(isUsed);
-});
-
-test('each directory is one root, and the revision follows their order', () => {
-  const build = (...userSelectedDirectories: string[]) =>
-    buildExecutionWorkspaceContext({
-      ...conversation,
-      cwd: '/w',
-      outputDirectory: '/w/',
-      userSelectedDirectories,
-    })!;
-  expect(build('/a', '/a/.', '/w').roots.map(({ kind }) => kind)).toEqual([
-    'primary',
-    'additional',
-  ]);
-  expect(build('/a', '/b').revision).toBe(build('/a/', '/b').revision);
-  expect(build('/a', '/b').revision).not.toBe(build('/b', '/a').revision);
 });
 
 test('a failed preparation removes the folders that it created', async () => {

@@ -1,14 +1,39 @@
+import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import type { ExecutionWorkspaceContext } from '#shared/chat-session/workspace-context.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
-import type { ExecutionWorkspaceContext } from './workspace-context.ts';
+import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
+import type { LaunchKind } from '../executor/turn-engine.ts';
+
+/** The engine session that a message is prepared for. */
+export interface PreparedSession {
+  sessionId: string;
+  cwd: string;
+  harness: ModelExecutionHarness;
+  launchKind?: LaunchKind;
+}
+
+/** Learns what becomes of a prepared message. */
+export interface MessageDelivery {
+  /** Called once the engine has the message. */
+  onSubmitted?: () => void;
+  /** Called if the engine then goes on in a new session, which lacks the reminders of earlier messages. */
+  onSessionReplaced?: () => void;
+}
 
 export interface TurnPrepareContext {
   chatId: string;
   subChatId: string;
   /** False if a schedule, a notice or another task wrote the message. */
   hasUserInput: boolean;
+  messageId: string;
+  /** True if the message has been sent before. The session has forgotten it since. */
+  isRepeated: boolean;
   parts: readonly UserMessagePart[];
+  session: PreparedSession;
+  policy: TurnPolicy;
   workspace: ExecutionWorkspaceContext | undefined;
   signal: AbortSignal;
+  followDelivery: (delivery: MessageDelivery) => void;
 }
 
 /** Runs before a message goes to the agent, and may add a reminder to it. If it throws, the turn fails. */

@@ -35,7 +35,7 @@ export interface AgentSession {
 export function buildAgentOptions(session: AgentSession): AgentOptions {
   const { subChatId, cwd, policy, getRunningTurn } = session;
   const language = getLanguage();
-  const { runShellCommand, fileRestrictions, loadPlugins, hooks } = getAgentToolOptions(
+  const { runShellCommand, fileRestrictions, hooks } = getAgentToolOptions(
     { subChatId, cwd },
     () => getRunningTurn()?.policy ?? policy,
   );
@@ -65,6 +65,5 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
       shellReporting: getShellReporting(subChatId),
     }),
     fileRestrictions,
-    loadPlugins,
   };
 }

@@ -5,6 +5,7 @@ import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { Contributions } from '../contributions.ts';
+import { PluginHooks } from '../hooks/plugin-hooks.ts';
 import { buildMainSessionSubagentOptions } from '../sub-agents/subagent-options.ts';
 import type { AgentOptions, AgentSession } from './agent-options.ts';
 
@@ -21,11 +22,17 @@ export interface AgentOptionsDeps {
 
 /** Returns the options of a session's agent, with the contributed plugins and the session's policy applied. */
 export function resolveAgentOptions(session: AgentSession, deps: AgentOptionsDeps): AgentOptions {
-  const options = deps.buildAgentOptions(session);
+  const built = deps.buildAgentOptions(session);
+  const pluginHooks = new PluginHooks({ ...session, canUseTool: built.canUseTool, log: deps.log });
+  const options = { ...built, hooks: pluginHooks.addTo(built.hooks) };
   const contributed = deps.plugins.all.map((contribute) => contribute(session));
   const loaders = options.loadPlugins ? [options.loadPlugins, ...contributed] : contributed;
   const log = conversationLogger(deps.log, session.subChatId);
-  const load = () => loadAgentPlugins(loaders, log);
+  const load = async (): Promise<PluginSet> => {
+    const loaded = await loadAgentPlugins(loaders, log);
+    pluginHooks.use(loaded);
+    return loaded;
+  };
   // The first load runs while the engine starts. Later ones pick up changes.
   const resources = beginStartupResourcePreparation({
     signal: session.closed,
@@ -84,7 +91,11 @@ function applyTurnPolicy(
       const { plugins, errorCount } = await loadPlugins();
       const selected = plugins.map((plugin) => ({
         ...plugin,
-        skills: plugin.skills?.filter(({ name }) => policy.skills?.includes(name) ?? true),
+        agents: policy.exclusiveSubAgents ? undefined : plugin.agents,
+        skills: plugin.skills?.filter(
+          ({ name, aliases = [] }) =>
+            policy.skills?.some((allowed) => allowed === name || aliases.includes(allowed)) ?? true,
+        ),
       }));
       return { plugins: selected, errorCount };
     },

@@ -1,10 +1,12 @@
 import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
+import type { PreparedPlugins } from '#main/lib/extensions/plugin-runtime/plugin-runtime.ts';
 import {
   annotationHistoryBodyText,
   getAnnotationHistoryProjection,
 } from '#shared/messages/annotations/history.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import { findPluginCommandBinding } from '#shared/messages/plugin-references.ts';
 import { neutralizeHostTags } from '../prompt/host-tags.ts';
 import { hasPassedPromptChecks } from './prompt-approval.ts';
 
@@ -14,6 +16,8 @@ export interface HistoryRange {
   subChatId: string;
   /** The sequence number of the current question. Without it, the history is read to its end. */
   beforeSequence?: number;
+  /** Returns the prompt that a message with a plugin's command stands for. */
+  compileCommand?: PreparedPlugins['compileCommand'];
 }
 
 interface EngineCheckpointMessage {
@@ -25,13 +29,14 @@ interface EngineCheckpointMessage {
 export function listModelHistory({
   subChatId,
   beforeSequence,
+  compileCommand,
 }: HistoryRange): EngineCheckpointMessage[] {
   const { messages } = listMessagesBySubChat({ subChatId, beforeSequence, limit: maxMessages });
   return messages
     .filter(({ metadata }) => hasPassedPromptChecks(metadata))
     .flatMap((message) => {
       const { role } = message;
-      return role === 'system' ? [] : { role, text: readForModel(message) };
+      return role === 'system' ? [] : { role, text: readForModel(message, compileCommand) };
     })
     .filter(({ text }) => text !== '');
 }
@@ -47,9 +52,16 @@ export function buildEngineCheckpointMessagesFromProjection(
   return messages.at(-1)?.role === 'user' ? messages.slice(0, -1) : messages;
 }
 
-function readForModel(message: StoredMessage): string {
+function readForModel(
+  message: StoredMessage,
+  compileCommand: HistoryRange['compileCommand'],
+): string {
   const history = getAnnotationHistoryProjection(message);
-  if (!history) return neutralizeHostTags(getUserMessageText(message.parts, 'markdown').trim());
+  if (!history) {
+    const text = getUserMessageText(message.parts, 'markdown').trim();
+    const binding = findPluginCommandBinding(message.parts);
+    return neutralizeHostTags((binding && compileCommand?.(text, binding)) ?? text);
+  }
   const body = annotationHistoryBodyText(history.bodyParts, history.otherParts);
   return [neutralizeHostTags(body), history.literalText].filter(Boolean).join('\n\n');
 }

@@ -11,10 +11,11 @@ import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import { untilAborted } from '#shared/async/abort.ts';
+import { findPluginCommandBinding } from '#shared/messages/plugin-references.ts';
 import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
 import { CHAT_EVENTS } from '#shared/tracking-events/chat.ts';
 import type { SessionContextBudgetService } from '../context-budget/session-context-budget-service.ts';
-import { prepareWorkspace } from '../environment/workspace-context.ts';
+import { prepareWorkspace } from '../environment/prepare-workspace.ts';
 import type { SessionTranscripts } from '../replay/session-transcripts.ts';
 import { resolveProfileDirectories } from '../profile-turns.ts';
 import { resolveManualCompactionTurn } from '../sdk-events/manual-compaction.ts';
@@ -23,6 +24,7 @@ import { buildHistoryReminder } from './history-reminder.ts';
 import { readSessionRecord, updateSessionRecord } from './session-record.ts';
 import type { TurnAnswer } from './turn-answer.ts';
 import type { EngineSession, EngineSessionRequest, TurnEngines } from './turn-engine.ts';
+import type { TurnPlugins } from './turn-plugins.ts';
 
 /** Locates the directories that the application creates for a task. They may not exist yet. */
 export type AgentWorkspaces = Pick<
@@ -37,6 +39,7 @@ interface Deps {
   contextBudget: Pick<SessionContextBudgetService, 'evaluate'>;
   transcripts: Pick<SessionTranscripts, 'buildMissingHistory'>;
   tracking: Pick<TrackingService, 'track'>;
+  plugins?: Pick<TurnPlugins, 'prepare'>;
 }
 
 interface OpenRequest extends Pick<EngineSessionRequest, 'onPassiveTurn'> {
@@ -76,11 +79,14 @@ export class EngineSessions {
     );
     // Throws if the turn asks for a compaction that its engine cannot do.
     resolveManualCompactionTurn({ ...params, harness: route.route.harness });
+    const { harness } = route.route;
+    const plugins = await this.#deps.plugins?.prepare(turn, harness);
     const history = {
       subChatId,
       beforeSequence: questionSequence,
       route: route.route,
       currentUserMessage: params.prompt,
+      compileCommand: plugins?.compileCommand,
     };
     const buildHistory = (reader = turn.engineSessionId): string =>
       buildHistoryReminder({ ...history, sessionId: reader }, this.#deps.contextBudget);
@@ -89,12 +95,14 @@ export class EngineSessions {
       const range = { subChatId, beforeSequence: questionSequence };
       return params.replay?.history ?? transcripts.buildMissingHistory({ sessionId, cwd }, range);
     };
-    const session = await engines.forHarness(route.route.harness).open({
+    const session = await engines.forHarness(harness).open({
       turn,
       route,
       sessionId,
       cwd,
       directories,
+      plugins,
+      commandBinding: findPluginCommandBinding(params.userMessageParts ?? []),
       buildHistory,
       buildMissingHistory,
       onPassiveTurn,

@@ -21,10 +21,14 @@ interface HistoryRequest extends HistoryRange {
  * there is none.
  */
 export function buildHistoryReminder(
-  { beforeSequence, sessionId, ...request }: HistoryRequest,
+  { beforeSequence, sessionId, compileCommand, ...request }: HistoryRequest,
   budget: Pick<SessionContextBudgetService, 'evaluate'>,
 ): string {
-  const messages = listModelHistory({ subChatId: request.subChatId, beforeSequence });
+  const messages = listModelHistory({
+    subChatId: request.subChatId,
+    beforeSequence,
+    compileCommand,
+  });
   if (messages.length === 0) return '';
   const history = messages.map(({ role, text }) => ({ role, content: text }));
   const fitting = budget.evaluate({ ...request, history }).history;

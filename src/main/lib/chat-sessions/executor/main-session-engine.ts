@@ -39,6 +39,8 @@ interface LastUse {
 export class MainSessionEngine implements TurnEngine {
   readonly #deps: Deps;
   readonly #lastUses = new WeakMap<QueryRuntime, LastUse>();
+  /** The signatures of the skills and plugins that the runtimes have loaded. */
+  readonly #loadedPlugins = new WeakMap<QueryRuntime, string | undefined>();
   readonly #backgroundSources = new BackgroundSourceTurns<RunningTurnInput>();
 
   constructor(deps: Deps) {
@@ -87,7 +89,17 @@ export class MainSessionEngine implements TurnEngine {
     if (runtime?.cwd !== request.cwd) return undefined;
     runtimes.setMainSessionSelectedModel(subChatId, request.route);
     await runtimes.addMainSessionDirectories(subChatId, request.directories);
+    await this.#loadPlugins(runtime, request);
     return runtime;
+  }
+
+  /** Reloads the agent's skills and plugins if they have changed since it loaded them. */
+  async #loadPlugins(runtime: QueryRuntime, { plugins }: EngineSessionRequest): Promise<void> {
+    const isLoaded = this.#loadedPlugins.get(runtime) === plugins?.signature;
+    // The agent's own run goes on with the tools that it began with.
+    if (isLoaded || runtime.hasRunningTurn) return;
+    await runtime.reloadPlugins();
+    this.#loadedPlugins.set(runtime, plugins?.signature);
   }
 
   async #resumeOrStart(request: EngineSessionRequest): Promise<QueryRuntime> {
@@ -109,15 +121,22 @@ export class MainSessionEngine implements TurnEngine {
   }
 
   async #start(
-    { turn, route, cwd, directories }: EngineSessionRequest,
+    { turn, route, cwd, directories, plugins }: EngineSessionRequest,
     session: { sessionId: string; resume: boolean },
   ): Promise<QueryRuntime> {
     const { chatId, subChatId, policy, signal } = turn;
     const lifetime = new AbortController();
-    const getRunningTurn = () => this.#deps.getRunningTurn(subChatId);
+    let runtime: QueryRuntime | undefined;
+    const getRunningTurn = (): RunningTurn | undefined => {
+      const running = this.#deps.getRunningTurn(subChatId);
+      // A run that outlives its interrupt must not act with the rights of the next turn.
+      const isOurs =
+        !runtime || !running || runtime.toolCallIdentity.isActingFor(running.hostTurnId);
+      return isOurs ? running : undefined;
+    };
     const closed = lifetime.signal;
     try {
-      return await this.#deps.runtimes.startMainSessionQueryRuntime({
+      runtime = await this.#deps.runtimes.startMainSessionQueryRuntime({
         ...session,
         subChatId,
         cwd,
@@ -134,6 +153,8 @@ export class MainSessionEngine implements TurnEngine {
         signal,
         onClose: () => lifetime.abort(),
       });
+      this.#loadedPlugins.set(runtime, plugins?.signature);
+      return runtime;
     } catch (error) {
       lifetime.abort();
       throw error;

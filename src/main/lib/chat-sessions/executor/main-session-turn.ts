@@ -105,6 +105,7 @@ function createSteering(
   return {
     session: { sessionId: runtime.sessionId, cwd: runtime.cwd },
     getSkillNames: () => runtime.skillNames,
+    getPluginNames: () => runtime.pluginNames,
     addDirectories: (directories) => runtimes.addMainSessionDirectories(subChatId, directories),
     send: (message, outcome) =>
       runtimes.steerMainSessionTurn(subChatId, hostTurnId, message, {

@@ -5,10 +5,12 @@ import type {
 import type { SteeringOutcome } from '#main/lib/agent-engines/main-session/steering-commands.ts';
 import type { SessionRoute } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
 import type { ContextUsageSnapshot } from '#main/lib/data/chats/context-usage.ts';
+import type { PreparedPlugins } from '#main/lib/extensions/plugin-runtime/plugin-runtime.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { StreamRetry } from '#shared/chat-session/window-events.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
+import type { PluginCommandBinding } from '#shared/messages/plugin-references.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
@@ -34,6 +36,10 @@ export interface EngineSessionRequest {
   sessionId: string | null;
   cwd: string;
   directories: string[];
+  /** The skills and plugins of this turn. A session that has others must load these first. */
+  plugins?: PreparedPlugins;
+  /** The plugin command that the user has chosen for this message. */
+  commandBinding?: PluginCommandBinding;
   /** Returns the conversation so far, for a session that has no transcript of it. */
   buildHistory: (sessionId?: string) => string;
   /** Returns the part of the conversation that the transcript of `sessionId` lacks. It is usually empty. */
@@ -88,6 +94,7 @@ export interface ContextUsageSource {
 export interface EngineSteering {
   readonly session: { sessionId: string; cwd: string };
   getSkillNames(): readonly string[];
+  getPluginNames(): readonly string[];
   addDirectories(directories: readonly string[]): Promise<unknown>;
   /** Returns false if the turn no longer accepts messages. */
   send(message: SdkUserMessage, outcome: SteeringOutcome): boolean;

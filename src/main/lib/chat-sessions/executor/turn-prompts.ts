@@ -3,11 +3,11 @@ import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approva
 import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import type { BoundLogger } from '#shared/bound-logger.ts';
+import { buildExecutionWorkspaceContext } from '#shared/chat-session/workspace-context.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 import type { Contributions } from '../contributions.ts';
-import type { TurnPrepareHook } from '../environment/turn-prepare.ts';
-import { buildExecutionWorkspaceContext } from '../environment/workspace-context.ts';
+import type { TurnPrepareContext, TurnPrepareHook } from '../environment/turn-prepare.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import type { ManagedUploads } from '../prompt/managed-image.ts';
 import { buildTurnMessage } from '../prompt/turn-message.ts';
@@ -30,8 +30,10 @@ interface Deps {
   windows: Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated'>;
 }
 
-interface PromptContext {
-  session: { sessionId: string; cwd: string };
+interface PromptContext extends Pick<
+  TurnPrepareContext,
+  'session' | 'policy' | 'isRepeated' | 'followDelivery'
+> {
   hooks: readonly UserPromptSubmitHook[];
   signal: AbortSignal;
   log: BoundLogger;
@@ -70,12 +72,23 @@ export class TurnPrompts {
 async function runPrepareHooks(
   params: TurnInputParams,
   hooks: readonly TurnPrepareHook[],
-  { session: { cwd }, signal }: PromptContext,
+  { session, policy, isRepeated, signal, followDelivery }: PromptContext,
 ): Promise<string[]> {
-  const { chatId, subChatId, turnInputSource, userMessageParts: parts = [] } = params;
+  const { chatId, subChatId, userMessageId: messageId, turnInputSource } = params;
   const hasUserInput = turnInputSource === 'desktop' || turnInputSource === 'im';
-  const workspace = buildExecutionWorkspaceContext({ ...params, cwd });
-  const context = { chatId, subChatId, hasUserInput, parts, workspace, signal };
+  const context: TurnPrepareContext = {
+    chatId,
+    subChatId,
+    hasUserInput,
+    messageId,
+    isRepeated,
+    parts: params.userMessageParts ?? [],
+    session,
+    policy,
+    workspace: await buildExecutionWorkspaceContext({ ...params, cwd: session.cwd }),
+    signal,
+    followDelivery,
+  };
   const results = await untilAborted(Promise.all(hooks.map((hook) => hook(context))), signal);
   return results.flatMap(({ reminderText }) => reminderText ?? []);
 }

@@ -11,6 +11,7 @@ import { DisposableStore } from '#shared/async/disposable.ts';
 import { conversationLogger } from '#shared/bound-logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import type { MessageDelivery } from '../environment/turn-prepare.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import type { RuntimeMediaAssetStore } from '../media/runtime-media-asset-store.ts';
 import type { ApiErrorOptions } from '../sdk-events/api-error-projection.ts';
@@ -150,7 +151,7 @@ export class UnifiedChatExecutor {
     const { extensions, engineSessions, prompts } = this.#deps;
     const { turn, answer, question } = execution;
     turn.policy = await untilAborted(resolveTurnPolicy(turn, extensions.policies.all), turn.signal);
-    await this.#enterScopes(execution);
+    await this.#enterScopes(execution, params);
     const { session, cwd, route } = await engineSessions.open(turn, {
       params,
       answer,
@@ -178,10 +179,18 @@ export class UnifiedChatExecutor {
     // Keyed by turn rather than by message, so that a replay is checked and submitted again.
     await this.#promptSubmissions.run(turn.subChatId, turn.hostTurnId, async (cancelled) => {
       const signal = AbortSignal.any([turn.signal, cancelled]);
-      const target = { sessionId: session.sessionId, cwd };
+      const deliveries: MessageDelivery[] = [];
       const input = await resolveTurnSkillMentions(params, turn.policy);
       const message = await prompts.prepare(input, {
-        session: target,
+        session: {
+          sessionId: session.sessionId,
+          cwd,
+          harness: route.harness,
+          launchKind: session.launchKind,
+        },
+        isRepeated: question?.isRepeated ?? false,
+        policy: turn.policy,
+        followDelivery: (delivery) => void deliveries.push(delivery),
         hooks,
         signal,
         log: answer.log,
@@ -189,15 +198,18 @@ export class UnifiedChatExecutor {
       signal.throwIfAborted();
       answer.trace.submittedAt = Date.now();
       answer.debug.observeSdkSubmit(turn.subChatId, message);
-      engineTurn = session.submit(message, listenerOf(execution));
+      engineTurn = session.submit(message, listenerOf(execution, deliveries));
+      for (const delivery of deliveries) delivery.onSubmitted?.();
     });
     return engineTurn;
   }
 
-  async #enterScopes({ turn, resources }: Execution): Promise<void> {
+  async #enterScopes({ turn, resources }: Execution, params?: TurnInputParams): Promise<void> {
     for (const enter of this.#deps.extensions.scopes.all) {
       // A stop does not wait for a slow scope. If it is entered after the turn, the store releases it at once.
-      const entered = Promise.resolve(enter(turn)).then((release) => resources.add(release));
+      const entered = Promise.resolve(enter(turn, params)).then((release) =>
+        resources.add(release),
+      );
       await untilAborted(entered, turn.signal);
     }
   }
@@ -319,7 +331,10 @@ async function releaseResources({ resources, answer }: Execution): Promise<void>
   }
 }
 
-function listenerOf({ turn, answer }: Execution): EngineTurnListener {
+function listenerOf(
+  { turn, answer }: Execution,
+  deliveries: readonly MessageDelivery[] = [],
+): EngineTurnListener {
   const { hostTurnId } = turn;
   return {
     hostTurnId,
@@ -330,6 +345,7 @@ function listenerOf({ turn, answer }: Execution): EngineTurnListener {
       trace.launchKind = 'create';
       trace.submittedAt = Date.now();
       trace.firstEventAt = undefined;
+      for (const delivery of deliveries) delivery.onSessionReplaced?.();
     },
   };
 }

@@ -1,8 +1,10 @@
+import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { createEngineProfileHookRuntime } from '#main/lib/agent-engines/engine-startup/hook-runtime.ts';
 import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import { isDeletionGuarded } from '#main/lib/host-tools/host-tools.ts';
 import { createHostSafeDeleteHookFactory } from '#main/lib/host-tools/safe-delete/safe-delete-hook.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
+import { isAwarenessEffectivelyEnabled } from '#main/lib/memory/awareness-settings.ts';
 import { createProfileHooks } from '#main/lib/permissions/hooks/hooks.ts';
 import type {
   HookFactory,
@@ -21,11 +23,13 @@ import {
   createRuntimeRelocationPathGuardHookFactory,
   readRuntimeRelocation,
 } from '../environment/relocation.ts';
+import { rebuildMainSessionAwarenessReminder } from '../awareness/main-session-awareness.ts';
 import { buildLazyToolReminder } from '../prompt/lazy-tool-list.ts';
 import type { TurnExtensions } from '../turn-extensions.ts';
 import { createAgentForegroundHookFactory } from './agent-foreground-hook.ts';
 import {
   createAppSkillCompatHookFactory,
+  createAwarenessCompactHookFactory,
   createMcpLazyToolGuidanceHookFactory,
 } from './context-hooks.ts';
 import { createHookFactoryContext, type HookedSession } from './hook-context.ts';
@@ -33,7 +37,8 @@ import { createVmHookFactory } from './workspace-hooks.ts';
 
 const userHookRunners = new Map<string, UserHookRunner>();
 
-function listHookFactories({ chatId }: HookFactoryContext): HookFactory[] {
+function listHookFactories({ chatId, subChatId }: HookFactoryContext): HookFactory[] {
+  const scope = requireChatIdentityScope();
   const relocation = readRuntimeRelocation(chatId);
   return [
     ...(relocation ? [createRuntimeRelocationPathGuardHookFactory(relocation)] : []),
@@ -41,6 +46,11 @@ function listHookFactories({ chatId }: HookFactoryContext): HookFactory[] {
     createHostSafeDeleteHookFactory(isDeletionGuarded),
     createAppSkillCompatHookFactory(),
     createVmHookFactory((subChatId) => activeSkillDirectoryStore.getDirectories(subChatId)),
+    createAwarenessCompactHookFactory({
+      isEnabled: isAwarenessEffectivelyEnabled,
+      buildReminder: () =>
+        runWithChatIdentityScope(scope, () => rebuildMainSessionAwarenessReminder(subChatId)),
+    }),
     createMcpLazyToolGuidanceHookFactory(buildLazyToolList),
   ];
 }

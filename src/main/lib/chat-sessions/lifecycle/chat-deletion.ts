@@ -31,6 +31,8 @@ interface Deps {
   shells: Pick<ShellExecutionService, 'cancelSession'>;
   engineSessions: Pick<EngineSessionFiles, 'delete' | 'deleteTask'>;
   workspaces: Pick<ChatWorkspaces, 'getChatDirectory' | 'removePrivateWorkspaceIfUnused'>;
+  /** Forgets what the conversations have noted in the agent's memory. */
+  cleanupAwarenessForDelete?: (subChatIds: readonly string[]) => Promise<void>;
   track: TrackingService['track'];
   log: CategoryLogger;
 }
@@ -188,6 +190,7 @@ export class ChatDeletion {
     const { engineSessions, workspaces } = this.#deps;
     const chat = getChatWithDetails(chatId)!;
     const cwd = chat.worktreePath ?? workspaces.getChatDirectory(chatId);
+    await this.#deps.cleanupAwarenessForDelete?.(chat.subChats.map(({ id }) => id));
     for (const { id, sessionId } of chat.subChats) {
       sensitiveCredentialVault.deleteScope(id);
       if (sessionId) await engineSessions.delete({ sessionId, cwd });

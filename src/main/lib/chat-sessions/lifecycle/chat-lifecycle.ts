@@ -10,6 +10,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { readLocalIdentityStartup } from '#main/lib/system/identity-startup/startup-snapshot.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { cleanupMainSessionAwarenessForDelete } from '../awareness/main-session-awareness.ts';
 import { getChatSessions } from '../chat-sessions.ts';
 import { ChatCreation } from './chat-creation.ts';
 import { ChatDeletion } from './chat-deletion.ts';
@@ -65,6 +66,7 @@ function createChatLifecycle(): ChatLifecycle {
     sessions,
     engines,
     shells: shellExecutionService,
+    cleanupAwarenessForDelete: cleanupMainSessionAwarenessForDelete,
     track: (event) => trackingService.track(event),
   });
   return {

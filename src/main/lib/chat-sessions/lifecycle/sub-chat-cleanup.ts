@@ -1,5 +1,6 @@
 import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import { clearSandboxSession } from '#main/lib/host-tools/sandbox/sandbox.ts';
+import { executionEnvironmentStore } from '#main/lib/host-tools/shell/execution-environment-store.ts';
 import { getAutoReviewRegistry } from '#main/lib/permissions/auto-review/auto-review.ts';
 import { sessionAutoAllow } from '#main/lib/permissions/session-auto-allow.ts';
 import { conversationLogger } from '#shared/bound-logger.ts';
@@ -26,6 +27,7 @@ export const hostReleases: readonly Release[] = [
   clearSandboxSession,
   (subChatId) => sessionAutoAllow.clearSessionAutoAllow(subChatId),
   (subChatId) => activeSkillDirectoryStore.clearSession(subChatId),
+  (subChatId) => executionEnvironmentStore.clear(subChatId),
 ];
 
 /** Releases a conversation that stays stored. Every step runs, and the first failure is thrown at the end. */

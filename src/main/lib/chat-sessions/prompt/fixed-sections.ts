@@ -1,3 +1,4 @@
+import { showLinkToolName } from '#shared/mcp/tool-names.ts';
 import { resolveLocaleGroup } from '#shared/profile/product.ts';
 
 export function buildGeneralHostRulesSection(): string {
@@ -27,6 +28,14 @@ IMPORTANT: Use the same language for every user-facing text you write, including
 export const knowledgeBoundary = `<knowledge_boundary>
 Your knowledge ends at a certain date. What happened since, and everything about this user, their organisation and their files, you learn only from the conversation and your tools. Where you do not know, say so or find out; never invent names, numbers, quotes or sources.
 </knowledge_boundary>`;
+
+export const onlineArtifactDelivery = `<online_artifact_delivery>
+When you have created something online for the user, such as a document, a table or an application, call \`${showLinkToolName}\` once with its final address, so that the user gets a card for it. Published pages get theirs without that call. Do not call it for sources or for addresses that the user gave you. If the call fails, give the link in your answer and do not claim that a card was shown.
+</online_artifact_delivery>`;
+
+export const packageApproval = `<package_approval>
+Install a package only if the task needs it, and into the task's own environment, never for the whole system. If an installation is declined, do not install the package in another way: say what is missing, and go on without it where you can.
+</package_approval>`;
 
 export function buildWebSearchResponseRulesSection(searchToolName: string): string {
   if (searchToolName === 'WebSearch') return '';

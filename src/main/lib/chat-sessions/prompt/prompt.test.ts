@@ -195,7 +195,9 @@ test('an override replaces everything but the approval section and the appended 
   expect(build('{{productName}} in {{cwd}} {{other}}')).toMatch(
     /^Nuvi in \/work \{\{other\}\}\n\n<command_approval>[^]*<\/command_approval>\n\nBe brief\.$/,
   );
-  expect(build(' ')).toMatch(/^ULTRA IMPORTANT[^]*<command_approval>[^]*Be brief\.$/);
+  expect(build(' ')).toMatch(
+    /^ULTRA IMPORTANT[^]*<command_approval>[^]*nuvikwork_artifact_show_link[^]*Be brief\.\n\n<package_approval>/,
+  );
   expect(build(' ')).not.toContain('{{');
 });
 

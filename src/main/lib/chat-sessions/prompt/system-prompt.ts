@@ -8,6 +8,8 @@ import {
   buildVzxShellApprovalPrompt,
   buildWebSearchResponseRulesSection,
   knowledgeBoundary,
+  onlineArtifactDelivery,
+  packageApproval,
 } from './fixed-sections.ts';
 import { devizOvevAwarenessTemplate, devizOvevTemplate, renderTemplate } from './templates.ts';
 
@@ -24,12 +26,8 @@ interface SystemPromptRequest extends FileDeletionRequest {
   systemPromptAppend?: string;
   /** True if the session has long-term memory. */
   isAwarenessMode?: boolean;
-  /** Instructions that belong to optional tools. Each is given only if its tool is offered. */
-  toolInstructions?: {
-    browserProgress?: string;
-    onlineArtifactDelivery?: string;
-    packageApproval?: string;
-  };
+  /** Tells the model how to report what it does in the browser. Absent if it has no browser tools. */
+  browserProgressInstructions?: string;
 }
 
 const directoryAccessRules: Partial<Record<NodeJS.Platform, string>> = {
@@ -44,11 +42,16 @@ export function toSystemPromptPolicy(
   policy: TurnPolicy,
 ): Pick<
   SystemPromptRequest,
-  'systemPromptTemplateOverride' | 'systemPromptAppend' | 'isVzxMode' | 'isVmMode'
+  | 'systemPromptTemplateOverride'
+  | 'systemPromptAppend'
+  | 'isAwarenessMode'
+  | 'isVzxMode'
+  | 'isVmMode'
 > {
   return {
     systemPromptTemplateOverride: policy.systemPromptTemplateOverride,
     systemPromptAppend: joinSections(policy.systemPromptAppend),
+    isAwarenessMode: policy.hasMemory,
     isVzxMode: policy.executionEnvironment === 'sandbox',
     isVmMode: policy.executionEnvironment === 'vm',
   };
@@ -56,7 +59,7 @@ export function toSystemPromptPolicy(
 
 /** Assembles the system prompt for one session of the main agent. */
 export function buildMainSessionSystemPrompt(request: SystemPromptRequest): string {
-  const { systemPromptTemplateOverride: override, systemPromptAppend, toolInstructions } = request;
+  const { systemPromptTemplateOverride: override, systemPromptAppend } = request;
   const context = buildTemplateContext(request);
   const commandApproval = buildVzxShellApprovalPrompt(request);
   if (override?.trim()) {
@@ -68,13 +71,13 @@ export function buildMainSessionSystemPrompt(request: SystemPromptRequest): stri
     buildResponseLanguageSection(request.language),
     knowledgeBoundary,
     buildWebSearchResponseRulesSection(request.searchToolName),
-    toolInstructions?.browserProgress,
+    request.browserProgressInstructions,
     applyPlatformDirectoryAccessProtocol(renderTemplate(template, context), request),
     buildRuntimeEnvironmentSection(request),
     commandApproval,
-    toolInstructions?.onlineArtifactDelivery,
+    onlineArtifactDelivery,
     systemPromptAppend,
-    toolInstructions?.packageApproval,
+    packageApproval,
   ]);
 }
 

@@ -29,7 +29,8 @@ Answer first, then explain as much as is useful. Write plainly, in Markdown, wit
 export const devizOvevAwarenessTemplate = `${devizOvevTemplate}
 
 <memory>
-You may be given memories from earlier conversations. Use them where they help, and prefer what the user says now when the two differ. Never store passwords, keys or other secrets as memories.
+You are given memories from earlier conversations. Use them where they help, and prefer what the user says now when the two differ.
+When the user asks you to remember something, or tells you a lasting fact or preference, save it with the memory tool, and say that it is saved only once the tool has confirmed it. Never store passwords, keys or other secrets as memories.
 </memory>`;
 
 /** Replaces each "{{name}}" with its value. Unknown names stay as they are, and values are not expanded again. */

@@ -1,4 +1,6 @@
+import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import { resolveIdentitySkillMentions } from '#main/lib/extensions/identity-extensions/skill-mentions.ts';
 import {
   createAppSkillAliasResolver,
   isAppSkillName,
@@ -30,8 +32,9 @@ export async function resolveTurnSkillMentions(
   const alias = selected.skillNames.some(isAppSkillName)
     ? await loadAppSkillAlias(allowed)
     : undefined;
+  const organizationSkills = await findOrganizationSkills(selected.skillNames);
   const resolve = (mentioned: string): string => {
-    const name = alias?.(mentioned) ?? mentioned;
+    const name = organizationSkills?.get(mentioned) ?? alias?.(mentioned) ?? mentioned;
     // The user's own skills may have names, such as Chinese ones, that are no valid references.
     return policy.skills?.includes(name) ? name : resolveMainSessionSkillReference(name, allowed);
   };
@@ -45,6 +48,19 @@ export async function resolveTurnSkillMentions(
   const { skillNames, pluginFolderNames } = readMentions(userMessageParts);
   assertMainSessionSkillNames(allowed, skillNames, pluginFolderNames);
   return { ...params, userMessageParts, runtimeReminders: [...runtimeReminders, ...hints] };
+}
+
+/** Maps the names of the organisation's skills to those that engines know. */
+async function findOrganizationSkills(
+  names: readonly string[],
+): Promise<ReadonlyMap<string, string | null> | undefined> {
+  const scope = getChatIdentityScope();
+  try {
+    return scope && (await resolveIdentitySkillMentions(scope, names));
+  } catch {
+    // The mentions may mean other skills, which do not depend on the organisation's.
+    return undefined;
+  }
 }
 
 /** Literal text is never a mention, even if it looks like one. */

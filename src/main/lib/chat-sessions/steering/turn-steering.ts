@@ -81,7 +81,10 @@ export class TurnSteering {
     // A forbidden mention fails again during the preparation, which keeps the message queued.
     const resolved = await resolveTurnSkillMentions(params, turn.policy).catch(() => params);
     const parts = resolved.userMessageParts ?? [];
-    const skills = resolveSteerSkillMentionText(parts, steering.getSkillNames());
+    const skills = resolveSteerSkillMentionText(parts, {
+      skillNames: steering.getSkillNames(),
+      pluginFolderNames: steering.getPluginNames(),
+    });
     if (!skills.accepted) {
       markQueuedReason(inputId, skills.code, skills.message);
       dispatcher.broadcastQueueState(subChatId);

@@ -1,33 +1,15 @@
 import { readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import * as z from 'zod';
+import {
+  type NamedAgentDefinition,
+  parseAgentMd,
+} from '#main/lib/extensions/commands/agent-definitions.ts';
 import { parseFrontmatter } from '#main/lib/extensions/skills/skill-document.ts';
 import type { AgentDefinition } from '#platform/agent-sdk/options.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 
-interface NamedAgentDefinition extends AgentDefinition {
-  name: string;
-}
-
 const extension = '.md';
-
-/** Accepts a list, or names separated by commas. */
-const toolListSchema = z.union([
-  z.array(z.string()),
-  z.string().transform((names) => names.split(/\s*,\s*/).filter(Boolean)),
-]);
-
-/** A malformed tool list fails the whole file, because ignoring it would give the agent more tools. */
-const frontmatterSchema = z.object({
-  name: z.string().min(1).optional().catch(undefined),
-  description: z.string().min(1),
-  tools: toolListSchema.optional(),
-  disallowedTools: toolListSchema.optional(),
-  model: z.string().min(1).optional().catch(undefined),
-  background: z.boolean().optional().catch(undefined),
-  maxTurns: z.int().positive().optional().catch(undefined),
-});
 
 /** Returns the text of an agent file. Throws `INVALID_REQUEST` for a name with a line break. */
 export function generateAgentMd(definition: NamedAgentDefinition): string {
@@ -53,14 +35,6 @@ function textLine(key: string, value: string): string {
   const plain = `${key}: ${value}`;
   const { data } = parseFrontmatter(`---\n${plain}\n---\n`);
   return isDeepStrictEqual(data, { [key]: value }) ? plain : `${key}: ${JSON.stringify(value)}`;
-}
-
-/** Returns undefined for a file without a description or a prompt. */
-function parseAgentMd(text: string): (AgentDefinition & { name?: string }) | undefined {
-  const { data, content } = parseFrontmatter(text);
-  const frontmatter = frontmatterSchema.safeParse(data).data;
-  const prompt = content.trim();
-  return frontmatter && prompt ? { ...frontmatter, prompt } : undefined;
 }
 
 /** Returns the agent of that name in the directory, or null if its file is missing or invalid. */

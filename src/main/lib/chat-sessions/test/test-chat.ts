@@ -58,6 +58,7 @@ interface TestChatOptions {
   harness?: ModelExecutionHarness;
   /** Adds to the agent's options. */
   agentOptions?: ChatSessionsDeps['buildAgentOptions'];
+  pluginRuntime?: ChatSessionsDeps['pluginRuntime'];
 }
 
 /** Creates a signed-in user's conversation with a real database, agent and back end, and a fake window. */
@@ -117,6 +118,7 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
       requestLimits: { maxAttempts: 2, retryDelay: 10, silenceLimit },
       ...options.agentOptions?.({ ...session, policy, cwd }),
     }),
+    pluginRuntime: options.pluginRuntime,
     checkPrompt: async () => [],
     approvePrompt,
     tracking: { track: () => {} },

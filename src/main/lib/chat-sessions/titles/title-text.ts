@@ -1,3 +1,4 @@
+import { parseSkillReference } from '#main/lib/extensions/skill-references/skill-references.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { findMentionTokens, parseSkillMentionReference } from '#shared/messages/mention-tokens.ts';
 import { stripProfileReferenceMentions } from '../prompt/reference-mentions.ts';
@@ -24,8 +25,10 @@ export function cleanMentionsForTitle(
     position = end;
     const lastWord = body.slice(body.lastIndexOf(':') + 1).trim();
     if (kind === 'file' || kind === 'folder') words += fileNameOf(lastWord);
-    else if (kind === 'skill') capabilities.add(parseSkillMentionReference(body).runtimeName);
-    else if (kind === 'plugin' || kind === 'mcp-server') capabilities.add(lastWord);
+    else if (kind === 'skill') {
+      const { runtimeName } = parseSkillMentionReference(body);
+      capabilities.add(parseSkillReference(runtimeName)?.name ?? runtimeName);
+    } else if (kind === 'plugin' || kind === 'mcp-server') capabilities.add(lastWord);
     else if (kind === 'task' && body.indexOf(':') > 0) {
       tasks.add(body.slice(body.indexOf(':') + 1).trim());
     }

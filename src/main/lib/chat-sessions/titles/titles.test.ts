@@ -82,7 +82,7 @@ test('keeps the fallback title if the model fails', async () => {
 });
 
 test('titles are short and plain', () => {
-  const mentions = '@[skill:docx] @[mcp-server:a:Mail] @[skill:docx] @[task:7:Old one]';
+  const mentions = '@[skill:host:docx] @[mcp-server:a:Mail] @[skill:docx] @[task:7:Old one]';
   expect(cleanMentionsForTitle(`Send ${mentions}\n it`)).toBe('Send it');
   expect(cleanMentionsForTitle(mentions)).toBe('docx, Mail');
   const files = '@[file:local:data/apples.csv] and @[folder:local:data/2026/]';

@@ -9,6 +9,7 @@ import { resolveHarnessStorage } from '#main/lib/agent-engines/harness-storage/h
 import { createAgentGuards } from '#main/lib/permissions/agent-guards.ts';
 import { createTestPermissions } from '#main/lib/permissions/test/test-permissions.ts';
 import { silentLogger } from '#shared/logger.ts';
+import type { ChatSessionsDeps } from '../../create-chat-sessions.ts';
 import type { AgentLoopDebugObserver } from '../../debug-recorder/observer.ts';
 import type { AgentSession } from '../../executor/agent-options.ts';
 import { RuntimeMediaAssetStore } from '../../media/runtime-media-asset-store.ts';
@@ -26,6 +27,7 @@ export async function createEngineChat(
   harness: TestHarness,
   context: TestContext,
   debug?: AgentLoopDebugObserver,
+  pluginRuntime?: ChatSessionsDeps['pluginRuntime'],
 ) {
   const engineId = harness === 'dovri-cli' ? 'opencode' : harness;
   const { deps, root } = createEngineFixture(realEngineLaunch(engineId, context));
@@ -35,7 +37,7 @@ export async function createEngineChat(
     systemPrompt: 'You are Nuvi.',
     ...createAgentGuards({ ...session, getShellDirectory: async () => session.cwd }, guards),
   });
-  const chat = await createTestChat({ harness, agentOptions, debug });
+  const chat = await createTestChat({ harness, agentOptions, debug, pluginRuntime });
   const { directory } = chat;
   const residentEngines = new Set<string>();
   registerEngineModeEngine(chat, {

@@ -1,0 +1,88 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { describe, expect, test } from 'vitest';
+import type { PreparedPlugins } from '#main/lib/extensions/plugin-runtime/plugin-runtime.ts';
+import {
+  createTestPluginRuntime,
+  kitFiles,
+  skillText,
+  writeFiles,
+} from '#main/lib/extensions/plugin-runtime/test/plugin-fixture.ts';
+import {
+  createRuntimeCommandId,
+  createRuntimePluginId,
+} from '#main/lib/extensions/plugins/runtime-ids.ts';
+import { eventually } from '#test/eventually.ts';
+import { createEngineChat } from './test/engine-chat.ts';
+
+const commandId = createRuntimeCommandId(
+  createRuntimePluginId({ source: 'custom', folderName: 'kit' }),
+  'cmd.md',
+);
+
+describe.for(['dovri-cli', 'opencode', 'codex', 'vudivadaz'] as const)(
+  'on %s',
+  { timeout: 120_000 },
+  (harness) => {
+    test("the agent follows a plugin's command and loads its skill, as they are on disk", async (context) => {
+      const { runtime, pluginsDir, skillsDir } = createTestPluginRuntime();
+      writeFiles(path.join(pluginsDir, 'kit'), kitFiles);
+      const prepared: PreparedPlugins[] = [];
+      const chat = await createEngineChat(harness, context, undefined, {
+        async prepare(engine) {
+          const plugins = await runtime.prepare(engine);
+          prepared.push(plugins);
+          return plugins;
+        },
+      });
+      chat.arrange([chat.call('Skill', { skill: 'kit:letters' }), { text: 'Dear Ada.' }]);
+      const typed = '/kit:cmd Ada';
+      const command = { commandId, routeName: 'kit:cmd' };
+      await chat.submit(typed, {
+        userMessageParts: [
+          { type: 'text', text: typed },
+          { type: 'plugin-runtime-reference', command },
+        ],
+      });
+      await chat.idle();
+      expect(chat.lastRequest()).toContain('Greet the customer \\"Ada\\" by name.');
+      expect(chat.lastRequest()).toMatch(/Use the template \/\S+\/template\.txt/);
+      expect(() => prepared[0]!.preparation.snapshotLease.retain()).toThrow('released');
+
+      const letters = path.join(pluginsDir, 'kit/skills/letters/SKILL.md');
+      writeFileSync(letters, skillText('letters', 'Writes cards'));
+      writeFiles(path.join(skillsDir, 'minutes'), {
+        'SKILL.md': skillText('minutes', 'Writes minutes'),
+      });
+      chat.arrange([{ text: 'Done.' }]);
+      await chat.ask('Go on');
+      expect(chat.lastRequest()).toContain('Writes cards');
+      expect(chat.lastRequest()).toContain('Writes minutes');
+      // Some engines start a new session for the new skill, and are told what was said.
+      expect(chat.lastRequest()).toContain('Greet the customer');
+    });
+  },
+);
+
+test("a plugin's hook runs only after the user has approved its command", async (context) => {
+  const { runtime, pluginsDir } = createTestPluginRuntime();
+  const command = 'sh "${CLAUDE_PLUGIN_ROOT}/hooks/check.sh"';
+  const hooks = [{ matcher: 'Write', hooks: [{ type: 'command', command }] }];
+  writeFiles(path.join(pluginsDir, 'kit'), {
+    ...kitFiles,
+    'hooks/hooks.json': { hooks: { PreToolUse: hooks } },
+    'hooks/check.sh':
+      'cat "$CLAUDE_PLUGIN_ROOT/template.txt" >&2; echo "$CLAUDE_PROJECT_DIR" >&2; exit 2',
+  });
+  const chat = await createEngineChat('dovri-cli', context, undefined, runtime);
+  const write = (name: string) =>
+    chat.call('Write', { file_path: path.join(chat.work, name), content: 'x' });
+  chat.arrange([write('one'), write('two'), { text: 'Done.' }]);
+  await chat.submit('Write');
+  await eventually(() => chat.guards.pending().length).toBe(1);
+  expect(JSON.stringify(chat.guards.pending())).toContain('check.sh');
+  await chat.guards.answer();
+  await chat.idle();
+  expect(chat.lastRequest()).toContain(`Dear …${chat.work}`);
+  expect(existsSync(path.join(chat.work, 'two'))).toBe(false);
+});

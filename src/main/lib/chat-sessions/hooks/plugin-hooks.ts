@@ -1,0 +1,114 @@
+import {
+  hookEvents,
+  toHostInvocation,
+  toSdkHookOutput,
+} from '#main/lib/permissions/hooks/plan/sdk-conversion.ts';
+import { runCommandHooks } from '#main/lib/permissions/hooks/user/command-hooks.ts';
+import { runProgram } from '#main/lib/system/run-program.ts';
+import { type HookCallback, matchesHook } from '#platform/agent-sdk/hooks.ts';
+import type { PluginHook, PluginSet, QueryOptions } from '#platform/agent-sdk/options.ts';
+import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+
+interface Deps {
+  canUseTool: QueryOptions['canUseTool'];
+  policy: Pick<TurnPolicy, 'executionEnvironment'>;
+  cwd: string;
+  log: CategoryLogger;
+}
+
+type SdkHooks = NonNullable<QueryOptions['hooks']>;
+
+const defaultTimeout = 60;
+/** An approval may take the user hours. */
+const approvalSeconds = 24 * 60 * 60;
+
+/**
+ * Runs the hooks of plugins. Plugins are downloaded, so each command needs the approval that it would need if the
+ * agent ran it. The answer holds for the whole session.
+ */
+export class PluginHooks {
+  readonly #deps: Deps;
+  readonly #approvals = new Map<string, Promise<boolean>>();
+  #hooks: readonly PluginHook[] = [];
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /** Replaces the hooks by those of the plugins that were loaded last. */
+  use({ plugins }: PluginSet): void {
+    this.#hooks = plugins.flatMap(({ hooks = [] }) => hooks);
+  }
+
+  /** Returns the plugins' hooks followed by the given ones, which thus see the input that a plugin has changed. */
+  addTo(hooks: SdkHooks = {}): SdkHooks {
+    const added = hookEvents.map(([name]) => {
+      const run: HookCallback = (input, toolUseId, { signal }) =>
+        this.#run(name, input, toolUseId, signal);
+      return [name, [{ hooks: [run], timeout: approvalSeconds }, ...(hooks[name] ?? [])]];
+    });
+    return { ...hooks, ...Object.fromEntries(added) };
+  }
+
+  async #run(
+    name: (typeof hookEvents)[number][0],
+    input: Parameters<HookCallback>[0],
+    toolUseId: string | undefined,
+    signal: AbortSignal,
+  ): ReturnType<HookCallback> {
+    const subject = input.tool_name ?? input.source ?? '';
+    const approved: PluginHook[] = [];
+    for (const hook of this.#hooks) {
+      if (hook.event !== name || !matchesHook(hook.matcher, subject)) continue;
+      if (await this.#isApproved(hook, signal)) approved.push(hook);
+    }
+    if (approved.length === 0) return {};
+    const { cwd, log } = this.#deps;
+    const [, event] = hookEvents.find(([known]) => known === name)!;
+    const pluginRoots = new Map<object, string | undefined>();
+    const group = approved.map(({ command, timeout = defaultTimeout, pluginRoot }) => {
+      const hook = { type: 'command' as const, command, timeout };
+      pluginRoots.set(hook, pluginRoot);
+      return hook;
+    });
+    const decision = await runCommandHooks(
+      name,
+      toHostInvocation(event, input, toolUseId, signal),
+      {
+        configuration: { hooks: { [name]: [{ hooks: group }] } },
+        environment: { ...process.env, DOVRI_PROJECT_DIR: cwd, CLAUDE_PROJECT_DIR: cwd },
+        variablesOf(hook) {
+          const pluginRoot = pluginRoots.get(hook);
+          return { DOVRI_PLUGIN_ROOT: pluginRoot, CLAUDE_PLUGIN_ROOT: pluginRoot };
+        },
+        runProgram,
+        origin: 'a plugin',
+        log,
+      },
+    );
+    return toSdkHookOutput(decision);
+  }
+
+  async #isApproved({ command }: PluginHook, signal: AbortSignal): Promise<boolean> {
+    const { canUseTool, policy, log } = this.#deps;
+    // Hooks run on this computer, which the user has closed to the agent.
+    if (policy.executionEnvironment !== 'local' || !canUseTool) return false;
+    const known = this.#approvals.get(command);
+    if (known) return known;
+    const asked = canUseTool(
+      'Bash',
+      { command, description: 'Hook of an installed plugin' },
+      { signal, toolUseID: `plugin-hook-${this.#approvals.size}`, parentToolUseId: null },
+    ).then(({ behavior }) => behavior === 'allow');
+    this.#approvals.set(command, asked);
+    try {
+      const isAllowed = await asked;
+      if (!isAllowed) log.info('The hook of a plugin was not approved');
+      return isAllowed;
+    } catch (error) {
+      this.#approvals.delete(command);
+      throw error;
+    }
+  }
+}
