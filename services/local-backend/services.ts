@@ -7,24 +7,32 @@ import { AccountSettings } from './account/account-settings.ts';
 import { TrustedDevices } from './account/trusted-devices.ts';
 import { AgentServices } from './agent-services/agent-services.ts';
 import { AppModeService } from './app-modes/app-mode-service.ts';
+import { ConnectorMarket } from './connector-market/connector-market.ts';
 import { json, HttpError, type Route } from './core/call.ts';
 import { faultSchema, FaultInjector } from './core/fault-injector.ts';
 import { Router } from './core/router.ts';
 import { isSameSecret } from './core/secrets.ts';
+import { ConnectorGateway } from './connector-gateway/connector-gateway.ts';
+import { ExtensionMarket } from './extension-market/extension-market.ts';
 import { FileStoreService } from './file-store/file-store-service.ts';
 import { HttpdnsService } from './httpdns/httpdns-service.ts';
+import { MarketPages } from './market-pages/market-pages.ts';
+import { MemoryService } from './memories/memory-service.ts';
 import { createModelActivityRoute } from './models/model-activities.ts';
 import { modelAnswerSchema } from './models/model-answer.ts';
 import { ModelGateway } from './models/model-gateway.ts';
 import type { ModelSettings } from './models/model-server.ts';
 import { NotificationService, pushedEventSchema } from './notifications/notification-service.ts';
+import { NotebookService } from './notebooks/notebook-service.ts';
 import { UsageService } from './usage/usage-service.ts';
 import { MediaService } from './media/media-service.ts';
+import { OrganisationMarket } from './organisation-market/organisation-market.ts';
 import { PagesService } from './pages/pages-service.ts';
 import { SlotService } from './scheduled-tasks/slot-service.ts';
 import { Accounts, type AccountsOptions, bearerOf } from './sign-in/accounts.ts';
 import type { Messenger } from './sign-in/qr-sign-in.ts';
 import { SignInService } from './sign-in/sign-in-service.ts';
+import { SkillHub } from './skill-hub/skill-hub.ts';
 import { createTextRoutes } from './texts/text-service.ts';
 
 export interface ServicesOptions extends ModelSettings, AccountsOptions {
@@ -42,6 +50,7 @@ export interface Services {
   trustedDevices: TrustedDevices;
   configuration: ConfigurationService;
   httpdns: HttpdnsService;
+  organisationMarket: OrganisationMarket;
   models: ModelGateway;
   faultInjector: FaultInjector;
 }
@@ -58,6 +67,12 @@ export function createServices(options: ServicesOptions): Services {
   const models = new ModelGateway({ ...options, usage, accounts });
   const httpdns = new HttpdnsService(options);
   const pages = new PagesService({ ...options, accounts });
+  const connectorGateway = new ConnectorGateway({ ...options, accounts });
+  const listFurther = connectorGateway.listHubConnectors;
+  const connectorMarket = new ConnectorMarket({ accounts, listFurther });
+  const extensionMarket = new ExtensionMarket({ ...options, accounts });
+  const sites = new MarketPages({ others: pages.sites });
+  const organisationMarket = new OrganisationMarket({ ...options, accounts });
   const faultInjector = new FaultInjector();
   const services = {
     accounts,
@@ -66,6 +81,7 @@ export function createServices(options: ServicesOptions): Services {
     trustedDevices,
     configuration,
     httpdns,
+    organisationMarket,
     models,
     faultInjector,
   };
@@ -84,15 +100,26 @@ export function createServices(options: ServicesOptions): Services {
     ...new MediaService({ ...options, accounts }).routes,
     ...pages.routes,
     ...new FileStoreService({ ...options, accounts }).routes,
+    ...new NotebookService({ ...options, accounts }).routes,
+    ...new MemoryService({ ...options, accounts }).routes,
     ...new SlotService({ accounts }).routes,
     ...new AgentServices({ ...options, accounts }).routes,
+    ...connectorGateway.routes,
+    ...connectorMarket.routes,
+    ...organisationMarket.routes,
+    ...extensionMarket.routes,
+    ...new SkillHub({
+      ...options,
+      accounts,
+      catalogs: [connectorMarket.catalog, ...extensionMarket.catalogs],
+    }).routes,
     ...createTextRoutes(options),
     ...models.routes,
   ];
   const { controlToken } = options;
   const router = controlToken
-    ? new Router([...routes, ...controlRoutes(services, controlToken)], faultInjector, pages.sites)
-    : new Router(routes, undefined, pages.sites);
+    ? new Router([...routes, ...controlRoutes(services, controlToken)], faultInjector, sites)
+    : new Router(routes, undefined, sites);
   return { ...services, router };
 }
 
@@ -107,6 +134,15 @@ const settingsChangeSchema = z.strictObject({ identity: z.string(), change: z.lo
 const deviceReviewSchema = z.strictObject({
   identity: z.string(),
   status: z.enum(['approved', 'rejected']),
+});
+
+/** What an organisation requires of its members from now on. */
+const requiredResourcesSchema = z.strictObject({
+  organisation: z.string(),
+  skills: z.array(z.string()).default([]),
+  plugins: z.array(z.string()).default([]),
+  connectors: z.array(z.string()).default([]),
+  entries: z.array(z.unknown()).default([]),
 });
 
 /** Returns the routes by which tests in other processes control the services. */
@@ -143,6 +179,9 @@ function controlRoutes(services: Omit<Services, 'router'>, token: string): Route
     ),
     control('review-devices', deviceReviewSchema, ({ identity, status }) =>
       services.trustedDevices.review(identity, status),
+    ),
+    control('organisation-market', requiredResourcesSchema, ({ organisation, ...required }) =>
+      services.organisationMarket.states.update(organisation, () => ({ required })),
     ),
     control('expire-tokens', z.strictObject({}), () => services.accounts.expireTokens()),
     control('configuration', configurationValueSchema, ({ namespace, key, value }) =>

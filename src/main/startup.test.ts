@@ -22,7 +22,7 @@ beforeAll(async () => {
     format: 'esm',
     packages: 'external',
   });
-});
+}, 60_000);
 afterAll(() => rmSync(program, { recursive: true, force: true }));
 
 interface Start {

@@ -1,10 +1,12 @@
 import { authWindowEventMembers, type AuthWindowEvents } from './auth-events.ts';
 import type { IdentityCompletion } from './chat-session/completions.ts';
 import { chatWindowEventMembers, type ChatWindowEvents } from './chat-session/window-events.ts';
+import type { ManagedResourcesNotice } from './skills/enterprise-market.ts';
 import type { VmStatusEvent } from './vm-status.ts';
 import type { DeskLogEntry } from './desktop-api/desk-log-entry.ts';
 import type { FeatureFlags } from './feature-flags.ts';
 import type { LocalIdentityScope } from './identity.ts';
+import { memoryWindowEventMembers, type MemoryWindowEvents } from './memory/memory-events.ts';
 import type {
   ProfileOverridePayload,
   ProfileOverrideRequests,
@@ -80,7 +82,7 @@ export interface DesktopMessages {
 }
 
 /** The events that the main process sends to pages, by channel: their payloads. */
-export interface DesktopEvents extends AuthWindowEvents, ChatWindowEvents {
+export interface DesktopEvents extends AuthWindowEvents, ChatWindowEvents, MemoryWindowEvents {
   'deeplink:connector-browser': { enable: boolean };
   'devizovev-connector:navigate': NavigationTarget;
   'keyboard:changed': { attached: boolean };
@@ -94,6 +96,10 @@ export interface DesktopEvents extends AuthWindowEvents, ChatWindowEvents {
   'feature-announcement:updated': { disabled: boolean | null };
   'plugin-market-source:updated': { mode: string; fallbackToLocalOnServerError: boolean };
   'profile-override:updated': ProfileOverridePayload;
+  /** What members may do in their organisation's market has changed. */
+  'market-capability-settings:changed': undefined;
+  /** Says what the organisation has installed or updated. */
+  'managed-resources:changed': ManagedResourcesNotice;
 }
 
 /** Maps the request members of `desktopApi` that belong to no page bridge group to their channels. */
@@ -121,6 +127,9 @@ export const desktopApiEvents = {
   onFeatureAnnouncementUpdated: 'feature-announcement:updated',
   onPluginMarketSourceUpdated: 'plugin-market-source:updated',
   onProfileOverrideUpdated: 'profile-override:updated',
+  onMarketCapabilitySettingsChanged: 'market-capability-settings:changed',
+  onManagedResourcesChanged: 'managed-resources:changed',
   ...authWindowEventMembers,
   ...chatWindowEventMembers,
+  ...memoryWindowEventMembers,
 } as const satisfies Record<string, keyof DesktopEvents>;

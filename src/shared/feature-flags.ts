@@ -8,6 +8,7 @@ export const defaultFeatureFlags = {
   creditWarningEnabled: false,
   debugTabEnabled: false,
   flickoWorkspaceEnabled: false,
+  knowledgeBaseEnabled: false,
   loadingGameEnabled: false,
   pageMentionEnabled: true,
   pagesEnabled: true,

@@ -90,3 +90,5 @@ export const IS_LOCAL_IDENTITY_DESKTOP_NOTIFICATIONS_ENABLED =
 export const IS_LOCAL_IDENTITY_CRON_ENABLED = buildIdentityPolicy.cron;
 /** Whether messaging channels run while identities are isolated. */
 export const IS_LOCAL_IDENTITY_IM_ENABLED = buildIdentityPolicy.im;
+/** Whether the agent has a memory while identities are isolated. */
+export const IS_LOCAL_IDENTITY_MEMORY_ENABLED = buildIdentityPolicy.memory;

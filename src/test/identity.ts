@@ -1,4 +1,5 @@
 import { installLocalIdentitySource, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 
 export function testIdentityScope(name = 'owner'): LocalIdentityScope {
@@ -9,18 +10,23 @@ export function testIdentityScope(name = 'owner'): LocalIdentityScope {
   };
 }
 
-/** Runs `work` with the named user signed in. A nested call switches the user and switches back afterwards. */
-export function runWithTestIdentity<Result>(work: () => Result, name?: string): Result {
+/** Signs the named user in until the returned function is called. */
+export function installTestIdentity(name?: string): Dispose {
   const scope = testIdentityScope(name);
-  const signOut = installLocalIdentitySource({
+  return installLocalIdentitySource({
     activeScope: scope,
     pausedScope: undefined,
     requireScope: () => scope,
     waitForScope: async () => {},
   });
+}
+
+/** Runs `work` with the named user signed in. A nested call switches the user and switches back afterwards. */
+export function runWithTestIdentity<Result>(work: () => Result, name?: string): Result {
+  const signOut = installTestIdentity(name);
   let isPending = false;
   try {
-    const result = runWithChatIdentityScope(scope, work);
+    const result = runWithChatIdentityScope(testIdentityScope(name), work);
     if (!(result instanceof Promise)) return result;
     isPending = true;
     return result.finally(signOut) as Result;

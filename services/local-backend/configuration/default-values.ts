@@ -6,6 +6,7 @@ import { featureGateNamespace } from '#shared/feature-gate.ts';
  * These stay off on purpose:
  * - `sandbox.auto-enable.*` and `harness.multi-cli.default-opencode` make a choice that users have in the settings.
  * - `harness.opencode.resident-acp.enabled` shortens the life of an idle session.
+ * - `memory.cloud` (`{ enabled: true }`) moves the user's memory to a server, and this one is on the same computer.
  * - `personal-wallet-expression.enabled` needs wallets, and nothing is sold here.
  */
 const featureGates: Record<string, unknown> = {
@@ -17,6 +18,7 @@ const featureGates: Record<string, unknown> = {
   allowBYOK: true,
   'credit-warning.enabled': true,
   'industry-editions.configurable.enabled': true,
+  'knowledge-base': { enabled: true },
   'model-activities.enabled': true,
   'mcp.tool-registry-dedup.enabled': true,
   'sandbox.execution.enabled': true,

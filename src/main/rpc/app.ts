@@ -12,6 +12,7 @@ import { loadPageStorageKey } from '#main/lib/security/page-storage-key.ts';
 import { serviceRegistry } from '#main/lib/system/lifecycle/service-registry.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { SUPPORTED_APPLICATION_LANGUAGES } from '#shared/locale/languages.ts';
+import { marketEventSchema } from '#shared/tracking-events/markets.ts';
 import { WORKBENCH_EVENTS } from '#shared/tracking-events/workbench.ts';
 import { publicProcedure, router } from './trpc.ts';
 
@@ -58,6 +59,9 @@ export const appProcedures = router({
   checkDmgMount: publicProcedure.query(checkDmgMount),
   trackPageEvent: publicProcedure
     .input(pageEventSchema)
+    .mutation(({ input }) => trackingService.track(input)),
+  trackMarketEvent: publicProcedure
+    .input(marketEventSchema)
     .mutation(({ input }) => trackingService.track(input)),
   listUsedPackages: publicProcedure.query(() => listUsedPackages()),
 

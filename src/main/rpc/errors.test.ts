@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import * as z from 'zod';
 import { createDesktopApiTrustRegistry } from '#main/lib/desktop/ipc/desktop-api-trust.ts';
 import type { Sender, ShellWindow } from '#platform/shell/api.ts';
+import { CodedError } from '#shared/errors.ts';
 import { errorFormatter } from './errors.ts';
 import { assertTaskDiagnosticsAccess, type TaskManagerRecord } from './task-diagnostics-access.ts';
 
@@ -16,6 +17,16 @@ it('summarizes invalid personal assistant requests only, and never sends a stack
     data: { details: { requestValidation: 'invalid_type, too_small' } },
   });
   expect(format('chats.create')).toEqual({ message: 'Original', data: {} });
+});
+
+it('sends the code of an error whose message is for developers', () => {
+  const cause = new CodedError('MCP_OAUTH_DENIED', { message: 'Authorization was refused' });
+  const error = new TRPCError({ code: 'INTERNAL_SERVER_ERROR', cause });
+  const shape = { message: error.message, data: {} };
+  expect(errorFormatter({ shape, error })).toEqual({
+    message: 'Authorization was refused',
+    data: { details: { reason: 'MCP_OAUTH_DENIED' } },
+  });
 });
 
 it('gives task diagnostics to the task manager only, for a trusted workspace', () => {

@@ -40,7 +40,10 @@ export function errorFormatter<Shape extends { message: string; data: { stack?: 
 }): Shape & { data: { details?: ErrorDetails } } {
   const diagnostic = readStaleContextDiagnostic(error);
   const requestValidation = summarizeRequestValidation(error, path);
+  const { cause } = error;
   const details = {
+    // A message for developers hides the code, which selects the text that the user reads.
+    ...(cause instanceof CodedError && cause.message !== cause.code && { reason: cause.code }),
     ...readTrpcErrorDetails(error),
     ...(diagnostic && { diagnostic }),
     ...(requestValidation && { requestValidation }),

@@ -1,3 +1,4 @@
+import { assessOpenToolBudget } from '#main/lib/agent-engines/auxiliary/tool-budget.ts';
 import { getCommandIntents } from '#main/lib/agent-engines/hidden-turns/permission-models.ts';
 import { getUserHookSettings } from '#main/lib/permissions/hooks/user/user-hooks.ts';
 import { openInteractionSchema } from '#shared/chat-session/interactions.ts';
@@ -9,6 +10,10 @@ export const permissionsProcedures = router({
   explainCommand: identityProcedure
     .input(openInteractionSchema.extend(subChatSchema.shape))
     .query(({ input }) => getCommandIntents().explain(input)),
+  /** Returns a model's view of whether the turn makes progress, or "" if there is none. */
+  assessToolBudget: identityProcedure
+    .input(openInteractionSchema.extend(subChatSchema.shape))
+    .query(({ input }) => assessOpenToolBudget(input)),
   getUserHooks: identityProcedure.query(async () => {
     const settings = getUserHookSettings();
     const { hooks, readFailed = false } = await settings.reload();

@@ -24,6 +24,10 @@ export function startAccountServices(): Dispose {
   const stop = getAccountServices().start({
     refreshFullConfig: () => getClientConfigService().refreshNow(),
     refreshConfigModules: (modules) => getClientConfigService().refreshModulesNow(modules),
+    refreshMarketCapabilitySettings: async () =>
+      (
+        await import('#main/lib/extensions/enterprise/market/market-settings.ts')
+      ).refreshMarketCapabilitySettings(),
   });
   const stopUsageGuard = startUsageGuard();
   const stopCreditChecks = agentTurnEventStream.subscribe(

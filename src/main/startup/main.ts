@@ -14,6 +14,7 @@ import { allocateHiddenConsoleOnWindows } from '#main/lib/desktop/hidden-console
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { trustApplicationWindows } from '#main/lib/desktop/ipc/desktop-api-trust.ts';
 import { t } from '#main/lib/desktop/language.ts';
+import { registerSkillAssetProtocol } from '#main/lib/extensions/skill-market/icons/skill-asset-scheme.ts';
 import { registerPrivilegedSchemes } from '#main/lib/desktop/privileged-schemes.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
@@ -77,6 +78,14 @@ function servePages(): void {
   registerPrivilegedSchemes(shell.schemes, profileDefinition.static.privilegedSchemes ?? []);
   registerLocalFileScheme(shell);
   registerViewerSchemes(shell.schemes);
+  shell.schemes.register('mcp-app', async (request) =>
+    (await import('#main/lib/mcp/apps/mcp-apps.ts')).getMcpApps().documents.serve(request),
+  );
+  registerSkillAssetProtocol(shell.schemes, async (skillId) =>
+    (await import('#main/lib/extensions/skill-market/skill-market.ts'))
+      .getSkillMarket()
+      .icons.getCachedIconFilePathById(skillId),
+  );
   shell.schemes.register('remote-asset', async (request) =>
     (await import('#main/lib/host-tools/runtimes/downloads/remote-assets.ts')).serveRemoteAsset(
       request,

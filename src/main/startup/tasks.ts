@@ -1,7 +1,10 @@
 import { isHarmony } from '#main/lib/system/entry-names.ts';
 import type { StartupTask } from '#main/lib/system/lifecycle/startup-tasks.ts';
 import { buildValues } from '#shared/build-values.ts';
-import { IS_LOCAL_IDENTITY_CRON_ENABLED } from '#shared/identity-phase.ts';
+import {
+  IS_LOCAL_IDENTITY_CRON_ENABLED,
+  IS_LOCAL_IDENTITY_MEMORY_ENABLED,
+} from '#shared/identity-phase.ts';
 
 const isMacOrWindows = (): boolean => ['darwin', 'win32'].includes(process.platform);
 
@@ -50,11 +53,36 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('#main/lib/network/start.ts')).startHttpdnsAccountPolicy(),
   },
   {
-    name: 'mcp',
+    name: 'connectorGateways',
     phase: 'core',
     after: ['accounts'],
+    start: async () =>
+      (await import('#main/lib/mcp/gateway-providers/start.ts')).startGatewayProviders(),
+  },
+  {
+    name: 'connectorPrograms',
+    phase: 'core',
+    after: ['accounts'],
+    start: async () => (await import('./connector-programs.ts')).followUserPath(),
+  },
+  {
+    name: 'mcp',
+    phase: 'core',
+    after: ['accounts', 'connectorGateways', 'connectorPrograms'],
     registers: ['mcpPool', 'mcpAdaptor'],
     start: async () => (await import('#main/lib/mcp/start.ts')).startMcp(),
+  },
+  {
+    name: 'mcpSignIns',
+    phase: 'core',
+    after: ['mcp'],
+    start: async () => (await import('#main/lib/mcp/lifecycle/start.ts')).followSignIns(),
+  },
+  {
+    name: 'plugins',
+    phase: 'core',
+    after: ['mcp'],
+    start: async () => (await import('#main/lib/mcp/plugin-connectors/start.ts')).startPlugins(),
   },
   {
     name: 'securityCenter',
@@ -81,6 +109,21 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('./virtual-machine.ts')).startLinkedVirtualMachine(),
   },
   {
+    name: 'enterpriseGuards',
+    phase: 'core',
+    start: async () =>
+      (await import('#main/lib/extensions/enterprise/guards.ts')).startEnterpriseGuards(),
+  },
+  {
+    name: 'pluginRuntime',
+    phase: 'core',
+    after: ['accounts'],
+    start: async () =>
+      (
+        await import('#main/lib/extensions/plugin-runtime/active-plugin-runtime.ts')
+      ).startPluginRuntime(),
+  },
+  {
     name: 'engines',
     phase: 'core',
     after: ['accounts'],
@@ -103,6 +146,25 @@ export const startupTasks: StartupTask[] = [
     phase: 'core',
     after: ['taskTools'],
     start: async () => (await import('./agent-tools.ts')).startAgentTools(),
+  },
+  {
+    name: 'memory',
+    phase: 'core',
+    after: ['chatSessions'],
+    start: async () => (await import('./memory.ts')).startMemory(),
+  },
+  {
+    name: 'cloudMemory',
+    phase: 'core',
+    after: ['accounts', 'engines', 'memory'],
+    start: async () => (await import('#main/lib/memory/cloud/start.ts')).startCloudMemory(),
+  },
+  {
+    name: 'turnAwareness',
+    phase: 'core',
+    after: ['memory'],
+    start: async () =>
+      (await import('#main/lib/chat-sessions/awareness/start.ts')).startTurnAwareness(),
   },
   {
     name: 'widgetTools',
@@ -143,9 +205,26 @@ export const startupTasks: StartupTask[] = [
       (await import('#main/lib/texts/api-error-translation.ts')).refreshApiErrorTexts(),
   },
   {
+    name: 'skills',
+    phase: 'post-window',
+    start: async () => (await import('./skills.ts')).startSkills(),
+  },
+  {
+    name: 'extensionMarkets',
+    phase: 'post-window',
+    after: ['plugins', 'skills'],
+    start: async () => (await import('./extension-markets.ts')).startExtensionMarkets(),
+  },
+  {
     name: 'mediaGeneration',
     phase: 'post-window',
     start: async () => (await import('#main/lib/media/start.ts')).startMediaGeneration(),
+  },
+  {
+    name: 'knowledgeBases',
+    phase: 'post-window',
+    after: ['chatSessions'],
+    start: async () => (await import('./knowledge-bases.ts')).startLinkedKnowledgeBases(),
   },
   {
     name: 'pages',
@@ -170,6 +249,18 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('#main/lib/scheduled-tasks/start.ts')).startScheduledTasks(),
   },
   {
+    name: 'reflection',
+    phase: 'post-window',
+    after: ['turnAwareness'],
+    messages: {
+      started: 'Reflection scheduler started',
+      failed: 'Reflection scheduler initialization failed',
+    },
+    skipReason: () =>
+      IS_LOCAL_IDENTITY_MEMORY_ENABLED ? undefined : 'Reflection skipped: awareness not enabled',
+    start: async () => (await import('#main/lib/memory/reflection/reflection.ts')).initReflection(),
+  },
+  {
     name: 'messageIndex',
     phase: 'post-window',
     start: async () =>
@@ -180,6 +271,31 @@ export const startupTasks: StartupTask[] = [
     phase: 'post-window',
     after: ['sandbox'],
     start: async () => (await import('#main/lib/host-tools/sandbox/start.ts')).prepareSandboxHost(),
+  },
+  {
+    name: 'mcpMarketCatalog',
+    phase: 'post-window',
+    after: ['mcp'],
+    messages: {
+      started: 'MCP market catalog refresh started',
+      failed: 'MCP market catalog refresh initialization failed',
+      failureLevel: 'warn',
+    },
+    start: async () => (await import('#main/lib/mcp/markets/start.ts')).initMcpMarketCatalog(),
+  },
+  {
+    name: 'enterpriseExtensions',
+    phase: 'post-window',
+    after: ['skills'],
+    start: async () =>
+      (await import('#main/lib/extensions/enterprise/start.ts')).startEnterpriseExtensions(),
+  },
+  {
+    name: 'enterpriseConnectors',
+    phase: 'post-window',
+    after: ['mcp', 'mcpMarketCatalog', 'enterpriseExtensions'],
+    start: async () =>
+      (await import('#main/lib/mcp/enterprise-connectors/start.ts')).startEnterpriseConnectors(),
   },
   {
     name: 'computerUseConnector',

@@ -27,6 +27,11 @@ export async function readDocument(file: string, list?: string): Promise<string>
   return [`${texts.length} blocks`, ...extras, body].join('\n');
 }
 
+/** Returns the texts of a document's blocks, with the markers of headings and lists. */
+export function listBlockTexts(file: string): string[] {
+  return new Reader(openDocument(file)).describeBlocks();
+}
+
 class Reader {
   readonly #document: WordDocument;
   readonly #styles: Map<string | undefined, Element>;

@@ -34,7 +34,8 @@ export async function readPdf(file: string, list?: string): Promise<string> {
   return `${pdf.numPages} pages\n${body}`;
 }
 
-async function readText(page: PDFPageProxy): Promise<string> {
+/** Returns the text of one page. */
+export async function readText(page: PDFPageProxy): Promise<string> {
   const { items } = await page.getTextContent();
   const pieces = items.map((item) => {
     if (!('str' in item)) return '';

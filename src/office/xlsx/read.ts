@@ -65,7 +65,12 @@ function parseRows(rows: string): Area {
   return parseArea(rows.replace(/-$/, `-${maxRow}`).replace('-', ':'));
 }
 
-function describeCell(workbook: Workbook, cell: Cell | undefined, showsFormulas: boolean): string {
+/** Returns a cell's value as the user sees it, or its formula. */
+export function describeCell(
+  workbook: Workbook,
+  cell: Cell | undefined,
+  showsFormulas: boolean,
+): string {
   if (!cell) return '';
   const { value, formula = '' } = cell;
   if (value === undefined || (showsFormulas && formula))

@@ -24,3 +24,13 @@ export async function withDeadline<Value>(
     clearTimeout(timer);
   }
 }
+
+/** Waits for `work` until the time is up. The work goes on afterwards. */
+export async function waitAtMost(milliseconds: number, work: Promise<unknown>): Promise<void> {
+  if (milliseconds <= 0) return;
+  try {
+    await withDeadline(milliseconds, () => work);
+  } catch (error) {
+    if (!(error instanceof DeadlineError)) throw error;
+  }
+}

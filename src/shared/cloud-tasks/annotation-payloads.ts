@@ -1,34 +1,16 @@
-import * as z from 'zod';
 import { isRecord } from '#shared/json.ts';
 import {
   type Annotation,
   annotationResourceId,
   type AnnotationResource,
 } from '#shared/messages/annotations/records.ts';
+import { isEvidenceMapping } from '#shared/messages/annotations/evidence-mapping.ts';
 import { createJsonBudget, findJsonFault, utf8Length } from '#shared/messages/json-limits.ts';
 import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
 import { refuseCloudMessage } from './cloud-records.ts';
 
 const maxPayloadBytes = 100_000;
 const evidenceRoles = ['source', 'region', 'reference-image', 'reference-file'];
-
-const rectangleSchema = z.strictObject({
-  x: z.number().nonnegative(),
-  y: z.number().nonnegative(),
-  width: z.number().positive(),
-  height: z.number().positive(),
-});
-
-/** Locates a piece of evidence on an image. */
-const evidenceMappingSchema = z.strictObject({
-  coordinateSpace: z.string().regex(/\S/),
-  coverage: rectangleSchema,
-  imageRect: rectangleSchema.optional(),
-});
-
-export function isEvidenceMapping(value: unknown): boolean {
-  return evidenceMappingSchema.safeParse(value).success;
-}
 
 type Evidence = NonNullable<Annotation['evidenceRefs']>[number];
 

@@ -52,6 +52,7 @@ export const internationalOrigins = {
   share: 'https://share.nuvikwork-global.test',
   testShare: 'https://share.test.nuvikwork-global.test',
   userContent: 'https://content.nuvikwork-global.test',
+  staticAssets: 'https://static.nuvikwork-global.test',
 } as const;
 
 /** Services that support single features. */

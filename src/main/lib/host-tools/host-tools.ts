@@ -1,5 +1,7 @@
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
+import { getPluginRuntime } from '#main/lib/extensions/plugin-runtime/active-plugin-runtime.ts';
+import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
 import { getFileService } from '#main/lib/files/access/file-service.ts';
 import { createActiveSkillHook } from './active-skill-hook.ts';
@@ -48,18 +50,22 @@ export function isDeletionGuarded(): boolean {
   );
 }
 
-/** Returns an agent's shell and skills. `getPolicy` returns the running turn's policy. */
+/** Returns an agent's shell and its hooks. `getPolicy` returns the running turn's policy. */
 export function getAgentToolOptions(
   { subChatId, cwd: taskFolder }: { subChatId: string; cwd: string },
   getPolicy: () => TurnPolicy,
-): Required<Pick<QueryOptions, 'runShellCommand' | 'fileRestrictions' | 'loadPlugins' | 'hooks'>> {
+): Required<Pick<QueryOptions, 'runShellCommand' | 'fileRestrictions' | 'hooks'>> {
   const scope = requireChatIdentityScope();
   const getEnvironment = () => getPolicy().executionEnvironment;
   const skills = getSkillService();
   // An agent that creates a skill reads the destination from this variable.
   const env = { NUVIKWORK_SKILLS_DIRECTORY: skills.getUserSkillsDir() };
   const noteLoadedSkill = createActiveSkillHook(subChatId, (name) =>
-    runWithChatIdentityScope(scope, () => skills.activate(subChatId, name)),
+    runWithChatIdentityScope(
+      scope,
+      async () =>
+        (await skills.activate(subChatId, name)) || (await activatePluginSkill(subChatId, name)),
+    ),
   );
   const noteEngineSession: HookCallback = async ({ session_id: sessionId }) => {
     sandboxConversations.noteEngineSession(subChatId, sessionId);
@@ -87,10 +93,15 @@ export function getAgentToolOptions(
         env: { ...request.env, ...env },
       });
     },
-    loadPlugins: () => runWithChatIdentityScope(scope, () => skills.loadPlugins()),
     hooks: {
       PreToolUse: [{ hooks: [noteEngineSession] }, bulkDeleteGuard],
       PostToolUse: [{ matcher: 'Skill', hooks: [noteLoadedSkill] }],
     },
   };
+}
+
+async function activatePluginSkill(subChatId: string, name: string): Promise<boolean> {
+  const directories = await getPluginRuntime().listSkillDirectories(name);
+  for (const directory of directories) activeSkillDirectoryStore.activate(subChatId, directory);
+  return directories.length > 0;
 }

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { projectStandardUserFacts } from './standard-user-facts.ts';
 import {
   pickAuthTallyoDiagnostics,
   pickTerminalFailureTallyoFields,
@@ -36,4 +37,16 @@ it('filters the fields of a failed task like trace attributes', () => {
   expect(
     pickTerminalFailureTallyoFields({ failure_kind: 'odd', error_code: 'x'.repeat(513) }),
   ).toEqual({});
+});
+
+it('tells the audit only the listed facts of an event, and prefers its own fields', () => {
+  const eventFields = {
+    open: { choices: { a: [1, 2] }, booleans: ['b'], counts: { c: [0, 5], d: [0, 5] } },
+  } as const;
+  const data = { c: 5, d: 6, text: 'Alex', extensions: { a: 1, b: 'yes' } };
+  const event = { event_type: 'open', data, a: 2 };
+  expect(projectStandardUserFacts(event, { eventFields })).toEqual({ a: 2, c: 5 });
+  const half = { ...event, a: '2', b: true, c: 0.5 };
+  expect(projectStandardUserFacts(half, { eventFields })).toEqual({ b: true });
+  expect(projectStandardUserFacts({ event_type: 'toString' }, { eventFields })).toEqual({});
 });

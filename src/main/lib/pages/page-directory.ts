@@ -11,7 +11,7 @@ import {
 } from './errors.ts';
 import {
   domainOf,
-  normalizeDomain,
+  normalizePageDomain,
   pageIdOf,
   type PageTarget,
   pageTargetFromResponse,
@@ -146,7 +146,7 @@ export class PageDirectory {
   }
 
   async delete(given: string): Promise<{ ownerKey: string }> {
-    const domain = normalizeDomain(given);
+    const domain = normalizePageDomain(given);
     if (!domain) throw new PageServiceError('The page domain is invalid', 400);
     const credential = await this.#client.getPublishCredential();
     const { targets, deleting } = this.#stateOf(credential);

@@ -27,12 +27,12 @@ export function pageIdOf(sessionId: string): string {
 }
 
 /** Returns the domain in lower case, or an empty string if it is not a host name. */
-export function normalizeDomain(domain = ''): string {
+export function normalizePageDomain(domain = ''): string {
   return /^[a-z\d][a-z\d.-]{0,252}$/.exec(domain.trim().toLowerCase())?.[0] ?? '';
 }
 
 export function domainOf({ domain, subdomain }: PageRecord): string {
-  return normalizeDomain(domain ?? subdomain);
+  return normalizePageDomain(domain ?? subdomain);
 }
 
 export function normalizePageName(name = '', fallback = '网页'): string {

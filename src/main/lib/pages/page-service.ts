@@ -9,7 +9,12 @@ import { type ContentSettings, encodeFiles, resolvePageContent } from './page-co
 import { normalizeMigrationSql, type PageDatabases } from './page-databases.ts';
 import type { PageDirectory, TargetRequest } from './page-directory.ts';
 import { rememberLocalPageOrigin, type WorkSessionRef } from './page-origins.ts';
-import { domainOf, normalizeDomain, normalizePageName, type PageTarget } from './page-records.ts';
+import {
+  domainOf,
+  normalizePageDomain,
+  normalizePageName,
+  type PageTarget,
+} from './page-records.ts';
 import { pagePath, type PagesClient, parseAnswer } from './pages-client.ts';
 import type { PagesPublishingPolicyService } from './publishing-policy.ts';
 import type { WorkSessions } from './work-sessions.ts';
@@ -152,7 +157,7 @@ export class PageService {
     signal?.throwIfAborted();
     this.assertPagesAccessible();
     const sql = normalizeMigrationSql(text);
-    const domain = normalizeDomain(given);
+    const domain = normalizePageDomain(given);
     if (!domain) throw new PageServiceError('The page domain is invalid', 400);
     const credential = await client.getPublishCredential(signal, appModeId);
     if (sessionId) {

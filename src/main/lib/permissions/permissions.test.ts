@@ -250,6 +250,7 @@ test('repeated calls and a spent budget prompt the user even in full access', as
   }
   const last = decide('touch 200');
   await eventually(() => agent.pending()[0]?.kind).toBe('budget');
+  expect(agent.pending()[0]?.budget?.recentTools.at(-1)).toBe('Bash');
   const toolUseId = agent.pending()[0]!.interactionKey;
   agent.asUser(() => agent.approvals.respond({ kind: 'budget', toolUseId, choice: 'abort' }));
   expect(await last).toMatchObject({ behavior: 'deny' });

@@ -1,12 +1,15 @@
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
+import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 
 /** The number of calls that a turn may make in a row without a prompt. */
 const maxUnaskedCalls = 200;
 /** The number of identical calls in a row that triggers a prompt. */
 const maxRepeatedCalls = 25;
+const maxRecentTools = 30;
 
 interface TurnState {
   unaskedCalls: number;
+  recentTools: string[];
   lastCall: string;
   repeatedCalls: number;
 }
@@ -15,13 +18,14 @@ interface TurnState {
 export class ToolBudget {
   readonly #turns = new WeakMap<object, TurnState>();
 
-  /** Counts a call. Returns the limit when the call has reached it, and starts a new count. */
-  countCall(turn: object): { limit: number } | undefined {
+  /** Counts a call. Returns the limit and the latest tools when the call has reached it, and starts a new count. */
+  countCall(turn: object, toolName: string): PendingInteraction['budget'] {
     const state = this.#stateOf(turn);
     state.unaskedCalls += 1;
+    state.recentTools = [...state.recentTools, toolName].slice(-maxRecentTools);
     if (state.unaskedCalls < maxUnaskedCalls) return undefined;
     this.reset(turn);
-    return { limit: maxUnaskedCalls };
+    return { limit: maxUnaskedCalls, recentTools: state.recentTools };
   }
 
   /** Returns the number of identical calls in a row when a prompt is due, and 0 otherwise. */
@@ -39,7 +43,12 @@ export class ToolBudget {
   }
 
   #stateOf(turn: object): TurnState {
-    const state = this.#turns.get(turn) ?? { unaskedCalls: 0, lastCall: '', repeatedCalls: 0 };
+    const state = this.#turns.get(turn) ?? {
+      unaskedCalls: 0,
+      recentTools: [],
+      lastCall: '',
+      repeatedCalls: 0,
+    };
     this.#turns.set(turn, state);
     return state;
   }

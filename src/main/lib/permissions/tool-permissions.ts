@@ -285,7 +285,7 @@ export class ToolPermissions {
   /** Asks whether to continue once the turn has used up its budget, and stops the turn on a refusal. */
   async #checkBudget(call: GuardedToolCall): Promise<ToolDenial | undefined> {
     const { turn, toolName, input: toolInput, signal } = call;
-    const budget = this.#budget.countCall(turn);
+    const budget = this.#budget.countCall(turn, toolName);
     if (!budget) return undefined;
     const { subChatId, policy } = turn;
     const request = { subChatId, toolName, toolInput, budget, approvals: policy.approvals };

@@ -9,6 +9,8 @@ interface WriteOptions {
   mode?: number;
   /** Starts the temporary file's name. By default it is made from the file's own name. */
   temporaryPrefix?: string;
+  /** Runs once the content is on disk. If it throws, the target stays as it is. */
+  beforePublish?: () => void;
 }
 
 /**
@@ -56,7 +58,7 @@ export async function syncDirectory(directory: string, platform = process.platfo
 async function publish(
   file: string,
   data: string | Uint8Array,
-  { mode = 0o600, temporaryPrefix = `.${path.basename(file)}.` }: WriteOptions,
+  { mode = 0o600, temporaryPrefix = `.${path.basename(file)}.`, beforePublish }: WriteOptions,
   place: (temporary: string) => Promise<void>,
 ): Promise<void> {
   const directory = path.dirname(file);
@@ -69,6 +71,7 @@ async function publish(
     } finally {
       await handle.close();
     }
+    beforePublish?.();
     await place(temporary);
   } finally {
     await rm(temporary, { force: true });

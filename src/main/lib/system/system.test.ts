@@ -96,10 +96,14 @@ it('unpacks archives within their limits and refuses links', async () => {
     'a/b.txt',
   ]);
   expect(readFileSync(path.join(directory, 'a/b.txt'), 'utf8')).toBe('hello');
+  const script = await make({ run: 'echo' }, 0o100755);
+  await unpackZip(script, directory, limits);
+  expect(statSync(path.join(directory, 'run')).mode & 0o100).toBe(0o100);
   const bad = [
     make({ a: '1', b: '2', c: '3' }),
     make({ a: 'x'.repeat(11) }),
     make({ a: '/etc' }, 0o120777),
+    make({ a: '1' }).then((archive) => archive.subarray(0, -30)),
   ];
   for (const archive of bad) {
     await expect(unpackZip(await archive, temporaryDirectory(), limits)).rejects.toThrow(

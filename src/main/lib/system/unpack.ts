@@ -5,8 +5,9 @@ import { Transform, type Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import * as tar from 'tar';
 import { fromBufferPromise, openPromise, type Entry, type ZipFile } from 'yauzl';
-import { CodedError } from '#shared/errors.ts';
+import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { decodeEntryFileName } from './zip-entry-names.ts';
 
 export interface UnpackLimits {
   maxEntries: number;
@@ -15,6 +16,7 @@ export interface UnpackLimits {
 
 const unixTypeMask = 0o170000;
 const unixLink = 0o120000;
+const unixExecutable = 0o111;
 
 /**
  * Unpacks a zip archive into an empty directory. Refuses links, paths that escape the directory, and archives
@@ -25,16 +27,19 @@ export async function unpackZip(
   directory: string,
   limits: UnpackLimits,
 ): Promise<string[]> {
-  const zip =
-    typeof archive === 'string' ? await openPromise(archive) : await fromBufferPromise(archive);
+  const opening = typeof archive === 'string' ? openPromise(archive) : fromBufferPromise(archive);
+  const zip = await opening.catch(refuseDamaged);
   try {
     if (zip.entryCount > limits.maxEntries) throw refused('too many files');
     const budget = new ByteBudget(limits.maxBytes);
     const files: string[] = [];
     for await (const entry of zip.eachEntry()) {
-      if (await unpackEntry(zip, entry, directory, budget)) files.push(entry.fileName);
+      const name = decodeEntryFileName(entry).replaceAll('\\', '/');
+      if (await unpackEntry(zip, { entry, name }, directory, budget)) files.push(name);
     }
     return files;
+  } catch (error) {
+    return refuseDamaged(error);
   } finally {
     zip.close();
   }
@@ -74,22 +79,23 @@ export async function unpackTar(
 
 async function unpackEntry(
   zip: ZipFile,
-  entry: Entry,
+  { entry, name }: { entry: Entry; name: string },
   directory: string,
   budget: ByteBudget,
 ): Promise<boolean> {
-  const target = path.resolve(directory, entry.fileName);
-  if (!isPathInside(directory, target)) throw refused(`${entry.fileName} leads out of the archive`);
-  if (((entry.externalFileAttributes >>> 16) & unixTypeMask) === unixLink) {
-    throw refused(`${entry.fileName} is a link`);
-  }
-  if (entry.fileName.endsWith('/')) {
+  const target = path.resolve(directory, name);
+  if (!isPathInside(directory, target)) throw refused(`${name} leads out of the archive`);
+  const unixMode = entry.externalFileAttributes >>> 16;
+  if ((unixMode & unixTypeMask) === unixLink) throw refused(`${name} is a link`);
+  if (name.endsWith('/')) {
     await mkdir(target, { recursive: true });
     return false;
   }
   await mkdir(path.dirname(target), { recursive: true });
   const content: Readable = await zip.openReadStreamPromise(entry);
-  await pipeline(content, budget.meter(), createWriteStream(target, { flags: 'wx' }));
+  // Packages call their scripts by name.
+  const mode = 0o666 | (unixMode & unixExecutable);
+  await pipeline(content, budget.meter(), createWriteStream(target, { flags: 'wx', mode }));
   return true;
 }
 
@@ -109,6 +115,13 @@ class ByteBudget {
       },
     });
   }
+}
+
+/** Refuses an archive that cannot be read. Rethrows failures of the disk and refusals with their own reason. */
+function refuseDamaged(error: unknown): never {
+  const code = errorCode(error);
+  if (code !== undefined && !code.startsWith('Z_')) throw error;
+  throw refused(errorMessage(error));
 }
 
 function refused(why: string): CodedError {

@@ -66,6 +66,7 @@ it('accepts page metadata only for the mentioned address, and drops unsafe icons
       createSession: () => ({
         request: async () => ({
           status: 200,
+          headers: new Headers(),
           requestId: undefined,
           data: {
             name: ' Plan ',

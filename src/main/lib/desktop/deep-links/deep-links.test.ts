@@ -94,10 +94,14 @@ describe('a deep link', () => {
       createEnterpriseSkillShareGrant: (shareId, pageId) => `${shareId}@${pageId}`,
       revokeEnterpriseSkillShareGrants: revoke,
     };
-    await links.handleDeepLink('nuvikwork://skills?shareId=s');
+    await links.handleDeepLink('nuvikwork://skills?shareId=ent-s');
     expect(sent).toEqual(
-      navigate({ mainView: 'skills', shareId: 's', enterpriseInstallToken: 's@7' }),
+      navigate({ mainView: 'skills', shareId: 'ent-s', enterpriseInstallToken: 'ent-s@7' }),
     );
+    // Anybody may open a public share.
+    sent.length = 0;
+    await links.handleDeepLink('nuvikwork://plugins?shareId=s');
+    expect(sent).toEqual(navigate({ mainView: 'plugins', shareId: 's' }));
     closed.emit();
     expect(revoke).toHaveBeenCalledExactlyOnceWith(7);
   });

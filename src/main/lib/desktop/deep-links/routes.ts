@@ -5,6 +5,7 @@ import type { NavigationTarget, NotificationClick } from '#shared/desktop-api.ts
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { isEnterpriseShareId } from '#shared/skills/enterprise-share-id.ts';
 import type { WindowManager } from '../window-manager.ts';
 import type { PageMessage, PageMessages } from './page-messages.ts';
 
@@ -22,7 +23,8 @@ const SUPPORTED_SETTINGS_TABS = new Set([
   'about',
   'experimental',
 ]);
-const mainViews = new Set(['new-chat', 'connectors', 'skills', 'artifact-space']);
+const mainViews = new Set(['new-chat', 'connectors', 'skills', 'plugins', 'artifact-space']);
+const viewsWithShares = new Set(['skills', 'plugins']);
 const embeddedAppIdPattern = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
 
 /** Issues one-time tokens with which one page may install a skill that the organisation shared. */
@@ -68,7 +70,7 @@ export class DeeplinkRoutes {
 
   async route(link: URL): Promise<void> {
     if (mainViews.has(link.host)) {
-      const shareId = link.host === 'skills' ? link.searchParams.get('shareId') : null;
+      const shareId = viewsWithShares.has(link.host) ? link.searchParams.get('shareId') : null;
       return this.#handleDeeplinkMainView(link.host, shareId || undefined);
     }
     switch (link.host) {
@@ -156,6 +158,9 @@ export class DeeplinkRoutes {
     await this.#deliver({
       message: ({ page }) => {
         if (!shareId) return navigate({ mainView });
+        if (mainView !== 'skills' || !isEnterpriseShareId(shareId)) {
+          return navigate({ mainView, shareId });
+        }
         const token = this.shareGrants?.createEnterpriseSkillShareGrant(shareId, page.id);
         log.info('Processing deeplink skills with enterprise shareId', { shareId });
         return navigate({ mainView, shareId, enterpriseInstallToken: token });

@@ -2,6 +2,7 @@ import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { ARTIFACT_PUBLICATION_META_KEY } from '#shared/artifacts/publications.ts';
+import { showLinkToolName } from '#shared/mcp/tool-names.ts';
 import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
 import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
@@ -15,7 +16,7 @@ const inputSchema = z.object({
 
 export function createShowLinkTool(): BuiltinTool {
   return {
-    name: 'nuvikwork_artifact_show_link',
+    name: showLinkToolName,
     description:
       'Shows the user a card for an online result of your work, such as a document that you have created.',
     inputSchema: toInputSchema(inputSchema),

@@ -22,7 +22,9 @@ import { ShellExecutionService } from '../shell/shell-execution-service.ts';
 import { writeHostRuntimeArchive } from './archive.ts';
 import { DownloadManager } from './downloads/download-manager.ts';
 import { ManagedGitBash } from './git-bash/managed-git-bash.ts';
+import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { cleanupExpiredOhosOutputs } from './harmony/output-retention.ts';
+import { prepareOhosShellExecutionEnvironment } from './harmony/plain-shell.ts';
 import { initialize } from './harmony/tool-bridge.ts';
 import { HostRuntimes } from './host-runtimes.ts';
 import { findHostRuntimeInitialization, HostRuntimeInitialization } from './initialization.ts';
@@ -282,6 +284,25 @@ test.each([
     expect(existsSync(at('agent/vzx/runtime/git/debris'))).toBe(false);
   },
 );
+
+test('a shell on HarmonyOS finds the own programs before those of the system', async () => {
+  const bin = getDevizovevPath('bin');
+  const env = { PATH: '/usr/bin', A: '1' };
+  const prepareNpmShell = async (request: { env: Record<string, string> }) => ({
+    ...request.env,
+    npm: 'own',
+  });
+  const legacy = { prepareNpmShell, isHarmonyLegacyShimLayout: () => true };
+  expect(await prepareOhosShellExecutionEnvironment('/work', env, legacy)).toEqual({
+    A: '1',
+    npm: 'own',
+    PATH: `${bin}:${bin}/ext:/data/app/bin:/usr/bin`,
+    TMPDIR: getDevizovevPath('tmp'),
+    PWD: '/work',
+  });
+  const { PATH } = await prepareOhosShellExecutionEnvironment('/work', {});
+  expect(PATH).toBe(`${bin}:/data/app/bin`);
+});
 
 test('the HarmonyOS bridge serves a shell that has its token', async () => {
   const { bridge } = await initialize(temporaryDirectory(), {

@@ -117,23 +117,40 @@ export class ClientApprovals {
   }
 
   /**
-   * Requests approval of a manually configured connector. `config` is a redacted copy; the digest covers the
-   * real one.
+   * Requests approval of a connector that the user has added by hand. `config` is a redacted copy; the digest covers
+   * the real one.
    */
   async approveConnector(connector: {
     name: string;
+    kind: string;
+    source: string;
     config: object;
+    /** Names the fields whose values were removed. */
+    redactedFields: readonly string[];
     digest: string;
   }): Promise<void> {
+    const { log } = this.#deps;
     const event = 'ConnectorAdded';
-    if (!this.hasClientApproval(event, { event, approvalId: randomUUID() })) return;
-    const { name, config, digest: content_digest } = connector;
-    await this.requestClientApproval(event, {
-      source: 'manual_config',
-      name,
-      config,
-      content_digest,
+    const { name, kind, source, config, redactedFields, digest: content_digest } = connector;
+    if (source !== 'manual_config' || kind !== 'mcp') {
+      if (this.hasClientApproval(event)) {
+        log.info('Client Hook connector approval skipped by source', { source, kind });
+      }
+      return;
+    }
+    const trace = { event, approvalId: randomUUID() } as const;
+    if (!this.hasClientApproval(event, trace)) return;
+    log.info('Client Hook connector snapshot ready', {
+      ...trace,
+      source,
+      kind,
+      resourceId: sha256Hex(name).slice(0, 16),
+      contentDigest: content_digest,
+      redactedFieldCount: redactedFields.length,
     });
+    const snapshot = { name, kind, config: { ...config, redacted_fields: redactedFields } };
+    await this.requestClientApproval(event, { source, content_digest, connector: snapshot });
+    log.info('Client Hook connector ready for apply', trace);
   }
 
   async #ask(

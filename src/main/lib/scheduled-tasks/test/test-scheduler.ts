@@ -180,7 +180,7 @@ export class TestScheduler {
     const request = async (call: ApiRequest) => {
       const { status = 200, data } = this.server!(call);
       if (status >= 400) throw new ApiHttpError({ status, data, headers: new Headers() });
-      return { status, data, requestId: undefined };
+      return { status, data, headers: new Headers(), requestId: undefined };
     };
     return new ScheduledTaskSlotClient({
       getEndpoint: () =>

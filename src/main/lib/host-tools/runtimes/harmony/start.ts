@@ -3,8 +3,10 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { shellEnvironmentChoice } from '../../shell/execution-environment.ts';
 import { shellExecutionService } from '../../shell/shell-execution-service.ts';
+import { buildShellEnvironment } from '../../shell/shell-environment.ts';
 import { quoteForBash } from '../../shell/state-capture.ts';
 import { cleanupExpiredOhosOutputs } from './output-retention.ts';
+import { prepareOhosShellExecutionEnvironment } from './plain-shell.ts';
 import { initialize } from './tool-bridge.ts';
 
 /** Gives the shells that this process starts the tool `ohos_shell`, and removes old logs. */
@@ -28,9 +30,10 @@ export async function startOhosTools(): Promise<Dispose> {
 }
 
 /** Callers share no shell state, and an organisation that requires a sandbox is still obeyed. */
-function executeOhosShell(call: { command: string; cwd: string; signal: AbortSignal }) {
+async function executeOhosShell(call: { command: string; cwd: string; signal: AbortSignal }) {
   return shellExecutionService.executeTracked('ohos-tool-bridge', {
     ...call,
+    env: await prepareOhosShellExecutionEnvironment(call.cwd, buildShellEnvironment()),
     environment: shellEnvironmentChoice.getShellExecutionEnvironment(),
     updateSessionCwd: false,
     updateSessionEnvironment: false,

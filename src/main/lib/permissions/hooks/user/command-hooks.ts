@@ -14,7 +14,11 @@ import type { CommandHook, UserHookEvent, UserHooksConfiguration } from './user-
 export interface CommandHookDeps {
   configuration: UserHooksConfiguration;
   environment: NodeJS.ProcessEnv;
+  /** Returns further variables for one command. */
+  variablesOf?: (hook: CommandHook) => NodeJS.ProcessEnv;
   runProgram: RunProgram;
+  /** Tells the model whose hook has failed. */
+  origin?: string;
   log: CategoryLogger;
 }
 
@@ -44,7 +48,7 @@ export async function runCommandHooks(
       if (event === 'tool.before' || event === 'turn.preparing') {
         return createFailClosedDecision(
           event,
-          `A ${name} hook in the user's hooks.json failed, so this step was not run.`,
+          `A ${name} hook in ${deps.origin ?? "the user's hooks.json"} failed, so this step was not run.`,
         );
       }
     }
@@ -54,11 +58,13 @@ export async function runCommandHooks(
 }
 
 async function runCommand(
-  { command, shell, timeout }: CommandHook,
+  hook: CommandHook,
   name: UserHookEvent,
   invocation: HostInvocation,
-  { environment: env, runProgram }: CommandHookDeps,
+  { environment, variablesOf, runProgram }: CommandHookDeps,
 ): Promise<HookOutput> {
+  const { command, shell, timeout } = hook;
+  const env = { ...environment, ...variablesOf?.(hook) };
   const { cwd, signal, model } = invocation;
   const { executable, execArgs } = resolveUserHookShell(shell, env);
   const input = JSON.stringify({

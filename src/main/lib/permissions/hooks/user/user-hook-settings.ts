@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import * as z from 'zod';
-import { matchesHook } from '#platform/agent-sdk/hooks.ts';
+import { isValidHookMatcher } from '#platform/agent-sdk/hooks.ts';
 import { errorCode, errorName } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
@@ -29,7 +29,7 @@ const settingsSchema = z.strictObject({
       eventSchema,
       z.array(
         z.strictObject({
-          matcher: z.string().refine(isValidMatcher).optional(),
+          matcher: z.string().refine(isValidHookMatcher).optional(),
           hooks: z.array(commandHookSchema),
         }),
       ),
@@ -85,14 +85,5 @@ export class UserHookSettings {
       : loaded;
     this.#byFile.set(file, configuration);
     return configuration;
-  }
-}
-
-function isValidMatcher(matcher: string): boolean {
-  try {
-    matchesHook(matcher, '');
-    return true;
-  } catch {
-    return false;
   }
 }

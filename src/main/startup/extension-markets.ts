@@ -1,0 +1,28 @@
+import { getPluginMarket } from '#main/lib/extensions/plugin-market/plugin-market.ts';
+import { getPluginService } from '#main/lib/extensions/plugins/plugin-service.ts';
+import { formatSkillOperationError } from '#main/lib/extensions/skill-market/format-error.ts';
+import { getSkillMarket } from '#main/lib/extensions/skill-market/skill-market.ts';
+import { startSkillMarket } from '#main/lib/extensions/skill-market/start.ts';
+import { getConnectorMarkets } from '#main/lib/mcp/markets/markets.ts';
+import type { AsyncDispose } from '#shared/async/disposable.ts';
+
+/** Lets skills, plugins and connectors come from the public markets. */
+export function startExtensionMarkets(): AsyncDispose {
+  const { connectorSkills } = getSkillMarket();
+  const { cards, selections } = getPluginMarket();
+  const stopSkillMarket = startSkillMarket();
+  const disposals = [
+    getPluginService().attachMarket(() => cards.listOffered()),
+    getConnectorMarkets().register('skills', {
+      installConnectorBundledSkills: (request) =>
+        connectorSkills.installConnectorBundledSkills(request),
+      uninstallConnectorBundledSkills: (request) =>
+        connectorSkills.uninstallConnectorBundledSkills(request),
+      formatSkillOperationError,
+    }),
+  ];
+  return async () => {
+    disposals.forEach((dispose) => dispose());
+    await Promise.all([stopSkillMarket(), selections.close()]);
+  };
+}

@@ -1,0 +1,22 @@
+import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
+import type { TurnPrepareHook } from '#main/lib/chat-sessions/environment/turn-prepare.ts';
+import {
+  buildKbMentionForceReminder,
+  findMentionedNotebooks,
+} from '#main/lib/knowledge-bases/mention-reminder.ts';
+import { startKnowledgeBases } from '#main/lib/knowledge-bases/start.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+
+/** Starts the knowledge bases, and tells turns to search those that their message mentions. */
+export function startLinkedKnowledgeBases(): Dispose {
+  const disposals = [
+    startKnowledgeBases(),
+    getChatSessions().extensions.prepareHooks.register(remindOfMentionedNotebooks),
+  ];
+  return () => disposals.forEach((dispose) => dispose());
+}
+
+const remindOfMentionedNotebooks: TurnPrepareHook = async ({ parts }) => {
+  const reminderText = buildKbMentionForceReminder(findMentionedNotebooks(parts));
+  return reminderText === null ? {} : { reminderText };
+};
