@@ -6,6 +6,7 @@ const shared = {
   setupFiles: ['src/test/setup.ts'],
   // Longer than the time-out of `eventually`, so that its more useful error comes first.
   testTimeout: 20_000,
+  hookTimeout: 30_000,
 };
 
 export default defineConfig({

@@ -23,8 +23,11 @@ const parts = [
   'viewers',
   'artifact-space',
   'schedules',
+  'skills',
   'sandbox',
   'secrets',
+  'memory',
+  'memory-turns',
 ];
 
 build();

@@ -21,7 +21,7 @@ async function openSettingsPage(name: string): Promise<void> {
 }
 
 it("asks before a switch stops a task, and shows nothing of the other identity's work", async () => {
-  await openSettingsPage('Connectors');
+  await person.openView('Connectors');
   await person.button('Add a connector').click();
   await person.page.getByLabel('Name', { exact: true }).fill('Diary');
   const server = path.resolve('src/main/lib/mcp/test/echo-server.mjs');
@@ -48,7 +48,7 @@ it("asks before a switch stops a task, and shows nothing of the other identity's
   await openFromMenu('Usage');
   await person.sees('Nothing used yet');
   expect(await person.page.getByText('Holiday').count()).toBe(0);
-  await openSettingsPage('Connectors');
+  await person.openView('Connectors');
   await person.sees('No connectors yet');
 
   await workAs('Personal');

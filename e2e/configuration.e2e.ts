@@ -41,8 +41,7 @@ it('stops a running connector that the policy forbids, and starts it again once 
   const server = path.resolve('src/main/lib/mcp/test/echo-server.mjs');
   const countServers = () =>
     person.device.processes().filter(({ command }) => command.includes(server)).length;
-  await person.openFromAccountMenu('Settings');
-  await person.page.getByText('Connectors', { exact: true }).click();
+  await person.openView('Connectors');
   await person.button('Add a connector').click();
   await person.page.getByLabel('Name', { exact: true }).fill('Diary');
   await person.page.getByLabel('Command').fill(`node '${server}'`);

@@ -42,7 +42,7 @@ it('publishes a page that answers at its address and holds no secret file', asyn
   await person.button('Publish').click();
   await person.sees('It is published.');
 
-  await person.button('Published pages').click();
+  await person.openView('Published pages');
   await person.sees(/Anyone with the address/);
   await expectAccessible(person.page, 'published pages');
   const [url = ''] =

@@ -45,6 +45,20 @@ export class Person {
     await this.page.getByRole('menuitem', { name }).click();
   }
 
+  /**
+   * Opens a main view from the sidebar, or from the menu that holds those that do not fit there. Entries move between
+   * the two until the feature flags have loaded, so a click that fails is repeated.
+   */
+  async openView(name: string): Promise<void> {
+    const attempt = { timeout: 2000 };
+    const open = async (): Promise<void> => {
+      if (await this.button(name).isVisible()) return this.button(name).click(attempt);
+      await this.button('More').click(attempt);
+      return this.page.getByRole('menuitem', { name, exact: true }).click(attempt);
+    };
+    await vi.waitFor(open, { timeout: 30_000 });
+  }
+
   async say(words: string): Promise<void> {
     await this.composer.fill(words);
     await this.page.keyboard.press('Enter');

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { beforeAll, describe, it } from 'vitest';
 import { meetPerson } from './meet-person.ts';
 import { expectScreenOf, wide } from './screen-check.ts';
+import { suggestSkill } from './suggest-skill.ts';
 
 // Visits every screen and dialog in both themes. With SCREENSHOTS=<folder>, it also saves a picture of each.
 
@@ -151,25 +152,204 @@ describe('every screen is accessible', () => {
     await person.button('View').click();
     await expectScreen('licences');
     await person.button('Close').click();
+  });
 
-    await openSettingsPage('Skills');
-    await person.page
-      .getByRole('list', { name: 'Built-in skills' })
-      .getByRole('button')
-      .first()
-      .click();
-    await expectScreen('skill-dialog');
+  it('memory', async () => {
+    const { page } = person;
+    const remember = (input: object) => ({
+      toolCalls: [{ name: 'mcp__nk-builtin__memory', input: { action: 'add', ...input } }],
+    });
+    const note =
+      'Compared three caterers for the summer party.\n\n- Lima Kitchen: 18 a head\n- Tea & Co: 15 a head\n- Old Mill: 22 a head\n\nThe offer from Tea & Co is open until Friday.';
+    await device.control('answers', [
+      remember({
+        target: 'user',
+        content: 'Writes to customers in Spanish',
+        importance: 'critical',
+      }),
+      remember({ target: 'memory', content: 'The summer party is on 12 June, in the garden.' }),
+      remember({ target: 'daily', title: 'Summer party', content: note }),
+      { text: 'The offers are compared.' },
+    ]);
+    await person.startTask('Compare the offers for the summer party');
+    await person.sees('The offers are compared.');
+    await person.button('Stop').waitFor({ state: 'hidden' });
+    await expectScreen('memory-steps');
+    const chatId = new URLSearchParams(page.url().split('?').at(-1)).get('chatId')!;
+    const task = await device.rpc.chats.get.query({ id: chatId });
+    suggestSkill(device, task!.subChats[0]!.id, 'compare-offers');
+    await page.reload();
+    await person.button('1 skill suggestion').waitFor();
+    await expectScreen('memory-hint');
+    await person.button('View memory').first().click();
+    await person.sees('Writes to customers in Spanish');
+    await expectScreen('memory');
+    await person.button('Add').click();
+    await expectScreen('memory-add');
+    await person.button('Cancel').click();
+    await expectMenu('memory-menu', 'More options');
+    await page.getByRole('tab', { name: 'Instructions' }).click();
+    const instructions = page.getByRole('textbox', { name: 'Always follow these instructions' });
+    await instructions.fill('Write dates as 1 March 2026.');
+    await expectScreen('memory-instructions');
+    const { revision } = await device.rpc.awareness.readFile.query({ name: 'AGENTS.md' });
+    const other = { name: 'AGENTS.md', content: 'Write prices in euros.', revision };
+    await device.rpc.awareness.saveFile.mutate(other);
+    await person.button('Save my version').waitFor();
+    await expectScreen('memory-conflict');
+    await person.button('Use the other version').click();
+    await page.getByRole('tab', { name: /^Skill suggestions/ }).click();
+    await person.button('Create the skill').waitFor();
+    await expectScreen('memory-suggestions');
+    await page.getByRole('tab', { name: 'Activity' }).click();
+    await person.sees('Recent activity');
+    await expectScreen('memory-activity');
+    const switchCloud = (enabled: boolean) =>
+      device.control('configuration', {
+        namespace: 'feature',
+        key: 'memory.cloud',
+        value: { enabled },
+      });
+    await switchCloud(true);
+    await person.sees('Keep your memory in the cloud?');
+    await page.keyboard.press('Escape');
+    await page.reload();
+    await person.button('Move to the cloud…').waitFor();
+    await expectScreen('memory-cloud');
+    await switchCloud(false);
+  });
+
+  it('skills and plugins', async () => {
+    const { page } = person;
+    const openMenu = () =>
+      page.getByRole('article').getByRole('button', { name: /^More options for/ });
+    await person.openView('Skills and plugins');
+    await person.button('Install Weekly report').click();
+    await person.sees('“Weekly report” is installed');
+    await expectScreen('skill-market');
+    await person.button('Clear email').click();
+    await page.getByText('Instructions for the agent').click();
+    await expectScreen('skill-offer');
+    await person.button('Back').click();
+    await person.button('Weekly report').click();
+    await person.button('Use').waitFor();
+    await expectScreen('skill');
+    await openMenu().click();
+    await page.getByRole('menuitem', { name: 'Share…' }).click();
+    await person.button('Copy link').waitFor();
+    await expectScreen('skill-share');
+    await person.button('Close').click();
+    await person.button('Use').click();
+    await expectScreen('skill-examples');
+    await person.button('Cancel').click();
+    await person.button('Back').click();
+    await page.getByRole('tab', { name: /^Installed/ }).click();
+    await expectScreen('skills');
+    await expectMenu('skill-ways', 'Add a skill');
+    await person.button('Add a skill').click();
+    await page.getByRole('menuitem', { name: 'From a link…' }).click();
+    await person.button('Continue').click();
+    await expectScreen('skill-link');
     await person.button('Close').click();
 
-    await openSettingsPage('Connectors');
+    await person.button('Plugins').click();
+    await person.button('Install Project planner').waitFor();
+    await expectScreen('plugin-market');
+    await person.button('Project planner').click();
+    await page.getByText('Makes a project plan').waitFor();
+    await expectScreen('plugin-offer');
+    await person.button('Install Project planner').click();
+    await person.button('Use').waitFor();
+    await expectScreen('plugin');
+    await person.button(/^Project plan/).click();
+    await expectScreen('plugin-document');
+    await person.button('Close').click();
+    await person.button('Back').click();
+    await page.getByRole('tab', { name: /^Installed/ }).click();
+    await expectScreen('plugins');
+  });
+
+  it('knowledge bases', async () => {
+    const { page } = person;
+    await person.openView('Knowledge bases');
+    await person.sees('No knowledge bases yet');
+    await expectScreen('knowledge-bases-none');
+    await person.button('New knowledge base').click();
+    await page.getByLabel('Name').fill('Travel');
+    await expectScreen('knowledge-base-new', { isPopup: true });
+    await person.button('Create').click();
+    await person.sees('No documents yet');
+    await expectScreen('knowledge-base-empty');
+    const files = [
+      { name: 'rules.md', text: '# Hotels\n\nUp to 120 a night.\n\n# Trains\n\nSecond class.' },
+      { name: 'scan.pdf', text: 'no pdf' },
+      { name: 'film.mp4', text: 'x' },
+    ].map(({ name, text }) => ({ name, mimeType: '', buffer: Buffer.from(text) }));
+    await page.locator('input[type=file][accept]').setInputFiles(files);
+    await person.sees('Some files were not added');
+    await person.sees(/file may be damaged/);
+    await expectScreen('knowledge-base');
+    await person.button('Close').click();
+    await person.button('Add').click();
+    await page.getByRole('menuitem', { name: 'Note' }).click();
+    await page.getByLabel('Name', { exact: true }).fill('Visas');
+    await page.getByLabel('Text', { exact: true }).fill('Ask Kim first.');
+    await person.button('Save').click();
+    await person.sees('Visas');
+    await page.getByRole('checkbox', { name: 'Select “rules.md”' }).click();
+    await expectScreen('knowledge-base-selected');
+    await person.button('rules.md').click();
+    await person.sees('Second class.');
+    await expectScreen('knowledge-base-source');
+    await person.button('Documents').click();
+    await person.button('Actions for “Travel”').click();
+    await page.getByRole('menuitem', { name: 'Members' }).click();
+    await person.sees('Owner');
+    await expectScreen('knowledge-base-members');
+    await person.button('Cancel').click();
+    await person.button('All knowledge bases').click();
+    await person.sees('My knowledge bases');
+    await expectScreen('knowledge-bases');
+  });
+
+  it('connectors', async () => {
+    const { page } = person;
+    await person.openView('Connectors');
+    await person.sees('No connectors yet');
+    await expectScreen('connectors-none');
+    await person.button('Browse the market').click();
+    await person.button('Notion').waitFor();
+    await expectScreen('connector-market');
+    await person.button('Notion').click();
+    await person.button('Install Notion').waitFor();
+    await expectScreen('connector-offer');
+    await page.keyboard.press('Escape');
+    await page.getByRole('searchbox').fill('brave');
+    await person.button('Brave Search').click();
+    await person.button('Install Brave Search').click();
+    await person.sees('Enter a value.');
+    await expectScreen('connector-offer-key');
+    await page.keyboard.press('Escape');
+
+    await person.button('More ways to add').click();
+    await page.getByRole('menu').waitFor();
+    await expectScreen('connector-ways', { isPopup: true });
+    await page.getByRole('menuitem', { name: /^Import connectors/ }).click();
+    const imported = { mcpServers: { Calendar: { url: 'http://127.0.0.1:9/mcp' } } };
+    await page.getByLabel('Or paste the text').fill(JSON.stringify(imported));
+    await page.getByRole('checkbox', { name: /Calendar/ }).waitFor();
+    await expectScreen('connector-import');
+    await person.button('Add 1 connector').click();
+
     await person.button('Add a connector').click();
     await person.button('Connect').click();
     await expectScreen('connector-dialog');
-    await person.page.getByLabel('Name', { exact: true }).fill('Diary');
+    await page.getByLabel('Name', { exact: true }).fill('Diary');
     const server = path.resolve('src/main/lib/mcp/test/echo-server.mjs');
-    await person.page.getByLabel('Command').fill(`node '${server}'`);
+    await page.getByLabel('Command').fill(`node '${server}'`);
     await person.button('Connect').click();
     await person.button(/Connected/).click();
-    await expectScreen('connector-tools');
+    await person.sees('Connection failed');
+    await expectScreen('connectors');
   });
 });
