@@ -16,7 +16,7 @@ export default {
     'src/**/error-codes.ts!',
     'src/main/lib/**/schema.ts!',
     // Programs that tests start as child processes.
-    'src/main/lib/mcp/test/{doomed-application.ts,echo-server.mjs}',
+    'src/main/lib/mcp/test/{doomed-application.ts,*.mjs}',
     'src/main/lib/data/db/test/crash-writer.ts',
     'src/main/lib/host-tools/vm/test/rirod.mjs',
     'src/main/lib/agent-engines/acp/test/scripted-agent.mjs',
