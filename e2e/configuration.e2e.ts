@@ -31,8 +31,7 @@ it("arranges the sidebar's links as the profile says", async () => {
   const links = person.page.getByRole('button', { name: /^(Scheduled tasks|.*[Pp]ages)$/ });
   const arrange = (sidebar: object) => setModule('profile', { sidebar });
   await arrange({ order: ['pages', 'cron'] });
-  await expect.poll(() => links.last().innerText()).toBe('Scheduled tasks');
-  expect(await links.count()).toBe(2);
+  await expect.poll(() => links.allInnerTexts()).toEqual(['Published pages', 'Scheduled tasks']);
   await arrange({ visibility: { pages: { visible: false } } });
   await expect.poll(() => links.allInnerTexts()).toEqual(['Scheduled tasks']);
 });

@@ -5,8 +5,12 @@ import { getUtilityModelClient } from '../engines.ts';
 import type { UtilityModelClient } from '../model-gateway/utility-model-client.ts';
 import { runAuxiliaryQuery } from './auxiliary-work.ts';
 import { getHostDirectAuxiliaryErrorDiagnostics } from './host-direct.ts';
+import { hasUtilityModel } from './tool-models.ts';
 
-/** Assesses a turn whose question about its tool-call budget is open. Returns "" once that has been answered. */
+/**
+ * Assesses a turn whose question about its tool-call budget is open. Returns "" once that has been answered, and
+ * while only the practice model is there.
+ */
 export async function assessOpenToolBudget({
   toolUseId,
   subChatId,
@@ -19,7 +23,7 @@ export async function assessOpenToolBudget({
     runtimeInteractionCoordinator
       .snapshot(subChatId)
       .find(({ interactionKey }) => interactionKey === toolUseId) ?? {};
-  if (!budget) return '';
+  if (!budget || !(await hasUtilityModel('tool-budget', subChatId))) return '';
   const { limit, recentTools } = budget;
   return evaluateToolBudget(limit, limit, recentTools, getLanguage(), subChatId);
 }

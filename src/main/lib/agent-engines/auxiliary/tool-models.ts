@@ -55,6 +55,12 @@ export async function hasMediaModel(subChatId: string | undefined): Promise<bool
   }
 }
 
+/** Returns whether a real model would answer the utility request, rather than the practice model. */
+export async function hasUtilityModel(purpose: string, subChatId: string): Promise<boolean> {
+  const route = await resolveRoute(purpose, subChatId, { fallbackMode: 'model-api' });
+  return route.modelId !== practiceModelId;
+}
+
 /** Returns the auxiliary model's summary, or an empty string while only the practice model is there. */
 export async function askForShellSummary({ toolUseId, ...query }: SummaryQuery): Promise<string> {
   const client = getUtilityModelClient();
