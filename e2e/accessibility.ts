@@ -11,7 +11,9 @@ export async function expectAccessible(page: Page, screenName: string): Promise<
     const fading = document
       .getAnimations()
       .filter(({ effect }) => effect?.getTiming().iterations === 1);
-    await Promise.allSettled(fading.map(({ finished }) => finished));
+    // One whose element was removed meanwhile may never finish.
+    const timeLimit = new Promise((resolve) => setTimeout(resolve, 2000));
+    await Promise.race([Promise.allSettled(fading.map(({ finished }) => finished)), timeLimit]);
     const rules = { 'label-content-name-mismatch': { enabled: true } };
     return (await (window as unknown as { axe: typeof axe }).axe.run({ rules })).violations;
   });
