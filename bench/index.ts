@@ -24,6 +24,7 @@ const parts = [
   'artifact-space',
   'schedules',
   'skills',
+  'connectors',
   'sandbox',
   'secrets',
   'memory',
