@@ -13,11 +13,11 @@ const industryCode = z.string().trim().min(1).max(100).optional();
 const parameterValue = z.string().max(10_000);
 const listInput = z.object({ query: marketQuerySchema.optional(), industryCode }).default({});
 
-const errorsByStatus = new Map([
+const errorsByStatus = new Map<number, TRPCError['code']>([
   [401, 'UNAUTHORIZED'],
   [403, 'FORBIDDEN'],
   [404, 'NOT_FOUND'],
-] as const);
+]);
 
 /** The connector markets and the connectors that the application recommends. They are part of the router `mcp`. */
 export const mcpMarketProcedures = {
@@ -41,7 +41,7 @@ export const mcpMarketProcedures = {
         access.assert('market', 'discover', detail.serverKey);
         return { ...detail, installed: access.isInstalled(detail.serverKey, 'market') };
       } catch (error) {
-        const code = error instanceof ApiHttpError && errorsByStatus.get(error.status as 401);
+        const code = error instanceof ApiHttpError && errorsByStatus.get(error.status);
         throw code ? new TRPCError({ code, cause: error }) : error;
       }
     }),

@@ -103,7 +103,7 @@ export const mcpProcedures = router({
   selectApiKeyConnectorPackage: identityProcedure
     .input(z.object({ replaceName: serverName.optional() }))
     .mutation(({ ctx, input }) => {
-      const { apiKeyConnectors: workflow } = getService();
+      const { apiKeyConnectorWorkflow: workflow } = getService();
       const { dialogs } = getShell();
       return selectApiKeyConnectorPackage(ctx.scope, input, { dialogs, workflow });
     }),
@@ -112,14 +112,18 @@ export const mcpProcedures = router({
   saveApiKeyConnector: identityProcedure
     .input(z.object({ selectionId: z.uuid(), parameters: z.record(z.string(), z.string()) }))
     .mutation(({ ctx, input }) =>
-      getService().apiKeyConnectors.save(ctx.scope, input.selectionId, input.parameters),
+      getService().apiKeyConnectorWorkflow.save(ctx.scope, input.selectionId, input.parameters),
     ),
 
   /** Null removes a key; keys that are left out are kept. */
   updateConnectorApiKeys: identityProcedure
     .input(connector.extend({ parameters: z.record(z.string(), z.string().nullable()) }))
     .mutation(({ ctx, input }) =>
-      getService().apiKeyConnectors.updateKeys(ctx.scope, input.serverName, input.parameters),
+      getService().apiKeyConnectorWorkflow.updateKeys(
+        ctx.scope,
+        input.serverName,
+        input.parameters,
+      ),
     ),
 
   removeServer: onConnector.mutation(({ ctx, input }) =>

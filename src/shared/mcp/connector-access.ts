@@ -3,16 +3,13 @@ import type { ConnectorAccessSource } from '../profile/schema/connectors.ts';
 /** The access that an account has without a policy from the server. */
 export type LegacyAccessMode = 'unrestricted' | 'torvane_restricted' | 'restricted';
 
-/** Who provides a connector. */
-export type ConnectorSource = ConnectorAccessSource;
-
 /** The recommended connectors that the vendor's staff may use. */
 const TORVANE_ALLOWED_RECOMMENDED_CONNECTOR_IDS: ReadonlySet<string> = new Set(['kpw']);
 
 /** Decides by the account alone whether it may use a connector. */
 export function decideLegacyConnectorAccess(
   mode: LegacyAccessMode,
-  { source, id }: { source: ConnectorSource; id?: string },
+  { source, id }: { source: ConnectorAccessSource; id?: string },
 ): boolean {
   if (mode === 'unrestricted') return true;
   if (source === 'recommended') {

@@ -70,6 +70,9 @@ export interface ConnectorState {
   source: string;
   enabled: boolean;
   description?: string;
+  /** The Chinese texts of a connector that has them. `displayName` and `description` are the English ones. */
+  displayNameZh?: string;
+  descriptionZh?: string;
   iconUrl?: string;
   /** Whether the user can sign in to the server in the browser. */
   canAuthenticate: boolean;

@@ -85,6 +85,8 @@ export interface CliConnectorCard {
 export interface MarketCategory {
   code: string;
   displayNameI18n: Record<string, string>;
+  /** Undefined if the market does not say. */
+  itemCount?: number;
 }
 
 /** A connector as its own screen shows it. */

@@ -159,7 +159,10 @@ export class ToolPermissions {
     const confirmation = confirmations.resolve(toolName);
     if (isBuiltinRead && !confirmation && reviewer?.settings.triggerStrategy !== 'all_actions')
       return undefined;
-    const taskDirectory = await new FileAccess(call.cwd).resolve('.');
+    // A connector's tool has no paths to compare with the folder.
+    const taskDirectory = call.connectorTool
+      ? call.cwd
+      : await new FileAccess(call.cwd).resolve('.');
     const action = await readToolAction({ ...call, cwd: taskDirectory });
     if (turn.mode === 'plan' && isChange(action) && (confirmation || !isBuiltinRead)) {
       return blocked('The user wants a plan first, so nothing may be run or changed yet.');

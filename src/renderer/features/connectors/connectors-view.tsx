@@ -1,7 +1,7 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { useAtom } from 'jotai';
 import { ChevronDown, FileJson, KeyRound, Plus } from 'lucide-react';
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { toast } from 'sonner';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
@@ -16,6 +16,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import {
   useEnterpriseEntry,
   useEnterpriseTabFirst,
+  useSettledRef,
 } from '#renderer/platform/market/enterprise-tab.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
@@ -48,6 +49,8 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
   const { connectors, error } = useConnectors();
   const enterprise = useEnterpriseEntry('connector');
   const isAllowed = useConnectorAccess();
+  const { mcp } = useRpc();
+  const builtin = useQuery(mcp.listNativeConnectorGroups.queryOptions()).data;
   const query = search.trim().toLowerCase();
   const hosted = useHostedConnectors(query);
   const goTo = (tab: ConnectorSubTab): void => {
@@ -75,12 +78,11 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
       userServers: (connectors ?? []).filter((connector) => matchesSearch(connector, query)),
     }),
   });
-  const settledRef = useRef(view.tab !== undefined);
   useEnterpriseTabFirst<ConnectorSubTab>({
     enterpriseVisible: tabs.some(({ id }) => id === 'enterprise'),
     serverPriorityEnabled: enterprise.isFirst,
     enterpriseTab: 'enterprise',
-    settledRef,
+    settledRef: useSettledRef(view.detail !== undefined || view.tab !== undefined),
     setActiveTab: goTo,
   });
   const current = tabs.find(({ id }) => id === view.tab)?.id ?? 'installed';
@@ -111,7 +113,7 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
   return (
     <>
       <MainHeader title={t('connectors.title')} />
-      <div className="min-h-0 flex-1 overflow-y-auto">
+      <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
         <div className="mx-auto w-full max-w-4xl px-6 pt-2 pb-8">
           <PageIntro text={t('connectors.text')}>
             {isAllowed('custom') && <AddButtons onOpen={setDialog} />}
@@ -134,6 +136,7 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
       )}
       <ConnectorDetailDialog
         connectorId={view.detail}
+        capabilities={builtin?.find(({ id }) => id === view.detail)?.capabilities}
         onClose={() => mainNavigation.navigate({ type: 'connectors', tab: view.tab })}
       />
     </>

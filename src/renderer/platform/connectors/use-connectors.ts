@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { computerUseConnectorId } from '#shared/mcp/computer-use.ts';
 import type { ConnectorState } from '#shared/mcp/connector.ts';
@@ -10,9 +11,13 @@ interface Connectors {
   error?: unknown;
 }
 
-/** Follows the user's connectors. Computer use is left out, because it has a section of its own. */
+/**
+ * Follows the user's connectors, with their names in the current language. Computer use is left out, because it has a
+ * section of its own.
+ */
 export function useConnectors(): Connectors {
   const { mcp } = useRpc();
+  const localized = useLocalized();
   const [state, setState] = useState<Connectors>({});
   useSubscription(mcp.servers, undefined, {
     onData: (all: readonly ConnectorState[]) =>
@@ -21,5 +26,10 @@ export function useConnectors(): Connectors {
       }),
     onError: (error) => setState({ error }),
   });
-  return state;
+  const connectors = state.connectors?.map((connector) => ({
+    ...connector,
+    displayName: localized(connector.displayName, connector.displayNameZh),
+    description: localized(connector.description, connector.descriptionZh),
+  }));
+  return { ...state, connectors };
 }

@@ -1,3 +1,4 @@
+import { toTrimmedText } from '#shared/json.ts';
 import { isBuiltinConnectorBridgeId } from './builtin-connectors.ts';
 
 /** Names the settings to open. With `triggerAuth`, the sign-in starts at once. */
@@ -15,18 +16,14 @@ export function resolveConnectorOpenIntent(
   params: Readonly<Record<string, unknown>>,
 ): ConnectorOpenResult {
   const triggerAuth = params.triggerAuth === true;
-  const connectorDetailId = toText(params.connectorId);
+  const connectorDetailId = toTrimmedText(params.connectorId);
   if (connectorDetailId) {
     return isBuiltinConnectorBridgeId(connectorDetailId)
       ? { ok: true, intent: { connectorDetailId, triggerAuth } }
       : { ok: false, error: 'CONNECTOR_NOT_FOUND' };
   }
-  const mcpServerName = toText(params.serverName);
+  const mcpServerName = toTrimmedText(params.serverName);
   return mcpServerName
     ? { ok: true, intent: { mcpServerName, triggerAuth } }
     : { ok: false, error: 'INVALID_PARAMS' };
-}
-
-function toText(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }

@@ -1,3 +1,4 @@
+import { toTrimmedText } from '#shared/json.ts';
 import type { BridgeServerForm } from './custom-config.ts';
 
 /** The fields of a stored connector that decide whether a page may replace it. */
@@ -23,7 +24,7 @@ export function decideCustomServerSave(
     return { action: 'reject', error: 'CONNECTOR_NOT_CONFIGURABLE' };
   }
   const mayReplace = overwriteExisting
-    ? toText(form.installSource) === toText(existing._installSource)
+    ? toTrimmedText(form.installSource) === toTrimmedText(existing._installSource)
     : existing._source === 'enterprise';
   return mayReplace ? { action: 'replace' } : { action: 'reject', error: 'NAME_CONFLICT' };
 }
@@ -35,8 +36,4 @@ function isBridgeConfigurableEntry({
   _builtinId,
 }: ExistingEntry): boolean {
   return _source !== 'market' && _managedByPlugin === undefined && _builtinId === undefined;
-}
-
-function toText(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }

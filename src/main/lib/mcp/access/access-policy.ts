@@ -1,9 +1,9 @@
 import {
-  type ConnectorSource,
   decideLegacyConnectorAccess,
   type LegacyAccessMode,
 } from '#shared/mcp/connector-access.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
+import type { ConnectorAccessSource } from '#shared/profile/schema/connectors.ts';
 
 type ServerAccessMode = 'allow_all' | 'rules' | 'deny_all';
 
@@ -30,7 +30,7 @@ interface ConnectorMatcher {
 }
 
 export interface ConnectorAccessDescriptor extends ConnectorMatcher {
-  source: ConnectorSource;
+  source: ConnectorAccessSource;
   id?: string;
 }
 
@@ -118,7 +118,7 @@ function matchesConfiguredRule(
   );
 }
 
-const pooledSources: Readonly<Record<string, { source: ConnectorSource; hasId: boolean }>> = {
+const pooledSources: Readonly<Record<string, { source: ConnectorAccessSource; hasId: boolean }>> = {
   market: { source: 'market', hasId: true },
   enterprise: { source: 'enterprise', hasId: true },
   plugin: { source: 'plugin', hasId: false },

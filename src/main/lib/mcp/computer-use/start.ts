@@ -31,7 +31,7 @@ import { ProviderEntry } from './provider-entry.ts';
 import { ArchiveLoader } from './runtime/archives.ts';
 import { MacPlugin } from './runtime/mac-plugin.ts';
 import { ComputerUseRuntime } from './runtime/runtime-installer.ts';
-import { RuntimePaths } from './runtime/runtime-paths.ts';
+import { macFiles, RuntimePaths } from './runtime/runtime-paths.ts';
 import { syncComputerUseSkills } from './runtime/skills-sync.ts';
 
 interface Deps {
@@ -53,10 +53,20 @@ const appleTeamIdentifier = 'NUVIKWORK0';
 const log = createCategoryLogger('ComputerUse');
 
 let connector: ComputerUseConnector | undefined;
+let installation: ReturnType<typeof createRuntime> | undefined;
 
 export function getComputerUseConnector(): ComputerUseConnector {
   connector ??= createConnector();
   return connector;
+}
+
+/** Installs the runtime if necessary and returns its files, for the screen capture of macOS. */
+export async function getComputerUseFiles() {
+  const { paths, runtime } = getRuntime();
+  const executable = await runtime.ensureComputerUseBinary();
+  const { pluginDir: pluginDirectory } = paths;
+  const runtimeApplication = path.join(pluginDirectory, macFiles.runtimeApp);
+  return { executable, pluginDirectory, runtimeApplication };
 }
 
 /** Restores the connector for each identity that signs in, and ends its runtime when the identity leaves. */
@@ -105,14 +115,7 @@ function createConnector(): ComputerUseConnector {
   const machine = { platform: process.platform, arch: process.arch, release: os.release() };
   const fetch = getNetworkRuntime().getFetch();
   const { pool, identityConnectorConfigOwner: store, executionPolicy } = getMcpRuntime();
-  const paths = createPaths();
-  const trackFailure = trackResourceDownloadFailure;
-  const runtime = new ComputerUseRuntime({
-    paths,
-    archives: new ArchiveLoader({ machine, fetch, delay, trackFailure, log }),
-    mac: new MacPlugin({ runProgram, teamIdentifier: appleTeamIdentifier, log }),
-    log,
-  });
+  const { paths, runtime } = getRuntime();
   return new ComputerUseConnector({
     machine,
     isIdentityMode: IS_LOCAL_IDENTITY_PHASE1A,
@@ -133,6 +136,25 @@ function createConnector(): ComputerUseConnector {
     },
     log,
   });
+}
+
+function getRuntime() {
+  installation ??= createRuntime();
+  return installation;
+}
+
+function createRuntime() {
+  const machine = { platform: process.platform, arch: process.arch, release: os.release() };
+  const fetch = getNetworkRuntime().getFetch();
+  const paths = createPaths();
+  const trackFailure = trackResourceDownloadFailure;
+  const runtime = new ComputerUseRuntime({
+    paths,
+    archives: new ArchiveLoader({ machine, fetch, delay, trackFailure, log }),
+    mac: new MacPlugin({ runProgram, teamIdentifier: appleTeamIdentifier, log }),
+    log,
+  });
+  return { paths, runtime };
 }
 
 function createPaths(): RuntimePaths {

@@ -125,7 +125,8 @@ export class ApiKeyConnectors {
     }
     const { name, config, replaced } = selection;
     await this.#store(scope, name, config, values, replaced);
-    this.#selection = undefined;
+    // Another window may have chosen the next package meanwhile.
+    if (this.#selection === selection) this.#selection = undefined;
     return { success: true };
   }
 

@@ -1,6 +1,6 @@
-import { open } from 'node:fs/promises';
 import path from 'node:path';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
 import type { Dialogs } from '#platform/shell/api.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { ApiKeyConnectors, ApiKeyPackage } from './api-key-connectors.ts';
@@ -30,25 +30,10 @@ export async function selectApiKeyConnectorPackage(
   return { ...selected, fileName: path.basename(file) };
 }
 
-/** Reads a regular file of at most 50 MiB. Throws if its size changes meanwhile. */
 async function readPackage(file: string): Promise<Buffer> {
-  const handle = await open(file, 'r');
   try {
-    const facts = await handle.stat();
-    if (!facts.isFile() || facts.size > maxPackageBytes) {
-      throw new ConnectorServiceError('API_KEY_ZIP_INVALID');
-    }
-    // One byte more than expected shows that the file has grown.
-    const buffer = Buffer.alloc(facts.size + 1);
-    let length = 0;
-    while (length < buffer.length) {
-      const { bytesRead } = await handle.read(buffer, length, buffer.length - length, length);
-      if (bytesRead === 0) break;
-      length += bytesRead;
-    }
-    if (length !== facts.size) throw new ConnectorServiceError('API_KEY_ZIP_INVALID');
-    return buffer.subarray(0, length);
-  } finally {
-    await handle.close();
+    return await readBoundedFile(file, maxPackageBytes);
+  } catch (error) {
+    throw new ConnectorServiceError('API_KEY_ZIP_INVALID', undefined, error);
   }
 }

@@ -9,9 +9,10 @@ import { ConnectorError } from '../connectors/connector-error.ts';
 import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
 import { createConnectorRecord } from '../connectors/custom-config.ts';
 import { getCliExecutionMode } from './cli/execution-mode.ts';
-import { convertForeignEntry, parseMcpConfigText } from './config-text.ts';
+import { convertForeignEntry, type ForeignEntries, parseMcpConfigText } from './config-text.ts';
 import {
-  isImportableCustomMcpServerEntry,
+  type CustomEntryProblem,
+  findCustomEntryProblem,
   isReservedServerName,
   isUserCustomMcpServerEntry,
 } from './custom-entries.ts';
@@ -33,11 +34,19 @@ export interface ImportInspectionItem {
   legacyCredentialRepairable?: true;
 }
 
+/** An entry that an import leaves out. */
+export interface UnusableImportItem {
+  serverName: string;
+  /** "market-only" for a command-line tool, which only its market can configure. */
+  reason: CustomEntryProblem | 'market-only';
+}
+
 export interface ImportInspection {
   itemCount: number;
   /** The number of entries that an import would add or repair. */
   pendingItemCount: number;
   items: ImportInspectionItem[];
+  unusableItems: UnusableImportItem[];
 }
 
 export interface ImportOptions {
@@ -70,7 +79,8 @@ export class McpConfigImport {
 
   inspectMcpConfigImport(scope: LocalIdentityScope, text: string): ImportInspection {
     const document = this.#deps.store.snapshot(scope);
-    const items = listImportable(text).map(([serverName, config]): ImportInspectionItem => {
+    const { importable, unusableItems } = classifyEntries(parseMcpConfigText(text));
+    const items = importable.map(([serverName, config]): ImportInspectionItem => {
       const known = findByName(document, serverName);
       const isRepairable =
         known &&
@@ -85,7 +95,7 @@ export class McpConfigImport {
     const pending = items.filter(
       ({ targetExists, legacyCredentialRepairable }) => !targetExists || legacyCredentialRepairable,
     );
-    return { itemCount: items.length, pendingItemCount: pending.length, items };
+    return { itemCount: items.length, pendingItemCount: pending.length, items, unusableItems };
   }
 
   /** Imports all new connectors or none. Connectors that the user has already are skipped. */
@@ -95,12 +105,13 @@ export class McpConfigImport {
     options: ImportOptions = {},
   ): Promise<ImportResult> {
     const { includeServerNames, credentialStrategy, reservedServerStrategy } = options;
-    const names = Object.keys(parseMcpConfigText(text));
+    const entries = parseMcpConfigText(text);
+    const names = Object.keys(entries);
     if (reservedServerStrategy !== 'skip' && names.some(isReservedServerName)) {
       throw new ConnectorError('IDENTITY_CONNECTOR_PROTECTED_FIELD');
     }
-    const included = listImportable(text)
-      .filter(([name]) => includeServerNames?.has(name) ?? true)
+    const included = classifyEntries(entries)
+      .importable.filter(([name]) => includeServerNames?.has(name) ?? true)
       .map(([name, config]) => ({
         name,
         original: config,
@@ -132,16 +143,20 @@ export class McpConfigImport {
   }
 }
 
-function listImportable(text: string): [name: string, config: McpServerConfig][] {
-  return Object.entries(parseMcpConfigText(text)).flatMap(([name, entry]) => {
-    const config = convertForeignEntry(entry);
-    const isImportable =
-      config &&
-      isImportableCustomMcpServerEntry(name, config) &&
-      getCliExecutionMode(config) === 'managed_mcp_proxy';
+/** Converts the entries that can be imported, and says what is wrong with the others. */
+function classifyEntries(entries: ForeignEntries) {
+  const importable: [name: string, config: McpServerConfig][] = [];
+  const unusableItems: UnusableImportItem[] = [];
+  for (const [serverName, entry] of Object.entries(entries)) {
+    const config = convertForeignEntry(entry) ?? {};
+    const reason =
+      findCustomEntryProblem(serverName, config) ??
+      (getCliExecutionMode(config) === 'managed_mcp_proxy' ? undefined : 'market-only');
+    if (reason) unusableItems.push({ serverName, reason });
     // Parsing drops the fields of other clients, and those that only the application sets.
-    return isImportable ? [[name, mcpServerConfigSchema.parse(config)]] : [];
-  });
+    else importable.push([serverName, mcpServerConfigSchema.parse(config)]);
+  }
+  return { importable, unusableItems };
 }
 
 function isRepair(

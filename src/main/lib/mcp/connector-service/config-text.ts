@@ -45,8 +45,8 @@ export function parseMcpConfigText(text: string): ForeignEntries {
 
 /** Returns the first server of a pasted configuration. Its name is ignored. */
 export function parsePastedServerConfig(text: string): McpServerConfig {
-  const [entry, ...others] = Object.values(parseMcpConfigText(text));
-  if (entry === undefined && others.length === 0) {
+  const [entry] = Object.values(parseMcpConfigText(text));
+  if (entry === undefined) {
     throw new ConnectorServiceError(
       'MCP_CONFIG_TEXT_INVALID',
       'No server config found in mcpServers',

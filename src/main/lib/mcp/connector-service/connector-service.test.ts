@@ -51,6 +51,8 @@ it('imports new connectors with their secrets, and repairs those that had lost t
     asks: { command: 'files', env: { KEY: '${input:key}' }, disabled: true },
     'nk-builtin': { command: 'x' },
     broken: { args: [] },
+    typo: { url: 'crm.invalid/mcp' },
+    tool: { url: 'https://tool.invalid', gatewayProtocol: 'http' },
   };
   const text = JSON.stringify({ mcpServers: servers });
   await service.createCustomMcpServer(scope!, 'mine', remote);
@@ -71,6 +73,12 @@ it('imports new connectors with their secrets, and repairs those that had lost t
       { serverName: 'mine', targetExists: true },
       { serverName: 'asks', targetExists: false },
     ],
+    unusableItems: [
+      { serverName: 'nk-builtin', reason: 'name-reserved' },
+      { serverName: 'broken', reason: 'address-missing' },
+      { serverName: 'typo', reason: 'config-invalid' },
+      { serverName: 'tool', reason: 'market-only' },
+    ],
   });
 
   await expect(imports.importMcpConfig(scope!, text)).rejects.toThrow('PROTECTED_FIELD');
@@ -79,7 +87,7 @@ it('imports new connectors with their secrets, and repairs those that had lost t
     credentialStrategy: 'preserve',
     repairLegacyServerNames: new Set(['crm', 'mine']),
   });
-  expect(result).toMatchObject({ importedNames: ['crm', 'asks'], skippedCount: 3 });
+  expect(result).toMatchObject({ importedNames: ['crm', 'asks'], skippedCount: 5 });
   const [mine, crm, asks] = service.getServers(scope!);
   expect(mine?.config.url).toBe(remote.url);
   expect(crm).toMatchObject({ status: 'disabled', config: { secretNames: ['Authorization'] } });
@@ -321,7 +329,7 @@ it('a plugin gives way to a connector of the same id', async () => {
 
 it('adds a connector with an API key once its server has accepted the key', async () => {
   const { service, scope, waitFor } = await startTestRuntime();
-  const { apiKeyConnectors: workflow } = service;
+  const { apiKeyConnectorWorkflow: workflow } = service;
   const server = await startHttpEchoServer();
   const file = path.join(temporaryDirectory(), 'crm.zip');
   const manifest = {

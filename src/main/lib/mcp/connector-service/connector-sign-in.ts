@@ -1,11 +1,11 @@
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { requireRecord } from '../connectors/connector-document.ts';
 import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
 import type { ConnectorAuthorizations } from '../oauth/connector-authorizations.ts';
 import type { McpClientPool } from '../servers/client-pool.ts';
 import { isHttpCli } from './connector-status.ts';
 import { assertMarketBinding } from './connector-switches.ts';
-import { requireRecord } from './disabled-tools.ts';
 import type { ConnectorServiceExtensions } from './extensions.ts';
 import { type AdmissionDeps, assertConnectorAccess } from './manual-approval.ts';
 

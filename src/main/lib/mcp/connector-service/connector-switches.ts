@@ -2,7 +2,7 @@ import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
-import type { ConnectorDocument } from '../connectors/connector-document.ts';
+import { type ConnectorDocument, requireRecord } from '../connectors/connector-document.ts';
 import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
 import { MarketError } from '../markets/market-error.ts';
 import type { BuiltinServers } from './builtin-servers.ts';
@@ -10,7 +10,6 @@ import type { CliCommitSteps } from './cli/cli-commit.ts';
 import type { CliServerConfig } from './cli/cli-config.ts';
 import { mergeKibuyCliInstallation } from './cli/kibuy-installation.ts';
 import { isHttpCli } from './connector-status.ts';
-import { requireRecord } from './disabled-tools.ts';
 import type { ConnectorServiceExtensions } from './extensions.ts';
 import { type AdmissionDeps, assertConnectorAccess } from './manual-approval.ts';
 

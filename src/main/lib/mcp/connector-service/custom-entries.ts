@@ -1,3 +1,4 @@
+import { isRecord } from '#shared/json.ts';
 import { computerUseConnectorName } from '#shared/mcp/computer-use.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
 import {
@@ -19,17 +20,31 @@ export function isReservedServerName(name: string): boolean {
   return reservedNames.has(name.toLowerCase()) || name.startsWith('plugin:');
 }
 
+/** Says why a user cannot add an entry under its name. */
+export type CustomEntryProblem =
+  | 'name-reserved'
+  | 'name-invalid'
+  /** The entry has neither a command nor a URL. */
+  | 'address-missing'
+  | 'config-invalid';
+
+/** Returns undefined for an entry that a user may add. */
+export function findCustomEntryProblem(
+  name: string,
+  entry: unknown,
+): CustomEntryProblem | undefined {
+  if (isReservedServerName(name)) return 'name-reserved';
+  if (name.trim() !== name || name === '' || name.length > maxNameLength) return 'name-invalid';
+  if (isRecord(entry) && !entry.command && !entry.url) return 'address-missing';
+  return mcpServerConfigSchema.safeParse(entry).success ? undefined : 'config-invalid';
+}
+
 /** Returns whether a user may add the entry under that name. */
 export function isImportableCustomMcpServerEntry(
   name: string,
   entry: unknown,
 ): entry is McpServerConfig {
-  const isUsableName =
-    name.trim() === name &&
-    name !== '' &&
-    name.length <= maxNameLength &&
-    !isReservedServerName(name);
-  return isUsableName && mcpServerConfigSchema.safeParse(entry).success;
+  return findCustomEntryProblem(name, entry) === undefined;
 }
 
 export function isUserCustomMcpServerEntry({ source, configBucket }: ConnectorRecord): boolean {

@@ -9,7 +9,7 @@ import {
   type ServerConfigEdit,
   type StoredServerConfig,
 } from '#shared/mcp/server-config.ts';
-import type { ConnectorDocument } from '../connectors/connector-document.ts';
+import { type ConnectorDocument, requireRecord } from '../connectors/connector-document.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
 import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
 import { editServerConfig } from '../connectors/server-edit.ts';
@@ -17,7 +17,6 @@ import { parsePastedServerConfig } from './config-text.ts';
 import { applyCredentialEdits, type CredentialEditMode } from './credential-edits.ts';
 import { assertCustomServer, isUserCustomMcpServerEntry } from './custom-entries.ts';
 import { assertMcpDeeplinkReplacement, parseMcpDeeplinkConfig } from './deep-link.ts';
-import { requireRecord } from './disabled-tools.ts';
 import {
   type AdmissionDeps,
   approveManualConfig,

@@ -1,8 +1,7 @@
 import type { Tool } from '@modelcontextprotocol/client';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
-import { type ConnectorDocument, findByName } from '../connectors/connector-document.ts';
-import { ConnectorError } from '../connectors/connector-error.ts';
+import { type ConnectorDocument, requireRecord } from '../connectors/connector-document.ts';
 import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
 import type { McpClientPool } from '../servers/client-pool.ts';
 import { ConnectorServiceError } from './service-error.ts';
@@ -101,12 +100,6 @@ export function areSwitchesLost({ unreadablePreferences = [] }: ConnectorDocumen
 
 export function listToolNames(client: { tools: readonly Tool[] } | undefined): string[] {
   return client?.tools.map(({ name }) => name) ?? [];
-}
-
-export function requireRecord(document: ConnectorDocument, name: string): ConnectorRecord {
-  const record = findByName(document, name);
-  if (!record) throw new ConnectorError('IDENTITY_CONNECTOR_NOT_FOUND');
-  return record;
 }
 
 /** `keepEmpty` makes the preference differ from its default, so that an unreadable row is replaced. */

@@ -17,7 +17,7 @@ interface Lookup {
 export function getMcpMarketDefinitionById(
   serverId: string,
   source: MarketSource,
-  installationSource: string | undefined,
+  installationSource: unknown,
   entry: StoredServerConfig | undefined,
   { extensions, getCurrentOrgId }: Lookup,
 ): MarketServer | BuiltinServerDefinition | undefined {
@@ -57,15 +57,11 @@ export function hasMarketExecutionModeMismatch(
       : getMcpMarketDefinitionById(
           name,
           source,
-          source === 'enterprise' ? readText(entry._enterpriseSource) : undefined,
+          source === 'enterprise' ? entry._enterpriseSource : undefined,
           entry,
           lookup,
         );
   // A summary has no configuration to compare with.
   if (!definition || ('catalogSummary' in definition && definition.catalogSummary)) return false;
   return getCliExecutionMode(definition.defaultConfig) !== mode;
-}
-
-function readText(value: unknown): string | undefined {
-  return typeof value === 'string' ? value : undefined;
 }

@@ -8,6 +8,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord, ConnectorState } from '#shared/mcp/connector.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { requireRecord } from '../connectors/connector-document.ts';
 import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
 import type { IdentityStatusSource } from '../connectors/storage-lifecycle.ts';
 import type { ConnectorAuthorizations } from '../oauth/connector-authorizations.ts';
@@ -26,7 +27,7 @@ import { ConnectorSignIn } from './connector-sign-in.ts';
 import { ConnectorStatusReader, isHttpCli, type StatusClient } from './connector-status.ts';
 import { ConnectorSwitches } from './connector-switches.ts';
 import { CustomServers } from './custom-servers.ts';
-import { DisabledConnectorTools, requireRecord } from './disabled-tools.ts';
+import { DisabledConnectorTools } from './disabled-tools.ts';
 import { EnableConflicts } from './enable-conflicts.ts';
 import { ExtensionRegistry, type MarketUninstallResult } from './extensions.ts';
 import { type InventoryItem, trackInventorySnapshot } from './inventory.ts';
@@ -68,7 +69,7 @@ export class McpService {
   readonly signIn: ConnectorSignIn;
   readonly customServers: CustomServers;
   readonly imports: McpConfigImport;
-  readonly apiKeyConnectors: ApiKeyConnectors;
+  readonly apiKeyConnectorWorkflow: ApiKeyConnectors;
   readonly builtinServers: BuiltinServers;
   readonly disabledTools: DisabledConnectorTools;
   readonly appTools: ConnectorAppTools;
@@ -100,7 +101,7 @@ export class McpService {
     });
     this.customServers = new CustomServers(deps);
     this.imports = new McpConfigImport(deps);
-    this.apiKeyConnectors = new ApiKeyConnectors({
+    this.apiKeyConnectorWorkflow = new ApiKeyConnectors({
       ...deps,
       testConnection: (scope, record, signal) => testRemoteConnection(scope, record, signal, deps),
     });

@@ -47,6 +47,8 @@ export function listServers({ document, clients, policy, getState }: Facts): Con
       source: record.source,
       enabled: record.enabled,
       description: config._displayDescription,
+      displayNameZh: config._displayName_zh,
+      descriptionZh: config._displayDescription_zh,
       iconUrl: config._iconUrl,
       canAuthenticate: canAuthenticate(record, client),
       hasAuthToken: client?.hasAuthToken ?? false,

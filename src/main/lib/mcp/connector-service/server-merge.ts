@@ -1,5 +1,5 @@
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
-import { displayFields } from '../connectors/custom-config.ts';
+import { DISPLAY_FIELDS } from '../connectors/custom-config.ts';
 
 /** The fields that only the application writes. */
 const HOST_OWNED_FIELDS = [
@@ -30,7 +30,7 @@ export function mergeServerConfigPreservingInternal(
   for (const field of HOST_OWNED_FIELDS) {
     if (stored[field] !== undefined) Object.assign(merged, { [field]: stored[field] });
   }
-  for (const field of displayFields) {
+  for (const field of DISPLAY_FIELDS) {
     if (merged[field] === undefined && stored[field] !== undefined) {
       Object.assign(merged, { [field]: stored[field] });
     }

@@ -1,5 +1,4 @@
-import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';

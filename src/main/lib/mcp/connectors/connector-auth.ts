@@ -46,6 +46,17 @@ export interface ConnectorAuthorizer {
   clear?(scope: LocalIdentityScope, record: ConnectorRecord): Promise<void>;
 }
 
+/** Returns the options of a request with the access token among its headers. Without a token they stay as they are. */
+export function mergeOAuthToken(
+  init: Parameters<NetworkFetch>[1],
+  accessToken: string | null | undefined,
+): Parameters<NetworkFetch>[1] {
+  if (!accessToken) return init;
+  const headers = new Headers(init?.headers);
+  headers.set('authorization', `Bearer ${accessToken}`);
+  return { ...init, headers };
+}
+
 /** Returns the configuration and the fetch function to connect an identity's connector with. */
 export async function prepareIdentityConnectorAuth(
   scope: LocalIdentityScope,

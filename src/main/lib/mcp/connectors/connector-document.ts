@@ -47,6 +47,13 @@ export function findByName(
   return connectors.find((record) => connectorNameKey(record.name) === nameKey);
 }
 
+/** Works like `findByName`, but throws if there is no such connector. */
+export function requireRecord(document: ConnectorDocument, name: string): ConnectorRecord {
+  const record = findByName(document, name);
+  if (!record) throw new ConnectorError('IDENTITY_CONNECTOR_NOT_FOUND');
+  return record;
+}
+
 /** Throws unless the document belongs to the identity and could be read back after it is stored. */
 export function validateDocument(document: ConnectorDocument, identityKey: string): void {
   const { schemaVersion, revision, connectors, preferences } = document;

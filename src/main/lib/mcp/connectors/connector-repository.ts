@@ -1,6 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
 import { and, eq } from 'drizzle-orm';
-import { getDatabase, readTransaction, writeTransaction } from '#main/lib/data/db/database.ts';
+import {
+  getDatabase,
+  prepared,
+  readTransaction,
+  writeTransaction,
+} from '#main/lib/data/db/database.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -52,7 +57,10 @@ export class IdentityConnectorSqliteRepository implements ConnectorStorage {
   }
 
   head(identityKey: string): ConnectorHead | undefined {
-    return getDatabase().select().from(connectorHeads).where(isHeadOf(identityKey)).get();
+    return prepared<ConnectorHead>(
+      `SELECT identity_key AS identityKey, revision, source_digest AS sourceDigest, storage_version AS storageVersion
+       FROM identity_connector_heads WHERE identity_key = $identityKey`,
+    ).get({ identityKey });
   }
 
   /** Rows that cannot be read, for example because the keyring is locked, are left out but stay stored. */

@@ -6,7 +6,7 @@ import type { McpServerConfig, StoredServerConfig } from '#shared/mcp/server-con
 import { ConnectorError } from './connector-error.ts';
 
 /** The fields that only say how a connector is shown. */
-export const displayFields = [
+export const DISPLAY_FIELDS = [
   '_displayName',
   '_displayName_zh',
   '_displayNameI18n',
@@ -23,7 +23,7 @@ const harmlessFields = new Set<string>([
   'timeout',
   'lazyLoadable',
   '_authResetByUser',
-  ...displayFields,
+  ...DISPLAY_FIELDS,
 ]);
 
 /** Throws unless `config` is an object without system-managed fields. */

@@ -27,7 +27,7 @@ export function startEnterpriseConnectors(): Dispose {
   const accounts = getAuthManagerV2();
   const { identityConnectorConfigOwner: store, pool, customConfig } = getMcpRuntime();
   const markets = getConnectorMarkets();
-  const { registry } = markets;
+  const { connectorMarketService } = markets;
   const { marketplace, configuration, organizationId } = getEnterpriseServices();
   const sync = new EnterpriseConnectorSync({
     state: new EnterpriseConnectorState({ store, log }),
@@ -65,11 +65,11 @@ export function startEnterpriseConnectors(): Dispose {
   const disposals = [
     attachEnterpriseConnectorHost({
       registry: {
-        getRegistryGeneration: () => registry.getRegistryGeneration(),
+        getRegistryGeneration: () => connectorMarketService.getRegistryGeneration(),
         replaceEnterpriseLoadedServers: (...request) =>
-          registry.replaceEnterpriseLoadedServers(...request),
+          connectorMarketService.replaceEnterpriseLoadedServers(...request),
         registerEnterpriseLoadedServers: (...request) =>
-          registry.registerEnterpriseLoadedServers(...request),
+          connectorMarketService.registerEnterpriseLoadedServers(...request),
         toMarketServers: (connector) =>
           apiConnectorToMarketMcpServers(connector as unknown as ApiConnector, 'enterprise', {
             log,

@@ -10,6 +10,7 @@ import {
   type AuthorizationOptions,
   type AuthorizedConnection,
   type ConnectorAuthorizer,
+  mergeOAuthToken,
   parseConnectableConfig,
 } from '../connectors/connector-auth.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
@@ -91,7 +92,7 @@ export class GatewayAuthorizer implements ConnectorAuthorizer {
   ): Promise<void> {
     const { discoverEndpoints, signIn, tokens } = this.#deps;
     if (record.config.authType === 'dynamic-token') {
-      const provider = this.boundProvider(scope, record);
+      const provider = this.boundTokenProvider(scope, record);
       if (!provider?.authorize) throw new ConnectorError('IDENTITY_CONNECTOR_AUTH_NOT_ADAPTED');
       await provider.authorize(attempt);
       return;
@@ -121,7 +122,10 @@ export class GatewayAuthorizer implements ConnectorAuthorizer {
   }
 
   /** Returns the token provider that the connector names, bound to its identity and its current configuration. */
-  boundProvider(scope: LocalIdentityScope, record: ConnectorRecord): TokenProvider | undefined {
+  boundTokenProvider(
+    scope: LocalIdentityScope,
+    record: ConnectorRecord,
+  ): TokenProvider | undefined {
     const { connectorId, configRevision, name, config } = record;
     if (config.tokenProvider === undefined) return undefined;
     const { credentials, providers, store } = this.#deps;
@@ -220,7 +224,7 @@ export class GatewayAuthorizer implements ConnectorAuthorizer {
     fetch: NetworkFetch,
     options: AuthorizationOptions,
   ): Promise<AuthorizedConnection> {
-    const provider = this.boundProvider(scope, record);
+    const provider = this.boundTokenProvider(scope, record);
     if (!provider) throw new ConnectorError('IDENTITY_CONNECTOR_AUTH_NOT_ADAPTED');
     const { origin } = new URL(config.url);
     if (!(await provider.getToken(options))) {
@@ -232,11 +236,8 @@ export class GatewayAuthorizer implements ConnectorAuthorizer {
         const address = new URL(input instanceof Request ? input.url : input);
         if (address.origin !== origin) return fetch(input, init);
         const signal = init?.signal ?? undefined;
-        const send = (token: string | null): Promise<Response> => {
-          const headers = new Headers(init?.headers);
-          if (token) headers.set('authorization', `Bearer ${token}`);
-          return fetch(input, { ...init, headers });
-        };
+        const send = (token: string | null): Promise<Response> =>
+          fetch(input, mergeOAuthToken(init, token));
         const token = await provider.getToken({ signal });
         const response = await send(token);
         if (response.status !== 401 || !token) return response;

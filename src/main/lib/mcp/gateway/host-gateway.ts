@@ -139,12 +139,13 @@ export class DevizOvevMcpAdaptor {
         return writeRefusal(outgoing, forbidden);
       }
       if (!this.#admit(incoming, url, outgoing)) return;
-      const request = await readRequest(incoming, maxRequestBytes);
-      if (!request) {
+      const received = await readRequest(incoming, maxRequestBytes);
+      if (!received) {
         return writeRefusal(outgoing, { status: 413, code: -32000, message: 'Request too large' });
       }
+      const { request, parsedBody } = received;
       await sendResponse(
-        await (handleProof ? handleProof(request) : handler.fetch(request)),
+        await (handleProof ? handleProof(request) : handler.fetch(request, { parsedBody })),
         outgoing,
       );
     } catch (error) {

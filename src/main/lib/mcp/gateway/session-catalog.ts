@@ -144,18 +144,13 @@ export class SessionCatalog {
   ): Promise<void> {
     const isAllowed =
       this.isCurrentApp(context, client) &&
-      (await this.hasTool(context, client, toolName)) &&
+      (await this.hasTool(this.createRequest(context), client, toolName)) &&
       this.isCurrentApp(context, client);
     if (!isAllowed) throw new ConnectorError('IDENTITY_CONNECTOR_TOOL_NOT_FOUND');
   }
 
-  /** Returns whether the visibility rules show this tool of `client` to the session. */
-  async hasTool(
-    context: CapabilityContext,
-    client: PoolClient,
-    toolName: string,
-  ): Promise<boolean> {
-    const request = this.createRequest(context);
+  /** Returns whether the visibility rules show this tool of `client` to the session that made the request. */
+  async hasTool(request: CatalogRequest, client: PoolClient, toolName: string): Promise<boolean> {
     const upstreams = request.upstreams.filter((upstream) => upstream === client);
     const { selections } = await resolveAgentMcpToolSelection({ ...request, upstreams });
     return selections.some(({ tool }) => tool.name === toolName);

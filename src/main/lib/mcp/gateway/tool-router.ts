@@ -111,7 +111,8 @@ export class ToolRouter {
     name: string,
   ): Promise<{ route: ToolRoute; upstream: PoolClient } | Refusal> {
     const { catalog } = this.#deps;
-    const { toolRegistry, upstreams, disabledMap } = catalog.createRequest(context);
+    const request = catalog.createRequest(context);
+    const { toolRegistry, upstreams, disabledMap } = request;
     const route = toolRegistry.lookup(name);
     const upstream = upstreams.find((known) => known.name === route?.upstreamName);
     if (!route || !upstream) return { refusal: refuseUnknown(name) };
@@ -119,7 +120,7 @@ export class ToolRouter {
     if (denial) return { refusal: projectHostToolDenialToCallToolResult(denial) };
     if (isApplication(upstream)) {
       await catalog.assertCurrentAppTool(context, upstream, route.originalToolName);
-    } else if (!(await catalog.hasTool(context, upstream, route.originalToolName))) {
+    } else if (!(await catalog.hasTool(request, upstream, route.originalToolName))) {
       return { refusal: refuseUnknown(name) };
     }
     return { route, upstream };

@@ -3,15 +3,16 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import { errorCode } from '#shared/errors.ts';
+import { parseJson } from '#shared/json.ts';
 
 /**
- * Converts a Node request to a web request. Returns undefined if the body is too large; it is still drained, so
- * that the client receives the error.
+ * Converts a Node request to a web request, with the parsed body if that is JSON. Returns undefined if the body is too
+ * large; it is still drained, so that the client receives the error.
  */
 export async function readRequest(
   incoming: IncomingMessage,
   maxBytes: number,
-): Promise<Request | undefined> {
+): Promise<{ request: Request; parsedBody?: unknown } | undefined> {
   const chunks: Buffer[] = [];
   let total = 0;
   for await (const chunk of incoming as AsyncIterable<Buffer>) {
@@ -20,11 +21,13 @@ export async function readRequest(
   }
   if (total > maxBytes) return undefined;
   const { method, headers, url = '/' } = incoming;
-  return new Request(new URL(url, `http://${headers.host}`), {
+  const body = Buffer.concat(chunks);
+  const request = new Request(new URL(url, `http://${headers.host}`), {
     method,
     headers: Object.entries(headers) as [string, string][],
-    body: Buffer.concat(chunks),
+    body,
   });
+  return { request, parsedBody: parseJson(body.toString()) };
 }
 
 export async function sendResponse(answer: Response, outgoing: ServerResponse): Promise<void> {

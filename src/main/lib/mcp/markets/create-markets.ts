@@ -99,7 +99,7 @@ export function createConnectorMarkets(deps: Deps) {
     log,
   });
   const hub = new ConnectorHubClient({ createReader: deps.createReader });
-  const registry = new ConnectorMarketService({
+  const connectorMarketService = new ConnectorMarketService({
     hub,
     readCatalog: () => catalog.readMarketMcpDefinitions(),
     captureContext,
@@ -113,7 +113,7 @@ export function createConnectorMarkets(deps: Deps) {
     canRunCli: () => extensions.cliRuntime !== undefined,
   });
   const shared = {
-    registry,
+    connectorMarketService,
     access,
     captureContext,
     usesBizPublicConnectorCatalog,
@@ -149,7 +149,7 @@ export function createConnectorMarkets(deps: Deps) {
     readPublishedConfig: (name, entry) => {
       const source = entry._source === 'enterprise' ? 'enterprise' : 'market';
       const published =
-        registry.getLoadedServer(name, source, organizationId()) ??
+        connectorMarketService.getLoadedServer(name, source, organizationId()) ??
         catalog.getMarketMcpServerByIdSync(name);
       const isSame = published?.marketId === entry._marketId && !published?.catalogSummary;
       return published && isSame ? { ...entry, ...published.defaultConfig } : undefined;
@@ -194,7 +194,7 @@ export function createConnectorMarkets(deps: Deps) {
   return {
     catalog,
     hub,
-    registry,
+    connectorMarketService,
     access,
     lists,
     installs,

@@ -16,6 +16,7 @@ test('a user finds a connector, installs it, fills in its key and removes it', a
   expect(categories).toContainEqual({
     code: 'projects',
     displayNameI18n: { en: 'Projects and tasks', zh: '项目与任务' },
+    itemCount: expect.any(Number),
   });
   const found = await asUser(() =>
     lists.listPublicConnectorCatalog({ keyword: 'pull request', category: 'projects' }),
@@ -29,7 +30,8 @@ test('a user finds a connector, installs it, fills in its key and removes it', a
 
   // Two clicks install it once.
   const install = () => installs.installMarketServer('github', 'market');
-  expect(await asUser(install)).toMatchObject({ success: true, alreadyInstalled: false });
+  const results = await Promise.all([asUser(install), asUser(install)]);
+  expect(results.filter(({ alreadyInstalled }) => alreadyInstalled)).toHaveLength(1);
   expect(await asUser(install)).toMatchObject({ success: true, alreadyInstalled: true });
   await waitFor('github', 'needs-setup');
   expect(outside).toEqual([]);
@@ -109,12 +111,12 @@ test('the access policy hides the market, and a refresh then reads nothing', asy
   const { markets, asUser, backend, blockSources } = await startTestMarkets(
     await startTestBackend(),
   );
-  const { lists, refresh, registry } = markets;
+  const { lists, refresh, connectorMarketService } = markets;
   blockSources('market');
   const catalog = await asUser(() => lists.listPublicConnectorCatalog());
   expect(catalog).toMatchObject({ servers: [], totalSize: 0, currentPage: 1, source: 'biz' });
   await asUser(() =>
-    refresh.refreshPublicConnectorMarketRegistry(registry.getRegistryGeneration()),
+    refresh.refreshPublicConnectorMarketRegistry(connectorMarketService.getRegistryGeneration()),
   );
   const listRequests = backend.faultInjector.received.filter(
     ({ path }) => path === hubListPath('connector'),

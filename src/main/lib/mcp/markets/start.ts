@@ -16,7 +16,7 @@ const log = createCategoryLogger('McpMarkets');
 
 /** Offers the markets to the connector service and keeps their catalogue up to date, until disposed. */
 export function initMcpMarketCatalog(): Dispose {
-  const { catalog, registry, installs, managedCli, refresh } = getConnectorMarkets();
+  const { catalog, connectorMarketService, installs, managedCli, refresh } = getConnectorMarkets();
   const { service, identityConnectorConfigOwner: store } = getMcpRuntime();
   const accounts = getAuthManagerV2();
   let followed: LocalIdentityScope | undefined;
@@ -24,7 +24,7 @@ export function initMcpMarketCatalog(): Dispose {
     const { scope } = accounts.getLocalIdentityStatus();
     if (scope?.activationId === followed?.activationId) return;
     followed = scope;
-    registry.reset();
+    connectorMarketService.reset();
     refresh.invalidateConnectorCategoryCatalog();
     if (!scope || !store.catalog(scope).connectors.some(({ config }) => isEnabledMarketCli(config)))
       return;
@@ -41,8 +41,8 @@ export function initMcpMarketCatalog(): Dispose {
       market: {
         installMarketServer: (...request) => installs.installMarketServer(...request),
         uninstallMarketServer: (name) => installs.uninstallMarketServer(name),
-        getLoadedServer: (...request) => registry.getLoadedServer(...request),
-        getLoadedServers: (...request) => registry.getLoadedServers(...request),
+        getLoadedServer: (...request) => connectorMarketService.getLoadedServer(...request),
+        getLoadedServers: (...request) => connectorMarketService.getLoadedServers(...request),
         getMarketMcpServerByIdSync: (id) => catalog.getMarketMcpServerByIdSync(id),
         getToolDescriptionMaxChars: (name) => catalog.getToolDescriptionMaxChars(name),
         hasPublishedExecutionModeMismatch: (...request) =>

@@ -7,6 +7,7 @@ import {
   type AuthorizationOptions,
   type AuthorizedConnection,
   type ConnectorAuthorizer,
+  mergeOAuthToken,
   parseConnectableConfig,
 } from '../connectors/connector-auth.ts';
 import { isRecoverableOAuthTokenError } from '../servers/recoverable-errors.ts';
@@ -114,12 +115,8 @@ export class RemoteAuthorizer implements ConnectorAuthorizer {
   ): Promise<Response> {
     const { tokens } = this.#deps;
     const { connectorId } = record;
-    const send = (accessToken: string | undefined): Promise<Response> => {
-      if (accessToken === undefined) return fetch(input, init);
-      const headers = new Headers(init?.headers);
-      headers.set('authorization', `Bearer ${accessToken}`);
-      return fetch(input, { ...init, headers });
-    };
+    const send = (accessToken: string | undefined): Promise<Response> =>
+      fetch(input, mergeOAuthToken(init, accessToken));
     const token = await tokens.ensureValidToken(scope, record);
     const response = await send(token?.accessToken);
     const challenge = response.headers.get('www-authenticate');

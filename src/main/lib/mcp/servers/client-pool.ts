@@ -190,7 +190,7 @@ export class McpClientPool {
     name: string,
     { signal }: { signal?: AbortSignal } = {},
   ): Promise<boolean> {
-    return this.#signIns.start(scope, name, signal);
+    return this.#signIns.startMcpAuth(scope, name, signal);
   }
 
   /** Cancels the connector's running sign-in, if there is one. */

@@ -142,7 +142,7 @@ export class ConnectorInstance extends ConnectorClient implements PoolClient {
   }
 
   /** Marks the connector as awaiting a sign-in, because its authorisation can no longer be renewed. */
-  markNeedsAuth(): void {
+  markNeedsAuthAfterRefreshFailure(): void {
     this.#lose(new ConnectorError('IDENTITY_CONNECTOR_AUTH_REQUIRED'));
   }
 
@@ -166,7 +166,8 @@ export class ConnectorInstance extends ConnectorClient implements PoolClient {
       } catch (error) {
         const { isSessionGone } = await import('./server-connection.ts');
         const recovery = isSessionGone(error) ? 'repeat' : chooseRecovery(this, error);
-        if (recovery !== 'keep') this.#replaceConnection(connection, error, recovery);
+        if (recovery !== 'keep')
+          this.#markClientFailedForNetworkRecovery(connection, error, recovery);
         // Only a request that was itself refused is repeated; any other may have had its effect already.
         if (recovery !== 'repeat') {
           await this.#renewRefusedToken(error);
@@ -190,7 +191,7 @@ export class ConnectorInstance extends ConnectorClient implements PoolClient {
   }
 
   /** Makes the next call reconnect. The other running calls may still get their responses. */
-  #replaceConnection(
+  #markClientFailedForNetworkRecovery(
     connection: InstanceConnection,
     error: unknown,
     recovery: Exclude<ReturnType<typeof chooseRecovery>, 'keep'>,

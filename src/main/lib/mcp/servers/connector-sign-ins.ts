@@ -36,7 +36,11 @@ export class ConnectorSignIns {
   }
 
   /** Returns false if the sign-in was cancelled or superseded. Throws if it fails otherwise. */
-  async start(scope: LocalIdentityScope, name: string, signal?: AbortSignal): Promise<boolean> {
+  async startMcpAuth(
+    scope: LocalIdentityScope,
+    name: string,
+    signal?: AbortSignal,
+  ): Promise<boolean> {
     const { instances, reconnect } = this.#deps;
     const instance = instances.target(scope, name);
     const task = { key: taskKeyOf(scope, instance.record), scope, name };

@@ -91,7 +91,7 @@ export class UpstreamCalls {
    */
   handleGatewayProviderAuthLost(scope: LocalIdentityScope, name: string): CallToolResult {
     const instance = this.#deps.instances.snapshot(scope).find((known) => known.name === name);
-    if (instance && instance.status !== 'needs-auth') instance.markNeedsAuth();
+    if (instance && instance.status !== 'needs-auth') instance.markNeedsAuthAfterRefreshFailure();
     const message = 'Gateway provider authorization lost, waiting for user to re-authorize';
     this.#deps.log.warn(message, { name });
     return {

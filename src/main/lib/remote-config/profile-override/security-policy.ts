@@ -1,6 +1,9 @@
 import * as z from 'zod';
 import type { ProfileRuntime } from '#shared/profile/runtime-schema.ts';
-import { SECURITY_POLICY_MODE_DOCUMENTS } from '#shared/profile/security-policy.ts';
+import {
+  SECURITY_POLICY_DSL_VERSION,
+  SECURITY_POLICY_MODE_DOCUMENTS,
+} from '#shared/profile/security-policy.ts';
 import { type ParsedOverride, parseModulePolicy } from './override-documents.ts';
 
 type AgentOverride = ParsedOverride<ProfileRuntime['agent']>;
@@ -9,7 +12,7 @@ function modeWithRulesSchema({ mustBeEnabled }: { mustBeEnabled: boolean }) {
   return z
     .strictObject({
       enabled: mustBeEnabled ? z.literal(true) : z.boolean(),
-      dslVersion: z.literal('1.0').optional(),
+      dslVersion: z.literal(SECURITY_POLICY_DSL_VERSION).optional(),
       rules: z.string().optional(),
     })
     .superRefine(({ enabled, dslVersion, rules }, context) => {

@@ -18,6 +18,7 @@ export function ImportDialog(props: { onClose: () => void; onSaved: (name?: stri
   const [text, setText] = useState('');
   const [isChecked, setIsChecked] = useState(false);
   const [excluded, setExcluded] = useState<readonly string[]>([]);
+  const unusableId = useId();
   const inspection = useQuery({
     ...mcp.inspectMcpConfigImport.queryOptions({ text }),
     enabled: text.trim() !== '',
@@ -26,6 +27,7 @@ export function ImportDialog(props: { onClose: () => void; onSaved: (name?: stri
     gcTime: 0,
   });
   const items = text.trim() ? (inspection.data?.items ?? []) : [];
+  const unusableItems = text.trim() ? (inspection.data?.unusableItems ?? []) : [];
   const newNames = items.filter((item) => !item.targetExists).map(({ serverName }) => serverName);
   const chosen = newNames.filter((name) => !excluded.includes(name));
   const add = useMutation({
@@ -37,10 +39,10 @@ export function ImportDialog(props: { onClose: () => void; onSaved: (name?: stri
     },
   });
 
-  const readFile = async (file: File | undefined): Promise<void> => {
+  const readFile = (file: File | undefined): void => {
     if (!file) return;
     if (file.size > maxBytes) toast.error(t('connectors.import.tooLarge'));
-    else setText(await file.text());
+    else file.text().then(setText, () => toast.error(t('connectors.import.unreadable')));
   };
   const submit = (): void => {
     setIsChecked(true);
@@ -54,7 +56,10 @@ export function ImportDialog(props: { onClose: () => void; onSaved: (name?: stri
     if (!text.trim()) return isChecked ? t('connectors.import.empty') : undefined;
     if (inspection.error) return connectorFailureText(inspection.error);
     if (!inspection.data) return undefined;
-    if (items.length === 0) return t('connectors.import.nothing');
+    if (items.length === 0) {
+      const isEmpty = unusableItems.length === 0;
+      return t(isEmpty ? 'connectors.import.nothing' : 'connectors.import.noneUsable');
+    }
     return isChecked && chosen.length === 0 ? t('connectors.import.noneChosen') : undefined;
   };
   return (
@@ -71,7 +76,7 @@ export function ImportDialog(props: { onClose: () => void; onSaved: (name?: stri
       onSubmit={submit}
       onClose={onClose}
     >
-      <FileButton onChoose={(file) => void readFile(file)} />
+      <FileButton onChoose={readFile} />
       <TextArea
         label={t('connectors.import.paste')}
         rows={6}
@@ -101,6 +106,23 @@ export function ImportDialog(props: { onClose: () => void; onSaved: (name?: stri
             </label>
           ))}
         </fieldset>
+      )}
+      {unusableItems.length > 0 && (
+        <section aria-labelledby={unusableId}>
+          <h3 id={unusableId} className="mb-1.5 font-medium">
+            {t('connectors.import.unusable')}
+          </h3>
+          <ul>
+            {unusableItems.map(({ serverName, reason }) => (
+              <li key={serverName} className="py-1">
+                <span className="block truncate">{serverName}</span>
+                <span className="text-small text-muted">
+                  {t(`connectors.import.unusable.${reason}`)}
+                </span>
+              </li>
+            ))}
+          </ul>
+        </section>
       )}
     </FormDialog>
   );

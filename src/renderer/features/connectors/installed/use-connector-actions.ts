@@ -37,7 +37,6 @@ export function useConnectorActions({ name: serverName, displayName }: Connector
   };
   return {
     setEnabled,
-    isSigningIn: signIn.isPending,
     reconnect: () => reconnect.mutate({ serverName }),
     signIn: () => signIn.mutate({ serverName, trigger: 'connectors' }),
     cancelSignIn: () => cancelSignIn.mutate({ serverName }),

@@ -64,10 +64,12 @@ export function MarketTab() {
           onChange={setCategory}
           categories={[
             { id: allCategories, label: t('market.all') },
-            ...categories.data.map(({ code, displayNameI18n: { en, zh } }) => ({
-              id: code,
-              label: localized(en, zh) || code,
-            })),
+            ...categories.data
+              .filter(({ itemCount }) => itemCount !== 0)
+              .map(({ code, displayNameI18n: { en, zh } }) => ({
+                id: code,
+                label: localized(en, zh) || code,
+              })),
           ]}
         />
       )}

@@ -1,6 +1,7 @@
-import { access, readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
+import { pathExists } from '#main/lib/system/path-exists.ts';
 import { parseJson } from '#shared/json.ts';
 
 export const cliManifestFile = 'cli-connector.json';
@@ -37,9 +38,6 @@ export async function readBundleManifest(root: string): Promise<CliBundleManifes
   return bundleManifestSchema.parse(parseJson(text));
 }
 
-async function hasManifest(directory: string): Promise<boolean> {
-  return access(path.join(directory, cliManifestFile)).then(
-    () => true,
-    () => false,
-  );
+function hasManifest(directory: string): Promise<boolean> {
+  return pathExists(path.join(directory, cliManifestFile));
 }

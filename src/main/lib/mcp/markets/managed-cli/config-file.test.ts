@@ -45,7 +45,6 @@ test('only regular files are read, and a written file is private and new', async
   await symlink(file, link);
   expect(await readSnapshot(link)).toBeUndefined();
   expect(await readSnapshot(path.join(folder, 'missing'))).toBeUndefined();
-  await writeFile(file, '');
 });
 
 test('command-line tools among the MCP servers are moved, and everything else stays', async () => {

@@ -1,6 +1,6 @@
-import { access } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { pathExists } from '#main/lib/system/path-exists.ts';
 import { getPlatformProvider } from '#main/lib/system/platform/platform-provider.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { computerUseConnectorName } from '#shared/mcp/computer-use.ts';
@@ -27,11 +27,8 @@ export function getRecommended(): Recommended {
 function createRecommended() {
   const { platform } = process;
   const log = createCategoryLogger('RecommendedConnectors');
-  const exists = (file: string): Promise<boolean> =>
-    access(file).then(
-      () => true,
-      () => false,
-    );
+  // A folder that cannot be read holds nothing that the user could start.
+  const exists = (file: string): Promise<boolean> => pathExists(file).catch(() => false);
   const connectors = new RecommendedConnectors(connectorLifecycle);
   connectors.register('computerUse', {
     async uninstallComputerUseConnector() {

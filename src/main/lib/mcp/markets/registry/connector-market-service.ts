@@ -38,7 +38,7 @@ export class ConnectorMarketService {
     return this.#generation;
   }
 
-  assertGeneration(generation: number): void {
+  assertConnectorMarketRefreshCurrent(generation: number): void {
     if (generation !== this.#generation) throw new MarketError('MCP_MARKET_REGISTRY_CHANGED');
   }
 

@@ -39,7 +39,7 @@ interface Deps {
   customConfig: Pick<CustomMcpConfigAccess, 'readCustomMcpConfig' | 'writeCustomMcpConfig'>;
   access: MarketAccess;
   lists: MarketLists;
-  registry: ConnectorMarketService;
+  connectorMarketService: ConnectorMarketService;
   catalog: Pick<McpMarketCatalog, 'getMarketMcpServerByIdSync'>;
   skills: CompanionSkills;
   captureContext: (industryCode?: string) => PublicConnectorMarketContext;
@@ -74,15 +74,19 @@ export class MarketInstalls {
     const { customConfig, access, skills } = this.#deps;
     access.assert(source, 'install', name);
     const { expectedMarketId, allowBundledSkillReplacement = true } = options;
-    const existing = findEntry(await customConfig.readCustomMcpConfig(), name)?.entry;
-    assertCurrent();
-    if (existing) {
+    const isInstalled = (document: CustomMcpConfig): boolean => {
+      const existing = findEntry(document, name)?.entry;
+      if (!existing) return false;
       const isSame =
         existing._source === source &&
         (expectedMarketId === undefined || existing._marketId === expectedMarketId);
       if (!isSame) throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT');
-      return { success: true, alreadyInstalled: true, skillWarnings: [] };
-    }
+      return true;
+    };
+    const alreadyInstalled = { success: true, alreadyInstalled: true, skillWarnings: [] };
+    const before = await customConfig.readCustomMcpConfig();
+    assertCurrent();
+    if (isInstalled(before)) return alreadyInstalled;
     const definition =
       options.resolvedDefinition ?? (await this.#readDefinition(name, source, assertCurrent));
     assertCurrent();
@@ -94,9 +98,9 @@ export class MarketInstalls {
       parameters: options.parameters,
       organizationId: this.#deps.organizationId(),
     });
-    // The document is read again, because the definition may have taken long to load.
+    // Another request may have installed the connector while its definition was loading.
     const document = await customConfig.readCustomMcpConfig();
-    if (findEntry(document, name)) throw new ConnectorError('IDENTITY_CONNECTOR_CONFLICT');
+    if (isInstalled(document)) return alreadyInstalled;
     const isCli = getCliExecutionMode(entry) === 'managed_http_proxy';
     const bucket = isCli ? 'cliConnectors' : 'mcpServers';
     document[bucket] = { ...document[bucket], [name]: entry };
@@ -149,8 +153,8 @@ export class MarketInstalls {
     entry: StoredServerConfig,
     source: ConnectorMarketSource,
   ): boolean {
-    const { registry, organizationId } = this.#deps;
-    const published = registry.getLoadedServer(builtinId, source, organizationId());
+    const { connectorMarketService, organizationId } = this.#deps;
+    const published = connectorMarketService.getLoadedServer(builtinId, source, organizationId());
     if (!published || published.catalogSummary) return false;
     return getCliExecutionMode(published.defaultConfig) !== getCliExecutionMode(entry);
   }
@@ -228,7 +232,7 @@ export class MarketInstalls {
     assertCurrent: () => void,
     resolvedDefinition?: MarketServer,
   ): Promise<void> {
-    const { customConfig, catalog, registry, skills } = this.#deps;
+    const { customConfig, catalog, connectorMarketService, skills } = this.#deps;
     const entry = findEntry(await customConfig.readCustomMcpConfig(), serverId)?.entry;
     assertCurrent();
     if (!entry) throw new MarketError('MCP_PRESET_INSTALLATION_REQUIRED');
@@ -236,7 +240,7 @@ export class MarketInstalls {
     const definition =
       known ??
       catalog.getMarketMcpServerByIdSync(serverId) ??
-      registry.getLoadedServer(serverId, 'market');
+      connectorMarketService.getLoadedServer(serverId, 'market');
     if (definition?.marketId !== marketId) throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT');
     await skills.installBundledSkillsForMarketServer(serverId, definition, {
       assertCurrent,
@@ -270,8 +274,8 @@ export class MarketInstalls {
     source: ConnectorMarketSource,
     assertCurrent: () => void,
   ): Promise<MarketServer> {
-    const { registry, catalog, captureContext, organizationId } = this.#deps;
-    const find = () => registry.getLoadedServer(name, source, organizationId());
+    const { connectorMarketService, catalog, captureContext, organizationId } = this.#deps;
+    const find = () => connectorMarketService.getLoadedServer(name, source, organizationId());
     if (source === 'market' && !find() && this.#deps.usesBizPublicConnectorCatalog()) {
       await this.#deps.lists.listPublicConnectorCatalog();
     }

@@ -20,7 +20,7 @@ export interface EnterpriseConnectorMarket {
 }
 
 export interface MarketListDeps {
-  registry: ConnectorMarketService;
+  connectorMarketService: ConnectorMarketService;
   access: MarketAccess;
   captureContext: (industryCode?: string) => PublicConnectorMarketContext;
   /** Returns whether the business API serves the public catalogue to this account. */
@@ -108,14 +108,14 @@ export class MarketLists {
     appModeId: string,
     { assertCurrent, prefersApi = false, isSummary = false }: AllPagesOptions = {},
   ): Promise<MarketPage> {
-    const { registry } = this.#deps;
+    const { connectorMarketService } = this.#deps;
     const merged = new Map<string, MarketServer>();
     for (let page = 1; ; page += 1) {
       assertCurrent?.();
       const request = { ...query, page, pageSize: CONNECTOR_MARKET_PAGE_SIZE };
       const answer = isSummary
-        ? await registry.readPaginated(request, existingIds, appModeId)
-        : await registry.listPaginated(request, existingIds, appModeId, prefersApi);
+        ? await connectorMarketService.readPaginated(request, existingIds, appModeId)
+        : await connectorMarketService.listPaginated(request, existingIds, appModeId, prefersApi);
       assertCurrent?.();
       assertPage(answer.currentPage, page);
       for (const server of answer.servers) {
@@ -157,7 +157,7 @@ export class MarketLists {
     const cliCards = new Map<string, CliConnectorCard>();
     for (let page = 1; ; page += 1) {
       const request = { ...query, page, pageSize: CONNECTOR_MARKET_PAGE_SIZE };
-      const answer = await this.#deps.registry.readCards(request, context);
+      const answer = await this.#deps.connectorMarketService.readCards(request, context);
       assertPage(answer.page.currentPage, page);
       for (const server of answer.page.servers) {
         if (!servers.has(server.id)) servers.set(server.id, server);

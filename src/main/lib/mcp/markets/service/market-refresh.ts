@@ -15,7 +15,7 @@ export interface MarketRefreshResult {
 interface Deps {
   catalog: Pick<McpMarketCatalog, 'refresh'>;
   hub: Pick<ConnectorHubClient, 'readCategories'>;
-  registry: ConnectorMarketService;
+  connectorMarketService: ConnectorMarketService;
   access: MarketAccess;
   lists: MarketLists;
   marketSource: { resolve(): { prefersApi: boolean } };
@@ -46,11 +46,12 @@ export class MarketRefresh {
 
   /** Reads the whole market into the registry. Throws if the registry is reset meanwhile. */
   async refreshPublicConnectorMarketRegistry(registryGeneration: number): Promise<void> {
-    const { access, lists, registry, appModeId, marketSource } = this.#deps;
+    const { access, lists, connectorMarketService, appModeId, marketSource } = this.#deps;
     if (!access.mayDiscover('market')) return;
     await lists.listAllPublicConnectorMarketPages({ sortBy: 'comprehensive' }, [], appModeId(), {
       prefersApi: marketSource.resolve().prefersApi,
-      assertCurrent: () => registry.assertGeneration(registryGeneration),
+      assertCurrent: () =>
+        connectorMarketService.assertConnectorMarketRefreshCurrent(registryGeneration),
     });
   }
 
@@ -72,8 +73,8 @@ export class MarketRefresh {
   async #performConnectorMarketRefresh(): Promise<MarketRefreshResult> {
     this.invalidateConnectorCategoryCatalog();
     const result = await this.#deps.catalog.refresh('manual');
-    const { registry } = this.#deps;
-    await this.refreshPublicConnectorMarketRegistry(registry.getRegistryGeneration());
+    const { connectorMarketService } = this.#deps;
+    await this.refreshPublicConnectorMarketRegistry(connectorMarketService.getRegistryGeneration());
     return result;
   }
 }

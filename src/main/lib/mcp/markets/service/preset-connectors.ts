@@ -15,7 +15,7 @@ export interface PresetConnector {
 interface Deps {
   presets: () => readonly PresetConnector[];
   platform: string;
-  registry: ConnectorMarketService;
+  connectorMarketService: ConnectorMarketService;
   access: MarketAccess;
   appModeId: () => string;
 }
@@ -57,18 +57,18 @@ export class PresetConnectors {
 
   /** Returns all connectors of the market by market id and name. */
   async readPresetMarketDefinitions(check: () => void): Promise<Map<string, MarketServer>> {
-    const { registry, access, appModeId } = this.#deps;
+    const { connectorMarketService, access, appModeId } = this.#deps;
     const mode = appModeId();
-    const generation = registry.getRegistryGeneration();
+    const generation = connectorMarketService.getRegistryGeneration();
     const checkAll = (): void => {
       check();
-      registry.assertGeneration(generation);
+      connectorMarketService.assertConnectorMarketRefreshCurrent(generation);
     };
     const definitions = new Map<string, MarketServer>();
     for (let page = 1; ; page += 1) {
       checkAll();
       const request = { page, pageSize: CONNECTOR_MARKET_PAGE_SIZE };
-      const answer = await registry.readPaginated(request, [], mode);
+      const answer = await connectorMarketService.readPaginated(request, [], mode);
       checkAll();
       assertPage(answer.currentPage, page);
       for (const server of answer.servers) {

@@ -32,14 +32,19 @@ test('a source that repeats a page or contradicts itself fails the listing', asy
 
 test('a preset connector is found under any of its market ids', async () => {
   const { markets, backend, asUser } = await startTestMarkets(await startTestBackend());
-  const { registry, access } = markets;
+  const { connectorMarketService, access } = markets;
   const preset = {
     serverName: 'notion',
     marketIds: ['retired', 'connector.notion'],
     platforms: ['linux'],
   };
   const read = (platform: string) => {
-    const deps = { presets: () => [preset], registry, access, appModeId: () => 'standard' };
+    const deps = {
+      presets: () => [preset],
+      connectorMarketService,
+      access,
+      appModeId: () => 'standard',
+    };
     const presets = new PresetConnectors({ ...deps, platform });
     return asUser(() => presets.readPresetConnectorConfig('notion', () => {}));
   };
@@ -48,7 +53,7 @@ test('a preset connector is found under any of its market ids', async () => {
   const release = backend.faultInjector.hold({ path });
   const reading = read('linux');
   await expect.poll(() => backend.faultInjector.received.length).toBeGreaterThan(1);
-  registry.reset();
+  connectorMarketService.reset();
   release();
   await expect(reading).rejects.toThrow('MCP_MARKET_REGISTRY_CHANGED');
 });

@@ -1,0 +1,45 @@
+import { screen } from '@testing-library/react';
+import { getDefaultStore } from 'jotai';
+import { expect, it, onTestFinished } from 'vitest';
+import { useConnectors } from '#renderer/platform/connectors/use-connectors.ts';
+import { languageChoiceAtom } from '#renderer/platform/locale/language.ts';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import { ImportDialog } from './import/import-dialog.tsx';
+
+it('says which connectors of a file cannot be added, and why', async () => {
+  const { user } = await renderScreen(<ImportDialog onClose={() => {}} onSaved={() => {}} />, {
+    'mcp.inspectMcpConfigImport': () => ({
+      itemCount: 0,
+      pendingItemCount: 0,
+      items: [],
+      unusableItems: [{ serverName: 'crm', reason: 'address-missing' }],
+    }),
+  });
+  await user.click(await screen.findByLabelText('Or paste the text'));
+  await user.paste('{"mcpServers": {"crm": {}}}');
+  await screen.findByText('None of these connectors can be added.');
+  const list = screen.getByRole('region', { name: 'Cannot be added' });
+  expect(list.textContent).toContain('crmThe text names neither a program');
+});
+
+function ConnectorNames() {
+  const { connectors = [] } = useConnectors();
+  return connectors.map(({ name, displayName }) => <li key={name}>{displayName}</li>);
+}
+
+it('names installed connectors in the language of the interface', async () => {
+  const store = getDefaultStore();
+  store.set(languageChoiceAtom, 'zh');
+  onTestFinished(() => store.set(languageChoiceAtom, 'system'));
+  await renderScreen(<ConnectorNames />, {
+    // oxlint-disable-next-line require-yield -- the connectors never change
+    'mcp.servers': function* () {
+      yield [
+        { connectorId: '1', name: 'maps', displayName: 'Maps', displayNameZh: '地图' },
+        { connectorId: '2', name: 'crm', displayName: 'CRM' },
+      ];
+    },
+  });
+  const names = await screen.findAllByRole('listitem');
+  expect(names.map(({ textContent }) => textContent)).toEqual(['地图', 'CRM']);
+});
