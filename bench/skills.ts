@@ -29,6 +29,7 @@ async function measure(count: number): Promise<{ unchanged: number; edited: numb
   const parsed = new Map();
   const runtime = new PluginRuntime({
     listSources: async () => [],
+    resolveActivePlugins: async () => undefined,
     async loadOrdinarySkills() {
       const found = await scanSkillsRoot(skillsDir, { parsed, log: silentLogger });
       const skills = found.map(({ name, description, path: folder }) => ({

@@ -12,7 +12,7 @@ import { type ConnectorList, connectorListSchema } from './listed-connector.ts';
 interface Options {
   accounts: Pick<Accounts, 'route'>;
   /** Returns connectors that the user has configured, in the given category. They can change at any time. */
-  listFurther?: (category: HubCategory) => HubConnector[];
+  listConfigured?: (category: HubCategory) => HubConnector[];
 }
 
 /**
@@ -23,11 +23,11 @@ export class ConnectorMarket {
   readonly #accounts: Pick<Accounts, 'route'>;
   readonly #list: ConnectorList;
   readonly #listed: HubConnector[];
-  readonly #listFurther: Options['listFurther'];
+  readonly #listConfigured: Options['listConfigured'];
 
-  constructor({ accounts, listFurther }: Options) {
+  constructor({ accounts, listConfigured }: Options) {
     this.#accounts = accounts;
-    this.#listFurther = listFurther;
+    this.#listConfigured = listConfigured;
     this.#list = connectorListSchema.parse(connectorsFile);
     const categories = new Map(this.#categories.map((category) => [category.code, category]));
     this.#listed = this.#list.connectors.map((listed) => {
@@ -65,7 +65,7 @@ export class ConnectorMarket {
 
   get #connectors(): HubConnector[] {
     const category = this.#categories.find(({ code }) => code === 'tools');
-    return category ? this.#listed.concat(this.#listFurther?.(category) ?? []) : this.#listed;
+    return category ? this.#listed.concat(this.#listConfigured?.(category) ?? []) : this.#listed;
   }
 
   get #categories() {

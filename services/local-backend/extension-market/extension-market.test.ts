@@ -1,11 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test } from 'vitest';
 import { serviceOrigins } from '#shared/profile/origins.ts';
-import { hubDetailPath, hubListPath } from '#shared/skill-hub/paths.ts';
+import { hubCategoriesPath, hubDetailPath, hubListPath } from '#shared/skill-hub/paths.ts';
 import { startTestBackend } from '../test-backend.ts';
 import { digestOf, readText } from './package-files.ts';
 import { readZip } from './package-store.ts';
@@ -43,12 +43,31 @@ test('serves the packages that come with the application and those in its folder
   const files = readZip(new Uint8Array(await response.arrayBuffer()));
   expect(readText(files, 'SKILL.md')).toContain(`name: ${skill!.name}`);
 
+  const categories = await read(`${hubCategoriesPath}?extension_type=plugin`);
+  expect(categories.items).toContainEqual(
+    expect.objectContaining({ code: 'planning', item_count: 1 }),
+  );
+  expect(categories.items).toContainEqual(
+    expect.objectContaining({ code: 'writing', item_count: 0 }),
+  );
+
   const folder = path.join(path.dirname(backend.addressMapFile), 'market/skills/own');
   mkdirSync(folder, { recursive: true });
   writeFileSync(path.join(folder, 'SKILL.md'), '---\nname: own\n---\n');
   expect((await read(hubDetailPath('skill', 'own'))).name).toBe('own');
   writeFileSync(path.join(folder, 'SKILL.md'), '---\nname: renamed\n---\n');
   expect((await read(hubDetailPath('skill', 'own'))).name).toBe('renamed');
+
+  const invalidYaml = '---\nname: own\ndescription: Use it for: sums\n---\n';
+  writeFileSync(path.join(folder, 'SKILL.md'), invalidYaml);
+  expect((await read(hubListPath('skill'))).items).toContainEqual(
+    expect.objectContaining({ id: 'own', description: 'Use it for: sums' }),
+  );
+  writeFileSync(path.join(folder, 'SKILL.md'), '---\nname: renamed\n---\n');
+
+  // A package of the user takes the place of a shipped one.
+  renameSync(folder, path.join(path.dirname(folder), skill!.id));
+  expect((await read(hubDetailPath('skill', skill!.id))).name).toBe('renamed');
 });
 
 /** Calls a tool of the connector that comes with the project planner. */

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import path from 'node:path';
 import * as z from 'zod';
 import {
@@ -8,11 +7,16 @@ import {
   uploadCredentialsPath,
 } from '#shared/extension-market/paths.ts';
 import { parseJson } from '#shared/json.ts';
-import { type Call, json, type Reply, type Route } from '../core/call.ts';
+import { type Call, json, type Reply, type Route, zipArchive } from '../core/call.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import type { HubCatalog, HubItem } from '../skill-hub/hub-catalog.ts';
 import { categories, toPluginItem, toSkillItem } from './hub-items.ts';
-import { type MarketPackage, type PackageKind, PackageStore } from './package-store.ts';
+import {
+  findShippedPackages,
+  type MarketPackage,
+  type PackageKind,
+  PackageStore,
+} from './package-store.ts';
 import { Shares } from './shares.ts';
 import { Submissions } from './submissions.ts';
 import { Uploads } from './uploads.ts';
@@ -33,16 +37,17 @@ const notFound = json({ code: 'not_found' }, 404);
 export class ExtensionMarket {
   readonly #accounts: Options['accounts'];
   readonly #store: PackageStore;
-  readonly #uploads = new Uploads();
+  readonly #uploads = new Uploads(`${marketPrefix}/uploads`);
   readonly #shares: Shares;
   readonly #submissions: Submissions;
 
-  constructor({ accounts, folder, shippedPackages = findShippedPackages() }: Options) {
+  constructor({ accounts, folder, shippedPackages = findShippedPackages('market') }: Options) {
     const packageFolder = path.join(folder, 'market');
     this.#accounts = accounts;
-    this.#store = new PackageStore([shippedPackages, packageFolder]);
+    // What users add themselves replaces what was shipped.
+    this.#store = new PackageStore([packageFolder, shippedPackages]);
     const uploads = this.#uploads;
-    this.#shares = new Shares({ accounts, folder, uploads, sendZip });
+    this.#shares = new Shares({ accounts, folder, uploads });
     const store = this.#store;
     this.#submissions = new Submissions({ accounts, folder, packageFolder, store, uploads });
   }
@@ -122,24 +127,10 @@ export class ExtensionMarket {
   }
 
   /** The address names the digest, so a package that has changed is never served under an old address. */
-  #serve(call: Call): Reply | undefined {
-    const { kind, id = '', file } = call.params;
+  #serve({ params }: Call): Reply {
+    const { kind, id = '', file } = params;
     const found = (['skills', 'plugins'] satisfies PackageKind[]).find((one) => one === kind);
     const stored = found && this.#store.find(found, id);
-    if (!stored || file !== `${stored.sha256}.zip`) return notFound;
-    return sendZip(call, stored.zip);
-  }
-}
-
-function sendZip({ response }: Call, zip: Uint8Array): undefined {
-  const headers = { 'content-type': 'application/zip', 'content-length': zip.length };
-  response.writeHead(200, headers).end(zip);
-}
-
-/** Returns `resources/market`, whether this runs from the sources or from a build. */
-function findShippedPackages(): string {
-  for (let directory = import.meta.dirname; ; directory = path.dirname(directory)) {
-    const market = path.join(directory, 'resources', 'market');
-    if (existsSync(market) || directory === path.dirname(directory)) return market;
+    return stored && file === `${stored.sha256}.zip` ? zipArchive(stored.zip) : notFound;
   }
 }

@@ -70,6 +70,8 @@ function describe(one: MarketPackage, data: Record<string, unknown>) {
     category: category ?? categories.at(-1),
     status: 'active',
     visibility: 'public',
+    // No industry is left out. Without this answer, the application would ask again for every list.
+    visible_industries: [],
     download_url: `${serviceOrigins.api}${marketPrefix}/packages/${one.kind}/${encodeURIComponent(one.id)}/${one.sha256}.zip`,
     file_hash: one.sha256,
     file_size: one.zip.length,

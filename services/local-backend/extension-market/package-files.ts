@@ -13,11 +13,19 @@ export function readText(files: PackageFiles, name: string): string | undefined 
   return content && new TextDecoder().decode(content);
 }
 
-/** Returns the fields at the head of a Markdown document. */
+/**
+ * Returns the fields at the head of a Markdown document. Many published skills have invalid YAML there, for example an
+ * unquoted colon in the description. Their fields are read line by line, as the application does.
+ */
 export function readFrontmatter(document: string | undefined): Record<string, unknown> {
   const [, header = ''] = /^---\r?\n([\s\S]*?)\r?\n---/.exec(document ?? '') ?? [];
-  const data: unknown = parse(header);
-  return isRecord(data) ? data : {};
+  try {
+    const data: unknown = parse(header);
+    return isRecord(data) ? data : {};
+  } catch {
+    const lines = header.matchAll(/^([\w-]+):[ \t]*(.*?)\r?$/gm);
+    return Object.fromEntries(Array.from(lines, ([, key, value]) => [key, value]));
+  }
 }
 
 export function readPluginManifest(files: PackageFiles): Record<string, unknown> {

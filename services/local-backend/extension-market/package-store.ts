@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { type Zippable, unzipSync, zipSync } from 'fflate';
 import { digestOf, type PackageFiles } from './package-files.ts';
@@ -16,7 +16,8 @@ export interface MarketPackage {
 
 interface Cached {
   signature: string;
-  package: MarketPackage;
+  /** Undefined if it cannot be read. */
+  package?: MarketPackage;
 }
 
 /** The number of the system whose permissions an entry has. */
@@ -50,14 +51,15 @@ export class PackageStore {
     return this.list(kind).find((one) => one.id === id);
   }
 
-  /** A package that cannot be read is left out, and reported each time it changes. */
+  /** A package that cannot be read is left out, and reported again only after it has changed. */
   #read(kind: PackageKind, source: string): MarketPackage | undefined {
+    const cached = this.#cache.get(source);
+    let signature = '';
     try {
       const isZip = source.endsWith('.zip');
       const names = isZip ? [''] : listFiles(source);
       const stats = names.map((name) => statSync(path.join(source, name)));
-      const signature = stats.map(({ mtimeMs, size }, at) => [names[at], mtimeMs, size]).join('\n');
-      const cached = this.#cache.get(source);
+      signature = stats.map(({ mtimeMs, size }, at) => [names[at], mtimeMs, size]).join('\n');
       if (cached?.signature === signature) return cached.package;
       const id = path.basename(source, '.zip');
       const zip = isZip ? readFileSync(source) : packDirectory(source, id, names);
@@ -66,9 +68,20 @@ export class PackageStore {
       this.#cache.set(source, { signature, package: found });
       return found;
     } catch (error) {
-      console.error(`Local services: the market package ${source} cannot be read.`, error);
+      if (cached?.signature !== signature) {
+        console.error(`Local services: the market package ${source} cannot be read.`, error);
+      }
+      this.#cache.set(source, { signature });
       return undefined;
     }
+  }
+}
+
+/** Returns a folder in `resources`, whether this runs from the sources or from a build. */
+export function findShippedPackages(name: string): string {
+  for (let directory = import.meta.dirname; ; directory = path.dirname(directory)) {
+    const folder = path.join(directory, 'resources', name);
+    if (existsSync(folder) || directory === path.dirname(directory)) return folder;
   }
 }
 

@@ -5,7 +5,7 @@ import * as z from 'zod';
 import { marketPrefix, pluginLinksPath, skillLinksPath } from '#shared/extension-market/paths.ts';
 import { parseJson } from '#shared/json.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
-import { type Call, json, type Reply, type Route } from '../core/call.ts';
+import { type Call, json, type Reply, type Route, zipArchive } from '../core/call.ts';
 import { StateFile } from '../core/state-file.ts';
 import type { Access, Accounts } from '../sign-in/accounts.ts';
 import { digestOf, readFrontmatter, readPluginManifest, readText } from './package-files.ts';
@@ -16,8 +16,6 @@ interface Options {
   accounts: Pick<Accounts, 'route'>;
   folder: string;
   uploads: Uploads;
-  /** Sends a package to the client. */
-  sendZip: (call: Call, zip: Uint8Array) => undefined;
 }
 
 const shareSchema = z.object({
@@ -129,11 +127,11 @@ export class Shares {
     });
   }
 
-  #serve(call: Call): Reply | undefined {
-    const id = call.params.id ?? '';
+  #serve({ params }: Call): Reply {
+    const id = params.id ?? '';
     const share = this.#find(id);
     if (!share || share.expiresAt < Date.now()) return json({ code: 40_401 }, 404);
-    return this.#options.sendZip(call, readFileSync(this.#fileOf(id)));
+    return zipArchive(readFileSync(this.#fileOf(id)));
   }
 
   #find(id: string): Share | undefined {

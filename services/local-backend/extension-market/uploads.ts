@@ -1,5 +1,4 @@
 import { randomBytes, randomUUID } from 'node:crypto';
-import { marketPrefix } from '#shared/extension-market/paths.ts';
 import type { UploadCredentials } from '#shared/extension-market/market-wire.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { type Call, json, type Reply, type Route } from '../core/call.ts';
@@ -16,13 +15,19 @@ const lifetimeMs = 15 * 60_000;
 
 /** Receives packages. An upload is forgotten unless a share or a submission takes it in time. */
 export class Uploads {
+  readonly #path: string;
   readonly #uploads = new Map<string, Upload>();
+
+  /** Each market receives its uploads under a path of its own. */
+  constructor(path: string) {
+    this.#path = path;
+  }
 
   get routes(): Route[] {
     return [
       {
         method: 'POST',
-        path: `${marketPrefix}/uploads/:id`,
+        path: `${this.#path}/:id`,
         handle: (call) => this.#receive(call),
       },
     ];
@@ -36,7 +41,7 @@ export class Uploads {
     setTimeout(() => this.#uploads.delete(id), lifetimeMs).unref();
     return {
       upload_id: id,
-      bucket_endpoint: `${serviceOrigins.api}${marketPrefix}/uploads/${id}`,
+      bucket_endpoint: `${serviceOrigins.api}${this.#path}/${id}`,
       form_data: { key },
     };
   }

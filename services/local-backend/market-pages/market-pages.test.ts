@@ -11,7 +11,7 @@ it('offers connectors that need no key, on its own host only', async () => {
   expect(await open('http://other.localhost/connectors')).toMatchObject({ status: 418 });
   const page = await open('http://markets.localhost/connectors?lang=zh&theme=dark');
   expect(page?.body).toContain('<html lang="zh" data-theme="dark">');
-  const [, data = ''] = /id="offers">(.+)<\/script>/.exec(page?.body ?? '') ?? [];
+  const [, data = ''] = /id="offers">(.+)<\/script>/.exec(String(page?.body)) ?? [];
   const keys = (JSON.parse(data) as { key: string }[]).map(({ key }) => key);
   expect(keys).toContain('notion');
   expect(keys).not.toContain('brave-search');

@@ -2,6 +2,7 @@ import { translate } from '#shared/locale/translate.ts';
 import connectorsFile from '../connector-market/connectors.json' with { type: 'json' };
 import { connectorListSchema } from '../connector-market/listed-connector.ts';
 import type { Call, Reply } from '../core/call.ts';
+import type { Sites } from '../core/router.ts';
 import { pageScript } from './page-script.ts';
 
 const hostname = 'markets.localhost';
@@ -23,11 +24,6 @@ const style = `
   button { flex: none; padding: 5px 12px; border: 1px solid var(--line); border-radius: 8px;
     background: none; color: inherit; font: inherit }
 `;
-
-interface Sites {
-  owns: (url: URL) => boolean;
-  serve: (call: Call) => Reply | undefined | Promise<Reply | undefined>;
-}
 
 /** Serves an organisation's connector market as a web page, on an origin of its own. */
 export class MarketPages implements Sites {
@@ -67,12 +63,13 @@ export class MarketPages implements Sites {
       if (parameters || connector.apiKey || connector.auth === 'key') return [];
       const { server } = connector;
       const isChinese = language === 'zh';
+      const shownName = (isChinese && nameZh) || name;
       return [
         {
           key,
-          name: (isChinese && nameZh) || name,
+          name: shownName,
           description: isChinese ? connector.descriptionZh : connector.description,
-          action: translate(language, 'marketPages.add', { name: (isChinese && nameZh) || name }),
+          action: translate(language, 'marketPages.add', { name: shownName }),
           config: 'url' in server ? { type: server.protocol, url: server.url } : server,
         },
       ];

@@ -1,10 +1,13 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { serviceOrigins } from '#shared/profile/origins.ts';
-import { type Call, json, type Reply, type Route } from '../core/call.ts';
+import { type Call, json, type Reply, type Route, zipArchive } from '../core/call.ts';
 import { categories } from '../extension-market/hub-items.ts';
-import { type MarketPackage, PackageStore } from '../extension-market/package-store.ts';
+import {
+  findShippedPackages,
+  type MarketPackage,
+  PackageStore,
+} from '../extension-market/package-store.ts';
 import type { Access, Accounts } from '../sign-in/accounts.ts';
 import {
   isPackageKind,
@@ -87,16 +90,17 @@ export class OrganisationMarket {
           })),
         }),
       ),
-      ...submissions.uploadRoutes,
+      ...submissions.uploads.routes,
       this.#route('GET', '/submissions', ({ id }, call, access) =>
         submissions.list(id, access, call),
       ),
       this.#route('GET', '/submissions/:id', ({ id }, call, access) =>
         submissions.get(id, access, call),
       ),
-      this.#route('POST', '/submissions/upload-credentials', (_organisation, _call, access) =>
-        submissions.issueCredentials(access),
-      ),
+      this.#route('POST', '/submissions/upload-credentials', (_organisation, _call, access) => {
+        const credentials = submissions.uploads.issue(access);
+        return json({ ...credentials, object_key: credentials.upload_id });
+      }),
       this.#route('POST', '/submissions/:type', ({ id }, call, access) =>
         submissions.submit(id, access, call),
       ),
@@ -150,16 +154,13 @@ export class OrganisationMarket {
     });
   }
 
-  #download({ params, response }: Call): Reply | undefined {
+  #download({ params }: Call): Reply {
     const found = this.#downloads.get(params.token ?? '');
-    if (!found) return json({ code: 'download_expired' }, 403);
-    const headers = { 'content-type': 'application/zip', 'content-length': found.zip.length };
-    response.writeHead(200, headers).end(found.zip);
-    return undefined;
+    return found ? zipArchive(found.zip) : json({ code: 'download_expired' }, 403);
   }
 
   #storeOf(organisationId: string): PackageStore {
-    const { shippedPackages = findShippedPackages() } = this.#options;
+    const { shippedPackages = findShippedPackages('organisation-market') } = this.#options;
     let store = this.#stores.get(organisationId);
     // What members submit replaces what was shipped.
     store ??= new PackageStore([this.#folderOf(organisationId), shippedPackages]);
@@ -207,12 +208,4 @@ function createManifest({ state, store }: Organisation): object {
     ],
     lease_seconds: state.lease_seconds,
   };
-}
-
-/** Returns `resources/organisation-market`, whether this runs from the sources or from a build. */
-function findShippedPackages(): string {
-  for (let directory = import.meta.dirname; ; directory = path.dirname(directory)) {
-    const market = path.join(directory, 'resources', 'organisation-market');
-    if (existsSync(market) || directory === path.dirname(directory)) return market;
-  }
 }

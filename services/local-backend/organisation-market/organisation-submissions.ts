@@ -4,7 +4,7 @@ import path from 'node:path';
 import * as z from 'zod';
 import { parseJson } from '#shared/json.ts';
 import { validateFolderName } from '#shared/skills/skill-records.ts';
-import { type Call, json, type Reply, type Route } from '../core/call.ts';
+import { type Call, json, type Reply } from '../core/call.ts';
 import {
   readFrontmatter,
   readPluginManifest,
@@ -37,30 +37,11 @@ const notFound = json({ code: 'not_found' }, 404);
  * once, and anything else is rejected with the reason.
  */
 export class OrganisationSubmissions {
+  readonly uploads = new Uploads('/organisation-market/uploads');
   readonly #options: Options;
-  readonly #uploads = new Uploads();
 
   constructor(options: Options) {
     this.#options = options;
-  }
-
-  get uploadRoutes(): Route[] {
-    // The public market receives uploads under the same path, so these go to one of their own.
-    return this.#uploads.routes.map((route) => ({ ...route, path: `${uploadPrefix}/:id` }));
-  }
-
-  issueCredentials(access: Access): Reply {
-    const {
-      upload_id: id,
-      bucket_endpoint: endpoint,
-      ...credentials
-    } = this.#uploads.issue(access);
-    return json({
-      ...credentials,
-      upload_id: id,
-      object_key: id,
-      bucket_endpoint: `${new URL(endpoint).origin}${uploadPrefix}/${id}`,
-    });
   }
 
   list(organisationId: string, access: Access, call: Call): Reply {
@@ -111,7 +92,7 @@ export class OrganisationSubmissions {
     kind: 'skills' | 'plugins',
     { upload_id: uploadId, name }: z.infer<typeof packageSchema>,
   ): string | undefined {
-    const zip = this.#uploads.take(uploadId, access);
+    const zip = this.uploads.take(uploadId, access);
     if (!zip) return 'The package was not uploaded.';
     if (!validateFolderName(name) || name.startsWith('.')) return 'The name is not valid.';
     try {
@@ -135,5 +116,3 @@ export class OrganisationSubmissions {
     return submissions.filter((one) => one.user_id === identity.userId);
   }
 }
-
-const uploadPrefix = '/organisation-market/uploads';

@@ -34,6 +34,7 @@ test('lists pages of the hub and keeps the installs of each identity apart', asy
   const request = { resource_type: 'connector', resource_id: 'connector.notion' };
   const { data: install } = await call('POST', hubInstallsPath, request);
   expect((await call('POST', hubInstallsPath, request)).data.id).toBe(install.id);
+  expect((await call('GET', hubInstallsPath)).data.items).toHaveLength(1);
   expect((await list('installed=true')).items.map(({ id }) => id)).toEqual(['connector.notion']);
   const { data: changed } = await call('PATCH', `${hubInstallsPath}/${install.id}`, {
     enabled: false,

@@ -82,7 +82,12 @@ export class SkillHub {
   #listCategories({ url }: Call): Reply {
     const type = url.searchParams.get('extension_type');
     const catalog = this.#options.catalogs.find((each) => each.type === type);
-    return json({ items: catalog?.categories ?? [] });
+    const { categories = [], items = [] } = catalog ?? {};
+    const countItems = (code: string): number =>
+      items.filter(({ category }) => category?.code === code).length;
+    return json({
+      items: categories.map((category) => ({ ...category, item_count: countItems(category.code) })),
+    });
   }
 
   #listItems({ type, items, detailFields }: HubCatalog, access: Access, { url }: Call): Reply {
@@ -127,7 +132,10 @@ export class SkillHub {
       (install) => install.resource_type === type && install.resource_id === id,
     );
     const install = { ...existing, ...request, id: existing?.id ?? randomUUID() };
-    this.#change(access, (installs) => [...installs.filter((one) => one !== existing), install]);
+    this.#change(access, (installs) => [
+      ...installs.filter((one) => one.id !== install.id),
+      install,
+    ]);
     return json(install);
   }
 

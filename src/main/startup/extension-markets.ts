@@ -9,7 +9,8 @@ import type { AsyncDispose } from '#shared/async/disposable.ts';
 /** Lets skills, plugins and connectors come from the public markets. */
 export function startExtensionMarkets(): AsyncDispose {
   const { connectorSkills } = getSkillMarket();
-  const { cards, selections } = getPluginMarket();
+  const { cards, lookup, selections } = getPluginMarket();
+  void lookup.initMarketPluginsCache();
   const stopSkillMarket = startSkillMarket();
   const disposals = [
     getPluginService().attachMarket(() => cards.listOffered()),

@@ -1,3 +1,5 @@
+import { toTrimmedText } from '#shared/json.ts';
+
 type PrefillResult = { ok: true; message: string } | { ok: false; error: 'INVALID_PARAMS' };
 
 const invalid: PrefillResult = { ok: false, error: 'INVALID_PARAMS' };
@@ -20,7 +22,7 @@ export function buildToIndexPrefill(params: {
   pluginDisplayName?: unknown;
   prompt?: unknown;
 }): PrefillResult {
-  const [skill, plugin] = [toText(params.skillName), toText(params.pluginFolderName)];
+  const [skill, plugin] = [toTrimmedText(params.skillName), toTrimmedText(params.pluginFolderName)];
   const prompt = sanitizePrompt(params.prompt);
   if (skill && plugin) return invalid;
   if (!skill && !plugin) return prompt ? { ok: true, message: prompt } : invalid;
@@ -28,12 +30,8 @@ export function buildToIndexPrefill(params: {
   if (forbiddenInMention.test(skill || plugin)) return invalid;
   if (skill) return { ok: true, message: `@[skill:${skill}]${suffix}` };
   const label =
-    toText(params.pluginDisplayName)
+    toTrimmedText(params.pluginDisplayName)
       .replaceAll(/[[\]\r\n]/g, ' ')
       .trim() || plugin;
   return { ok: true, message: `@[plugin:${plugin}:${label}]${suffix}` };
-}
-
-function toText(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/json.ts';
+import { isRecord, toTrimmedText } from '#shared/json.ts';
 import { validateFolderName } from '#shared/skills/skill-records.ts';
 
 export interface PluginSkillReference {
@@ -26,10 +26,10 @@ const invalid: SkillDetailRouteResult = { ok: false, error: 'INVALID_PARAMS' };
 /** Reads which skill a page asks about. It must name exactly one. */
 export function resolveSkillDetailRoute(params: unknown): SkillDetailRouteResult {
   const given = isRecord(params) ? params : {};
-  const [skillId, folderName] = [toText(given.skillId), toText(given.folderName)];
+  const [skillId, folderName] = [toTrimmedText(given.skillId), toTrimmedText(given.folderName)];
   if (skillId && folderName) return invalid;
   const localName = skillId || folderName;
-  const marketSkillId = toText(given.marketSkillId);
+  const marketSkillId = toTrimmedText(given.marketSkillId);
   const enterpriseItem = isRecord(given.enterpriseItem) ? given.enterpriseItem : undefined;
   const pluginSkill = readPluginSkill(given.pluginSkill);
   const isPluginOfMarket = enterpriseItem !== undefined && pluginSkill !== undefined;
@@ -52,13 +52,9 @@ export function resolveSkillDetailRoute(params: unknown): SkillDetailRouteResult
 
 function readPluginSkill(value: unknown): PluginSkillReference | undefined {
   if (!isRecord(value)) return undefined;
-  const pluginFolderName = toText(value.pluginFolderName);
-  const skillFolderName = toText(value.skillFolderName);
+  const pluginFolderName = toTrimmedText(value.pluginFolderName);
+  const skillFolderName = toTrimmedText(value.skillFolderName);
   return validateFolderName(pluginFolderName) && validateFolderName(skillFolderName)
     ? { pluginFolderName, skillFolderName }
     : undefined;
-}
-
-function toText(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }

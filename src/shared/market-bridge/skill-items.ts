@@ -1,5 +1,7 @@
-import type { LocalizedText } from '#shared/mcp/connector-bridge/localized-text.ts';
-import { localizedTextFromLegacyFields } from '#shared/mcp/connector-bridge/localized-text.ts';
+import {
+  type LocalizedText,
+  localizedTextFromLegacyFields,
+} from '#shared/mcp/connector-bridge/localized-text.ts';
 import type { BuiltinSkill, InstalledSkill, SkillHeader } from '#shared/skills/skill-records.ts';
 import type { SkillDetailRoute } from './skill-detail-route.ts';
 

@@ -9,6 +9,8 @@ export const hubResourceIdSchema = z.string().regex(/^[\w.:@-]{1,200}$/);
 export const hubCategorySchema = z.looseObject({
   code: z.string(),
   display_name_i18n: texts.optional(),
+  /** How many resources of the requested type it has. */
+  item_count: z.number().optional().catch(undefined),
 });
 
 export const connectorKindSchema = z.enum(['mcp', 'cli', 'application', 'composio']);

@@ -65,10 +65,10 @@ export interface BuiltinSkill extends SkillHeader {
   enabled: boolean;
 }
 
-/** Describes an example prompt for trying a skill. */
 /** The id of the generic example that a skill without examples gets. */
 export const FALLBACK_EXAMPLE_ID = 'hardcoded-fallback';
 
+/** Describes an example prompt for trying a skill. */
 export interface SkillExample {
   id: string;
   title: string;

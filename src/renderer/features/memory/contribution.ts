@@ -1,7 +1,6 @@
 import { Brain } from 'lucide-react';
 import { lazy } from 'react';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { ConversationSuggestion } from './suggestions/conversation-suggestion.tsx';
 import { SuggestionHint } from './suggestions/suggestion-hint.tsx';
 import { MemoryChanges } from './memory-changes.ts';
 
@@ -9,7 +8,7 @@ export const memoryContribution: WorkbenchContribution = {
   id: 'workbench.contrib.memory',
   render: {
     'sidebar-footer': SuggestionHint,
-    'above-composer': ConversationSuggestion,
+    'above-composer': lazy(() => import('./suggestions/conversation-suggestion.tsx')),
     'global-dialogs': MemoryChanges,
   },
   settingsPages: [

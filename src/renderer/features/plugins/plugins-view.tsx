@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { SearchField } from '#renderer/platform/design/search-field.tsx';
 import { Tabs } from '#renderer/platform/design/tabs.tsx';
@@ -7,6 +7,7 @@ import {
   type EnterpriseEntry,
   useEnterpriseEntry,
   useEnterpriseTabFirst,
+  useSettledRef,
 } from '#renderer/platform/market/enterprise-tab.ts';
 import { ExtensionScreen } from '#renderer/platform/market/extension-screen.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
@@ -35,6 +36,9 @@ const open = (source: PluginSource, id: string): void => {
   mainNavigation.navigate({ type: 'plugins', source, id });
 };
 const openInstalled = (folderName: string): void => open('installed', folderName);
+const openTab = (tab: PluginTabId): void => {
+  mainNavigation.navigate({ type: 'plugins', tab }, { replace: true });
+};
 
 /** Shows the plugins of the markets and the installed ones, or describes one plugin. */
 export default function PluginsView({ view }: { view: MainView<'plugins'> }) {
@@ -46,15 +50,17 @@ export default function PluginsView({ view }: { view: MainView<'plugins'> }) {
     // The link is followed once, also if the user comes back to this view.
     if (shareId) mainNavigation.navigate({ type: 'plugins' }, { replace: true });
   }, [shareId]);
+  useEnterpriseTabFirst({
+    enterpriseVisible: organisation.isVisible,
+    serverPriorityEnabled: organisation.isFirst,
+    enterpriseTab: 'enterprise',
+    settledRef: useSettledRef(id !== undefined || view.tab !== undefined),
+    setActiveTab: openTab,
+  });
   const page = pluginPages[source as PluginSource] ?? pluginPages.installed;
   const Page = page.component;
   return (
-    <ExtensionScreen
-      kind="plugins"
-      actions={
-        organisation.canUpload && <AddPluginMenu onInstalled={openInstalled} onShared={setShared} />
-      }
-    >
+    <ExtensionScreen kind="plugins">
       {id && (
         <Page
           key={`${source} ${id}`}
@@ -64,7 +70,7 @@ export default function PluginsView({ view }: { view: MainView<'plugins'> }) {
       )}
       {/* The lists stay mounted behind a plugin's page, so that they keep their search and filters. */}
       <div hidden={id !== undefined}>
-        <PluginLists tab={view.tab} organisation={organisation} />
+        <PluginLists tab={view.tab} organisation={organisation} onShared={setShared} />
       </div>
       {shared && (
         <SharedPluginDialog
@@ -83,14 +89,14 @@ export default function PluginsView({ view }: { view: MainView<'plugins'> }) {
 interface PluginListsProps {
   tab: string | undefined;
   organisation: EnterpriseEntry;
+  onShared: (shareId: string) => void;
 }
 
-function PluginLists({ tab: wantedTab, organisation }: PluginListsProps) {
+function PluginLists({ tab: wantedTab, organisation, onShared }: PluginListsProps) {
   const [search, setSearch] = useState('');
   const [lastTab, setLastTab] = useState(wantedTab);
   // The page of a plugin names no tab, and the lists behind it do not change.
   if (wantedTab && wantedTab !== lastTab) setLastTab(wantedTab);
-  const isSettled = useRef(wantedTab !== undefined);
   const tabs = usePluginTabs({
     showEnterprise: organisation.isVisible,
     showMarket: organisation.isMarketVisible,
@@ -99,31 +105,43 @@ function PluginLists({ tab: wantedTab, organisation }: PluginListsProps) {
     customCount: useInstalledPlugins().length,
   });
   const current = tabs.find(({ id }) => id === lastTab)?.id ?? tabs[0]?.id ?? 'custom';
-  const select = (tab: PluginTabId): void => {
-    isSettled.current = true;
-    mainNavigation.navigate({ type: 'plugins', tab }, { replace: true });
-  };
-  useEnterpriseTabFirst({
-    enterpriseVisible: organisation.isVisible,
-    serverPriorityEnabled: organisation.isFirst,
-    enterpriseTab: 'enterprise',
-    settledRef: isSettled,
-    setActiveTab: select,
-  });
+  const searchField = (
+    <div className="mb-3">
+      <SearchField label={t('plugins.search')} value={search} onChange={setSearch} />
+    </div>
+  );
   const contents = {
-    builtin: <PluginMarket search={search} onOpen={(id) => open('market', id)} />,
-    enterprise: <OrganisationTab search={search} onOpen={(id) => open('enterprise', id)} />,
-    custom: <InstalledPlugins search={search} onOpen={openInstalled} />,
+    builtin: (
+      <>
+        {searchField}
+        <PluginMarket search={search} onOpen={(id) => open('market', id)} />
+      </>
+    ),
+    enterprise: (
+      <OrganisationTab
+        searchField={searchField}
+        search={search}
+        onOpen={(id) => open('enterprise', id)}
+      />
+    ),
+    custom: (
+      <>
+        {searchField}
+        <InstalledPlugins search={search} onOpen={openInstalled} />
+      </>
+    ),
   };
   return (
     <>
       <PageIntro text={t('plugins.text')}>
-        <SearchField label={t('plugins.search')} value={search} onChange={setSearch} />
+        {organisation.canUpload && (
+          <AddPluginMenu onInstalled={openInstalled} onShared={onShared} />
+        )}
       </PageIntro>
       <Tabs
         label={t('plugins.tabs')}
         value={current}
-        onChange={select}
+        onChange={openTab}
         tabs={tabs.map(({ id, label, count, countAriaLabel }) => ({
           id,
           label,

@@ -164,3 +164,12 @@ it('asks before it shows a file outside the plugin', async () => {
   await user.click(screen.getByRole('button', { name: 'Open' }));
   await waitFor(() => expect(show).toHaveBeenCalledOnce());
 });
+
+it('does not take a list that could not be loaded for an empty one', async () => {
+  await renderScreen(<PluginsView view={{ type: 'plugins', tab: 'custom' }} />, {
+    ...procedures,
+    'plugins.listInstalledUnified': () => Promise.reject(new Error('disk')),
+  });
+  await screen.findByRole('button', { name: 'Try again' });
+  expect(screen.queryByText('No plugins yet')).toBeNull();
+});

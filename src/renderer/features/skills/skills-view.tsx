@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { SearchField } from '#renderer/platform/design/search-field.tsx';
 import { Tabs } from '#renderer/platform/design/tabs.tsx';
@@ -7,6 +7,7 @@ import {
   type EnterpriseEntry,
   useEnterpriseEntry,
   useEnterpriseTabFirst,
+  useSettledRef,
 } from '#renderer/platform/market/enterprise-tab.ts';
 import { ExtensionScreen } from '#renderer/platform/market/extension-screen.tsx';
 import type { PendingShare } from '#renderer/platform/market-frames/bridge-host.ts';
@@ -42,6 +43,9 @@ const open = (source: SkillSource, id: string): void => {
   mainNavigation.navigate({ type: 'skills', source, id });
 };
 const openInstalled = (folderName: string): void => open('installed', folderName);
+const openTab = (tab: SkillTabId): void => {
+  mainNavigation.navigate({ type: 'skills', tab }, { replace: true });
+};
 
 /** Shows the skills of the markets and the installed ones, or describes one skill. */
 export default function SkillsView({ view }: { view: MainView<'skills'> }) {
@@ -51,17 +55,21 @@ export default function SkillsView({ view }: { view: MainView<'skills'> }) {
   const [pendingShare, setPendingShare] = useState<PendingShare>();
   const passToFrame = (share: PendingShare): void => {
     setPendingShare(share);
-    mainNavigation.navigate({ type: 'skills', tab: 'enterprise' }, { replace: true });
+    openTab('enterprise');
     // The page's address may have changed since it was loaded.
     void market.reload();
   };
+  useEnterpriseTabFirst({
+    enterpriseVisible: market.isTabVisible || organisation.isVisible,
+    serverPriorityEnabled: organisation.isFirst,
+    enterpriseTab: 'enterprise',
+    settledRef: useSettledRef(id !== undefined || view.tab !== undefined),
+    setActiveTab: openTab,
+  });
   const page = skillPages[source as SkillSource] ?? skillPages.installed;
   const Page = page.component;
   return (
-    <ExtensionScreen
-      kind="skills"
-      actions={<AddSkillMenu canUpload={organisation.canUpload} onInstalled={openInstalled} />}
-    >
+    <ExtensionScreen kind="skills">
       {id && (
         <Page
           key={`${source} ${id}`}
@@ -102,7 +110,6 @@ function SkillLists({ tab: wantedTab, organisation, market, ...share }: SkillLis
   const [lastTab, setLastTab] = useState(wantedTab);
   // The page of a skill names no tab, and the lists behind it do not change.
   if (wantedTab && wantedTab !== lastTab) setLastTab(wantedTab);
-  const isSettled = useRef(wantedTab !== undefined);
   const tabs = buildSkillTabs({
     showEnterprise: market.isTabVisible || organisation.isVisible,
     showMarket: organisation.isMarketVisible,
@@ -110,45 +117,48 @@ function SkillLists({ tab: wantedTab, organisation, market, ...share }: SkillLis
     enterpriseLabel: organisation.label,
   });
   const current = tabs.find(({ id }) => id === lastTab)?.id ?? tabs[0]?.id ?? 'user';
-  const select = (tab: SkillTabId): void => {
-    isSettled.current = true;
-    mainNavigation.navigate({ type: 'skills', tab }, { replace: true });
-  };
-  useEnterpriseTabFirst({
-    enterpriseVisible: market.isTabVisible || organisation.isVisible,
-    serverPriorityEnabled: organisation.isFirst,
-    enterpriseTab: 'enterprise',
-    settledRef: isSettled,
-    setActiveTab: select,
-  });
+  const searchField = (
+    <div className="mb-3">
+      <SearchField label={t('skills.search')} value={search} onChange={setSearch} />
+    </div>
+  );
   const contents = {
-    all: <SkillMarket search={search} onOpen={(id) => open('market', id)} />,
+    all: (
+      <>
+        {searchField}
+        <SkillMarket search={search} onOpen={(id) => open('market', id)} />
+      </>
+    ),
     enterprise: (
       <OrganisationTab
         market={market}
+        searchField={searchField}
         search={search}
         onOpen={(id) => open('enterprise', id)}
         {...share}
       />
     ),
     user: (
-      <InstalledSkills
-        search={search}
-        onOpen={openInstalled}
-        onOpenOfPlugin={(id) => open('plugin', id)}
-      />
+      <>
+        {searchField}
+        <InstalledSkills
+          search={search}
+          onOpen={openInstalled}
+          onOpenOfPlugin={(id) => open('plugin', id)}
+        />
+      </>
     ),
   };
   return (
     <>
       <AnnouncementBanner />
       <PageIntro text={t('skills.text')}>
-        <SearchField label={t('skills.search')} value={search} onChange={setSearch} />
+        <AddSkillMenu canUpload={organisation.canUpload} onInstalled={openInstalled} />
       </PageIntro>
       <Tabs
         label={t('skills.tabs')}
         value={current}
-        onChange={select}
+        onChange={openTab}
         tabs={tabs.map(({ id, title, labelOverride }) => ({
           id,
           label: labelOverride ?? t(title),

@@ -213,6 +213,19 @@ describe('the screen', () => {
     expect(install).toHaveBeenCalledTimes(2);
   });
 
+  it('says that the installed skills could not be loaded, and tries again', async () => {
+    let list = (): Promise<never> => Promise.reject(new Error('disk'));
+    const { user } = await renderScreen(<SkillsView view={{ type: 'skills', tab: 'user' }} />, {
+      ...procedures,
+      'skills.list': () => list(),
+    });
+    const retry = await screen.findByRole('button', { name: 'Try again' });
+    expect(screen.queryByText('My skills')).toBeNull();
+    list = async () => [] as never;
+    await user.click(retry);
+    await screen.findByText('My skills');
+  });
+
   it('starts a task with an example of an installed skill', async () => {
     const start = vi.fn<(text?: string) => void>();
     onTestFinished(commandRegistry.register(RENDERER_COMMANDS.TASK_NEW, start));

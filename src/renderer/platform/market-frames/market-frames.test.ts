@@ -156,6 +156,20 @@ it('answers a long installation at once and reports its end', async () => {
   expect(reported).toEqual(['skill.jorlKitInstall true', 'skill.jorlKitInstall false']);
 });
 
+it('installs a skill that a colleague has shared with the permission that came with the link', async () => {
+  const install = vi.fn<(request: object) => object>(() => ({ success: true, folderName: 'a' }));
+  const { received, call } = openFrame(
+    EnterpriseMarketBridge,
+    { 'marketplace.installEnterpriseSkillShare': install },
+    { pendingShare: () => ({ shareId: 'ent_1', installToken: 'once' }) },
+  );
+  await call('skill.installFromZip', { shareId: 'ent_1', zipBase64: 'UEs=' });
+  await vi.waitUntil(() => received.length === 3);
+  expect(received[2]).toMatchObject({ payload: { success: true, data: { skill_id: 'a' } } });
+  const request = { shareId: 'ent_1', installToken: 'once', zipBase64: 'UEs=' };
+  expect(install.mock.calls.map(([sent]) => sent)).toEqual([request]);
+});
+
 it('counts a shared skill as used at most once', () => {
   const armed = new Map<number, () => void>();
   const consumed: string[] = [];

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
-import { type RefObject, useEffect } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import { resolveFlagPolicy } from '#shared/profile/policies.ts';
 import type { CapabilityKind } from '#shared/skills/enterprise-market.ts';
 import { useProfileOverride } from '../configuration/profile-override.ts';
@@ -28,6 +28,15 @@ interface EnterpriseTabOptions<Tab extends string> {
   /** Becomes true once the screen has chosen its first tab, so that the user's choice stays. */
   settledRef: RefObject<boolean>;
   setActiveTab: (tab: Tab) => void;
+}
+
+/** Returns the `settledRef` for `useEnterpriseTabFirst`. It is set once the user has opened a tab or an item. */
+export function useSettledRef(hasOpened: boolean): RefObject<boolean> {
+  const settledRef = useRef(hasOpened);
+  useEffect(() => {
+    if (hasOpened) settledRef.current = true;
+  }, [hasOpened]);
+  return settledRef;
 }
 
 /** Opens the organisation's tab first, once, if it has priority. */

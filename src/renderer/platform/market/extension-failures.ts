@@ -17,7 +17,7 @@ export const extensionFailures: FailureTexts = {
   ENTERPRISE_UPLOAD_FAILED: 'extensions.refused.unavailable',
   IDENTITY_ACCESS_DENIED: 'extensions.refused.forbidden',
   IDENTITY_CONNECTOR_EXPLICIT_CONFIG_REQUIRED: 'extensions.refused.connectorOff',
-  MANAGED_RESOURCE_LOCKED: 'extensions.refused.managed',
+  MANAGED_RESOURCE_LOCKED: 'extensions.refused.required',
   PLUGIN_ALREADY_INSTALLED: 'extensions.refused.alreadyInstalled',
   PLUGIN_MANAGED_BY_ORGANIZATION: 'extensions.refused.managed',
   PLUGIN_MARKET_IDENTITY_MISMATCH: 'extensions.refused.marketChanged',

@@ -11,18 +11,16 @@ const kinds = [
 
 interface ExtensionScreenProps {
   kind: (typeof kinds)[number]['type'];
-  /** Buttons at the right end of the header. */
-  actions?: ReactNode;
   children: ReactNode;
 }
 
 /** The frame of the skill and plugin screens, with the switch between them. */
-export function ExtensionScreen({ kind, actions, children }: ExtensionScreenProps) {
+export function ExtensionScreen({ kind, children }: ExtensionScreenProps) {
   return (
     <>
-      <MainHeader title={t('extensions.title')}>{actions}</MainHeader>
+      <MainHeader title={t('extensions.title')} />
       <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
-        <div className="mx-auto w-full max-w-[56rem] px-6 pt-2 pb-8">
+        <div className="mx-auto w-full max-w-4xl px-6 pt-2 pb-8">
           <MarketIconGradient />
           <nav
             aria-label={t('extensions.kind')}

@@ -1,7 +1,9 @@
 import { CancelledError } from '@tanstack/react-query';
+import { renderHook } from '@testing-library/react';
 import { TRPCClientError } from '@trpc/client';
 import { describe, expect, it, vi } from 'vitest';
 import { lookupLocalizedCategoryLabel } from './category-label.ts';
+import { useEnterpriseTabFirst, useSettledRef } from './enterprise-tab.ts';
 import { downloadFailureText } from './extension-failures.ts';
 import { InstallTrace, traceEnterpriseIframeInstall } from './install-trace.ts';
 import { runListRefresh } from './list-refresh.ts';
@@ -134,4 +136,26 @@ it.each([
     error: { message, code: -32603, data: { details } },
   } as never);
   expect(downloadFailureText(error, 'extensions.refused.link')).toMatch(text);
+});
+
+it.each([
+  { opensItem: false, opened: ['enterprise'] },
+  { opensItem: true, opened: [] },
+])("opens a late organisation's tab, opens an item before: $opensItem", ({ opensItem, opened }) => {
+  const tabs: string[] = [];
+  const { rerender } = renderHook(
+    ({ enterpriseVisible, hasOpened }) =>
+      useEnterpriseTabFirst({
+        enterpriseVisible,
+        serverPriorityEnabled: true,
+        enterpriseTab: 'enterprise',
+        settledRef: useSettledRef(hasOpened),
+        setActiveTab: (tab) => tabs.push(tab),
+      }),
+    { initialProps: { enterpriseVisible: false, hasOpened: false } },
+  );
+  rerender({ enterpriseVisible: false, hasOpened: opensItem });
+  rerender({ enterpriseVisible: true, hasOpened: opensItem });
+  rerender({ enterpriseVisible: true, hasOpened: false });
+  expect(tabs).toEqual(opened);
 });

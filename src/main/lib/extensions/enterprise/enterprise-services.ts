@@ -1,6 +1,5 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
-import type { AuthManager } from '#main/auth/auth-manager.ts';
 import type { ForceLogout } from '#main/auth/force-logout/force-logout.ts';
 import {
   assertLocalIdentityScope,
@@ -17,7 +16,7 @@ import type {
 } from '#shared/skills/enterprise-market.ts';
 import type { IdentityExtensionStore } from '../identity-extensions/identity-extension-store.ts';
 import type { MarketplaceConfig } from '../organization/organization-api-client.ts';
-import { EnterpriseMarketAuth } from './configuration/market-auth-context.ts';
+import { type Accounts, EnterpriseMarketAuth } from './configuration/market-auth-context.ts';
 import { MarketplaceConfiguration } from './configuration/marketplace-configuration.ts';
 import { ZrvReauthentication } from './configuration/zrv-reauthentication.ts';
 import type { EnterpriseConnectorHost } from './connector-host.ts';
@@ -44,15 +43,6 @@ import { EnterpriseMarketplaceService } from './market/marketplace-service.ts';
 import type { PremiumMarket } from './market/premium-market.ts';
 import { installSharedSkillPackage } from './sharing/install-shared-skill.ts';
 import type { ShareInstaller } from './sharing/share-grants.ts';
-
-type Accounts = Pick<
-  AuthManager,
-  | 'getUser'
-  | 'getAuthSessionGeneration'
-  | 'ensureFreshAccessToken'
-  | 'isIdentityCalibrated'
-  | 'calibrateIdentity'
->;
 
 export interface EnterpriseServicesDeps {
   accounts: () => Accounts;
@@ -197,8 +187,8 @@ export function createEnterpriseServices(deps: EnterpriseServicesDeps) {
     }),
     shareInstaller: {
       getInstallScope: deps.getInstallScope,
-      performEnterpriseSkillShareInstall: (request, _grant, bytes) =>
-        installSharedSkillPackage(request, bytes, {
+      performEnterpriseSkillShareInstall: (request, grant, bytes) =>
+        installSharedSkillPackage(request, grant, bytes, {
           store,
           packages,
           requireScope,

@@ -116,11 +116,6 @@ export class IdentityExtensionStore {
     return isRemoved;
   }
 
-  /** Returns the directory that holds the copies prepared for engines. */
-  projectionRoot({ identityKey }: Scope): string {
-    return path.join(this.#deps.root(identityKey), 'projections');
-  }
-
   /** Lists the skills and plugins that engines may load. A package that cannot be read is left out. */
   async listRuntimeSources(scope: Scope): Promise<IdentityExtensionSource[]> {
     const sources: IdentityExtensionSource[] = [];

@@ -1,11 +1,10 @@
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { installTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { markdown, salesKit, writeTree } from '../plugins/test/plugins.ts';
 import { openPlugins } from '../plugins/test/service.ts';
-import { publishIdentityExtensionProjection } from './projection.ts';
 import { resolveIdentitySkillMentions } from './skill-mentions.ts';
 
 const staged = (files: Record<string, string | object>): string =>
@@ -58,28 +57,4 @@ test('resolves a mention only if it names exactly one skill', async () => {
     unknown: null,
   });
   expect(found.get('报告')).toBe('report');
-});
-
-test('prepares an extension once for the same content', async () => {
-  const { extensions, scope } = openPlugins();
-  let writes = 0;
-  const publish = (contentDigest: string) =>
-    publishIdentityExtensionProjection(extensions, {
-      scope,
-      pluginName: 'kit',
-      contentDigest,
-      activationDigest: 'a',
-      write: async (directory) => {
-        writes++;
-        mkdirSync(path.join(directory, 'skills'));
-        writeFileSync(path.join(directory, 'skills/x'), contentDigest);
-      },
-    });
-  const first = await publish('1');
-  expect(path.basename(first)).toMatch(/^[0-9a-z]{50}$/);
-  expect(await publish('1')).toBe(first);
-  expect(writes).toBe(1);
-  const [one, other] = await Promise.all([publish('2'), publish('2')]);
-  expect(one).toBe(other);
-  expect(readdirSync(extensions.projectionRoot(scope))).toHaveLength(2);
 });

@@ -9,16 +9,37 @@ import type { PluginInstallDiagnostics } from './install-diagnostics.ts';
 import type { PluginMarketServiceImpl } from './plugin-market-service.ts';
 
 interface Deps {
-  market: Pick<PluginMarketServiceImpl, 'list' | 'listForIndustry'>;
+  market: Pick<PluginMarketServiceImpl, 'list' | 'listForIndustry' | 'listLocal'>;
   log: CategoryLogger;
 }
 
 /** Finds the market plugins that installed folders stem from. */
 export class MarketPluginLookup {
   readonly #deps: Deps;
+  #localPlugins: ReadonlyMap<string, Pick<CloudPlugin, 'name' | 'version'>> | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
+  }
+
+  /** The plugins of the local catalogue by folder name. Empty until `initMarketPluginsCache` has read it. */
+  get localPlugins(): ReadonlyMap<string, Pick<CloudPlugin, 'name' | 'version'>> {
+    return this.#localPlugins ?? new Map();
+  }
+
+  /** Reads the local catalogue, unless that has been done. */
+  async initMarketPluginsCache(): Promise<void> {
+    const { market, log } = this.#deps;
+    if (this.#localPlugins) return;
+    const plugins = await market.listLocal().catch((error: unknown) => {
+      const fields = { error: errorMessage(error) };
+      log.warn('Failed to initialize local market plugins cache', fields);
+      return [];
+    });
+    this.#localPlugins = new Map(
+      plugins.map(({ folderName, name, version }) => [folderName, { name, version }]),
+    );
+    log.info('Market plugins cache initialized', { count: this.#localPlugins.size });
   }
 
   /** Prefers the recorded market id, then the name, then the folder. */

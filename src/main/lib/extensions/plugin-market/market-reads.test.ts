@@ -83,11 +83,16 @@ test('a local catalogue takes the place of the market', async () => {
   const offline = async (): Promise<never> => {
     throw new Error('Offline');
   };
-  const page = await openService(offline, () => file).listPaginated(request);
+  const market = openService(offline, () => file);
+  const page = await market.listPaginated(request);
   expect(page).toMatchObject({
     totalSize: 1,
     plugins: [{ folderName: 'kit', marketSource: 'local' }],
   });
+  const lookup = new MarketPluginLookup({ market, log });
+  expect(lookup.localPlugins.size).toBe(0);
+  await lookup.initMarketPluginsCache();
+  expect(Array.from(lookup.localPlugins.keys())).toEqual(['kit', 'planner']);
   const broken = openService(offline, () => `${file}.missing`);
   expect(await broken.list()).toEqual([]);
 });
@@ -128,7 +133,8 @@ test('an installed folder stems from the plugin of its id, its name or its folde
     cloudPlugin('b'),
     cloudPlugin('c'),
   ];
-  const market = { list: async () => plugins, listForIndustry: async () => plugins };
+  const list = async () => plugins;
+  const market = { list, listForIndustry: list, listLocal: list };
   const lookup = new MarketPluginLookup({ market, log });
   const find = (folderName: string, manifest?: object) =>
     lookup.resolveCloudMarketPluginForInstalledFolder(plugins, folderName, manifest as never)

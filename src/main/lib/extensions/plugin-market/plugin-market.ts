@@ -2,6 +2,7 @@ import path from 'node:path';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { getPluginApiBaseUrl } from '#main/lib/config/endpoints/service-urls.ts';
 import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
+import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getClientApprovals } from '#main/lib/permissions/hooks/hooks.ts';
@@ -128,7 +129,7 @@ function createPluginMarket() {
 
 async function choosePlugin(kind: 'file' | 'folder'): Promise<string | undefined> {
   const { dialogs, windows } = getShell();
-  const filters = kind === 'file' ? [{ name: 'Plugins', extensions: ['zip'] }] : undefined;
+  const filters = kind === 'file' ? [{ name: t('plugins.title'), extensions: ['zip'] }] : undefined;
   const [chosen] = await dialogs.open(windows.focused() ?? null, { kind, filters });
   return chosen;
 }

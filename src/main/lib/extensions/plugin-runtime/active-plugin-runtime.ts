@@ -15,6 +15,7 @@ import { getPluginService } from '../plugins/plugin-service.ts';
 import { getSkillService } from '../skills/skill-service.ts';
 import { subscribePluginCatalogChanged } from './catalog-events.ts';
 import { followCatalogForArtifacts } from './conversions/opencode-catalog-subscriber.ts';
+import { resolveDefaultActivePluginIdentifiers } from './default-plugins.ts';
 import { type NativeSkills, prepareNativeSkills } from './native-skills.ts';
 import { PluginRuntime } from './plugin-runtime.ts';
 import { SkillPluginSources } from './skill-plugin-sources.ts';
@@ -29,6 +30,7 @@ let runtime: PluginRuntime | undefined;
 export function getPluginRuntime(): PluginRuntime {
   runtime ??= new PluginRuntime({
     listSources,
+    resolveActivePlugins: resolveDefaultActivePluginIdentifiers,
     loadOrdinarySkills: () => getSkillService().loadPlugins(),
     prepareNativeSkills: prepareOrdinarySkills,
     // The organisation's packages are hidden at the end of their lease.

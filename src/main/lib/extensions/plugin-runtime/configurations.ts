@@ -60,6 +60,7 @@ export class RuntimeConfigurations {
     return this.#current;
   }
 
+  /** Makes the next turn read everything again. */
   invalidate(): void {
     this.#generation += 1;
   }
@@ -130,6 +131,7 @@ export class RuntimeConfigurations {
     try {
       return await readPluginSnapshot(await listSources(), log);
     } catch (error) {
+      this.invalidate();
       log.warn('Failed to list the installed plugins', { error: errorMessage(error) });
       return { ...(await readPluginSnapshot([], log)), errorCount: 1 };
     }
@@ -139,6 +141,7 @@ export class RuntimeConfigurations {
     try {
       return await this.#deps.loadOrdinarySkills();
     } catch (error) {
+      this.invalidate();
       this.#deps.log.warn('Failed to load the installed skills', { error: errorMessage(error) });
       return { plugins: [], errorCount: 1 };
     }

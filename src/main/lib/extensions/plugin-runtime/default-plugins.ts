@@ -1,4 +1,4 @@
-interface ActivePluginIdentifiers {
+export interface ActivePluginIdentifiers {
   folderNames: string[];
   packageNames: string[];
 }

@@ -1,12 +1,13 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
+import { eventually } from '#test/eventually.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import type { PreparedPlugins } from './plugin-runtime.ts';
 import { createTestPluginRuntime, kitFiles, skillText, writeFiles } from './test/plugin-fixture.ts';
 
-function listSkills({ contributions }: PreparedPlugins) {
+function listSkills({ contributions }: Pick<PreparedPlugins, 'contributions'>) {
   return contributions.plugins.flatMap(({ skills = [] }) => skills);
 }
 
@@ -76,6 +77,14 @@ test('an edit is there for the next turn, and without one nothing is read again'
   expect(readFileSync(listSkills(before)[1]!.file, 'utf8')).toContain('Use the template');
 });
 
+test('what could not be read is read again in the next turn', async () => {
+  const { prepare, failures } = start();
+  failures.skills = true;
+  expect((await prepare('dovri-cli')).contributions.errorCount).toBe(1);
+  failures.skills = false;
+  expect(listSkills(await prepare('dovri-cli'))[0]?.name).toBe('minutes');
+});
+
 test('documents that are not valid YAML are read as other applications read them', async () => {
   const { prepare, pluginsDir } = start();
   writeFiles(path.join(pluginsDir, 'published'), {
@@ -125,4 +134,18 @@ test('the copies of a removed plugin go when the last turn with it ends', async 
   expect(existsSync(pluginRoot!)).toBe(true);
   await turn.preparation.snapshotLease.release();
   expect(existsSync(pluginRoot!)).toBe(false);
+});
+
+test('the copies of a removed plugin go even if no engine needs copies any more', async () => {
+  const { prepare, pluginsDir, runtime } = start();
+  writeFiles(path.join(pluginsDir, 'other'), { '.claude-plugin/plugin.json': { name: 'other' } });
+  const { contributions, preparation } = await prepare('opencode');
+  await preparation.snapshotLease.release();
+  const copies = () => readdirSync(path.join(runtime.artifactCacheRoot, 'objects'));
+  expect(listSkills({ contributions })).toHaveLength(2);
+  expect(copies()).toHaveLength(2);
+  rmSync(path.join(pluginsDir, 'kit'), { recursive: true });
+  await runtime.removeUnusedCopies(runtime.artifactCacheRoot);
+  await prepare('dovri-cli');
+  await eventually(copies).toHaveLength(1);
 });

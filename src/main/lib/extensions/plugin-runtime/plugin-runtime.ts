@@ -12,6 +12,7 @@ import {
 } from './configurations.ts';
 import { locatePlugin, toPluginContributions } from './contributions.ts';
 import { expandPluginRoot } from './conversions/placeholders.ts';
+import type { ActivePluginIdentifiers } from './default-plugins.ts';
 import type { NativeSkills } from './native-skills.ts';
 import { compilePluginCommand } from './plugin-commands.ts';
 import { artifactCacheRoot, PluginCopies } from './projection/plugin-copies.ts';
@@ -26,6 +27,8 @@ import {
 } from './strategies/strategies.ts';
 
 interface Deps extends ConfigurationDeps {
+  /** Returns undefined if the plugins cannot be listed. */
+  resolveActivePlugins: () => Promise<Pick<ActivePluginIdentifiers, 'packageNames'> | undefined>;
   /** Prepares the skills that belong to no plugin for an engine that reads skills itself. */
   prepareNativeSkills?: (assertCurrent: () => void) => Promise<NativeSkills>;
 }
@@ -145,10 +148,10 @@ export class PluginRuntime {
     this.#copies.invalidatePruneState(cacheRoot);
   }
 
-  /** Removes the copies that neither a session nor the next turn needs. */
+  /** Removes the copies of plugins that are gone or switched off, once no session uses them. */
   async removeUnusedCopies(cacheRoot: string): Promise<void> {
-    const projected = await this.#configurations.current?.projected?.catch(() => undefined);
-    await this.#copies.prune(cacheRoot, projected?.artifactIds ?? new Set());
+    const active = await this.#deps.resolveActivePlugins();
+    if (active) await this.#copies.removeInactive(cacheRoot, active.packageNames);
   }
 
   async dispose(): Promise<void> {

@@ -3,6 +3,7 @@ import path from 'node:path';
 import * as z from 'zod';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
+import { pathExists } from '#main/lib/system/path-exists.ts';
 import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import { legacyManifestDirectory, sourceManifestDirectory } from './package/manifest.ts';
@@ -42,17 +43,12 @@ export async function inspect(pluginDir: string): Promise<PluginFormat> {
   const source = path.join(pluginDir, sourceManifestDirectory, manifestName);
   const legacy = path.join(pluginDir, legacyManifestDirectory, manifestName);
   const marker = path.join(pluginDir, markerName);
-  const [hasSource, hasLegacy, hasMarker] = await Promise.all(
-    [source, legacy, marker].map(async (file) => (await kindOf(file)) !== undefined),
-  );
-  return {
-    source,
-    legacy,
-    marker,
-    hasSource: hasSource === true,
-    hasLegacy: hasLegacy === true,
-    hasMarker: hasMarker === true,
-  };
+  const [hasSource, hasLegacy, hasMarker] = await Promise.all([
+    pathExists(source),
+    pathExists(legacy),
+    pathExists(marker),
+  ]);
+  return { source, legacy, marker, hasSource, hasLegacy, hasMarker };
 }
 
 export async function readMarker(markerPath: string): Promise<PluginFormatMarker> {

@@ -20,6 +20,7 @@ function openPrewarm() {
   let reads = 0;
   const runtime = new PluginRuntime({
     listSources: async () => [{ rootPath, source: 'market' }],
+    resolveActivePlugins: async () => undefined,
     loadOrdinarySkills: async () => {
       reads++;
       gate.emit('read');

@@ -46,5 +46,7 @@ export function resolveMarketCategoryWire(value: unknown): MarketCategory | null
       typeof name === 'string' && name.trim() ? [[key, name.trim()]] : [],
     ),
   );
-  return code || Object.keys(displayNameI18n).length > 0 ? { code, displayNameI18n } : null;
+  if (!code && Object.keys(displayNameI18n).length === 0) return null;
+  const { item_count: itemCount } = value;
+  return { code, displayNameI18n, ...(typeof itemCount === 'number' && { itemCount }) };
 }

@@ -264,7 +264,9 @@ export class MarketServiceImpl {
         folderName: own?.folderName ?? record.folderName,
         installed: own !== undefined,
         installedVersion: own?.version,
-        isUpdateAvailable: !!own?.version && compareVersions(version, own.version) > 0,
+        // A skill that only has the same folder name is the user's own.
+        isUpdateAvailable:
+          !!own?.marketSkillId && !!own.version && compareVersions(version, own.version) > 0,
       };
     });
   }

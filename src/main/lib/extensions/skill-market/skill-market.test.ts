@@ -4,6 +4,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -16,7 +17,7 @@ import { serviceOrigins } from '#shared/profile/origins.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { startTestBackend, type TestBackend } from '#services/local-backend/test-backend.ts';
 import { MarketplaceApiHttpError } from '../enterprise/market/marketplace-api-error.ts';
-import { updateSkillMd } from '../skills/skill-document.ts';
+import { injectMetadataToSkillMd, updateSkillMd } from '../skills/skill-document.ts';
 import { PublicSkillSubmissionService } from './submissions/public-skill-submissions.ts';
 import { openSkillMarket } from './test/skill-market.ts';
 import { SkillUploads } from './upload/skill-uploads.ts';
@@ -50,6 +51,7 @@ test('a user finds a skill, installs it, keeps it switched off through an update
 
   publish('own', { 'SKILL.md': document('own') });
   await installs.installMarket('own');
+  expect(await market.getIndustryMetadata('own')).toEqual({ visibleIndustries: [] });
   await expect(installs.installMarket('own')).rejects.toThrow('SKILL_TARGET_EXISTS');
   await updateSkillMd(path.join(userRoot, 'own'), { disabled: true });
 
@@ -64,6 +66,13 @@ test('a user finds a skill, installs it, keeps it switched off through an update
 
   await installer.uninstall('own');
   expect(readdirSync(userRoot)).toEqual([]);
+  // The market never replaces what the user has written.
+  mkdirSync(path.join(userRoot, 'own'));
+  writeFileSync(path.join(userRoot, 'own/SKILL.md'), document('own'));
+  const [written] = await market.enrichWithLocalStatus([await market.getDetail('own')]);
+  expect(written).toMatchObject({ installed: true, isUpdateAvailable: false });
+
+  await installer.uninstall('own');
   await installer.uninstall('own');
   await expect(installer.uninstall('.')).rejects.toThrow('Invalid skill ID: .');
 });
@@ -212,6 +221,7 @@ test('a skill from disk is installed once it has a name and nothing is in its wa
   const uploads = new SkillUploads({
     choose: async () => undefined,
     installer,
+    skills: { injectMetadataToSkillMd },
     approvals: { approvePackageDirectory: async () => undefined },
     captureScope: () => undefined,
   });
@@ -236,6 +246,13 @@ test('a skill from disk is installed once it has a name and nothing is in its wa
   expect(await uploads.complete(decision)).toMatchObject({ success: true, version: '2.0.0' });
   await expect(uploads.complete(decision)).rejects.toThrow('SKILL_PREVIEW_REQUIRED');
 
+  // What is in its way may be no skill at all.
+  rmSync(path.join(userRoot, 'Take-notes/SKILL.md'));
+  const { tempDir: repaired } = (await uploads.uploadFrom(archive)) as { tempDir: string };
+  expect(await uploads.complete({ tempDir: repaired, overwrite: true })).toMatchObject({
+    success: true,
+  });
+
   const repository = path.join(home, 'repository');
   mkdirSync(path.join(repository, '.git'), { recursive: true });
   const invalidYaml = '---\nname: Other\ndescription: Files. Use when: asked\n---\nDo it.';
@@ -245,6 +262,14 @@ test('a skill from disk is installed once it has a name and nothing is in its wa
   symlinkSync('/etc/passwd', path.join(repository, 'accounts'));
   await expect(uploads.uploadFrom(repository)).rejects.toThrow('symbolic link');
   expect(readdirSync(userRoot)).toEqual(['Take-notes', 'repository']);
+
+  // Its frontmatter is not valid YAML, and names neither the skill nor its description.
+  writeFileSync(file, '---\nhint: [a] [b]\n---\nCount it.');
+  const unnamed = await uploads.uploadFrom(file);
+  expect(unnamed).toMatchObject({ configReason: 'missing-name' });
+  const named = { name: 'Count', description: 'Counts' };
+  const { tempDir: unnamedId } = unnamed as { tempDir: string };
+  expect(await uploads.complete({ tempDir: unnamedId, ...named })).toMatchObject(named);
 });
 
 test('a submitted skill appears in the market, and one without a description is rejected', async () => {

@@ -16,6 +16,7 @@ import {
   getManagedSkillsDir,
   getPersonalSkillsDir,
 } from '#main/lib/data/paths/path-manager.ts';
+import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
@@ -37,6 +38,7 @@ import {
 } from '../skill-hub/market-context.ts';
 import { createNativeSkillHubReader } from '../skill-hub/skill-hub-reader.ts';
 import { getBuiltinSkillsSourceDirs } from '../skills/builtin-sources.ts';
+import { skillFolderPath } from '../skills/skill-directories.ts';
 import { getSkillService } from '../skills/skill-service.ts';
 import { withSkillDirectoryWatcherPaused } from '../skills/watcher/skill-directory-watcher.ts';
 import { ConnectorSkills } from './connector-skills/connector-skills.ts';
@@ -168,7 +170,12 @@ function createSkillMarket() {
     previews,
     captureScope,
     getUserRoot: getPersonalSkillsDir,
-    getManagedRoot: getManagedSkillsDir,
+    managedSkillPath(folderName) {
+      const scope = captureScope();
+      return scope
+        ? getIdentityExtensionStore().packagePath(scope, 'skills', folderName)
+        : skillFolderPath(getManagedSkillsDir(), folderName);
+    },
     isBuiltinSkill: async (folderName) =>
       (await skills.builtins.listFolderNames()).includes(folderName),
     isEnterpriseShareId,
@@ -223,6 +230,7 @@ function createSkillMarket() {
     uploads: new SkillUploads({
       choose: chooseSkill,
       installer,
+      skills,
       approvals: getClientApprovals(),
       captureScope,
     }),
@@ -265,7 +273,7 @@ function readInstallScope() {
 async function chooseSkill(kind: 'file' | 'folder'): Promise<string | undefined> {
   const { dialogs, windows } = getShell();
   const filters =
-    kind === 'file' ? [{ name: 'Skill Files', extensions: ['zip', 'skill', 'md'] }] : undefined;
+    kind === 'file' ? [{ name: t('skills.files'), extensions: ['zip', 'skill', 'md'] }] : undefined;
   const [chosen] = await dialogs.open(windows.focused() ?? null, { kind, filters });
   return chosen;
 }

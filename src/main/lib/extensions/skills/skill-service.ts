@@ -37,7 +37,7 @@ import {
 } from './installed-skills.ts';
 import { MarketSkills } from './market/market-skills.ts';
 import { SkillExtensions } from './market/skill-extensions.ts';
-import { skillDocumentName } from './skill-document.ts';
+import { injectMetadataToSkillMd, skillDocumentName } from './skill-document.ts';
 
 interface Deps extends InstalledSkillsDeps {
   extensions: SkillExtensions;
@@ -52,6 +52,7 @@ type SkillFileKind = 'zip' | 'skill-md' | 'both';
 export class SkillService extends InstalledSkills {
   readonly extensions: SkillExtensions;
   readonly market: MarketSkills;
+  readonly injectMetadataToSkillMd = injectMetadataToSkillMd;
   readonly #deps: Deps;
 
   constructor(deps: Deps) {
@@ -172,7 +173,7 @@ export class SkillService extends InstalledSkills {
     const extensions = { zip: ['zip'], 'skill-md': ['md'], both: ['zip', 'md'] }[kind];
     const [filePath = ''] = await dialogs.open(windows.focused() ?? null, {
       kind: 'file',
-      filters: [{ name: 'Skill Files', extensions }],
+      filters: [{ name: t('skills.files'), extensions }],
     });
     const isDocument = path.basename(filePath) === skillDocumentName;
     return { filePath, fileType: isDocument ? 'skill-md' : 'zip' };

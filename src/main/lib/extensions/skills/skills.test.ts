@@ -431,7 +431,7 @@ test('the display list names every skill once, in the language of the interface'
   await skills.disableBuiltin('a');
   await skills.setSkillDisabled('b', true);
   const builtin = { source: 'builtin' };
-  expect(await skills.getAllSkillsForDisplay('zh-CN')).toEqual([
+  expect(await skills.getAllSkillsForDisplay('zh')).toEqual([
     { ...builtin, name: 'a', description: 'About a', status: 'not_enabled' },
     { ...builtin, name: 'b', description: 'About b', status: 'disabled' },
     { ...builtin, name: 'c', description: 'About c', status: 'enabled' },

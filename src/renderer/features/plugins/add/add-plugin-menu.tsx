@@ -78,7 +78,7 @@ export function AddPluginMenu({ onInstalled, onShared }: AddPluginMenuProps) {
           },
         ]}
       >
-        <Button icon={Plus} isBusy={select.isPending}>
+        <Button icon={Plus} kind="primary" isBusy={select.isPending}>
           {t('plugins.add')}
         </Button>
       </Menu>

@@ -3,13 +3,13 @@ import { useAtomValue } from 'jotai';
 import { Ellipsis, Puzzle } from 'lucide-react';
 import { useMemo } from 'react';
 import { toast } from 'sonner';
-import { newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
+import { insertSuggestion, newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu, type MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
-import { EmptyState } from '#renderer/platform/design/states.tsx';
+import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
@@ -40,8 +40,11 @@ interface InstalledPluginProps {
 export function InstalledPluginPage({ id, onBack }: InstalledPluginProps) {
   const { plugins } = useRpc();
   const installed = useQuery(plugins.listInstalledUnified.queryOptions());
-  const plugin = installed.data?.find(({ folderName }) => folderName === id);
   if (installed.isPending) return <SkeletonLines label={t('design.loading')} />;
+  if (!installed.data) {
+    return <ErrorState error={installed.error} onRetry={() => void installed.refetch()} />;
+  }
+  const plugin = installed.data.find(({ folderName }) => folderName === id);
   if (!plugin) {
     return (
       <EmptyState icon={Puzzle} title={t('plugins.useUnavailable')}>
@@ -74,7 +77,7 @@ function InstalledPlugin({ plugin, onBack }: { plugin: UnifiedPlugin; onBack: ()
   const startCommand = (command: PluginCommandEntry): void => {
     const label = nameCommand(command);
     const mention = { label, token: label, hint: command.argumentHint };
-    setDraft((draft) => ({ ...draft, text: `${label} `, mentions: [mention] }));
+    setDraft((draft) => insertSuggestion(draft, { text: `${label} `, mentions: [mention] }));
     mainNavigation.navigate({ type: 'new-chat' });
   };
   return (

@@ -1,14 +1,17 @@
+import { useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
 import { Puzzle, SearchX } from 'lucide-react';
 import { List, ListRow } from '#renderer/platform/design/list.tsx';
-import { EmptyState } from '#renderer/platform/design/states.tsx';
+import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
+import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import type { UnifiedPlugin } from '#shared/plugins/plugin-records.ts';
 import { localizePluginName } from '../use-plugin-in-chat.ts';
-import { useInstalledPlugins, useSwitchPlugin } from '../use-plugins.ts';
+import { useSwitchPlugin } from '../use-plugins.ts';
 
 interface InstalledPluginsProps {
   search: string;
@@ -18,7 +21,11 @@ interface InstalledPluginsProps {
 /** Lists the installed plugins, each with its switch. */
 export function InstalledPlugins({ search, onOpen }: InstalledPluginsProps) {
   const language = useAtomValue(languageAtom);
-  const installed = useInstalledPlugins();
+  const { plugins } = useRpc();
+  const list = useQuery(plugins.listInstalledUnified.queryOptions());
+  if (list.isPending) return <SkeletonLines label={t('design.loading')} />;
+  if (!list.data) return <ErrorState error={list.error} onRetry={() => void list.refetch()} />;
+  const installed = list.data;
   const wanted = search.trim().toLowerCase();
   const found = installed.filter((plugin) =>
     `${localizePluginName(plugin, language)}\n${plugin.description}\n${plugin.descriptionZh ?? ''}`

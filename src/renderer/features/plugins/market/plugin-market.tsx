@@ -45,7 +45,8 @@ export function PluginMarket({ search, onOpen }: PluginMarketProps) {
     queryKey: plugins.listMarketPaginated.queryKey(input),
     load: (page, signal) => plugins.listMarketPaginated.query({ ...input, page }, { signal }),
   });
-  const categories = (categoryList ?? []).map((entry) => ({
+  const offered = categoryList?.filter(({ itemCount }) => itemCount !== 0) ?? [];
+  const categories = offered.map((entry) => ({
     id: entry.code,
     label: describeCategory(entry, language),
   }));

@@ -77,7 +77,7 @@ export function AddSkillMenu({ canUpload, onInstalled }: AddSkillMenuProps) {
           ...(canUpload ? fromOutside : []),
         ]}
       >
-        <Button icon={Plus} isBusy={isUploading}>
+        <Button icon={Plus} kind="primary" isBusy={isUploading}>
           {t('skills.add')}
         </Button>
       </Menu>

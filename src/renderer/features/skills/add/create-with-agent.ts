@@ -1,5 +1,5 @@
 import { toast } from 'sonner';
-import { newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
+import { insertSuggestion, newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useMarketTracking } from '#renderer/platform/market/tracking.ts';
@@ -36,9 +36,10 @@ export function useCreateSkillWithAgent(): (request: CreateSkillRequest) => Prom
       directory: isMentionable ? folder.label : directory,
     });
     setDraft((draft) => ({
-      ...draft,
-      text: `${skill.label} ${request}\n\n${prompt}`,
-      mentions: isMentionable ? [skill, folder] : [skill],
+      ...insertSuggestion(draft, {
+        text: `${skill.label} ${request}\n\n${prompt}`,
+        mentions: isMentionable ? [skill, folder] : [skill],
+      }),
       skillCreation: skillCreationPartSchema.parse({
         type: 'skill-creation-request',
         version: 1,
@@ -47,7 +48,6 @@ export function useCreateSkillWithAgent(): (request: CreateSkillRequest) => Prom
         creationId: crypto.randomUUID(),
         entrySource: source,
       }),
-      userMessageId: undefined,
     }));
     mainNavigation.navigate({ type: 'new-chat' });
     track({ event_type: SKILL_SCREEN_EVENTS.CREATE_WITH_DOVRI, source });

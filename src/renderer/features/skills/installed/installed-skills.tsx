@@ -1,8 +1,11 @@
+import { useQuery } from '@tanstack/react-query';
 import { SearchX } from 'lucide-react';
 import { List, ListRow } from '#renderer/platform/design/list.tsx';
-import { EmptyState } from '#renderer/platform/design/states.tsx';
+import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
+import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { Status } from '#renderer/platform/design/status.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SubmissionSummary } from '../submission/submission-summary.tsx';
 import { useSwitchSkill } from '../use-skill-changes.ts';
@@ -18,6 +21,11 @@ interface InstalledSkillsProps {
 
 /** Lists the user's own skills and the built-in ones, each with its switch. */
 export function InstalledSkills({ search, onOpen, onOpenOfPlugin }: InstalledSkillsProps) {
+  const { skills } = useRpc();
+  const lists = [
+    useQuery(skills.list.queryOptions()),
+    useQuery(skills.listBuiltin.queryOptions()),
+  ] as const;
   const matches = ({ title, description }: { title: string; description: string }): boolean =>
     `${title}\n${description}`.toLowerCase().includes(search.trim().toLowerCase());
   const listed = useListedSkills().filter(matches);
@@ -29,6 +37,11 @@ export function InstalledSkills({ search, onOpen, onOpenOfPlugin }: InstalledSki
   const organisationRows = listed.filter(isOfOrganisation).map(toRow);
   const ownRows = listed.filter((entry) => entry.isOwn && !isOfOrganisation(entry)).map(toRow);
   const builtinRows = listed.filter(({ isOwn }) => !isOwn).map(toRow);
+  const failed = lists.find(({ isLoadingError }) => isLoadingError);
+  if (failed) return <ErrorState error={failed.error} onRetry={() => void failed.refetch()} />;
+  if (lists.some(({ isPending }) => isPending)) {
+    return <SkeletonLines label={t('design.loading')} />;
+  }
   if (search && listed.length + ofPlugins.length === 0) {
     return <EmptyState icon={SearchX} title={t('skills.noMatch')} />;
   }

@@ -50,7 +50,8 @@ export function SkillMarket({ search, onOpen }: SkillMarketProps) {
     load: (page, signal) => skills.listMarket.query({ ...input, page }, { signal }),
   });
   const pages = list.data?.pages ?? [];
-  const categories = (dictionary?.categories ?? []).map((entry) => ({
+  const offered = dictionary?.categories.filter(({ itemCount }) => itemCount !== 0) ?? [];
+  const categories = offered.map((entry) => ({
     id: entry.code,
     label: describeCategory(entry, language),
   }));

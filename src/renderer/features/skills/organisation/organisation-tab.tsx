@@ -1,4 +1,5 @@
 import { CircleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
@@ -11,6 +12,8 @@ import type { OrganisationMarket } from './use-organisation-market.ts';
 
 interface OrganisationTabProps {
   market: OrganisationMarket;
+  /** Shown above the organisation's list. Its own web page has a search of its own. */
+  searchField: ReactNode;
   search: string;
   pendingShare?: PendingShare;
   onShareConsumed: () => void;
@@ -19,7 +22,7 @@ interface OrganisationTabProps {
 
 /** Shows the market of the user's organisation, or how to reach it again. */
 export function OrganisationTab(props: OrganisationTabProps) {
-  const { market, search, pendingShare, onShareConsumed, onOpen } = props;
+  const { market, searchField, search, pendingShare, onShareConsumed, onOpen } = props;
   const { adapter, pageView, frame, reload, signInAgain } = market;
   switch (pageView.kind) {
     case 'auth-recovery':
@@ -64,6 +67,11 @@ export function OrganisationTab(props: OrganisationTabProps) {
         )
       );
     case 'native':
-      return <EnterpriseSkills search={search} onOpen={onOpen} />;
+      return (
+        <>
+          {searchField}
+          <EnterpriseSkills search={search} onOpen={onOpen} />
+        </>
+      );
   }
 }

@@ -12,7 +12,7 @@ type ReportProgress = (stage: 'installing' | 'downloading', message: string) => 
 
 /** The methods that answer at once and report what they do in events. */
 export function createSkillInstallMethods(host: BridgeHost, send: Send): BridgeHandlers {
-  const { skills } = host.rpc;
+  const { marketplace, skills } = host.rpc;
 
   /**
    * Runs the work in the background. Exactly one event tells the page how it ended. The timer lets the reply
@@ -83,7 +83,12 @@ export function createSkillInstallMethods(host: BridgeHost, send: Send): BridgeH
         'skill.installFromZip',
         async (report) => {
           report('installing', `Installing shared skill${skillName ? ` ${skillName}` : ''}...`);
-          const installed = await skills.installFromZipBase64.mutate(request);
+          const { shareId, zipBase64 } = request;
+          const pending = host.pendingShare?.();
+          const installed =
+            pending?.shareId === shareId
+              ? await marketplace.installEnterpriseSkillShare.mutate({ ...pending, zipBase64 })
+              : await skills.installFromZipBase64.mutate(request);
           if (installed.success !== true) throw new InstallationFailed();
           const { folderName, name, version } = installed;
           return { skill_id: folderName, name, version };

@@ -12,7 +12,7 @@ import type { ZrvReauthentication } from './zrv-reauthentication.ts';
 export const SSO_INTEGRATION_KEY_ZRV = 'zrv';
 export const ZRV_CONNECTION_MISSING_PROMPT_KEY = FORCE_LOGOUT_PROMPTS.connectionMissing;
 
-type Accounts = Pick<
+export type Accounts = Pick<
   AuthManager,
   | 'getUser'
   | 'getAuthSessionGeneration'

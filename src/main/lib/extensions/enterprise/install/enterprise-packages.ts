@@ -10,6 +10,7 @@ import type {
 import { findPluginPackageRoot } from '../../plugin-runtime/package-root.ts';
 import { writePluginEnterpriseMetadata } from '../../plugins/origin-metadata.ts';
 import { validatePluginPackage } from '../../plugins/package/declared-content.ts';
+import { repairSkillMd } from '../../skills/repair-skill-md.ts';
 import { assertResourceTree } from '../../skills/resource-tree.ts';
 import {
   parseSkillMdStrict,
@@ -60,6 +61,7 @@ export class EnterprisePackages {
   installSkill(archive: string | Buffer, target: PackageTarget): Promise<InstalledPackage> {
     return this.#install(archive, 'skills', target, async (directory) => {
       const root = await findSingleSkillRoot(directory);
+      await repairSkillMd(root);
       const document = await readNamedSkillMd(skillDocumentPath(root), parseSkillMdStrict);
       if (!document) throw new CodedError('SKILL_PACKAGE_INVALID');
       const { name } = document.header;

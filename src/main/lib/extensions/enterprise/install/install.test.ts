@@ -25,6 +25,11 @@ test('installs a skill and a plugin from the market with the organisation’s ma
   );
   expect(document.toString()).toContain('install_source: enterprise-market');
 
+  const invalidYaml = '---\nname: sums\ndescription: Use it for: sums\n---\n';
+  const target = { scope, folderName: 'sums', origin: { id: 'sums', installedAt: '' } };
+  const archive = await buildZip({ 'SKILL.md': invalidYaml });
+  expect(await services.packages.installSkill(archive, target)).toMatchObject({ name: 'sums' });
+
   const plugin = await run(() =>
     installs.installEnterprisePlugin({ item: { id: 'project-kickoff' } }),
   );

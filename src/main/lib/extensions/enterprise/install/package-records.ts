@@ -1,7 +1,7 @@
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { PluginEnterpriseOrigin } from '#shared/plugins/plugin-records.ts';
 import type { EnterpriseMarketItem } from '#shared/skills/enterprise-market.ts';
-import { validateFolderName } from '#shared/skills/skill-records.ts';
+import { toFolderName } from '#shared/skills/folder-name.ts';
 
 /** An item of which only the id is certain, because a page has named it. */
 export type NamedItem = Pick<EnterpriseMarketItem, 'id'> & Partial<EnterpriseMarketItem>;
@@ -32,14 +32,10 @@ export interface PackageOrigin {
 
 /** Returns the folder in which a resource of the organisation is installed. It stays the same for all versions. */
 export function enterpriseFolderName(resourceId: string): string {
-  const name = resourceId
-    .replaceAll(/[^\p{L}\p{Nd}._-]+/gu, '-')
-    .replaceAll(/\.{2,}/g, '.')
-    .replaceAll(/^[.-]+|[.-]+$/g, '')
-    .slice(0, 100);
-  if (name === resourceId && validateFolderName(name)) return name;
+  const name = toFolderName(resourceId);
+  if (name !== '' && name === resourceId) return name;
   // Different ids must not share a folder because of what was replaced.
-  return [name.replace(/[.-]+$/, ''), sha256Hex(resourceId).slice(0, 8)].filter(Boolean).join('-');
+  return [name, sha256Hex(resourceId).slice(0, 8)].filter(Boolean).join('-');
 }
 
 /** Returns the frontmatter that marks a skill as the organisation's. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import type { MarketServer } from '#shared/mcp/market.ts';
+import { PREMIUM_IAM_BASE_URL } from '#shared/profile/premium-iam-base-url.ts';
 import { organizationId, startEnterpriseRuntime } from '../test/enterprise-runtime.ts';
 import {
   buildCapabilitySettingsFromResourceSettings,
@@ -15,6 +16,7 @@ import {
 } from './enterprise-connectors.ts';
 import { MarketplaceApiHttpError } from './marketplace-api-error.ts';
 import { EnterpriseMarketplaceService } from './marketplace-service.ts';
+import { resolvePremiumMarketBase } from './premium-edition.ts';
 import { buildEnterprisePluginsPayload } from './premium-payloads.ts';
 import { createMarketSettingsRefresher } from './settings-refresher.ts';
 
@@ -233,4 +235,8 @@ test('a connector with several servers is one item', () => {
   expect(result.page?.lastPage).toBe(3);
   const empty = toConnectorMarketsResult({ ...page, servers: [], pageSize: 0 });
   expect([empty.markets, empty.page?.lastPage]).toEqual([[], 1]);
+});
+
+test('the premium market is on the server that signs its members in', () => {
+  expect(resolvePremiumMarketBase()).toBe(PREMIUM_IAM_BASE_URL);
 });

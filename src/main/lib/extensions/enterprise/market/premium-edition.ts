@@ -1,5 +1,6 @@
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { PREMIUM_IAM_BASE_URL } from '#shared/profile/premium-iam-base-url.ts';
 
 const premiumSource = 'enterprisePremium';
 
@@ -13,7 +14,8 @@ export function isLegacyMarketFallbackBlocked(): boolean {
   return isEnterprisePremiumClientMarketApiActive() && getServiceEndpoints().isPremiumEdition();
 }
 
-/** Returns the address of the premium edition's market, or an empty text if the profile names none. */
+/** Returns the address of the premium edition's market, which by default is on the server that signs its members in. */
 export function resolvePremiumMarketBase(): string {
-  return AppProfile.bizSource('marketplace', 'premiumApiBaseUrl')?.trim() ?? '';
+  const own = AppProfile.bizSource('marketplace', 'premiumMarketApiBaseUrl')?.trim();
+  return own || AppProfile.bizSource('auth', 'premiumApiBaseUrl')?.trim() || PREMIUM_IAM_BASE_URL;
 }

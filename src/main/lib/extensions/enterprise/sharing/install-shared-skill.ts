@@ -7,7 +7,7 @@ import { writeShareSourceToFrontmatter } from '../../skill-market/install/proven
 import { readNamedSkillMd, skillDocumentPath } from '../../skills/skill-document.ts';
 import type { EnterprisePackages } from '../install/enterprise-packages.ts';
 import { enterpriseFolderName } from '../install/package-records.ts';
-import type { ShareInstallRequest } from './share-grants.ts';
+import type { ShareGrant, ShareInstallRequest } from './share-grants.ts';
 
 interface Deps {
   store: Pick<IdentityExtensionStore, 'packagePath'>;
@@ -23,6 +23,7 @@ const maxCopies = 100;
 /** Installs a skill that a colleague has shared. Another skill is only replaced if the user has agreed. */
 export async function installSharedSkillPackage(
   { shareId, conflictResolution, targetFolderName }: ShareInstallRequest,
+  { conflict }: Pick<ShareGrant, 'conflict'>,
   bytes: Buffer,
   { store, packages, requireScope, organizationId, assertReplaceable }: Deps,
 ): Promise<SharedInstallResult> {
@@ -45,7 +46,10 @@ export async function installSharedSkillPackage(
       }
     }
     assertReplaceable('skills', wanted);
-    const mayReplace = conflictResolution === 'overwrite' || installed.shareId === shareId;
+    const mayReplace =
+      conflictResolution === 'overwrite' ||
+      conflict === 'different_source' ||
+      installed.shareId === shareId;
     if (!mayReplace) throw new CodedError('SKILL_TARGET_EXISTS');
     return wanted;
   };

@@ -27,6 +27,7 @@ export interface ShareGrant {
   requestDigest?: string;
   operation?: Promise<SharedInstallResult>;
   result?: SharedInstallResult;
+  /** What is in the way of the skill. The page has asked the user before it sends the package. */
   conflict?: SkillConflict['type'];
 }
 
@@ -109,7 +110,7 @@ export class EnterpriseSkillShareGrants {
     if (!isSamePage || !isSameScope) throw mismatch();
   }
 
-  /** Notes what the installation will meet in the skills folder. */
+  /** Records what a page was told to be in the way of the skill. */
   recordConflict(
     { shareId, installToken }: Pick<ShareGrant, 'shareId' | 'installToken'>,
     type: SkillConflict['type'],

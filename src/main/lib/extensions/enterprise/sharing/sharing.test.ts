@@ -90,9 +90,15 @@ test('a package holds exactly one skill', async () => {
 test('a shared skill never replaces another one unasked', async () => {
   const { services, run, store, scope } = await startEnterpriseRuntime(startTestBackend);
   const shareGrants = new EnterpriseSkillShareGrants(services.shareInstaller);
-  const share = async (id: string, body: string, conflictResolution?: 'overwrite' | 'rename') => {
+  const share = async (
+    id: string,
+    body: string,
+    conflictResolution?: 'overwrite' | 'rename',
+    shownConflict?: 'different_source',
+  ) => {
     const grant = { shareId: id, webContentsId: 1 };
     const { installToken } = shareGrants.createEnterpriseSkillShareGrant(grant);
+    if (shownConflict) shareGrants.recordConflict({ shareId: id, installToken }, shownConflict);
     const zip = await buildZip({ 'SKILL.md': markdown({ name: 'notes', description: 'x' }, body) });
     const request = {
       ...grant,
@@ -106,5 +112,8 @@ test('a shared skill never replaces another one unasked', async () => {
   await expect(share('ent_two', 'second')).rejects.toThrow('SKILL_TARGET_EXISTS');
   expect((await share('ent_two', 'second', 'rename')).folderName).toBe('notes-2');
   expect((await share('ent_one', 'newer')).folderName).toBe('notes');
+  expect((await share('ent_two', 'second', undefined, 'different_source')).folderName).toBe(
+    'notes',
+  );
   expect(await store.listFolderNames(scope, 'skills')).toEqual(['notes', 'notes-2']);
 });

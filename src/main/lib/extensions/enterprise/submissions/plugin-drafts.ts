@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -14,7 +15,7 @@ export async function selectPluginDraft({
   identityKey,
 }: LocalIdentityScope): Promise<{ draftId: string; preview: PluginDraftPreview | null } | null> {
   const { dialogs, windows } = getShell();
-  const filters = [{ name: 'Plugins', extensions: ['zip'] }];
+  const filters = [{ name: t('plugins.title'), extensions: ['zip'] }];
   const [file] = await dialogs.open(windows.focused() ?? null, { kind: 'file', filters });
   if (!file) return null;
   const preview = await getEnterpriseSubmissions().plugins.inspectDraftPackage(file);

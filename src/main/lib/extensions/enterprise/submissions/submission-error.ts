@@ -12,8 +12,10 @@ export class EnterprisePluginSubmissionError extends CodedError {
   readonly details: Readonly<Record<string, string>>;
 
   constructor(code: SubmissionErrorCode, details: Readonly<Record<string, string>> = {}) {
-    super('SUBMISSION_PACKAGE_INVALID', { details: { ...details, kind: 'submission', code } });
-    this.message = code;
+    super('SUBMISSION_PACKAGE_INVALID', {
+      message: code,
+      details: { ...details, kind: 'submission', code },
+    });
     this.submissionCode = code;
     this.details = details;
   }

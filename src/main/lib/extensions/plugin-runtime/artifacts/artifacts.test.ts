@@ -1,8 +1,10 @@
 import { existsSync, mkdirSync, readFileSync, utimesSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { writeFiles } from '../test/plugin-fixture.ts';
+import { readPluginSnapshot } from '../read-snapshot.ts';
+import { kitFiles, writeFiles } from '../test/plugin-fixture.ts';
 import { ArtifactBuilds, publishArtifact } from './artifact-builds.ts';
 import { readArtifactMarker, sealArtifactTree, writePrivateFile } from './artifact-files.ts';
 import {
@@ -10,6 +12,7 @@ import {
   combinePluginRuntimeArtifactLeases,
   removeArtifactTree,
 } from './artifact-leases.ts';
+import { PluginArtifactStore } from './plugin-artifacts.ts';
 import { createTemporaryDirectory } from './temporary-directory.ts';
 
 const marker = { schemaVersion: 1, artifactId: 'a', sourceTreeDigest: 'd', policyVersion: 1 };
@@ -43,6 +46,19 @@ test('only one of two builders publishes an artifact, and the other joins it', a
   await expect(publishArtifact('a', 'b', marker, locked)).rejects.toThrow('unused');
   locked.rename = () => Promise.reject(denied);
   await expect(publishArtifact('a', 'b', marker, locked)).rejects.toThrow('locked');
+});
+
+test('a plugin that two sessions need at the same time is copied once', async () => {
+  const directory = temporaryDirectory();
+  const rootPath = writeFiles(path.join(directory, 'kit'), kitFiles);
+  const snapshot = await readPluginSnapshot([{ rootPath, source: 'custom' }], silentLogger);
+  const builds = new ArtifactBuilds({ remove: removeArtifactTree, limit: 1 });
+  const withPermit = vi.spyOn(builds, 'withPermit');
+  const store = new PluginArtifactStore(path.join(directory, 'cache'), { builds });
+  const acquire = () => store.acquire(snapshot.plugins[0]!, snapshot);
+  const [one, two] = await Promise.all([acquire(), acquire()]);
+  expect(two.pluginRoot).toBe(one.pluginRoot);
+  expect(withPermit).toHaveBeenCalledTimes(1);
 });
 
 test('a sealed artifact in use is removed when its last lease ends', async () => {

@@ -1,6 +1,8 @@
 import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
+import { SingleFlight } from '#shared/async/single-flight.ts';
+import { readPackageName } from '../../plugins/package/manifest.ts';
 import type { PluginRuntimeSnapshot, RuntimePlugin } from '../snapshot.ts';
 import { copyPluginRuntimeTree, digestPluginTree } from '../staging/runtime-tree.ts';
 import {
@@ -17,6 +19,7 @@ import {
   artifactRootName,
   listObjectDirectoryEntries,
   readArtifactMarker,
+  readLegacyManifestPackageNames,
   sealArtifactTree,
   writePrivateFile,
 } from './artifact-files.ts';
@@ -39,6 +42,8 @@ export class PluginArtifactStore {
   readonly cacheRoot: string;
   readonly #leases: ArtifactLeases;
   readonly #builds: ArtifactBuilds;
+  /** A second build of the same artifact would remove the first one's copy from under its users. */
+  readonly #building = new SingleFlight<string, void>();
 
   constructor(
     cacheRoot: string,
@@ -62,13 +67,14 @@ export class PluginArtifactStore {
     const marker: ArtifactMarker = { ...identity, artifactId };
     const directory = artifactDirectory(this.cacheRoot, artifactId);
     return this.#leases.whileBuilding(directory, async () => {
-      if (!(await readArtifactMarker(directory, marker))) {
+      await this.#building.run(artifactId, async () => {
+        if (await readArtifactMarker(directory, marker)) return;
         await this.#builds.withPermit(() =>
           this.#build(plugin.rootPath, directory, marker, (target) =>
             copyPluginRuntimeTree(plugin.rootPath, target, policy),
           ),
         );
-      }
+      });
       return {
         artifactId,
         pluginRoot: path.join(directory, artifactRootName),
@@ -82,6 +88,18 @@ export class PluginArtifactStore {
     await this.#builds.cleanupStaleTemporaryArtifacts(this.cacheRoot);
     for (const { artifactId, targetRoot } of await listObjectDirectoryEntries(this.cacheRoot)) {
       if (!keptArtifactIds.has(artifactId)) await this.#leases.tryRemoveArtifactTarget(targetRoot);
+    }
+  }
+
+  /** Removes the copies of all other packages, or has them removed when their last session ends. */
+  async removeInactive(activePackageNames: readonly string[]): Promise<void> {
+    for (const { targetRoot } of await listObjectDirectoryEntries(this.cacheRoot)) {
+      const names = await readLegacyManifestPackageNames(targetRoot);
+      // A name with spaces is no package name, so it does not say whose copy this is. `prune` removes it.
+      const packageNames = names.filter((name) => readPackageName({ name }) !== undefined);
+      const isActive = packageNames.some((name) => activePackageNames.includes(name));
+      if (packageNames.length === 0 || isActive) continue;
+      await this.#leases.tryRemoveArtifactTarget(targetRoot);
     }
   }
 

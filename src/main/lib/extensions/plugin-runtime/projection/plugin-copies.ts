@@ -44,9 +44,9 @@ export class PluginCopies {
     this.#pruned.delete(cacheRoot);
   }
 
-  /** Removes the copies that no session uses, except those with the given ids. */
-  prune(cacheRoot: string, keptIds: ReadonlySet<string>): Promise<void> {
-    return this.#open(cacheRoot).prune(keptIds);
+  /** Removes the copies of all other packages, or has them removed when their last session ends. */
+  removeInactive(cacheRoot: string, activePackageNames: readonly string[]): Promise<void> {
+    return this.#open(cacheRoot).removeInactive(activePackageNames);
   }
 
   async #pruneOnce(artifacts: PluginArtifactStore, keptIds: ReadonlySet<string>): Promise<void> {

@@ -42,9 +42,11 @@ export class ContentWatcher {
       if (!relativePath?.startsWith(healthDirectoryName)) this.#deps.onChange(relativePath);
       else this.#seenProbes.add(path.basename(relativePath));
     });
-    watcher.on('error', (error) => {
+    const onError = (error: unknown): void => {
       if (this.#watcher === watcher) this.#deps.onError(error);
-    });
+    };
+    watcher.on('error', onError);
+    watcher.ready?.catch(onError);
     this.#watcher = watcher;
   }
 

@@ -75,6 +75,16 @@ test('what cannot be watched is read anew for every turn', async () => {
   await others.watchPluginRuntimeSources([temporaryDirectory()]);
   expect(others.state).toBe('degraded');
 
+  const { watchers: refused } = await watchSkills({
+    platform: 'win32',
+    watchWindows: () =>
+      Object.assign(new EventEmitter<{ error: [unknown] }>(), {
+        ready: Promise.reject(new Error('Too many watchers')),
+        close: () => {},
+      }),
+  });
+  await eventually(() => refused.state).toBe('degraded');
+
   const { watchers: replaced, root, document } = await watchSkills();
   await eventually(() => replaced.state).toBe('ready');
   renameSync(root, `${root}-old`);

@@ -10,6 +10,8 @@ export type OnSourceEvent = (kind: SourceEventKind, relativePath: string | undef
 
 /** Emits "error" if the directories can no longer be watched. */
 export interface SourceWatcher extends EventEmitter<{ error: [unknown] }> {
+  /** Rejects if watching cannot start. Without it, watching has started. */
+  ready?: Promise<void>;
   close(): void;
 }
 

@@ -45,14 +45,17 @@ export function createTestPluginRuntime(directory = temporaryDirectory()) {
   mkdirSync(skillsDir, { recursive: true });
   let skillReads = 0;
   const visibility = { key: '' };
+  const failures = { skills: false };
   const runtime = new PluginRuntime({
     listSources: async () =>
       (await readdir(pluginsDir)).map((name) => ({
         rootPath: path.join(pluginsDir, name),
         source: 'custom',
       })),
+    resolveActivePlugins: async () => ({ packageNames: await readdir(pluginsDir) }),
     async loadOrdinarySkills() {
       skillReads += 1;
+      if (failures.skills) throw new Error('The disk is busy');
       const found = await scanSkillsRoot(skillsDir, { log: silentLogger }, false);
       const skills = found.map(({ name, description, path: folder }) => ({
         name,
@@ -74,6 +77,7 @@ export function createTestPluginRuntime(directory = temporaryDirectory()) {
     skillsDir,
     runtime,
     visibility,
+    failures,
     countSkillReads: () => skillReads,
   };
 }

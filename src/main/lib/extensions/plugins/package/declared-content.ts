@@ -2,7 +2,12 @@ import { readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { pathExists } from '#main/lib/system/path-exists.ts';
 import { skillDocumentPath } from '../../skills/skill-document.ts';
-import { expandBareName, findDeclaredPath, type PluginContentKind } from './declared-paths.ts';
+import {
+  expandBareName,
+  findDeclaredPath,
+  type PluginContentKind,
+  resolveDeclaredPluginPath,
+} from './declared-paths.ts';
 import { readFrontmatterName } from './frontmatter.ts';
 import { type PluginManifest, readPluginManifest } from './manifest.ts';
 import {
@@ -104,8 +109,12 @@ async function readDeclared<Content>(
   read: (fullPath: string) => Promise<Content>,
 ): Promise<Content[]> {
   const contents = listEntries(manifest, kind).map(async (entry) => {
-    const found = findDeclaredPath(pluginDir, expandBareName(entry, kind));
-    return found && read(found.fullPath).catch(() => undefined);
+    try {
+      const declared = expandBareName(entry, kind);
+      return await read(resolveDeclaredPluginPath(pluginDir, declared, kind).fullPath);
+    } catch {
+      return undefined;
+    }
   });
   return (await Promise.all(contents)).filter((content) => content !== undefined);
 }

@@ -244,7 +244,11 @@ function parseSkillMdOrThrow<Document>(document: Document | undefined): Document
 
 /** A skill that the user has switched off stays off. */
 async function keepUserSettings(installed: string, staged: string): Promise<void> {
-  const current = await readNamedSkillMd(skillDocumentPath(installed));
+  const current = await readNamedSkillMd(skillDocumentPath(installed)).catch((error: unknown) => {
+    // The folder holds no skill.
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  });
   await updateSkillMd(staged, { disabled: current?.header.disabled || undefined });
 }
 

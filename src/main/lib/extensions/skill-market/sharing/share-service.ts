@@ -25,7 +25,8 @@ interface Deps {
   previews: SkillInstallPreviews;
   captureScope: () => LocalIdentityScope | undefined;
   getUserRoot: () => string;
-  getManagedRoot: () => string;
+  /** Returns where the identity keeps an organisation's skill of that name, installed or not. */
+  managedSkillPath: (folderName: string) => string;
   isBuiltinSkill: (folderName: string) => Promise<boolean>;
   isEnterpriseShareId: (shareId: string) => boolean;
   /** Returns the folder of an organisation's skill that the identity has, if there is one. */
@@ -130,10 +131,12 @@ export class ShareServiceImpl {
     folderName: string,
     { shareId, marketSkillId }: { shareId?: string; marketSkillId?: string },
   ): Promise<SkillConflict> {
-    const { isBuiltinSkill, isEnterpriseShareId, getManagedRoot, getUserRoot } = this.#deps;
+    const { isBuiltinSkill, isEnterpriseShareId, managedSkillPath, getUserRoot } = this.#deps;
     if (await isBuiltinSkill(folderName)) return { type: 'builtin_conflict' };
     const isEnterprise = shareId !== undefined && isEnterpriseShareId(shareId);
-    const directory = skillFolderPath(isEnterprise ? getManagedRoot() : getUserRoot(), folderName);
+    const directory = isEnterprise
+      ? managedSkillPath(folderName)
+      : skillFolderPath(getUserRoot(), folderName);
     if (!(await isDirectory(directory))) return { type: 'no_conflict' };
     const document = await readNamedSkillMd(skillDocumentPath(directory)).catch(() => undefined);
     if (!document) return { type: 'different_source' };

@@ -112,7 +112,7 @@ export function openSkillMarket(
     previews,
     captureScope,
     getUserRoot: () => userRoot,
-    getManagedRoot: () => builtinRoot,
+    managedSkillPath: (folderName) => path.join(builtinRoot, folderName),
     isBuiltinSkill: async () => false,
     isEnterpriseShareId: () => false,
     findOrganizationSkill: async () => undefined,

@@ -4,16 +4,13 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
+import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import type { SkillUploadResult, UploadDecision } from '#shared/extension-market/skill-records.ts';
 import { CodedError, hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { toFolderName } from '#shared/skills/folder-name.ts';
-import {
-  parseSkillMd,
-  skillDocumentName,
-  skillDocumentPath,
-  updateSkillMd,
-} from '../../skills/skill-document.ts';
+import { parseSkillMd, skillDocumentName, skillDocumentPath } from '../../skills/skill-document.ts';
+import type { SkillService } from '../../skills/skill-service.ts';
 import type { InstallServiceImpl } from '../install/install-service.ts';
 import { copyPackageFolder } from '../install/package-files.ts';
 import { admitStagedSkill, findSkillDir, unpackSkill } from '../install/staged-skill.ts';
@@ -22,6 +19,7 @@ interface Deps {
   /** Lets the user choose a file or a folder. Returns undefined if they cancel. */
   choose: (kind: 'file' | 'folder') => Promise<string | undefined>;
   installer: Pick<InstallServiceImpl, 'place'>;
+  skills: Pick<SkillService, 'injectMetadataToSkillMd'>;
   approvals: Pick<ClientApprovals, 'approvePackageDirectory'>;
   captureScope: () => LocalIdentityScope | undefined;
 }
@@ -74,10 +72,14 @@ export class SkillUploads {
     if (!upload) throw new CodedError('SKILL_PREVIEW_REQUIRED');
     const { skillDir, scope } = upload;
     if (scope) assertLocalIdentityScope(scope);
+    const file = skillDocumentPath(skillDir);
+    let text = await readFile(file, 'utf8');
     if (name || description) {
-      await updateSkillMd(skillDir, { ...(name && { name }), ...(description && { description }) });
+      const given = name || parseSkillMd(text).header.name;
+      text = this.#deps.skills.injectMetadataToSkillMd(text, given, description || undefined);
+      await writeFileAtomic(file, text, { mode: 0o644 });
     }
-    const { header } = parseSkillMd(await readFile(skillDocumentPath(skillDir), 'utf8'));
+    const { header } = parseSkillMd(text);
     const metadata = {
       name: header.name,
       description: header.description,

@@ -4,7 +4,7 @@ import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { BuiltinSkillLists } from '../builtin-lists.ts';
 import { resolveModeBuiltinSkillPolicy, type SkillPolicyMode } from '../mode-skill-policy.ts';
-import { moveDirectory } from '../move-directory.ts';
+import { moveDirectoryWithLockRetry } from '../move-directory.ts';
 import { skillFolderPath } from '../skill-directories.ts';
 import { readNamedSkillMd, skillDocumentPath, updateSkillMd } from '../skill-document.ts';
 import type { BuiltinDefaults } from './defaults-state.ts';
@@ -131,7 +131,7 @@ export class BuiltinMigrations {
     }
     const directory = path.join(backupDirectory, backup);
     await mkdir(directory, { recursive: true });
-    await moveDirectory(source, path.join(directory, `${folderName}-${now()}`));
+    await moveDirectoryWithLockRetry(source, path.join(directory, `${folderName}-${now()}`));
     return true;
   }
 }

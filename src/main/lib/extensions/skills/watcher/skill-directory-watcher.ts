@@ -3,6 +3,7 @@ import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { getManagedSkillsDir, pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -46,6 +47,8 @@ export class SkillDirectoryWatcher {
   #close: Dispose | undefined;
   #pending: { timer: NodeJS.Timeout; announce: () => void } | undefined;
   readonly #pauses = new Set<Promise<unknown>>();
+  /** True if a change was noticed during a pause. */
+  #isChangeHeld = false;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -91,7 +94,8 @@ export class SkillDirectoryWatcher {
       return await running;
     } finally {
       this.#pauses.delete(running);
-      if (this.#requested?.roots.some((root) => directory.startsWith(root))) this.#noteChange();
+      const isWatched = this.#requested?.roots.some((root) => isPathInside(root, directory));
+      if (isWatched || this.#isChangeHeld) this.#noteChange();
     }
   }
 
@@ -141,7 +145,8 @@ export class SkillDirectoryWatcher {
   }
 
   #noteChange(): void {
-    if (!this.#isRunning || this.#pauses.size > 0) return;
+    this.#isChangeHeld = this.#pauses.size > 0;
+    if (!this.#isRunning || this.#isChangeHeld) return;
     this.#cancelPending();
     const request = this.#requested;
     const announce = (): void => {

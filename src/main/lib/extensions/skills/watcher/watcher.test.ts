@@ -102,6 +102,20 @@ test('the watcher changes over once for each set of folders, one after the other
   expect(calls).toEqual(['open managed', 'open managed']);
 });
 
+test('a change during a pause for other folders is announced after it', async () => {
+  let change = (): void => {};
+  const { home, at, watcher } = createWatcher(async (_roots, onChange) => {
+    change = onChange;
+    return () => {};
+  });
+  await watcher.refreshSkillDirectoryWatcher();
+  await watcher.withSkillDirectoryWatcherPaused(path.join(home, 'other'), async () => {
+    change();
+    expect(at.changes).toBe(0);
+  });
+  await eventually(() => at.changes).toBe(1);
+});
+
 test('only the projections that no connector needs are removed', async () => {
   const projectionRoot = temporaryDirectory();
   for (const name of ['kept', 'orphan']) {
